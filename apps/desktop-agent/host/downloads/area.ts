@@ -10,7 +10,7 @@ import { downloadsFolder } from './download-paths.ts';
 import { retireDownloadTabOnCompletion } from './download-tabs.ts';
 import { answerDownloadMethods, answerSavingMethods } from './host-methods.ts';
 
-export function create({ areas, bridge, shell, profile, installation }: Host): HostArea<Downloads> {
+export function create({ areas, bridge, shell, profile, installation, quitting }: Host): HostArea<Downloads> {
   const { events, mainIpc } = bridge;
   let store: DownloadHistoryStore | undefined;
   const history = () => store;
@@ -55,6 +55,15 @@ export function create({ areas, bridge, shell, profile, installation }: Host): H
   return {
     service: Object.freeze({ downloadTo, confirmQuit, recordDirectDownload }),
     connect() {
+      shell.windows.on('opened', (window) => {
+        window.guardClose(async () => {
+          const { workspaceWindows } = areas.windows.workspace;
+          const endsAll =
+            process.platform !== 'darwin' && workspaceWindows.every((other) => other === window);
+          if (!endsAll || quitting() || shell.partitions.engineAsksToClose) return 'close';
+          return (await confirmQuit()) ? 'close' : 'stay';
+        });
+      });
       areas.tabs.listen({ partitionUsed: configureBrowserDownloads });
       answerDownloadMethods(mainIpc, { control, history, system: shell.system });
       answerSavingMethods(mainIpc, { recordDirectDownload }, shell.dialogs);

@@ -23,6 +23,9 @@ export function createPartitions(parts: PartitionParts): Partitions {
 
   return Object.freeze({
     reserveServers: traffic.reserveServers,
+    get engineAsksToClose() {
+      return downloads.engineAsksToClose;
+    },
     get(name: string) {
       const partition =
         partitions.get(name) ?? createPartition(parts, { traffic, permissions, downloads }, name);

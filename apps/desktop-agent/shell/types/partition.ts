@@ -11,6 +11,8 @@ export interface Partitions {
    * same object; nothing is created before the first use.
    */
   get(name: string): Partition;
+  /** Before the last window closes the engine itself will ask, or has asked, whether to give up what is downloaded. */
+  readonly engineAsksToClose: boolean;
   /**
    * Keeps the pages of all other partitions from opening the application's own servers, as a page, in a frame or with
    * a form. The shell's own server is always kept from them.

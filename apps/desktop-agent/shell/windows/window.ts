@@ -134,13 +134,12 @@ export function createShellWindow({
   async function answerEngine(): Promise<void> {
     const byKey = reloadAsked || escapedKeys.suspected;
     reloadAsked = false;
-    const accept = closing !== undefined || (!byKey && (await askGuards()));
-    // No page is finished while the question is open: the window stays for now, and is closed when they are.
-    const now = accept && (births.size === 0 || closing !== undefined);
-    if (accept) takesViews = false;
-    await link.session.send('Page.handleJavaScriptDialog', { accept: now }).catch(ignoreGone);
-    if (!accept) await regainKeyboard(byKey).catch(ignoreGone);
-    else if (!closing) await destroy();
+    const accept = closing !== undefined;
+    // At once: the engine's question covers those that the guards may have for the person.
+    await link.session.send('Page.handleJavaScriptDialog', { accept }).catch(ignoreGone);
+    if (accept) return;
+    await regainKeyboard(byKey).catch(ignoreGone);
+    if (!byKey && (await askGuards())) await destroy();
   }
 
   /** The engine's question takes the keyboard from the views, and every key gets through until it is given back. */

@@ -125,6 +125,10 @@ function follow(window: ShellWindow, parent: ShellWindow): void {
   });
 }
 
+function isHidden({ show }: WindowOptions): boolean {
+  return show !== 'focused' && show !== 'inactive';
+}
+
 async function openNative(
   connection: EngineConnection,
   id: number,
@@ -144,8 +148,8 @@ async function openNative(
     width: Math.round(width),
     height: Math.round(height),
     background: options.show !== 'focused',
-    // It would lie over the whole screen until it is taken from the window manager.
-    ...(onX11 && options.floating && { windowState: 'minimized' as const }),
+    // Nobody needs to see it empty, nor a floating one before it is taken from the window manager.
+    ...(onX11 && (options.floating || isHidden(options)) && { windowState: 'minimized' as const }),
   });
   return linkFramePage(connection, targetId);
 }

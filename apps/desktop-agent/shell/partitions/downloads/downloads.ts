@@ -21,6 +21,7 @@ import { type HeldAnswer, requestAsPage } from '../fetch.ts';
 import { createDownloadHelper, type DownloadHelper, type SeenDownload } from './helper.ts';
 import { interruption } from './interruptions.ts';
 import { createTrails, type Trail } from './trails.ts';
+import { createUnseenWindow } from './unseen-window.ts';
 
 export interface DownloadParts {
   readonly internals: Internals;
@@ -29,6 +30,7 @@ export interface DownloadParts {
 
 export interface DownloadDesk {
   of(partition: string): Downloads;
+  readonly engineAsksToClose: boolean;
 }
 
 interface Desk {
@@ -49,6 +51,7 @@ export function createDownloadDesk({ internals, dialogs }: DownloadParts): Downl
   const unfinished = join(options.folder, 'unfinished-downloads');
   const helper = createDownloadHelper(engine, options.folder);
   const trails = createTrails();
+  const unseenWindow = createUnseenWindow(engine, options.headless ?? false);
   const desks = new Map<string, Desk>();
   const running = new Map<string, OwnDownload>();
   /** Downloads that nobody's page began, by the hidden page that asks for them. */
@@ -88,7 +91,12 @@ export function createDownloadDesk({ internals, dialogs }: DownloadParts): Downl
     });
     const { download } = own;
     running.set(begin.guid, own);
-    download.on('done', () => running.delete(begin.guid));
+    download.on('progress', watchBusy);
+    download.on('done', () => {
+      running.delete(begin.guid);
+      watchBusy();
+    });
+    watchBusy();
     if (question) {
       question.hasBegun(own);
       return;
@@ -98,6 +106,9 @@ export function createDownloadDesk({ internals, dialogs }: DownloadParts): Downl
     const target = desk.target.filled ? desk.target.ask(download) : askPerson(download);
     void target.then(own.sendTo).catch(ignoreGone);
   }
+
+  const isBusy = () => [...running.values()].some(({ download }) => download.state.phase === 'progressing');
+  const watchBusy = () => unseenWindow.keep(isBusy());
 
   async function askPerson({ view, suggestedFilename }: Download): Promise<DownloadTarget | undefined> {
     const defaultPath = join(homedir(), 'Downloads', suggestedFilename);
@@ -136,6 +147,9 @@ export function createDownloadDesk({ internals, dialogs }: DownloadParts): Downl
   }
 
   return Object.freeze({
+    get engineAsksToClose() {
+      return isBusy() && !unseenWindow.isOpen;
+    },
     of(partition: string): Downloads {
       const { events, target } = open(partition);
       return Object.freeze({

@@ -136,16 +136,16 @@ test('a bare address counts as an app that only lives there, and moves as a save
 test('a new site that Work refuses to hide stays in Work, and the next save finishes the job', async () => {
   const refused = { calls: /hidden/ };
   const { places } = await openRuntime(refused);
-  const page = { id: 'tab', url: 'https://new/', incognito: false, title: 'New', faviconUrl: '' };
+  const page = { id: 'tab', url: 'https://new.example/', incognito: false, title: 'New', faviconUrl: '' };
   const { saveCurrentPageToApps } = createSavedAppSaveFlow(() => page);
   await expect(saveCurrentPageToApps({ spaceId: 'home' })).rejects.toThrow('Refused.');
-  expect(places()).toMatch(/new: Work$/);
+  expect(places()).toMatch(/new.example: Work$/);
   refused.calls = /^$/;
   await saveCurrentPageToApps({ spaceId: 'home' });
-  expect(places()).toMatch(/new: Home$/);
+  expect(places()).toMatch(/new.example: Home$/);
   await saveCurrentPageToApps({ spaceId: '__general__' });
   await saveCurrentPageToApps({ spaceId: 'trip' });
-  expect(places()).toMatch(/new: Work Trip Home$/);
+  expect(places()).toMatch(/new.example: Work Trip Home$/);
 });
 
 test.each([
