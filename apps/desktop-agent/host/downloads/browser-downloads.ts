@@ -1,5 +1,5 @@
 // The files that web pages download: where each goes, what the UI hears of it, and its controls.
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 
 import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
@@ -40,6 +40,7 @@ interface Row {
   readonly referrer: string;
   /** Undefined for what only a form brings. */
   readonly url: string | undefined;
+  /** For another attempt. */
   readonly chooseTarget: () => Promise<DownloadTarget>;
 }
 
@@ -99,12 +100,12 @@ export function createBrowserDownloads(parts: {
     return path === undefined ? undefined : { path };
   }
 
-  /** A name of its own in the Downloads folder, and the next one when a file has come to it before the download ends. */
-  async function freeTarget(filename: string): Promise<DownloadTarget> {
+  /** A name of its own, and the next one when a file has come to it before the download ends. */
+  async function freeTarget(filename: string, folder?: string): Promise<DownloadTarget> {
     let path = '';
     async function reserve(): Promise<string> {
       reservedDownloadPaths.delete(path);
-      path = await uniqueDownloadPath(await parts.folder(), filename, reservedDownloadPaths);
+      path = await uniqueDownloadPath(folder ?? (await parts.folder()), filename, reservedDownloadPaths);
       return path;
     }
     return { path: await reserve(), otherwise: reserve };
@@ -149,10 +150,9 @@ export function createBrowserDownloads(parts: {
   }
 
   /** Asks for the file without any page, which might show it, or object to being left. */
-  async function begin(row: Row, url: string): Promise<void> {
+  async function begin(row: Row, url: string, target: DownloadTarget): Promise<void> {
     const stop = new AbortController();
     const { signal } = stop;
-    const target = await row.chooseTarget();
     running.set(row.id, { cancel: async () => stop.abort() });
     tell(row, target.path, WAITING);
     try {
@@ -176,23 +176,26 @@ export function createBrowserDownloads(parts: {
       partition: view.partition,
       referrer: view.state.url,
       url,
-      chooseTarget: async () => ({ path }),
+      // What lies there by then, nobody has agreed to replace.
+      chooseTarget: () => freeTarget(basename(path), dirname(path)),
     };
-    await begin(row, url);
+    await begin(row, url, { path });
   }
 
   async function retry(id: string): Promise<Done> {
     const row = interrupted.get(id) ?? (await earlierRow(id));
     interrupted.delete(id);
     if (!row?.url || running.has(id)) return { ok: false };
-    void begin(row, row.url);
+    void begin(row, row.url, await row.chooseTarget());
     return { ok: true };
   }
 
   /** One that was interrupted before the application was last started. */
   async function earlierRow(id: string): Promise<Row | undefined> {
     const history = parts.history();
-    const record = (await history?.list())?.find((one) => one.id === id && one.recovery === 'retry');
+    const record = (await history?.list())?.find(
+      (one) => one.id === id && one.state === 'interrupted' && one.recovery === 'retry',
+    );
     return (
       record && {
         id,

@@ -81,7 +81,7 @@ async function load(file: string): Promise<DownloadRecord[]> {
     .map((entry) => {
       const recovery = entry.recovery && entry.sourceUrl ? 'retry' : '';
       return entry.state === 'progressing'
-        ? { ...entry, state: 'interrupted', paused: false, reason: 'The application was closed.', recovery }
+        ? { ...entry, state: 'interrupted', paused: false, reason: 'The browser was closed.', recovery }
         : { ...entry, recovery };
     });
 }

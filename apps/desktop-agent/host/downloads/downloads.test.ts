@@ -62,7 +62,7 @@ test('progress is listed without being written, and what ran at the end comes ba
   expect(await store.list()).toMatchObject([{ receivedBytes: 5, paused: true, savePath: '' }]);
   expect(await readFile(file, 'utf8')).toBe(written);
   expect(await createDownloadHistoryStore(file).list()).toMatchObject([
-    { state: 'interrupted', paused: false, recovery: 'retry', reason: 'The application was closed.' },
+    { state: 'interrupted', paused: false, recovery: 'retry', reason: 'The browser was closed.' },
   ]);
 });
 

@@ -112,7 +112,7 @@ test('a key that gets through to the engine neither reloads nor closes a window'
     const allowed = await answered;
     // Behind the window's own handling of the answer.
     if (!allowed) await opened.focus();
-    return allowed;
+    return allowed || opened.closing;
   }
   const close = () => session.send('Page.close');
   const { url } = (await session.send('Page.getFrameTree')).frameTree.frame;
@@ -129,7 +129,8 @@ test('a key that gets through to the engine neither reloads nor closes a window'
   await heard;
   expect(await isAllowed(close)).toBe(false);
   later();
-  expect(await isAllowed(close)).toBe(true);
+  close().catch(() => {});
+  await expect.poll(() => opened.state.closed).toBe(true);
 });
 
 test('a window that closes while a view is being made in it does not take the engine along', async () => {

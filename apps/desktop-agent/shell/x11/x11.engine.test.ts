@@ -1,6 +1,8 @@
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { hasTestDesktop, startTestDesktop, xdotool } from '../testing/test-desktop.ts';
 import { startTestShell } from '../testing/test-shell.ts';
+import { startTestSite } from '../testing/test-site.ts';
 
 const active = () => xdotool('getactivewindow', 'getwindowname').catch(() => '');
 const page = { partition: 'ui' };
@@ -100,6 +102,31 @@ test.skipIf(!hasTestDesktop)(
     await expect.poll(() => other.mock.calls.length).toBe(1);
     expect(pressed).toHaveBeenCalledTimes(2);
     await shortcuts.clear();
+  },
+);
+
+test.skipIf(!hasTestDesktop)(
+  'closing the last window during a download is a question of the host alone',
+  async () => {
+    await using site = await startTestSite({
+      '/endless': (_, response) => void response.writeHead(200, { 'content-length': 9 }).write('some'),
+    });
+    await using started = await startOnDisplay();
+    const { typing, shell } = started;
+    const target = { path: join(started.folder, 'endless') };
+    await shell.partitions.get('web').downloads.begin(`${site.origin}/endless`, { referrer: '', target });
+    await expect.poll(() => shell.partitions.engineAsksToClose).toBe(false);
+
+    const answers = ['stay', 'close'] as const;
+    const guard = vi.fn(() => answers[guard.mock.calls.length - 1] ?? 'close');
+    typing.guardClose(guard);
+    for (const count of [1, 2]) {
+      await typing.focus();
+      await expect.poll(active).toBe('Orvanta - Typing');
+      await xdotool('key', 'alt+F4');
+      await expect.poll(() => guard.mock.calls.length).toBe(count);
+    }
+    await expect.poll(() => typing.state.closed).toBe(true);
   },
 );
 

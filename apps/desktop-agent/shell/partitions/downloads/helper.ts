@@ -27,30 +27,30 @@ const MANIFEST = {
   name: 'Downloads',
   version: '1',
   permissions: ['downloads'],
-  background: { service_worker: 'worker.js' },
 };
-
-/** The engine takes its time to start extensions while it starts itself. */
-const WORKER_LIMIT_MS = 30_000;
 
 /** A download that has just begun is known to the engine before it can be found by its file. */
 const FIND_TRIES = 50;
 const FIND_EVERY_MS = 100;
 
+/** The engine takes its time to start extensions while it starts itself. */
+const LOAD_TRIES = 600;
+const LOAD_EVERY_MS = 50;
+
 export function createDownloadHelper(engine: EngineAccess, folder: string): DownloadHelper {
   /** A process of its own, so it only comes when somebody needs it. */
-  let worker: Promise<EngineSession> | undefined;
+  let page: Promise<EngineSession> | undefined;
 
   engine.onEnd(() => {
-    worker = undefined;
+    page = undefined;
   });
 
   async function call<Result>(file: string, work: string): Promise<Result> {
-    worker ??= load(engine.connection, join(folder, 'download-helper')).catch((error) => {
-      worker = undefined;
+    page ??= load(engine.connection, join(folder, 'download-helper')).catch((error) => {
+      page = undefined;
       throw error;
     });
-    const session = await worker;
+    const session = await page;
     const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
       expression: `(async () => {
         const find = () => chrome.downloads.search({ filename: ${JSON.stringify(file)} });
@@ -59,6 +59,8 @@ export function createDownloadHelper(engine: EngineAccess, folder: string): Down
       })()`,
       awaitPromise: true,
       returnByValue: true,
+      // After a few tries of its own the engine goes on with a download only when the person wants it.
+      userGesture: true,
     });
     if (exceptionDetails)
       throw shellError('failed', exceptionDetails.exception?.description ?? exceptionDetails.text);
@@ -84,21 +86,28 @@ async function load({ root, session }: EngineConnection, path: string): Promise<
   await mkdir(path, { recursive: true });
   await Promise.all([
     writeFile(join(path, 'manifest.json'), JSON.stringify(MANIFEST)),
-    writeFile(join(path, 'worker.js'), ''),
+    writeFile(join(path, 'page.html'), ''),
   ]);
-  const started = new Promise<string>((resolve, reject) => {
-    const late = setTimeout(() => {
-      reject(shellError('unsupported', 'This browser does not let downloads be paused.'));
-    }, WORKER_LIMIT_MS).unref();
-    const off = root.on('Target.targetCreated', ({ targetInfo: { type, url, targetId } }) => {
-      if (type !== 'service_worker' || !/^chrome-extension:.*\/worker\.js$/.test(url)) return;
-      off();
-      clearTimeout(late);
-      resolve(targetId);
-    });
-  });
-  started.catch(() => {});
-  await root.send('Extensions.loadUnpacked', { path });
-  const { sessionId } = await root.send('Target.attachToTarget', { targetId: await started, flatten: true });
-  return session(sessionId);
+  const { id } = await root.send('Extensions.loadUnpacked', { path });
+  const url = `chrome-extension://${id}/page.html`;
+  const { targetId } = await root.send('Target.createTarget', { url, hidden: true, background: true });
+  const { sessionId } = await root.send('Target.attachToTarget', { targetId, flatten: true });
+  const page = session(sessionId);
+  await untilLoaded(page);
+  return page;
+}
+
+/** It begins with an empty document, which may do nothing. */
+async function untilLoaded(page: EngineSession): Promise<void> {
+  for (let tries = 0; tries < LOAD_TRIES; tries++) {
+    const isReady = await page
+      .send('Runtime.evaluate', { expression: 'typeof chrome?.downloads === "object"' })
+      .then(
+        ({ result }) => result.value === true,
+        () => false,
+      );
+    if (isReady) return;
+    await new Promise((next) => setTimeout(next, LOAD_EVERY_MS));
+  }
+  throw shellError('unsupported', 'This browser does not let downloads be paused.');
 }

@@ -5,8 +5,9 @@ const REASONS: readonly (readonly [word: RegExp, message: string, code?: string]
   [/^FILE_NO_SPACE/, 'There is no space left on the disk.', 'ENOSPC'],
   [/^FILE_/, 'The file could not be written to the disk.'],
   [/^SERVER_(UNAUTHORIZED|FORBIDDEN)/, 'The site no longer gives this file out.'],
+  [/^SERVER_CONTENT_LENGTH_MISMATCH/, 'The connection was lost.'],
   [/^SERVER_/, 'The site did not send the whole file.'],
-  [/^CRASH/, 'The browser that was downloading it ended.'],
+  [/^CRASH/, 'The browser was closed.'],
 ];
 
 export function interruption(word = ''): CodedError {
