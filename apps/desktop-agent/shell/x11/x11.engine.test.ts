@@ -109,7 +109,10 @@ test.skipIf(!hasTestDesktop)(
   'closing the last window during a download is a question of the host alone',
   async () => {
     await using site = await startTestSite({
-      '/endless': (_, response) => void response.writeHead(200, { 'content-length': 9 }).write('some'),
+      '/endless': (_, response) =>
+        void response
+          .writeHead(200, { 'content-type': 'application/zip', 'content-length': 9 })
+          .write('some'),
     });
     await using started = await startOnDisplay();
     const { typing, shell } = started;
@@ -117,16 +120,18 @@ test.skipIf(!hasTestDesktop)(
     await shell.partitions.get('web').downloads.begin(`${site.origin}/endless`, { referrer: '', target });
     await expect.poll(() => shell.partitions.engineAsksToClose).toBe(false);
 
-    const answers = ['stay', 'close'] as const;
-    const guard = vi.fn(() => answers[guard.mock.calls.length - 1] ?? 'close');
+    let answer: 'stay' | 'close' = 'stay';
+    const guard = vi.fn(() => answer);
     typing.guardClose(guard);
-    for (const count of [1, 2]) {
-      await typing.focus();
-      await expect.poll(active).toBe('Orvanta - Typing');
-      await xdotool('key', 'alt+F4');
-      await expect.poll(() => guard.mock.calls.length).toBe(count);
-    }
-    await expect.poll(() => typing.state.closed).toBe(true);
+    await typing.focus();
+    await expect.poll(active).toBe('Orvanta - Typing');
+    // Just after a key that no page has seen, closing has to be repeated.
+    const interval = 1_500;
+    const close = () => xdotool('key', 'alt+F4').catch(() => {});
+    await expect.poll(() => close().then(() => guard.mock.calls.length), { interval }).toBeGreaterThan(0);
+    expect(typing.state.closed).toBe(false);
+    answer = 'close';
+    await expect.poll(() => close().then(() => typing.state.closed), { interval }).toBe(true);
   },
 );
 
