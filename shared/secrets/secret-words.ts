@@ -14,7 +14,7 @@ const REMARK = whole(
 
 /** Stands in a program where the password will be. */
 const CODE = whole(
-  String.raw`\$(?:[A-Z_]{2,}\b|[{(]).*|[<{[(%*•].*|-+`,
+  String.raw`\$(?:[A-Z_]{2,}\b|[{(]).*|[<{[(%*\u2022].*|-+`,
   String.raw`[a-z_$][\w$.]*\((?:["'a-z_$\d)].*)?`,
   '(?:await|new|typeof|return|this|self|process|os|env|req|request|config|props|params|options|state|form|data|body|input|event|user|settings)(?:[.[?].*)?',
   String.raw`(?:string|str|text|char|varchar|bytes|number|int|boolean|any|unknown|null|none|nil|undefined|true|false|required)\b.*`,
