@@ -21,7 +21,7 @@ const SOURCES = {
     const place = new Error().stack?.split('\\n')[1];
     const inPage = await new Function(\`const double = \${double}; return (\${count})()\`)();
     const beside = twice(readFileSync(new URL('beside.txt', import.meta.url), 'utf8'));
-    const wide = ['“😀”'.replace(/^“(?:😀)”$/u, String.raw\`…\`), /[‘’]/.test('’')];
+    const wide = ['“😀”'.replace(/^“(?:😀)”$/u, String.raw\`…\\d\`), /[‘’]/.test('’')];
     console.log(JSON.stringify({ place, inPage, beside, wide, folder: import.meta.dirname }));`,
 };
 
@@ -42,7 +42,7 @@ test('a bundle behaves like its sources, names them in stacks, and is stale once
     place: expect.stringContaining(`${join('sources', 'main.ts')}:4:`),
     inPage: 42,
     beside: 'readread',
-    wide: ['…', true],
+    wide: [String.raw`…\d`, true],
     folder: expect.stringMatching(/sources$/),
   });
 

@@ -2,12 +2,18 @@ import type { OutputFile } from 'esbuild';
 
 /**
  * One character beyond ASCII, and Node and the engine keep the whole script twice as wide. The bundler escapes them in
- * texts; what is left stands in regular expressions and comments, and in raw texts, which would change.
+ * texts; what is left stands in regular expressions and comments, and in raw texts, which become ordinary ones. A raw
+ * text with values in it stays as it is: nobody writes such characters there.
  */
 export function inAscii(file: OutputFile): OutputFile {
   if (!file.path.endsWith('.js')) return file;
-  const text = file.text.replace(/String\.raw`[^`]*`|[\x80-\uffff]/g, (found) =>
-    found.length > 1 ? found : `\\u${found.charCodeAt(0).toString(16).padStart(4, '0')}`,
-  );
+  const text = file.text.replace(/String\.raw`((?:[^`\\]|\\.)*)`|[\x80-\uffff]/gs, (found, raw?: string) => {
+    if (raw === undefined) return escaped(found);
+    return raw.includes('${') || !/[\x80-\uffff]/.test(raw) ? found : escaped(JSON.stringify(raw));
+  });
   return { ...file, text, contents: Buffer.from(text) };
+}
+
+function escaped(text: string): string {
+  return text.replace(/[\x80-\uffff]/g, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`);
 }

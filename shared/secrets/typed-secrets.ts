@@ -135,7 +135,8 @@ const LEAD = new RegExp(
     `^(?:${whose('for|at|of|für|bei|von|vom|zum?')}(?:`,
     String.raw`(?<sign>(?:\\?["'\x60](?=[:=])|"(?= :))?[ \t]{0,4}(?::=|[:=](?![=>]))[ \t]{0,4}(?:\n[ \t]{0,8})?)|`,
     String.raw`(?<says>(?:['’]s|[ \t]+(?:is|was|lautet|ist|war|are|sind|heißt|wäre))(?:[ \t]*:|[ \t]+(?:now|jetzt))?[ \t]+))|`,
-    String.raw`${whose('for|für|bei')}[ \t]+(?<loose>\(?(?:(?:(?:should|must|shall|soll)(?: be)?|(?:changed )?from|to|auf|von|zu|[–—-]>?|→)[ \t]+)?))`,
+    whose('for|für|bei'),
+    String.raw`[ \t]+(?<loose>\(?(?:(?:(?:should|must|shall|soll)(?: be)?|(?:changed )?from|to|auf|von|zu|[–—-]>?|→)[ \t]+)?))`,
   ].join(''),
   'i',
 );
