@@ -1,5 +1,6 @@
 import { isRecord, membersOf } from '#shared/checks.ts';
 import type { ConversationChange, TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { TaskTabSnapshot } from '../../contracts/globals/task-tabs.ts';
 import type { PageParts } from '../page-parts.ts';
 
 /** Lets what this page shows of a saved conversation catch up when somebody else has added to it. */
@@ -35,9 +36,14 @@ export function createConversationChanges(page: PageParts): ConversationChanges 
     page.pageChat.catchUp(entry);
     // Meanwhile the person may have asked the next question here.
     if (!isOlder(taskId, entry) || isWorkingHere(taskId)) return;
+    const held = tabs.get(taskId)?.snapshot;
+    const isCurrent = task.snapshot().currentTaskId === taskId;
     tabs.setSnapshot(taskId, entry);
+    if (isCurrent) task.patch({ currentTaskRevision: entry.revision ?? 0 });
+    // To show a task may save it: two windows would go on answering each other.
+    if (held && whatIsSaid(held) === whatIsSaid(entry)) return;
     // It must not take the screen from a page that the user has turned to.
-    if (task.snapshot().currentTaskId === taskId && page.browser.selectedTaskOwnsSurface())
+    if (isCurrent && page.browser.selectedTaskOwnsSurface())
       await page.history.restoreTaskHistory(taskId, {
         taskTab: true,
         preserveBrowser: true,
@@ -62,6 +68,10 @@ export function createConversationChanges(page: PageParts): ConversationChanges 
       }
     },
   });
+}
+
+function whatIsSaid({ messages = [], result }: TaskTabSnapshot): string {
+  return JSON.stringify([result?.status, ...messages.map(({ role, text }) => [role, text])]);
 }
 
 async function read(taskId: string): Promise<TaskHistoryEntry | null> {

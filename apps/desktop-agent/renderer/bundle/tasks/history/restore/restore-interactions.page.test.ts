@@ -40,7 +40,10 @@ async function restoreWaiting(
   } as unknown as TaskRestorePage;
   const session = { interactionEpoch: 4, interaction };
   const host = {
-    claimTaskSession: async () => interaction && { ok: true, session, isExecutionOwner },
+    async claimTaskSession() {
+      if (interaction && 'refused' in interaction) return { ok: false as const };
+      return interaction && { ok: true as const, session, isExecutionOwner };
+    },
     submitTaskInteraction,
   };
   task.patch({ currentTaskId: 'a' });
@@ -79,6 +82,11 @@ it.each([
     expect(saidInTask).toEqual(said);
   },
 );
+
+it('leaves a question alone that the window which has the task may still ask', async () => {
+  const { savePendingTaskInteraction, saidInTask } = await restoreWaiting({ refused: true });
+  expect([savePendingTaskInteraction.mock.calls, saidInTask]).toEqual([[], []]);
+});
 
 it.each([
   ['known', []],

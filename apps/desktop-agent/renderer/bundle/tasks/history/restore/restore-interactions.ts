@@ -23,7 +23,7 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
     const isCurrent = () => isRestoring() && task.snapshot().currentTaskId === entry.id;
     const input = registry.getFeature('taskInput');
     input?.activate(entry.id);
-    const { session, isExecutionOwner } = await claimSession(entry);
+    const { session, isExecutionOwner, isElsewhere } = await claimSession(entry);
     if (!isCurrent()) return false;
 
     const tabSession = tabs.session(entry.id);
@@ -39,11 +39,12 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
     const isConnecting = action === 'mcp_connection_input' && mcpConnectionState?.stage !== 'connected';
     if (!input?.describe(entry.id)) {
       // The connection agent asks anew, from the stage at which it stopped.
-      if (isConnecting && !isAskedElsewhere)
+      if (isConnecting && !isAskedElsewhere && !isElsewhere)
         void page.connections.beginMcpConnectionTask({ taskId: entry.id, isRestored: true });
       else if (question && (isAskedElsewhere || canGoOn(question)))
         restoreQuestion(entry, question, isAskedElsewhere, isCurrent);
-      else if (question) giveUpQuestion(entry.id, question, live.type === 'task-input');
+      // The window that shows the task may still be asking.
+      else if (question && !isElsewhere) giveUpQuestion(entry.id, question, live.type === 'task-input');
     }
     taskView.syncTaskInputPresentation(input?.describe(entry.id)?.options);
     if (live.type === 'approval' && !isExecutionOwner && !tabSession?.inlineApproval) {
@@ -67,7 +68,11 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
       ?.claimTaskSession?.(id, { privateSession: privateSession === true })
       .catch(() => null);
     const { ok, session, isExecutionOwner } = membersOf(claimed);
-    return { session: ok === true && isRecord(session) ? session : null, isExecutionOwner };
+    return {
+      session: ok === true && isRecord(session) ? session : null,
+      isExecutionOwner,
+      isElsewhere: ok === false,
+    };
   }
 
   function restoreQuestion(
