@@ -218,6 +218,8 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
       setTimeout(() => browser.syncEmbeddedBrowserBounds(), BOUNDS_SETTLED_MS);
     }
     void page.history.refreshTaskSwitcher();
+    // Before the place is sought: a longer unsent text leaves less of the conversation in view.
+    taskView.resizeFollowupComposer();
     returnToPlace(restore.place);
     return true;
   }
