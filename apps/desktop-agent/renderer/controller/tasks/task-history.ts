@@ -1,5 +1,6 @@
 import { textOf } from '#shared/checks.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { TaskTabSnapshot } from '../../contracts/globals/task-tabs.ts';
 import type { TaskHistoryServices } from '../../contracts/tasks/conversation/operations.ts';
 import type { PendingInteraction } from '../../contracts/tasks/conversation/task-history-persistence.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
@@ -16,10 +17,9 @@ export function createTaskHistory(page: PageParts): TaskHistoryServices {
   const lastTask = createLastTask(page);
 
   async function saveTaskHistory(entry: object): Promise<TaskHistoryEntry> {
-    const saving = saved.saveTaskHistory(window.OrvanApi.request, entry);
-    page.unsentText.keep();
-    const stored = await saving;
-    page.unsentText.keep();
+    const hasArrived = page.unsentText.sending(entry as TaskTabSnapshot);
+    const stored = await saved.saveTaskHistory(window.OrvanApi.request, entry);
+    hasArrived();
     // From its first turn on, so that a page that is loaded in the middle of it goes on there.
     if (stored.id === task.snapshot().currentTaskId && tabs.get(stored.id)) lastTask.selectIfShown(stored.id);
     // Of a task elsewhere, only the list tells.

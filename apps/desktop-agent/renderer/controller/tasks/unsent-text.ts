@@ -1,12 +1,15 @@
 import { isFilledText, isRecord, listOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import type { TaskTabSnapshot } from '../../contracts/globals/task-tabs.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 
 /** What the person has written and not sent, or sent only into the queue behind a turn. */
 export interface UnsentText {
-  /** To be called when the queue of a task has changed, or what is saved of it; the composers are watched. */
+  /** To be called when the queue of a task has changed; the composers are watched. */
   keep(): void;
+  /** To be called with what is saved of a task; gives what to call once it is. */
+  sending(entry: TaskTabSnapshot): () => void;
   /** Puts what the page before left for Home into its composer. Sends nothing. */
   putBackOnHome(): void;
 }
@@ -38,7 +41,6 @@ export function createUnsentText(page: PageParts): UnsentText {
   const starter = window.OrvanRenderer.surfaceState('taskStarter');
   const composer = window.OrvanRenderer.surfaceState('taskComposer');
   const attachments = feature('chatAttachments');
-  const taskHistory = feature('taskHistoryMenu');
   const left = listOf(parseJson(window.name)).filter(isPiece);
   let leftOnHome = joined(left.filter(({ taskId }) => taskId === null));
   /** Of the tasks that are not in the composer. */
@@ -47,6 +49,8 @@ export function createUnsentText(page: PageParts): UnsentText {
     const text = joined(left.filter((piece) => piece.taskId === taskId));
     if (taskId) drafts.set(taskId, { text, isPrivate: false });
   }
+  /** By the id of the task. */
+  const onTheWay = new Map<string, Piece>();
   let writtenTaskId = task.snapshot().currentTaskId;
   let shown = HOME;
   /** While something else is on screen. */
@@ -57,19 +61,21 @@ export function createUnsentText(page: PageParts): UnsentText {
 
   function keep(): void {
     const home = { taskId: null, text: isHomePrivate || privacy.isDraft() ? '' : homeText() };
-    const pieces = [{ taskId: null, text: leftOnHome }, home, ...unsavedQuestions(), ...ofTasks()];
+    const pieces = [{ taskId: null, text: leftOnHome }, home, ...onTheWay.values(), ...ofTasks()];
     window.name = JSON.stringify(pieces.filter(isPiece));
   }
 
-  /** What was sent and the runtime has not got. A task that it doesn't know either begins again on Home. */
-  function unsavedQuestions(): Piece[] {
-    return tabs
-      .pages()
-      .filter(({ taskId, incognito }) => !incognito && taskHistory.taskHistoryUnsaved(taskId))
-      .map(({ taskId, snapshot }) => {
-        const questions = (snapshot?.messages ?? []).filter(({ role }) => role === 'user');
-        return { taskId: questions.length > 1 ? taskId : null, text: questions.at(-1)?.text ?? '' };
-      });
+  /** A question counts as unsent until the runtime has it. A task that it doesn't know either begins again on Home. */
+  function sending({ id = '', messages = [], result }: TaskTabSnapshot): () => void {
+    if (result?.status === 'working') {
+      const questions = messages.filter(({ role }) => role === 'user');
+      const taskId = questions.length > 1 ? id : null;
+      onTheWay.set(id, { taskId, text: questions.at(-1)?.text ?? '' });
+      keep();
+    }
+    return () => {
+      if (onTheWay.delete(id)) keep();
+    };
   }
 
   function ofTasks(): Piece[] {
@@ -140,7 +146,7 @@ export function createUnsentText(page: PageParts): UnsentText {
   ]) {
     page.lifetime.add(end);
   }
-  return Object.freeze({ keep, putBackOnHome });
+  return Object.freeze({ keep, sending, putBackOnHome });
 }
 
 const joined = (pieces: readonly Piece[]) => pieces.map(({ text }) => text).join('\n\n');
