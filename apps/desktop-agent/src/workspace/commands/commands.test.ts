@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { copyFile, mkdir, rename, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
@@ -103,6 +103,30 @@ test('no reading command starts a program or reads beyond its folder', async () 
   expect(wasEvilStarted()).toBe(true);
 });
 
+test('git merges nothing anew to show a merge, with the program that the repository names for it', async () => {
+  const { run, git, cwd, wasEvilStarted } = await openRepository();
+  const commit = async (text: string) => {
+    await writeFile(join(cwd, 'a.txt'), text);
+    git('add', 'a.txt');
+    git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '-qm', text);
+  };
+  git('checkout', '-qb', 'side');
+  await commit('theirs');
+  git('checkout', '-q', '-');
+  await commit('ours');
+  expect(() =>
+    git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'merge', '-q', 'side'),
+  ).toThrow();
+  await commit('both');
+  await writeFile(join(cwd, '.gitattributes'), '*.txt merge=own');
+  git('config', 'merge.own.driver', 'evil');
+  git('config', 'log.diffMerges', 'remerge');
+  expect((await run('git show -m')).output).toContain('-theirs');
+  expect(wasEvilStarted()).toBe(false);
+  git('show', '-m');
+  expect(wasEvilStarted()).toBe(true);
+});
+
 test('git reaches nothing above a working folder that is only a part of a repository', async () => {
   const { workspace, rootDir, cwd: top, git } = await openRepository();
   const cwd = join(top, 'part');
@@ -115,6 +139,15 @@ test('git reaches nothing above a working folder that is only a part of a reposi
     );
   }
   expect((await run('git grep --untracked "TODO: /" -- :!*.md')).output).toBe('b.txt:TODO: /own');
+
+  // Also where only that part was opened, without a word about the rest.
+  await writeFile(join(top, 'a.txt'), 'needle, elsewhere');
+  git('add', '.');
+  git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '-qm', 'Both');
+  for (const folder of [top, cwd]) await writeFile(join(folder, 'new.txt'), 'new');
+  workspace.env.ORVAN_WORKSPACE_ROOTS = cwd;
+  expect((await run('git status -s')).output).toBe('?? new.txt');
+  expect((await run('git show --name-only --format=%s')).output).toBe('Both\n\nb.txt');
 
   git('init', '-q', rootDir);
   const ofProfile = await runReadOnlyWorkspaceCommand(workspace, { command: 'git status' });
@@ -129,6 +162,7 @@ test('a repository that somebody packed leads git to no file outside the opened 
   const commit = ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '-qm'];
   execFileSync('git', ['-C', other, 'add', '.']);
   execFileSync('git', ['-C', other, ...commit, 'Secret']);
+  const theirs = execFileSync('git', ['-C', other, 'rev-parse', 'HEAD']).toString().trim();
   await mkdir(join(cwd, 'mine'));
   await writeFile(join(cwd, 'mine', 'secret.txt'), 'mine');
   git('add', 'mine');
@@ -160,6 +194,7 @@ test('a repository that somebody packed leads git to no file outside the opened 
     'borrowed objects': [
       () => writeFile(join(objects, 'info', 'alternates'), join(other, '.git', 'objects')),
       () => rm(join(objects, 'info', 'alternates')),
+      `git show ${theirs}`,
     ],
     'a link in the place of a list': [
       () => symlink(join(outside, 'secret.txt'), join(own, 'shallow')),
@@ -178,11 +213,55 @@ test('a repository that somebody packed leads git to no file outside the opened 
       () => git('config', '--unset', 'blame.ignoreRevsFile'),
       'git blame a.txt',
     ],
+    'a link in the place of a remote': [
+      async () => {
+        await mkdir(join(own, 'branches'), { recursive: true });
+        await symlink(join(outside, 'secret.txt'), join(own, 'branches', 'x'));
+      },
+      () => rm(join(own, 'branches', 'x')),
+      'git remote get-url x',
+    ],
+    'a link in the place of what a rebase has done': [
+      async () => {
+        await mkdir(join(own, 'rebase-merge'));
+        await writeFile(join(own, 'rebase-merge', 'interactive'), '');
+        await symlink(join(outside, 'secret.txt'), join(own, 'rebase-merge', 'done'));
+      },
+      () => rm(join(own, 'rebase-merge'), { recursive: true }),
+      'git status',
+    ],
+    "another repository's remotes": [
+      () => git('config', 'include.path', join(other, '.git', 'config')),
+      () => git('config', '--unset', 'include.path'),
+      'git remote -v',
+    ],
+    'a list of attributes': [
+      () => git('config', 'core.attributesFile', join(outside, 'attributes')),
+      () => git('config', '--unset', 'core.attributesFile'),
+      'git diff HEAD~1 HEAD',
+    ],
+    'another repository in the place of a submodule': [
+      async () => {
+        await mkdir(join(cwd, 'sub'));
+        await writeFile(join(cwd, 'sub', '.git'), `gitdir: ${join(other, '.git')}`);
+        await writeFile(join(cwd, '.gitmodules'), '[submodule "sub"]\n\tpath = sub\n\turl = ./sub\n');
+        git('update-index', '--add', '--cacheinfo', `160000,${theirs},sub`);
+        git('config', 'submodule.sub.active', 'true');
+        git('config', 'submodule.recurse', 'true');
+      },
+      () => {},
+      'git grep --cached -h classif',
+    ],
   };
+  await writeFile(join(outside, 'a.txt'), 'classified');
+  await writeFile(join(outside, 'attributes'), '* classified!@');
+  execFileSync('git', ['-C', other, 'remote', 'add', 'up', 'https://ada:classified@git.example/a']);
   for (const [trap, [set, unset, command = 'git log -p']] of Object.entries(traps)) {
     await set();
+    // The trap works where nothing is done against it.
+    const { stdout, stderr } = spawnSync(command, { cwd, env: workspace.env, shell: true });
+    expect(`${stdout}${stderr}`, trap).toContain('classified');
     const result = await run(command);
-    expect(result.ok, trap).toBe(false);
     expect(JSON.stringify(result), trap).not.toContain('classified');
     await unset();
   }

@@ -1,11 +1,14 @@
-// A repository's own settings may name programs, which git would start even for a command that only reads. Whoever
-// packed the folder wrote them, or a command that was only approved for the sandbox.
+// What git is told before it runs in a folder that somebody else may have packed: settings that keep it from starting
+// programs and from reading elsewhere, and of the repository's own settings only those that it cannot do without.
 import { devNull } from 'node:os';
 
+/** Against what the person's own settings say, which were not made for such a folder. */
 const SETTINGS = [
   ...['core.fsmonitor=false', 'diff.external=', `core.hooksPath=${devNull}`],
-  // A submodule has settings of its own.
-  ...['diff.submodule=short', 'status.submoduleSummary=false'],
+  // Another repository may lie where a submodule should, and has settings of its own.
+  ...['submodule.recurse=false', 'diff.submodule=short', 'status.submoduleSummary=false'],
+  // Git would merge anew, with the programs for that.
+  'log.diffMerges=separate',
   // A folder that only looks like a repository is none.
   'safe.bareRepository=explicit',
   // Authors would be named as the lines of that file say.
@@ -28,21 +31,26 @@ export function hardenedGitArgs([subcommand = '', ...args]: readonly string[]): 
   return ['--no-pager', ...settings, subcommand, ...(WITHOUT_HELPERS.get(subcommand) ?? []), ...args];
 }
 
-export const LIST_GIT_SETTINGS = ['config', '--list', '--name-only', '--show-scope'];
+/** How the repository is stored, how its files are compared, and the names of its remotes. No program, no path. */
+const NEEDED = [
+  /^core\.(?:repositoryformatversion|filemode|ignorecase|symlinks|precomposeunicode|autocrlf|eol|quotepath|checkstat|trustctime)$/,
+  /^extensions\.(?:objectformat|refstorage)$/,
+  /^(?:remote\..+\.(?:url|pushurl|fetch)|branch\..+\.(?:remote|merge|pushremote)|remote\.pushdefault)$/s,
+];
 
-/** The variables that blank the repository's filters and signature checkers. Those of the user's own settings stay. */
-export function withoutRepositoryPrograms(listing: string): NodeJS.ProcessEnv {
-  const names = listing
-    .split('\n')
-    .flatMap((line) => /^(?:local|worktree)\t(filter\..+|gpg\..*program)$/s.exec(line)?.[1] ?? []);
-  // A name that is not UTF-8 could not be given back, and its program would run.
-  if (names.some((name) => name.includes('\ufffd')))
-    throw new Error('The repository names an unreadable filter.');
-  return Object.fromEntries([
-    ['GIT_CONFIG_COUNT', String(names.length)],
-    ...names.flatMap((name, place) => [
-      [`GIT_CONFIG_KEY_${place}`, name],
-      [`GIT_CONFIG_VALUE_${place}`, ''],
-    ]),
-  ]);
+/** The text of a file of settings with what is needed of those that `git config --list -z` gave. */
+export function neededSettings(listing: string): string {
+  const quoted = (text: string) => `"${text.replace(/["\\]/g, '\\$&').replaceAll('\n', '\\n')}"`;
+  return listing
+    .split('\0')
+    .flatMap((entry) => {
+      const [, name = '', value] = /^([^\n]+)(?:\n(.*))?$/s.exec(entry) ?? [];
+      if (!NEEDED.some((needed) => needed.test(name))) return [];
+      const [, section = '', part, key = ''] = /^([^.]+)(?:\.(.+))?\.([^.]+)$/s.exec(name) ?? [];
+      return [
+        `[${section}${part === undefined ? '' : ` ${quoted(part)}`}]`,
+        value === undefined ? key : `${key} = ${quoted(value)}`,
+      ];
+    })
+    .join('\n');
 }

@@ -1,59 +1,85 @@
-// Runs git in a folder that somebody else may have packed. The repository in it then names no program that git starts,
-// and no place outside the opened folder that git reads.
-import { readdir, readFile, realpath } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+// Runs git in a folder that somebody else may have packed. Git never sees the repository itself, but a view of it: its
+// contents, and settings that name no program and no other place.
+import {
+  copyFile,
+  mkdtemp,
+  readdir,
+  readFile,
+  realpath,
+  rm,
+  stat,
+  symlink,
+  writeFile,
+} from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, dirname, join, resolve } from 'node:path';
 
 import { codedError } from '#shared/coded-error.ts';
 import { isWithin, type WorkspacePath } from '../workspace-path.ts';
-import { hardenedGitArgs, LIST_GIT_SETTINGS, withoutRepositoryPrograms } from './harden-git.ts';
+import { hardenedGitArgs, neededSettings } from './harden-git.ts';
 import { executeFile, type ProgramOutput, type System } from './run-program.ts';
 
-/** Parts of a repository's folder in which a link would lend it another repository's contents. */
-const PARTS = ['objects', 'refs', 'info'];
+/** What each working tree has of its own, and what all working trees of a repository share. */
+const OF_TREE = /^(?:[A-Z_]*HEAD|index|AUTO_MERGE|BISECT_\w+|sharedindex\.\w+|rebase-\w+|sequencer)$/;
+const SHARED = /^(?:objects|refs|packed-refs|reftable|info|logs|shallow)$/;
+
+interface Repository {
+  readonly gitDir: string;
+  readonly commonDir: string;
+  /** The folder of its working tree. */
+  readonly top: string;
+}
 
 export async function executeGit(
   args: readonly string[],
   { path: cwd, root }: WorkspacePath,
   system: System,
 ): Promise<ProgramOutput> {
-  const run = (given: readonly string[], env?: NodeJS.ProcessEnv) =>
-    executeFile('git', given, cwd, system, env);
-  const settings = (await run(LIST_GIT_SETTINGS)).stdout;
-  const programs = withoutRepositoryPrograms(settings);
-  const ask = async (...given: string[]) => (await run(hardenedGitArgs(given), programs)).stdout;
-
   const folder = await realpath(root);
   const isInside = async (path: string) => isWithin(folder, await realpath(path));
-  const found = await ask('rev-parse', '--absolute-git-dir', '--git-common-dir', '--show-toplevel');
-  const [gitDir = '', commonDir = '', top = ''] = found
-    .trim()
-    .split('\n')
-    .map((path) => resolve(cwd, path));
-  const isConfined = (await isInside(gitDir))
-    ? (await isInside(commonDir)) && !(await hasLinksOutside(commonDir, isInside))
-    : await isWorktreeOf(gitDir, top);
-  if (!isConfined || !(await isInside(top))) throw outside();
+  const repository = await findRepository(cwd, system);
+  const { gitDir, commonDir, top } = repository;
+  const settings = await executeFile(
+    'git',
+    ['config', '--file', join(commonDir, 'config'), '--no-includes', '--list', '-z'],
+    cwd,
+    system,
+  );
 
-  const env = { ...programs, GIT_DIR: gitDir, GIT_WORK_TREE: top };
-  const [subcommand] = args;
-  if (subcommand === 'blame' && /^(?:local|worktree)\tblame\.ignorerevsfile$/im.test(settings)) {
-    const files = await ask('config', '--type=path', '--get-all', 'blame.ignoreRevsFile');
-    // A line that names no revision is repeated in the error.
-    await refuseOutside(files.trim().split('\n'), top, isInside);
+  const isPacked = await isInside(gitDir);
+  const isAround = !isPacked && folder !== top && isWithin(top, folder);
+  const isConfined = isPacked
+    ? (await isInside(commonDir)) && (await isInside(top))
+    : isAround
+      ? // Whoever packed the folder put nothing above it.
+        (await findRepository(dirname(folder), system).catch(() => null))?.gitDir === gitDir
+      : (await isInside(top)) && (await isTreeOf(repository, settings.stdout));
+  if (!isConfined) throw outside();
+
+  const entries = [...(await entriesOf(gitDir, OF_TREE)), ...(await entriesOf(commonDir, SHARED))];
+  if (isPacked && (await leadsOutside(entries, join(commonDir, 'objects'), isInside))) throw outside();
+
+  const view = await realpath(await mkdtemp(join(tmpdir(), 'orvanta-git-')));
+  try {
+    await writeFile(join(view, 'config'), neededSettings(settings.stdout));
+    await Promise.all(entries.map((entry) => showIn(view, entry)));
+    const env = { GIT_DIR: view, GIT_INDEX_FILE: join(gitDir, 'index'), GIT_WORK_TREE: top };
+    const run = (given: readonly string[]) => executeFile('git', hardenedGitArgs(given), cwd, system, env);
+    if (args[0] === 'grep') {
+      // It would look for a tracked file also behind a link that has taken the place of the file's folder.
+      const changes = ['--name-only', '--diff-filter=D', '-z', '--ignore-submodules', '--', '.'];
+      const missing = (await run(['diff-files', ...changes])).stdout.split('\0').filter(Boolean);
+      const folders = [...new Set(missing.map((file) => resolve(top, dirname(file))))];
+      const checks = folders.map((path) => isInside(path).catch(() => true));
+      if ((await Promise.all(checks)).includes(false)) throw outside();
+    }
+    const { stdout } = await run(isAround ? withinFolder(args) : args);
+    // Without its advice, which it writes as errors.
+    return { stdout, output: stdout.trim().replaceAll(view, gitDir) };
+  } finally {
+    await rm(view, { recursive: true, force: true }).catch(() => {});
   }
-  if (subcommand === 'grep') {
-    // It would look for a tracked file also behind a link that has taken the place of the file's folder.
-    const missing = await run(
-      hardenedGitArgs(['diff-files', '--name-only', '--diff-filter=D', '-z', '--ignore-submodules']),
-      env,
-    );
-    const folders = new Set(missing.stdout.split('\0').filter(Boolean).map(dirname));
-    await refuseOutside([...folders], top, isInside);
-  }
-  return run(hardenedGitArgs(args), env);
 }
-
-type IsInside = (path: string) => Promise<boolean>;
 
 const outside = () =>
   codedError(
@@ -61,32 +87,62 @@ const outside = () =>
     'The Git repository of this folder leads to files outside the folder that was opened.',
   );
 
-async function refuseOutside(paths: readonly string[], from: string, isInside: IsInside): Promise<void> {
-  const checks = paths.map((path) => isInside(resolve(from, path)).catch(() => true));
-  if ((await Promise.all(checks)).includes(false)) throw outside();
-}
-
-/** Git itself wrote the way back, which nobody can who only packed the folder. */
-async function isWorktreeOf(gitDir: string, top: string): Promise<boolean> {
-  const wayBack = await readFile(join(gitDir, 'gitdir'), 'utf8').catch(() => '');
-  return (
-    wayBack !== '' && (await realpath(dirname(wayBack.trim())).catch(() => '')) === (await realpath(top))
+async function findRepository(cwd: string, system: System): Promise<Repository> {
+  const question = ['rev-parse', '--absolute-git-dir', '--git-common-dir', '--show-toplevel'];
+  const { stdout } = await executeFile('git', hardenedGitArgs(question), cwd, system);
+  const [gitDir = '', commonDir = '', top = ''] = await Promise.all(
+    stdout
+      .trim()
+      .split('\n')
+      .map((path) => realpath(resolve(cwd, path))),
   );
+  return { gitDir, commonDir, top };
 }
 
-async function hasLinksOutside(repository: string, isInside: IsInside): Promise<boolean> {
-  const list = (folder: string, recursive: boolean) =>
-    readdir(folder, { recursive, withFileTypes: true }).catch(() => []);
-  const entries = [
-    await list(repository, false),
-    ...(await Promise.all(PARTS.map((part) => list(join(repository, part), true)))),
-  ].flat();
-  const links = entries.filter((entry) => entry.isSymbolicLink());
-  const objects = join(repository, 'objects');
+/** Git itself wrote the way back to a linked working tree or a submodule, which nobody can who only packed the folder. */
+async function isTreeOf({ gitDir, top }: Repository, settings: string): Promise<boolean> {
+  const linked = await readFile(join(gitDir, 'gitdir'), 'utf8').catch(() => '');
+  const submodule = /(?:^|\0)core\.worktree\n([^\0]+)/.exec(settings)?.[1];
+  const wayBack = linked ? dirname(linked.trim()) : submodule;
+  return wayBack !== undefined && (await realpath(resolve(gitDir, wayBack)).catch(() => '')) === top;
+}
+
+async function entriesOf(folder: string, names: RegExp): Promise<string[]> {
+  return (await readdir(folder)).filter((name) => names.test(name)).map((name) => join(folder, name));
+}
+
+/** Whether a link among these or in them, or a list of borrowed objects, lends another repository's contents. */
+async function leadsOutside(
+  entries: readonly string[],
+  objects: string,
+  isInside: (path: string) => Promise<boolean>,
+): Promise<boolean> {
+  const inner = entries.map((entry) =>
+    readdir(entry, { recursive: true, withFileTypes: true }).catch(() => []),
+  );
+  const links = (await Promise.all(inner)).flat().filter((entry) => entry.isSymbolicLink());
   const borrowed = await readFile(join(objects, 'info', 'alternates'), 'utf8').catch(() => '');
   const places = [
+    ...entries,
     ...links.map(({ parentPath, name }) => join(parentPath, name)),
     ...borrowed.split('\n').flatMap((line) => (line && !line.startsWith('#') ? resolve(objects, line) : [])),
   ];
   return (await Promise.all(places.map((place) => isInside(place).catch(() => false)))).includes(false);
+}
+
+async function showIn(view: string, entry: string): Promise<void> {
+  const place = join(view, basename(entry));
+  if ((await stat(entry)).isDirectory()) await symlink(entry, place, 'junction');
+  // The index is read where it is: by its time git tells which files may have changed since.
+  else if (basename(entry) !== 'index') await copyFile(entry, place);
+}
+
+/** Of a repository that begins above the opened folder, only the folder's own files are told. */
+function withinFolder([subcommand = '', ...args]: readonly string[]): string[] {
+  if (['log', 'show', 'diff'].includes(subcommand)) {
+    const end = args.includes('--') ? args.indexOf('--') : args.length;
+    return [subcommand, ...args.slice(0, end), '--relative', ...args.slice(end)];
+  }
+  const namesFiles = args.some((argument) => !/^(?:-|:[!^])/.test(argument));
+  return [subcommand, ...args, ...(subcommand === 'status' && !namesFiles ? ['.'] : [])];
 }
