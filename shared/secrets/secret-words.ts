@@ -2,12 +2,13 @@
 
 /** Said about a password in place of telling it: "is too short", "zurücksetzen". */
 const REMARK = whole(
-  '[a-z]{2,20}(?:ed|ing|ly|ions?|ment|gen|lich|ung)',
+  '[a-z]{2,20}(?:ed|ing|ly|ions?|ment|able|ible|ive|less|ous|gen|lich|ung|bar)',
   '(?:ab|ver|be|ge|zurück)[a-zäöüß]{3,20}(?:t|en)',
   'a|an|the|not|no|now|in|on|at|for|too|very|still|also|what|that|my|your|wrong|correct|valid|invalid|incorrect',
   'weak|strong|secure|safe|empty|lost|set|sent|shown|hidden|long|short|optional|enter|type|choose|see|again|here',
   'never|always|kept|gone|known|there|just|mine|yours|one|so|it|like|from|with|by|to|of|as|if|when|because|more|than',
   'please|only|instead|manager|field|box|reset|policy|page|form|hint|change|login|first|then|below|above|e-?mail',
+  'case-?sensitive|old|new|fine|ok|okay|good|bad|public|private|different|same|simple|blank|unknown|unique|next|back|up|out|off',
   'nicht|kein|falsch|richtig|zu|sehr|leer|weg|schwach|stark|sicher|unsicher|ungültig|gültig|jetzt|noch|auch',
   'ein|eine|das|der|die|den|in|im|auf|bei|für|wichtig|lang|kurz|neu|alt|bitte|feld|ändern|anmelden|oder|und|ist',
 );

@@ -34,6 +34,11 @@ test.each([
   'JWT tokens expire after 3600 seconds; rotate the API key every 90 days; token price 0.0042 USD; tan(45)',
   'Das Passwort muss 12 Zeichen haben, läuft am 12.03. ab und wurde geändert. Passwort vergessen?',
   'commit 0b807815e8f3a7c2 in v2.14.0, sha256 9f86d081884c7d659a2feaa0c55ad015a3bf4f1b2b0b822cd15d6c15b0f00a08',
+  'The password is 12 characters long. The password is old, the password is public, and this password is different.',
+  'Send it to 12 MG Road, PIN code 560001 is Bangalore; PIN code: 560 001. The discount code: 482913, code is 123456.',
+  'Melde mich bei der Konferenz 2026 an. Passwort: Tipps für Eltern. Das Passwort ist alt.',
+  'Change the password for user ada42, then login with Office365 and log in with OAuth2.',
+  '| Name | Password | Login |\n| ada | (hidden) | never |, in 12 days from here with them',
 ])('leaves %j', (text) => {
   expect(maskTypedSecrets(text)).toBe(text);
 });

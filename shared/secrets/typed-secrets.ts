@@ -9,12 +9,19 @@ export const MASK = '[redacted]';
  */
 export function maskTypedSecrets(text: string): string {
   const masked = SHAPES.reduce((left, shape) => left.replace(shape, `$1${MASK}`), text)
-    .replace(CARD_NUMBER, (number) => (hasCheckDigit(number) ? MASK : number))
+    .replace(CARD_NUMBER, (whole, number) => (hasCheckDigit(number) ? MASK : whole))
     .replace(IBAN, (number) => (isAccountNumber(number) ? MASK : number))
     .replace(BEHIND_ADDRESS, (whole, address, word) => (looksSecret(word) ? `${address}${MASK}` : whole))
     .replace(TOLD_FIRST, (word) => (looksSecret(word) ? MASK : word));
   return maskNamed(masked);
 }
+
+/** "… is my password", "… als Passwort", "… in the password field" */
+const AS_PASSWORD = [
+  '[ \\t](?:(?:is|as|ist|als)[ \\t](?:(?:my|your|the|our|a|new|mein|ihr|dein|das|unser|neues)[ \\t]){0,2}',
+  '(?:password|passwort|kennwort|passcode|pw|pin|(?:verification|security|login|sms)[ -]code|(?:bestätigungs|sicherheits)code)',
+  '|(?:in|into|im|ins)[ \\t](?:(?:the|das)[ \\t])?(?:password|pin|passwort|kennwort)[ -]?(?:field|box|feld))\\b',
+].join('');
 
 /** Secrets that show what they are: what leads up to one, then the secret. None looks far ahead: whole pages pass here. */
 const SHAPES: readonly RegExp[] = [
@@ -26,8 +33,7 @@ const SHAPES: readonly RegExp[] = [
   /(\b(?:[A-Z][A-Z\d_]{0,60}_)?(?:API_?KEY|(?:ACCESS|SECRET|PRIVATE)_KEY|TOKEN|SECRET)=["']?)[^\s"'$<[][^\s"']{3,}/g,
   /(\b(?:aws_)?secret[ _]access[ _]key(?: is|["']? ?[:=])? ?["']?)[\w+/]{30,}/gi,
   /(\bcurl\b[^\n]{0,300}?[ \t](?:-u|--user)[ =]?["']?[^\s:"']{1,100}:)[^\s"'[$]+/g,
-  /((?<!(?:zip|post|postal|area|error|exit|status|country)[ -]?)\bcode(?: is| ist| lautet|:) )\d{3}[ -]?\d{3}(?![\d.,])/gi,
-  /(["“„])[^"“”„\n]{1,64}(?=["”“][ \t](?:as|is|als|ist)[ \t](?:(?:the|my|das|mein)[ \t])?(?:password|passwort|kennwort)\b)/gi,
+  new RegExp(String.raw`(["“„])[^"“”„\n]{1,64}(?=["”“]${AS_PASSWORD})`, 'gi'),
   /(\b(?:mysql\w{0,8}\b[^\n]{0,200}? -p|sshpass -p ?))[^\s$[]+/g,
   // Tokens in the forms that their makers publish.
   /()\b(?:AKIA|ASIA)[A-Z\d]{16}\b/g,
@@ -37,18 +43,20 @@ const SHAPES: readonly RegExp[] = [
   /()(?<![\w:])\d{8,10}:AA[\w-]{30,}/g,
 ];
 
-/** As the card schemes number theirs, whole or in groups; not a piece of a longer number, an id or an address. */
+/**
+ * As the card schemes number theirs, whole or in groups, perhaps with the security code behind it; not a piece of a
+ * longer number, an id or an address.
+ */
 const CARD_NUMBER =
-  /(?<![\w/=#.-])(?:[2-6]\d{3}([ -]?)\d{4}\1\d{4}\1\d{4}|3[47]\d\d([ -]?)\d{6}\2\d{5})(?![\w/-]|\.\d)/g;
-const IBAN = /(?<![\w/=#.-])[A-Z]{2}\d\d(?: ?[A-Z\d]{4}){2,7}(?: ?[A-Z\d]{1,3})?(?![\w/-])/g;
+  /(?<![\w/#.-]|(?<!card|karte|number|nummer)=)([2-6]\d{3}([ -]?)\d{4}\2\d{4}\2\d{4}|3[47]\d\d([ -]?)\d{6}\3\d{5})(?: ?\/ ?\d{3,4})?(?![\w/-]|\.\d)/gi;
+const IBAN = /(?<![\w/=#.-])[A-Z]{2}\d\d(?: ?[A-Z\d]{4}){2,7}(?: ?[A-Z\d]{1,3})?(?![\w/-])/gi;
 
 /** "ada@shop.example / hunter2" */
 const BEHIND_ADDRESS =
   /(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}(?: ?[/|:,;] |:))([^\s"',;/]{3,63}[^\s"',;/.)])/g;
 
 /** "hunter2 is my password", "mit hunter2 als Passwort" */
-const TOLD_FIRST =
-  /(?<![^\s"'„“(])[^\s"'“”„([]{4,64}(?=["'“”]?[ \t](?:is|as|ist|als)[ \t](?:(?:my|your|the|our|a|new|mein|ihr|dein|das|unser|neues)[ \t]){0,2}(?:password|passwort|kennwort|passcode|pw|pin|(?:verification|security|login|sms)[ -]code|(?:bestätigungs|sicherheits)code)\b)/gi;
+const TOLD_FIRST = new RegExp(String.raw`(?<![^\s"'„“(])[^\s"'“”„([]{4,64}(?=["'“”]?${AS_PASSWORD})`, 'gi');
 
 /** Words by which people call their secrets. What may follow differs from kind to kind. */
 const NAMES = {
@@ -63,9 +71,10 @@ const NAMES = {
   ].join('|'),
   digits: [
     String.raw`(?<![a-zäöü\d])(?:(?:sim|ec|giro|karten|card)-?)?(?:pin|puk|tan|otp|cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
-    String.raw`\b(?:security|verification|confirmation|one-?time|log-?in|sign-?in|sms|2fa|authentication|access|door|gate|alarm|unlock)[ -]code`,
+    String.raw`\b(?:security|verification|confirmation|one[ -]?time|log-?in|sign-?in|sms|2fa|authentication|access|door|gate|alarm|unlock)[ -]?code`,
     '(?:sicherheits|bestätigungs|zugangs|entsperr|alarm|tür|einmal|prüf|sms-?)(?:code|ziffer|nummer)|geheimzahl',
     String.raw`(?<![a-z])ssn(?![a-z])|social security (?:number|no\.?)`,
+    String.raw`konto-?(?:nummer|nr\.?)|\b(?:account|routing)[ -]?(?:number|no\.?)`,
   ].join('|'),
   login: String.raw`\b(?:credentials|log-?in(?: data| details)?|log in|sign in|melde (?:mich|dich)|log (?:mich|dich)|zugang(?:sdaten)?|anmeldedaten)(?![a-z])`,
 } as const;
@@ -105,8 +114,11 @@ function secretsAfter(kind: Kind, name: string, rest: string, before: string): S
   switch (kind) {
     case 'login':
       return lastGroup(LOGIN, rest, looksSecret);
-    case 'digits':
-      return lastGroup(DIGITS, rest);
+    case 'digits': {
+      // In India that is the postal code.
+      const isPostal = /^pin[ -]?code$/i.test(name);
+      return lastGroup(DIGITS, rest, (digits) => !(isPostal && /^\d{3}[ -]?\d{3}$/.test(digits)));
+    }
     case 'phrase': {
       const phrase = lastGroup(PHRASE, rest);
       return phrase.length > 0 ? phrase : toldPassword('password', name, rest, before);
@@ -118,9 +130,9 @@ function secretsAfter(kind: Kind, name: string, rest: string, before: string): S
 
 /** A name, then its password: "credentials: ada / hunter2". */
 const LOGIN =
-  /^(?:[ \t]*[:=])?(?:[ \t]+(?:are|is|as|with|mit|als|sind|(?:to|at|bei) \S{1,80})){0,3}[ \t]+(?!(?:to|at|on|in|bei|auf)\b)[\w.@+-]{1,80}(?:[ \t]?[/|:][ \t]?|,?[ \t]+(?:(?:with|and|mit|und)[ \t]+)?)([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
+  /^(?:[ \t]*[:=])?(?:[ \t]+(?:are|is|as|with|mit|als|sind|(?:to|at|bei) \S{1,80})){0,3}[ \t]+(?!(?:to|at|on|in|bei|auf|with|mit|as|als|via|using|is|are|sind)\b)[\w.@+-]{1,80}(?:[ \t]?[/|:][ \t]?|,?[ \t]+(?:(?:with|and|mit|und)[ \t]+)?)(?!(?:19|20)\d\d\b)([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
 const DIGITS =
-  /^(?:\\?["']|['’]s)?(?:[ \t]+(?:for|für)(?:[ \t]+\w{1,20}){1,2}(?=[ \t]+(?:is|ist)))?(?:[ \t]+(?:is|ist|lautet))?(?:[ \t]*[:=])?[ \t]*\(?(?:\\?["'])?(\d{3}[ -]\d{2,3}(?:[ -]\d{4})?|\d{3,10})(?![\w%€$]|[.,:-]\d)/i;
+  /^(?:\\?["']|\*{1,3}|['’]s)?(?:[ \t]+(?:for|of|für|von|der|des|zur|zum)(?:[ \t]+[\wäöüß]{1,20}){1,2}(?=[ \t]+(?:is|ist)|[ \t]?[:=：]))?(?:[ \t]+(?:is|ist|lautet))?(?:[ \t]*[:=：]\*{0,3})?[ \t]*\(?(?:\\?["'])?(\d{3}[ -]\d{2,3}(?:[ -]\d{4})?|\d{3,12})(?![\w%€$]|[.,:-]\d)/i;
 const PHRASE =
   /^(?:[ \t]+(?:is|ist|lautet))?[ \t]*:?[ \t]+["']?([a-zäöüß]{2,20}(?:[ ,-]{1,2}[a-zäöüß]{2,20}){3,23})/i;
 
@@ -133,7 +145,8 @@ function lastGroup(pattern: RegExp, rest: string, isSecret = (_word: string) => 
 const LEAD = new RegExp(
   [
     `^(?:${whose('for|at|of|für|bei|von|vom|zum?')}(?:`,
-    String.raw`(?<sign>(?:\\?["'\x60](?=[:=])|"(?= :))?[ \t]{0,4}(?::=|[:=](?![=>]))[ \t]{0,4}(?:\n[ \t]{0,8})?)|`,
+    String.raw`(?<sign>(?:\\?["'\x60](?=[:=])|\*{1,3}(?=:)|"(?= :))?[ \t]{0,4}(?::=|[:=：](?![=>]))(?:\*{1,3}(?=[ \t]))?[ \t]{0,4}(?:\n[ \t]{0,8})?)|`,
+    String.raw`(?<cell>\*{0,3}[ \t]{0,40}\|[ \t]{0,40})|`,
     String.raw`(?<says>(?:['’]s|[ \t]+(?:is|was|lautet|ist|war|are|sind|heißt|wäre))(?:[ \t]*:|[ \t]+(?:now|jetzt))?[ \t]+))|`,
     whose('for|für|bei'),
     String.raw`[ \t]+(?<loose>\(?(?:(?:(?:should|must|shall|soll)(?: be)?|(?:changed )?from|to|auf|von|zu|[–—-]>?|→)[ \t]+)?))`,
@@ -142,7 +155,8 @@ const LEAD = new RegExp(
 );
 function whose(prepositions: string): string {
   const article = '(?:the|my|our|das|den|die|dem|mein|meine?n?)';
-  return String.raw`(?:[ \t]+(?:${prepositions})(?:[ \t]+${article})?[ \t]+[^\s"':=]{1,80}(?!:\/\/))?`;
+  const kind = String.raw`(?:user(?:name)?|account|benutzer|konto)[ \t]`;
+  return String.raw`(?:[ \t]+(?:${prepositions})(?:[ \t]+${article})?[ \t]+(?:${kind}+|(?!${kind}))[^\s"':=：]{1,80}(?!:\/\/))?`;
 }
 
 const CLOSING: Readonly<Partial<Record<string, string>>> = {
@@ -160,7 +174,7 @@ const CLOSING: Readonly<Partial<Record<string, string>>> = {
 function toldPassword(kind: 'password' | 'pass' | 'key', name: string, rest: string, before: string): Span[] {
   const lead = LEAD.exec(rest);
   if (!lead?.groups) return [];
-  const { sign, says, loose } = lead.groups;
+  const { sign, cell, says, loose } = lead.groups;
   const start = lead[0].length;
   if (/^\\?["'`„“‚‘«»]/.test(rest.slice(start))) {
     const quoted = quotedAt(rest, start);
@@ -179,16 +193,25 @@ function toldPassword(kind: 'password' | 'pass' | 'key', name: string, rest: str
   function isPassword(): boolean {
     if (kind === 'key') return looksLikeKey(value);
     if (kind === 'pass') return looksSecret(value) && (loose === undefined || SIGNS_IN.test(before));
-    if (sign?.includes('\n')) return looksSecret(value);
-    if (sign !== undefined) return looksSecret(value) || !(isName || isCode(value) || isRemark(value));
-    if (says !== undefined) return !isRemark(value);
-    return looksSecret(value) || isPlainlyTold(value, before, rest.slice(end));
+    if (looksSecret(value)) return cell === undefined || /\|[ \t*]*$/.test(before);
+    if (cell !== undefined || sign?.includes('\n') || isRemark(value)) return false;
+    const after = rest.slice(end);
+    if (sign !== undefined) return !(isName || isCode(value) || IN_TITLE.test(value + after));
+    if (says !== undefined) {
+      const isMine = /\b(?:my|our|meine?|unser)[ \t]+(?:[^\s.]+[ \t]+)?$/i.test(before);
+      return isWord(value) ? isMine || /^(?:[.,;!)]|\s*$)/.test(after) : /^\d{4,}$/.test(value);
+    }
+    return isPlainlyTold(value, before, after);
   }
   if (!isPassword()) return [];
   // "Change my password from this to that."
   const next = /\b(?:from|von)[ \t]+$/i.test(loose ?? '') ? lastGroup(NEW_PASSWORD, rest.slice(end)) : [];
   return [[start, end], ...next.map(([from, to]): Span => [end + from, end + to])];
 }
+
+const isWord = (value: string) => /^[\p{L}-]+[!?]*$/u.test(value);
+/** "Passwort: Tipps für Eltern" */
+const IN_TITLE = /^\p{Lu}\p{Ll}+ (?:für|for|von|of|zum|zur|gegen|über|about) \p{L}/u;
 
 /** Where the words between quotes stand that begin at this place. */
 function quotedAt(rest: string, at: number): Span | null {
