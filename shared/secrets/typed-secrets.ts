@@ -33,7 +33,7 @@ const SHAPES: readonly RegExp[] = [
   /(\b(?:[A-Z][A-Z\d_]{0,60}_)?(?:API_?KEY|(?:ACCESS|SECRET|PRIVATE)_KEY|TOKEN|SECRET)=["']?)[^\s"'$<[][^\s"']{3,}/g,
   /(\b(?:aws_)?secret[ _]access[ _]key(?: is|["']? ?[:=])? ?["']?)[\w+/]{30,}/gi,
   /(\bcurl\b[^\n]{0,300}?[ \t](?:-u|--user)[ =]?["']?[^\s:"']{1,100}:)[^\s"'[$]+/g,
-  new RegExp(String.raw`(["“„])[^"“”„\n]{1,64}(?=["”“]${AS_PASSWORD})`, 'gi'),
+  new RegExp(`(["“„])[^"“”„\\n]{1,64}(?=["”“]${AS_PASSWORD})`, 'gi'),
   /(\b(?:mysql\w{0,8}\b[^\n]{0,200}? -p|sshpass -p ?))[^\s$[]+/g,
   // Tokens in the forms that their makers publish.
   /()\b(?:AKIA|ASIA)[A-Z\d]{16}\b/g,
@@ -56,7 +56,7 @@ const BEHIND_ADDRESS =
   /(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}(?: ?[/|:,;] |:))([^\s"',;/]{3,63}[^\s"',;/.)])/g;
 
 /** "hunter2 is my password", "mit hunter2 als Passwort" */
-const TOLD_FIRST = new RegExp(String.raw`(?<![^\s"'„“(])[^\s"'“”„([]{4,64}(?=["'“”]?${AS_PASSWORD})`, 'gi');
+const TOLD_FIRST = new RegExp(`(?<![^\\s"'„“(])[^\\s"'“”„([]{4,64}(?=["'“”]?${AS_PASSWORD})`, 'gi');
 
 /** Words by which people call their secrets. What may follow differs from kind to kind. */
 const NAMES = {
@@ -156,7 +156,7 @@ const LEAD = new RegExp(
 function whose(prepositions: string): string {
   const article = '(?:the|my|our|das|den|die|dem|mein|meine?n?)';
   const kind = String.raw`(?:user(?:name)?|account|benutzer|konto)[ \t]`;
-  return String.raw`(?:[ \t]+(?:${prepositions})(?:[ \t]+${article})?[ \t]+(?:${kind}+|(?!${kind}))[^\s"':=：]{1,80}(?!:\/\/))?`;
+  return String.raw`(?:[ \t]+(?:${prepositions})(?:[ \t]+${article})?[ \t]+(?:${kind}+|(?!${kind}))[^\s"':=\uff1a]{1,80}(?!:\/\/))?`;
 }
 
 const CLOSING: Readonly<Partial<Record<string, string>>> = {
