@@ -71,6 +71,12 @@ export interface RuntimeRequests {
     'orvan-browser:resolve-page-target-result',
     { available: boolean; targetId: string | null }
   >;
+  'orvan-browser:open-tabs': Exchange<
+    object,
+    'orvan-browser:open-tabs-result',
+    /** Those that the person sees in their window, in the order of the strip. */
+    { tabs: readonly OpenTabFact[] }
+  >;
   'orvan-browser:devtools-context': Exchange<
     { targetId: string; url: string },
     'orvan-browser:devtools-context-result',
@@ -81,6 +87,13 @@ export interface RuntimeRequests {
     'orvan-safari-import:result',
     { result: unknown }
   >;
+}
+
+/** What the planner is told of a tab. */
+export interface OpenTabFact {
+  readonly title: string;
+  readonly url: string;
+  readonly active: boolean;
 }
 
 /** Requests of the host. Progress of a dispatched call comes as notices before its answer. */
@@ -236,6 +249,7 @@ export const RUNTIME_REQUEST_ANSWERS = Object.freeze({
   'orvan-browser:render-lease': 'orvan-browser:render-lease-result',
   'orvan-browser:capture-viewport': 'orvan-browser:capture-viewport-result',
   'orvan-browser:resolve-page-target': 'orvan-browser:resolve-page-target-result',
+  'orvan-browser:open-tabs': 'orvan-browser:open-tabs-result',
   'orvan-browser:devtools-context': 'orvan-browser:devtools-context-result',
   'orvan-safari-import:request': 'orvan-safari-import:result',
 } as const satisfies { [Type in RuntimeRequestType]: RuntimeRequests[Type]['answerType'] });

@@ -16,6 +16,9 @@ export function create({ areas, bridge, processes }: Host): HostArea {
       const window = areas.windows.workspace.current;
       return window ? areas.tabs.inWindow(window).filter(isWebsite) : [];
     },
+    get listed() {
+      return areas.tabs.listOpenBrowserPages(areas.windows.workspace.current);
+    },
     async create(id, { incognito }) {
       const window = areas.windows.workspace.current;
       if (!window) throw new Error('The browser window is not ready to lay out the task page.');

@@ -21,6 +21,7 @@ function createPages(ofCurrentWindow: BrowserPage[]) {
   const sent: unknown[] = [];
   const pages: BrowserPages = {
     ofCurrentWindow,
+    listed: [],
     forTarget: (targetId) => ofCurrentWindow.find(({ view }) => view.targetId === targetId),
     forId: (pageId) => ofCurrentWindow.find(({ id }) => id === pageId),
     create: async (id) => page(id, '').view,
@@ -53,6 +54,19 @@ test('the runtime reaches the application’s own pages, and each by its identit
     targetId: 'target 2',
   });
   expect(await ask({ ...resolve, targetIds: 'target 2' })).toMatchObject({ available: true, targetId: null });
+
+  const entry = { internal: false, incognito: false, minimized: false, spaceId: 'home', lastActivatedAt: 1 };
+  Object.assign(pages, {
+    listed: [
+      { ...entry, title: 'Badges', url: twin, spaceId: 'personal' },
+      { ...entry, title: 'Hall One', url: twin, active: true },
+      { ...entry, title: 'Secret', url: twin, incognito: true },
+      { ...entry, title: 'Garden House', url: twin, lastActivatedAt: 9 },
+    ],
+  });
+  expect(await ask({ type: 'orvan-browser:open-tabs' })).toMatchObject({
+    tabs: [{ title: 'Hall One' }, { title: 'Garden House' }],
+  });
 
   const capture = { type: 'orvan-browser:capture-viewport', format: 'png' };
   expect(await ask({ ...capture, targetId: 'target 1' })).toMatchObject({ status: 'ready' });

@@ -3,9 +3,11 @@ import { errorMessage } from '#shared/coded-error.ts';
 import type {
   BrowserExecutionNotice,
   DevToolsContext,
+  OpenTabFact,
   RuntimeRequest,
   ViewportCapture,
 } from '#shared/processes/messages.ts';
+import type { PageListEntry } from '#shared/tabs/pages.ts';
 import { webHost } from '#shared/web/web-url.ts';
 import type { PageView } from '#shell/types/index.ts';
 import type { HostAnswers } from '../processes/requests/handle-runtime-message.ts';
@@ -27,6 +29,8 @@ export interface BrowserPages {
   forTarget(targetId: string): BrowserPage | undefined;
   forId(pageId: string): BrowserPage | undefined;
   readonly ofCurrentWindow: readonly BrowserPage[];
+  /** As the current window lists them. */
+  readonly listed: readonly PageListEntry[];
   /** Hidden, blank and laid out like the page in view. */
   create(id: string, options: { readonly incognito: boolean }): Promise<PageView>;
   tellWindowOfPage(execution: BrowserExecutionMessage): void;
@@ -71,6 +75,8 @@ export function createBrowserPageAnswers(
       return { available: page !== undefined, targetId };
     },
 
+    'orvan-browser:open-tabs': () => ({ tabs: tabsInView(pages.listed) }),
+
     async 'orvan-browser:devtools-context'({ targetId, url }) {
       const page = pages.forTarget(targetId);
       const there = page && !page.view.state.closed && page.view.state.url === url;
@@ -89,6 +95,18 @@ export function createBrowserPageAnswers(
     },
   } satisfies Partial<HostAnswers>);
 }
+
+/** The tabs of the Space in view, which is that of the tab looked at last. Private ones are nobody's to tell. */
+function tabsInView(listed: readonly PageListEntry[]): OpenTabFact[] {
+  const open = listed.filter(({ incognito, internal, minimized }) => !incognito && !internal && !minimized);
+  const [latest] = open.toSorted((one, other) => other.lastActivatedAt - one.lastActivatedAt);
+  const { spaceId } = open.find(({ active }) => active) ?? latest ?? {};
+  return open
+    .filter((tab) => tab.spaceId === spaceId)
+    .map(({ title, url, active }) => ({ title: title.slice(0, LONGEST_TITLE), url, active }));
+}
+
+const LONGEST_TITLE = 200;
 
 /** Tells the window of the page that an agent works on how far it has got. */
 export function showExecution(pages: BrowserPages, notice: BrowserExecutionNotice): void {

@@ -32,7 +32,7 @@ const EFFECTS = `The effect of an action is what it really does:
 /** The application sends these tools without words. */
 const TOOL_GUIDES: Readonly<Record<string, string>> = {
   [BATCH]:
-    'Up to six actions in one go: edits of different fields that are in snapshot now, with the effect prepare, and as the last at most one click or key. What follows any other action or a change of the page is dropped and planned anew, so it is of no use when readOnly is true. Arguments: {"actions":[{"tool","arguments":{…},"effect","message"}]}.',
+    'Up to six actions in one go: edits and ticks of different fields that are in snapshot now, with the effect prepare, and as the last at most one click or key. What follows any other action, or a change of its own control or form, is dropped and planned anew, so it is of no use when readOnly is true. Arguments: {"actions":[{"tool","arguments":{…},"effect","message"}]}.',
   browser_wait_for: 'Waits for a text to come or go, or for time seconds, at most 2.',
   browser_set_fields:
     'Sets and verifies up to six fields. kind: fill for text and dates; select for a native list, with the value of its option; picker for a list or calendar that the page draws itself, with the option to click, a query to type first if needed, and as value what the field then shows. Not for check boxes.',
@@ -99,6 +99,8 @@ completionFeedback, when it is there, says why your last proposal was refused: d
 
 status action:
 - Name elements only by references that are in snapshot now, and say in element what each is.
+- Words that can be pressed may stand inside a longer text: click on the reference of that text, with the words as text. What has no text at all is told by "/unnamed", its tag, classes and picture. To format or copy a passage, select it first.
+- Each decision costs the person seconds: put steps that need no look between them into one ${BATCH} where it is offered, and press a key several times with times.
 - The whole page is in snapshot, so there is no need to scroll or to take a snapshot. When snapshotTruncated is true or snapshotScope is "controls", browser_find searches the rest. browser_snapshot gets you a picture.
 - browser_type replaces what a field holds and presses nothing: Enter is an action of its own, with browser_press_key. browser_fill_form sets several fields at once: "true" or "false" for a checkbox, the option's label for a combobox, a date as YYYY-MM-DD in a textbox.
 - browser_select_option is only for a field whose control is "select"; any other list is opened and chosen from by clicks. While a page is still loading, use browser_wait_for with a time alone. Answer a "Native dialog" with browser_handle_dialog.
@@ -267,7 +269,7 @@ const completionReview = guide({
 ${PAGE}
 completionEvidence is what the application itself has just read from the page, or collected earlier; the criterion of an item is only the agent's claim about it.
 
-It is completed when the evidence and the page show every condition of goal: the facts that were asked for, or the state after the change. A filled form is not a sent one, and a typed query is not its result. When goal asks to send something, commitmentAttempted must be true and the page must show that it arrived. A confirmation is enough for that: the person has approved the values, and it need not repeat them, but it must not contradict goal.`,
+It is completed when the evidence and the page show every condition of goal: the facts that were asked for, or the state after the change. A filled form is not a sent one, and a typed query is not its result. When goal asks to send something, the page must show that it arrived, and commitmentAttempted must be true unless a click in journal was plainly enough, as for a guess in a game. A confirmation is enough for that: the person has approved the values, and it need not repeat them, but it must not contradict goal.`,
   form: record({ reason: told(text, 'What shows it, or exactly what is missing.'), completed: flag }),
   examples: [
     {

@@ -4,6 +4,7 @@ import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { BrowserLauncher, BrowserRuntime, RuntimeContext } from '../../runtime/browser-runtimes.ts';
 import { withoutFragment } from '../locks/target-binding.ts';
 import { pauseUnlessCancelled } from '../safety/bounded-read.ts';
+import { offerSurroundings } from '../session/surroundings.ts';
 import { type HostTransport, noteAttachment } from './attached-pages.ts';
 import { readPageTarget } from './page-targets.ts';
 
@@ -31,10 +32,11 @@ export function createBrowserLauncher(
 
 /** Attaches to the host's tabs, and changes nothing about them: the user goes on working there. */
 export async function launchBrowser(endpoint: string, host: HostTransport): Promise<BrowserRuntime> {
-  const [{ chromium }, { createNativeBrowserTransport }] = await Promise.all([
+  const [{ chromium, selectors }, { createNativeBrowserTransport }] = await Promise.all([
     import('playwright-core'),
     import('./transport.ts'),
   ]);
+  await offerSurroundings(selectors);
   const transport = await createNativeBrowserTransport(endpoint);
   const browser = await chromium.connectOverCDP(transport, { noDefaults: true }).catch((error) => {
     transport.close();

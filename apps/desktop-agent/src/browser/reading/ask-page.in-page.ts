@@ -107,15 +107,31 @@ export function readAskPage({
       });
   }
 
-  function pageText(node: Node): string {
-    if (node.nodeType === Node.TEXT_NODE) return node.textContent ?? '';
-    if (!(node instanceof Element) || node.matches(`script, style, noscript, template, ${sensitive}`))
-      return '';
+  /** As they are drawn: what a web component shows, and what stands in a frame of the same site. */
+  function shownChildren(element: Element): readonly Node[] {
+    if (element.shadowRoot) return [...element.shadowRoot.childNodes];
+    const slotted = element.localName === 'slot' ? (element as HTMLSlotElement).assignedNodes() : [];
+    if (element.localName !== 'iframe') return slotted.length > 0 ? slotted : [...element.childNodes];
+    const frame = element as HTMLIFrameElement;
+    const { width, height } = frame.getBoundingClientRect();
+    if (frame.contentDocument?.body) return [frame.contentDocument.body];
+    // Smaller ones count visits, or are buttons of other sites.
+    hasUnreadFrame ||= width > 200 && height > 100;
+    return [];
+  }
+
+  let hasUnreadFrame = false;
+  function pageText(shown: Node): string {
+    if (shown.nodeType === Node.TEXT_NODE) return shown.textContent ?? '';
+    if (shown.nodeType !== Node.ELEMENT_NODE) return '';
+    // A frame has classes of its own, so no test for them would hold.
+    const node = shown as Element;
+    if (node.matches(`script, style, noscript, template, ${sensitive}`)) return '';
     if (node.localName === 'textarea' && isNamedSecret(node)) return '';
     const style = getComputedStyle(node);
     if (!isDisplayed(node, style)) return '';
     if (node.localName === 'br') return '\n';
-    const inner = [...node.childNodes].map(pageText).join('');
+    const inner = shownChildren(node).map(pageText).join('');
     let content = inner.trim() ? inner : attribute(node, 'aria-label', 'title') || inner;
     const url = content.trim() && webAddress(node);
     if (url) content += ` (${url.href})`;
@@ -148,5 +164,9 @@ export function readAskPage({
     .replace(/\n{3,}/g, '\n\n')
     .trim();
   // One character too many tells that there was more.
-  return { visibleText: visibleText.slice(0, limits.textChars + 1), sections, contextPartial };
+  return {
+    visibleText: visibleText.slice(0, limits.textChars + 1),
+    sections,
+    contextPartial: contextPartial || hasUnreadFrame,
+  };
 }

@@ -22,6 +22,15 @@ test('it stops at every protected field that the user could see, and at no other
     [framed(framed(PASSWORD)), true],
     ['<input autocomplete="username">', false],
     ['<input type="password" style="visibility: hidden">', false],
+    [`<div style="max-height: 0; overflow: hidden">${PASSWORD}</div>`, false],
+    [`<div style="opacity: 0">${PASSWORD}</div>`, false],
+    [`<div style="position: fixed; right: 0; transform: translateX(100%)">${PASSWORD}</div>`, false],
+    [`<div style="position: absolute; left: -9999px">${PASSWORD}</div>`, false],
+    [`<body style="overflow-x: hidden"><p style="position: absolute; left: 100%">${PASSWORD}</p>`, false],
+    [`<div inert>${PASSWORD}</div>`, false],
+    [`<div style="overflow: auto; height: 50px"><p style="height: 900px"></p>${PASSWORD}</div>`, true],
+    [`<p style="height: 9000px"></p><div style="overflow: hidden">${PASSWORD}</div>`, true],
+    [`<iframe src="${tabs.serve(() => {}, tabs.site.otherOrigin)}"></iframe>`, false],
     [framed(framed(PASSWORD), 'visibility: hidden'), false],
     [
       `<div style="height: 50000px"></div><iframe loading="lazy" src="${tabs.serve(PASSWORD)}"></iframe>`,
@@ -30,7 +39,8 @@ test('it stops at every protected field that the user could see, and at no other
   ];
   await using tab = await tabs.open('');
   for (const [content, stops] of cases) {
-    await tab.page.goto(tabs.serve(content));
+    // One of them holds a frame whose server never answers.
+    await tab.page.goto(tabs.serve(content), { waitUntil: 'domcontentloaded' });
     const code = await assertBrowserPageUnprotected(tab.page, null, { timeoutMs: 8000 }).catch(
       (error) => error.code,
     );

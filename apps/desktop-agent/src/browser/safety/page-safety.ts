@@ -4,7 +4,8 @@ import { PROTECTED_INPUTS } from '#shared/browser/sensitive-fields.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
-import { isEmptyUntilScrolledTo } from './frames.in-page.ts';
+import { withHelper } from '../targets/shown.in-page.ts';
+import { canBeSeen, isStillEmpty } from './frames.in-page.ts';
 
 /** The bound for callers whose check must end. */
 export const BROWSER_PROTECTION_INSPECTION_TIMEOUT_MS = 8000;
@@ -119,9 +120,11 @@ async function aFewAtOnce(frames: Iterable<Frame>, work: (frame: Frame) => Promi
 }
 
 async function showsProtectedField(frame: Frame): Promise<boolean> {
-  if (!frame.url() && (await askOwner(frame, (owner) => owner.evaluate(isEmptyUntilScrolledTo))))
-    return false;
-  return (await frame.locator(PROTECTED_INPUTS).filter({ visible: true }).count()) > 0;
+  if (!frame.url() && (await askOwner(frame, (owner) => owner.evaluate(isStillEmpty)))) return false;
+  const fields = frame.locator(PROTECTED_INPUTS).filter({ visible: true });
+  // To count them takes one round trip, and few pages have any.
+  if ((await fields.count()) === 0) return false;
+  return fields.evaluateAll(withHelper(canBeSeen, (canBeSeen, shown: Element[]) => shown.some(canBeSeen)));
 }
 
 /** Every frame element that the frame lies in is visible. */

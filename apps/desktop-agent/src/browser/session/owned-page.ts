@@ -2,11 +2,13 @@ import type { BrowserContext, ElementHandle, Locator, Page } from 'playwright-co
 
 import { releaseHandles } from '../targets/handles.ts';
 import { withoutSensitiveValues } from './sensitive-values.ts';
-import { labelToClick, linkDestinationWithVisibleModal } from './targets.in-page.ts';
+import { labelToClick, linkDestinationWithVisibleModal, selectText } from './targets.in-page.ts';
+import type { ToolArguments } from './tool-arguments.ts';
 
 /** One call of a tool, and how far its input got. */
 export interface ToolCall {
   readonly name: string;
+  readonly args: ToolArguments;
   /** Aborts when the caller cancels and when the call has ended. */
   readonly signal: AbortSignal;
   readonly deadline: number;
@@ -72,10 +74,26 @@ function createQuietPage(page: Page, activeCall: () => ToolCall | null): Page {
     pageErrors: async () => [],
     // The server would close a page that has crashed.
     close: violateOwnership,
-    getByRef: (reference) => gatedLocator(page.getByRef(reference), activeCall()),
+    getByRef: (reference) => gatedLocator(findTarget(page, reference, activeCall()), activeCall()),
+    keyboard: overlay(page.keyboard, {
+      async press(key, options) {
+        const call = activeCall();
+        for (let count = call?.args.times ?? 1; count > 0; count--) {
+          call?.signal.throwIfAborted();
+          await page.keyboard.press(key, options);
+        }
+      },
+    }),
     locator: (selector, options) => gatedLocator(page.locator(selector, options), activeCall()),
     ...filteredEvents(page, (event, listener) => (UNHEARD_EVENTS.has(event) ? null : listener)),
   });
+}
+
+/** Words that are a control of their own have no number in a snapshot, only the text around them. */
+function findTarget(page: Page, reference: string, call: ToolCall | null): Locator {
+  const target = page.getByRef(reference);
+  const { text, select = false } = call?.name === 'browser_click' ? call.args : {};
+  return text && !select ? target.getByText(text, { exact: true }) : target;
 }
 
 /** A locator belongs to the call during which it was made, however long the server keeps it. */
@@ -96,21 +114,31 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
     },
     ariaSnapshot: async (options) =>
       withoutSensitiveValues(locator.page(), await locator.ariaSnapshot(options)),
-    fill: async (value, options) => locator.fill(value, stoppable(options)),
+    async fill(value, options) {
+      const type = TWELVE_HOURS.test(value) && (await locator.getAttribute('type', stoppable(options)));
+      return locator.fill(type === 'time' ? inTwentyFourHours(value) : value, stoppable(options));
+    },
     pressSequentially: async (text, options) => locator.pressSequentially(text, stoppable(options)),
     selectOption: async (values, options) => locator.selectOption(values, stoppable(options)),
     setChecked: async (checked, options) => locator.setChecked(checked, stoppable(options)),
     hover: async (options) => locator.hover(stoppable(options)),
     async click(options) {
       const owner = owningCall();
-      if (owner.name === 'browser_click') await clickWhenReady(locator, owner, stoppable(options));
+      if (owner.args.select) {
+        await locator.evaluate(selectText, owner.args.text ?? null, stoppable({ timeout: options?.timeout }));
+        owner.dispatched = true;
+      } else if (owner.name === 'browser_click') await clickWhenReady(locator, owner, stoppable(options));
       else await locator.click(stoppable(options));
     },
     async dragTo(destination, options) {
       if (call?.name !== 'browser_drag') throw new Error('Browser drag has no owning call.');
       const dragging = stoppable(options);
       try {
-        await locator.dragTo(destination, dragging);
+        await locator.dragTo(destination, {
+          ...dragging,
+          ...(await placeBeyondCentre(locator, destination)),
+          steps: DRAG_STEPS,
+        });
       } finally {
         // A drag that failed halfway would leave the button down.
         await locator
@@ -120,6 +148,33 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       }
     },
   });
+}
+
+const DRAG_STEPS = 5;
+
+/** Lists that are sorted by dragging make room only once the pointer has passed the middle of an item. */
+async function placeBeyondCentre(from: Locator, to: Locator) {
+  const [start, end] = await Promise.all([from.boundingBox(), to.boundingBox()]);
+  if (!start || !end) return {};
+  const [x, y] = [
+    end.x + end.width / 2 - (start.x + start.width / 2),
+    end.y + end.height / 2 - (start.y + start.height / 2),
+  ];
+  const distance = Math.hypot(x, y) || 1;
+  const targetPosition = {
+    x: end.width * (0.5 + x / distance / 4),
+    y: end.height * (0.5 + y / distance / 4),
+  };
+  return { targetPosition };
+}
+
+const TWELVE_HOURS = /^\s*(\d{1,2})[:.](\d\d)\s*([ap])\.?m\.?\s*$/i;
+
+/** A time field takes only "14:37", however it shows it. */
+function inTwentyFourHours(time: string): string {
+  const [, hours, minutes, half = ''] = TWELVE_HOURS.exec(time) ?? [];
+  const hour = (Number(hours) % 12) + (half.toLowerCase() === 'p' ? 12 : 0);
+  return `${String(hour).padStart(2, '0')}:${minutes}`;
 }
 
 /** Clicks only once the control would take the click, so that a failure tells whether the page got one. */

@@ -1,8 +1,9 @@
 import type { Dialog, Page } from 'playwright-core';
 
 import { codedError } from '#shared/coded-error.ts';
+import { readBrowserContext } from '../safety/bounded-read.ts';
 import { createOwnedContext, type ToolCall } from './owned-page.ts';
-import { takesTypedText } from './targets.in-page.ts';
+import { comeToRest, takesTypedText } from './targets.in-page.ts';
 import type { ToolArguments } from './tool-arguments.ts';
 import type { SessionKind, ToolGate } from './tool-gate.ts';
 
@@ -82,6 +83,7 @@ async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> 
     const ended = new AbortController();
     const record: ToolCall = {
       name,
+      args,
       signal: signal ? AbortSignal.any([signal, ended.signal]) : ended.signal,
       deadline: Date.now() + BROWSER_ACTION_TIMEOUT_MS,
       allowObscuredLinkNavigation: options.allowObscuredLinkNavigation ?? false,
@@ -90,10 +92,11 @@ async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> 
     };
     active = record;
     try {
-      const { text, failed } = await server.run(name, args, record.signal);
+      const { text, failed } = await server.run(name, libraryArguments(name, args), record.signal);
       // A dialog ends the call without an error, even one that came before the click.
       if (name === 'browser_click' && !record.dispatched) throw clickNotDispatched(record);
       if (failed) throw new Error(text.slice(0, LONGEST_ERROR));
+      if (UNSETTLED_TOOLS.includes(name)) await readBrowserContext(() => page.evaluate(comeToRest), REST);
       return text;
     } catch (error) {
       signal?.throwIfAborted();
@@ -119,6 +122,17 @@ async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> 
       return server.close();
     },
   };
+}
+
+/** After these the library doesn't wait, but lists of suggestions and menus take a moment to open. */
+const UNSETTLED_TOOLS = ['browser_type', 'browser_hover', 'browser_press_key', 'browser_fill_form'];
+const REST = { timeoutMs: 1500, signal: null };
+
+function libraryArguments(
+  name: string,
+  { select: _, times: __, text, ...args }: ToolArguments,
+): ToolArguments {
+  return name === 'browser_click' || text === undefined ? args : { ...args, text };
 }
 
 /** The server takes every combobox for a list of options, but many are text fields with suggestions. */

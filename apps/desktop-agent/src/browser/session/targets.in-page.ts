@@ -33,3 +33,59 @@ export function renderedValues(fields: Element[]): string[] {
     .map((value) => value.trim().replace(/\s+/g, ' '))
     .filter(Boolean);
 }
+
+/** Selects a passage of an element, or all of it, as a person does with the pointer. */
+export function selectText(element: Element, passage: string | null): void {
+  if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) {
+    const start = passage === null ? 0 : element.value.indexOf(passage);
+    if (start < 0) throw new Error('The text is not there.');
+    element.focus();
+    if (passage === null) element.select();
+    else element.setSelectionRange(start, start + passage.length);
+    return;
+  }
+
+  const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  const nodes: Text[] = [];
+  while (walker.nextNode()) nodes.push(walker.currentNode as Text);
+  const whole = nodes.map(({ data }) => data).join('');
+  const start = passage === null ? 0 : whole.indexOf(passage);
+  if (start < 0 || whole === '') throw new Error('The text is not there.');
+  const end = passage === null ? whole.length : start + passage.length;
+
+  const range = document.createRange();
+  let before = 0;
+  for (const node of nodes) {
+    const after = before + node.length;
+    if (start >= before && start < after) range.setStart(node, start - before);
+    if (end > before && end <= after) range.setEnd(node, end - before);
+    before = after;
+  }
+  element.closest<HTMLElement>('[contenteditable]')?.focus();
+  const selection = getSelection();
+  selection?.removeAllRanges();
+  selection?.addRange(range);
+}
+
+/** Resolves once the page has been still for a moment, or is one that never is. */
+export function comeToRest(): Promise<void> {
+  const QUIET_MS = 350;
+  const LONGEST_MS = 1200;
+  return new Promise((resolve) => {
+    let timer = setTimeout(end, QUIET_MS);
+    const longest = setTimeout(end, LONGEST_MS);
+    const observer = new MutationObserver((changes) => {
+      // A clock only writes another text.
+      if (!changes.some(({ addedNodes }) => [...addedNodes].some((node) => node instanceof Element))) return;
+      clearTimeout(timer);
+      timer = setTimeout(end, QUIET_MS);
+    });
+    observer.observe(document, { childList: true, subtree: true });
+    function end(): void {
+      observer.disconnect();
+      clearTimeout(timer);
+      clearTimeout(longest);
+      resolve();
+    }
+  });
+}

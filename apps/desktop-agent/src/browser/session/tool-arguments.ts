@@ -1,5 +1,5 @@
 /** The arguments of the page tools, all in one record: each tool has a few of them. */
-export interface ToolArguments {
+export interface ToolArguments extends OwnArguments {
   /** This and the next two are snapshot references. */
   readonly target?: string;
   readonly startTarget?: string;
@@ -7,7 +7,6 @@ export interface ToolArguments {
   readonly element?: string;
   readonly fields?: readonly FormFieldArgument[];
   readonly values?: readonly string[];
-  readonly text?: string;
   readonly textGone?: string;
   readonly regex?: string;
   readonly slowly?: boolean;
@@ -22,6 +21,13 @@ export interface ToolArguments {
   readonly doubleClick?: boolean;
   readonly accept?: boolean;
   readonly promptText?: string;
+}
+
+/** What the session adds to the library's tools. `text` is also what `browser_type` types. */
+export interface OwnArguments {
+  readonly text?: string;
+  readonly select?: boolean;
+  readonly times?: number;
 }
 
 export interface FormFieldArgument {

@@ -2,7 +2,7 @@ import { Ajv2020 } from 'ajv/dist/2020.js';
 
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { REFERENCE_PATTERN } from './snapshot-text.ts';
-import { referencesOf, type ToolArguments } from './tool-arguments.ts';
+import { type OwnArguments, referencesOf, type ToolArguments } from './tool-arguments.ts';
 
 /** A tool as the planner is offered it. */
 export interface BrowserTool {
@@ -12,12 +12,14 @@ export interface BrowserTool {
 }
 
 export interface ToolSchema {
+  type?: string;
   properties?: Record<string, ToolSchema>;
   items?: ToolSchema;
   additionalProperties?: boolean;
   description?: string;
   pattern?: string;
   enum?: readonly string[];
+  minimum?: number;
   maximum?: number;
 }
 
@@ -33,6 +35,8 @@ export type SessionKind = 'task' | 'canvas';
 interface Narrowing {
   /** Properties that the tool loses. */
   readonly without?: readonly string[];
+  /** Properties that it gets from us. The session carries them out. */
+  readonly own?: Readonly<Partial<Record<keyof OwnArguments, ToolSchema>>>;
   readonly limits?: Readonly<Record<string, ToolSchema>>;
   /** Why a call is refused, or false. It does not rely on the schemas, which come from the library. */
   readonly refusal?: (args: ToolArguments) => string | false;
@@ -41,9 +45,12 @@ interface Narrowing {
 const UNSUPPORTED = 'Unsupported browser tool or arguments.';
 const LONGEST_WAIT_SECONDS = 2;
 const MOST_FIELDS = 20;
+const MOST_PRESSES = 50;
 const CHARACTER_KEYS = [...'0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ'];
 const NAMED_KEYS =
-  'Enter Tab Escape ArrowDown ArrowUp ArrowLeft ArrowRight Space Backspace Delete Home End'.split(' ');
+  'Enter Tab Escape ArrowDown ArrowUp ArrowLeft ArrowRight Space Backspace Delete Home End PageUp PageDown'.split(
+    ' ',
+  );
 
 const REFERENCE: ToolSchema = {
   pattern: REFERENCE_PATTERN,
@@ -53,10 +60,22 @@ const REFERENCE: ToolSchema = {
 /** Every other tool of the server is neither offered nor accepted. */
 const PERMITTED_TOOLS: Record<SessionKind, Readonly<Record<string, Narrowing>>> = {
   task: {
-    browser_snapshot: {},
+    // The page is observed after every action, so only the picture is news.
+    browser_snapshot: { without: ['boxes', 'target', 'depth'] },
     browser_find: {},
     browser_click: {
       without: ['doubleClick', 'modifiers'],
+      own: {
+        text: {
+          type: 'string',
+          description: 'Words inside the target, exactly as they stand there, to click on just these.',
+        },
+        select: {
+          type: 'boolean',
+          description:
+            'Selects the words of text, or all of the target, as with the pointer. Nothing is clicked.',
+        },
+      },
       limits: { button: { enum: ['left'] } },
       refusal: ({ modifiers = [], button = 'left', doubleClick = false }) =>
         (modifiers.length > 0 || button !== 'left' || doubleClick) &&
@@ -82,7 +101,18 @@ const PERMITTED_TOOLS: Record<SessionKind, Readonly<Record<string, Narrowing>>> 
       refusal: ({ time = 0 }) => time > LONGEST_WAIT_SECONDS && 'Browser waits are limited to two seconds.',
     },
     browser_handle_dialog: {},
-    browser_press_key: { limits: { key: { enum: [...NAMED_KEYS, ...CHARACTER_KEYS] } } },
+    browser_press_key: {
+      limits: { key: { enum: [...NAMED_KEYS, ...CHARACTER_KEYS] } },
+      own: {
+        times: {
+          type: 'integer',
+          minimum: 1,
+          maximum: MOST_PRESSES,
+          description: 'How often to press it, one after the other.',
+        },
+      },
+      refusal: ({ key, times = 1 }) => key === 'Enter' && times > 1 && UNSUPPORTED,
+    },
     browser_mouse_click_xy: {},
   },
   canvas: {
@@ -117,7 +147,7 @@ export function createToolGate(listed: readonly BrowserTool[], kind: SessionKind
 }
 
 /** A property that was taken out stays out only because unknown ones are refused. */
-function narrowed(schema: ToolSchema, { without = [], limits = {} }: Narrowing): ToolSchema {
+function narrowed(schema: ToolSchema, { without = [], limits = {}, own = {} }: Narrowing): ToolSchema {
   const all: typeof limits = { target: REFERENCE, startTarget: REFERENCE, endTarget: REFERENCE, ...limits };
   const properties = Object.entries(schema.properties ?? {})
     .filter(([name]) => name !== 'filename' && !without.includes(name))
@@ -125,5 +155,9 @@ function narrowed(schema: ToolSchema, { without = [], limits = {} }: Narrowing):
       const items = property.items?.properties && { items: narrowed(property.items, {}) };
       return [name, { ...property, ...items, ...all[name] }];
     });
-  return { ...schema, properties: Object.fromEntries(properties), additionalProperties: false };
+  return {
+    ...schema,
+    properties: { ...Object.fromEntries(properties), ...own },
+    additionalProperties: false,
+  };
 }

@@ -1,13 +1,9 @@
-import type { Page } from 'playwright-core';
-
 import { list, oneOf, record } from '#shared/catalog/json-schema.ts';
 import { hasRepeats, membersOf } from '#shared/checks.ts';
 import { deepFreeze } from '#shared/deep-freeze.ts';
 import * as shape from '#shared/shapes.ts';
 import type { ToolArguments } from '../session/tool-arguments.ts';
-import { watchMutations } from './action-batch.in-page.ts';
 import type { FieldState, FieldStateEntry } from './field-state.ts';
-import { releaseHandles, watchInterruptions } from './handles.ts';
 
 const EFFECTS = ['read', 'navigate', 'prepare', 'commit'] as const;
 const MOST_ACTIONS = 6;
@@ -34,14 +30,6 @@ export interface BatchedAction extends BatchItem {
 interface ProposedEdit {
   readonly tool: string;
   readonly effect: string;
-}
-
-/** Decides whether the next action of a batch may run without new planning. Every doubt is a no. */
-export interface BatchBinding {
-  matches(fieldState: FieldState): Promise<boolean>;
-  /** Whether the action left exactly its own values behind. They are then what later actions must find. */
-  accept(action: ProposedEdit, args: ToolArguments, fieldState: FieldState): Promise<boolean>;
-  dispose(): Promise<void>;
 }
 
 type ExpectedField = Pick<FieldStateEntry, 'target'> &
@@ -107,38 +95,6 @@ export function reviewableBrowserActions<Action extends ProposedEdit & { readonl
   return run.length > 1 ? run : [];
 }
 
-/** Null for a page with frames, whose changes could not all be seen. */
-export async function captureMCPBatchState(page: Page, fieldState: FieldState): Promise<BatchBinding | null> {
-  if (page.frames().length > 1) return null;
-  const url = page.url();
-  let tracked = structuredClone(fieldState);
-  const mutations = await page.evaluateHandle(watchMutations);
-  const interruptions = watchInterruptions(page);
-
-  async function holdsOnly(expected: FieldState, observed: FieldState): Promise<boolean> {
-    if (!isSame(expected, observed) || interruptions.interrupted) return false;
-    if (page.url() !== url || page.frames().length !== 1) return false;
-    return mutations.evaluate((watch) => watch.isUnchanged()).catch(() => false);
-  }
-
-  return Object.freeze({
-    matches: (current) => holdsOnly(tracked, current),
-
-    async accept(action, args, observed) {
-      const next = withEdits(tracked, expectedFields(action, args, tracked), observed);
-      if (!next || !(await holdsOnly(next, observed))) return false;
-      tracked = next;
-      return true;
-    },
-
-    async dispose() {
-      interruptions.stop();
-      mutations.evaluate((watch) => watch.stop()).catch(() => {});
-      await releaseHandles([mutations]);
-    },
-  } satisfies BatchBinding);
-}
-
 /** What a preparing action should leave in its fields. Nothing for an action whose outcome cannot be foretold. */
 function expectedFields(
   { tool, effect }: ProposedEdit,
@@ -147,6 +103,10 @@ function expectedFields(
 ): ExpectedField[] {
   const { target = '', text, slowly, values } = args;
   if (effect !== 'prepare') return [];
+  if (tool === 'browser_click') {
+    const box = fields.find((field) => field.target === target && field.type === 'checkbox');
+    return box ? [{ target, checked: !box.checked }] : [];
+  }
   if (tool === 'browser_type') return slowly ? [] : [{ target, value: text }];
   if (tool === 'browser_select_option') return values?.length === 1 ? [{ target, value: values[0] }] : [];
   if (tool !== 'browser_fill_form') return [];
@@ -157,12 +117,14 @@ function expectedFields(
   });
 }
 
-/** The tracked fields with the edited ones as observed, or null when an edit did not come out as expected. */
-function withEdits(
+/** The fields as an action should have left them, or null when its own edits did not come out as expected. */
+export function fieldsAfter(
+  action: ProposedEdit,
+  args: ToolArguments,
   tracked: FieldState,
-  edits: readonly ExpectedField[],
   observed: FieldState,
 ): FieldState | null {
+  const edits = expectedFields(action, args, tracked);
   if (edits.length === 0 || hasRepeats(edits.map(({ target }) => target))) return null;
   const next = [...tracked];
   for (const edit of edits) {

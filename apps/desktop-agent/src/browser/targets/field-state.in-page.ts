@@ -1,6 +1,8 @@
 export interface FieldReading {
   /** "select", "contenteditable" or the tag's name. */
   readonly control: string;
+  /** Of an input: "time", "checkbox" and the like. */
+  readonly type?: string;
   readonly readOnly: boolean;
   readonly disabled: boolean;
   /** The labels of a read-only control: a picker may show its choice there, beside a stale value. */
@@ -26,6 +28,7 @@ export function readField(element: Element, sensitive: string): FieldReading | n
   const value = field.isContentEditable ? field.innerText : (field.value ?? field.textContent);
   return {
     control: field.isContentEditable && !select ? 'contenteditable' : element.localName,
+    ...(element instanceof HTMLInputElement && { type: element.type }),
     readOnly: field.readOnly === true || element.getAttribute('aria-readonly') === 'true',
     disabled: element.matches(':disabled, [aria-disabled="true"]'),
     ...(field.readOnly === true && { displayText: displayText() }),

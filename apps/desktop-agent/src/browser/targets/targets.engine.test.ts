@@ -1,14 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
-import { captureMCPBatchState, reviewableBrowserActions, unpackBrowserActionBatch } from './action-batch.ts';
+import { reviewableBrowserActions, unpackBrowserActionBatch } from './action-batch.ts';
 import { collectMCPFieldState } from './field-state.ts';
 import { findElement } from './handles.ts';
-import {
-  captureMCPInteractionState,
-  captureMCPNavigationState,
-  captureMCPPreparationState,
-} from './review-bindings.ts';
 
 let tabs: TestTabs;
 beforeAll(async () => {
@@ -55,52 +50,6 @@ test('an element is gone only when the page says so, however long it is busy', a
   ]);
 });
 
-test.each([
-  ['ad.textContent = "New"', [true, true, true, true]],
-  ['document.querySelector("h1").textContent = "Checkout"', [false, false, true, false]],
-  ['more.textContent = "Pay"', [false, false, true, false]],
-  ['who.value = "Eve"', [false, false, false, false]],
-  ['cart.href = "/pay"', [true, true, false, true]],
-  ['more.focus()', [true, false, true, true]],
-  ['who.replaceWith(who.cloneNode())', [false, false, false, false]],
-])('after %s a reviewed click, key, link and edit are still bound: %j', async (change, expected) => {
-  await using tab = await openShop();
-  const { page, ref } = tab;
-  await page.evaluate('who.focus()');
-  const captures = [captureMCPInteractionState, captureMCPNavigationState, captureMCPPreparationState];
-  const before = await tab.fields();
-  const [interaction, navigation, preparation] = await Promise.all(
-    captures.map((capture) => capture(page, before)),
-  );
-  await page.evaluate(change);
-  const fields = await tab.fields();
-  expect([
-    await interaction?.matches('browser_click', { target: ref('More') }, fields),
-    await interaction?.matches('browser_press_key', { key: 'Tab' }, fields),
-    await navigation?.matches('browser_click', { target: ref('Cart') }, fields),
-    await preparation?.matches('browser_type', { target: ref('Name'), text: 'Ada' }, fields),
-  ]).toEqual(expected);
-});
-
-test('a binding answers only for what it has captured, in the document that it saw', async () => {
-  await using tab = await openShop();
-  const { page, ref } = tab;
-  const fields = await tab.fields();
-  const interaction = (await captureMCPInteractionState(page, fields))!;
-  const navigation = (await captureMCPNavigationState(page, fields))!;
-  const preparation = (await captureMCPPreparationState(page, fields))!;
-  const toCart = () => navigation.matches('browser_navigate', { url: `${tabs.site.origin}/cart` }, fields);
-  expect(await interaction.matches('browser_click', { target: ref('Reveal') }, fields)).toBe(false);
-  expect(await navigation.matches('browser_click', { target: ref('More') }, fields)).toBeNull();
-  expect(
-    await navigation.matches('browser_navigate', { url: `${tabs.site.origin}/else` }, fields),
-  ).toBeNull();
-  expect(preparation.supports('browser_type', { target: ref('More') })).toBe(false);
-  expect(await toCart()).toBe(true);
-  await page.reload();
-  expect(await toCart()).toBe(false);
-});
-
 const edit = (target: string, args: object = {}, effect = 'prepare') => ({
   tool: 'browser_type',
   arguments: JSON.stringify({ target, text: 'x', ...args }),
@@ -129,21 +78,4 @@ test('a batch is unpacked whole or not at all, and only edits of different field
   expect(shared(name, town, name)).toBe(2);
   expect(shared(name, edit(tab.ref('Town'), { slowly: true }))).toBe(0);
   expect(shared(name, edit(tab.ref('Town'), {}, 'commit'))).toBe(0);
-});
-
-test.each([
-  ['', true],
-  ['this.value += "y"', false],
-  ['this.nextSibling.value = "Oslo"', false],
-  ['ad.shadowRoot.append("Suggestion")', false],
-])('a batch goes on after an edit to which the page answers with "%s": %s', async (reaction, goesOn) => {
-  await using tab = await openShop(`<p id="ad"><template shadowrootmode="open"></template></p>
-    <input aria-label="Name" oninput='${reaction}'><input aria-label="Town">`);
-  const binding = (await captureMCPBatchState(tab.page, await tab.fields()))!;
-  const action = edit(tab.ref('Name'));
-  await tab.session.call(action.tool, JSON.parse(action.arguments));
-  const fields = await tab.fields();
-  expect(await binding.accept(action, JSON.parse(action.arguments), fields)).toBe(goesOn);
-  expect(await binding.matches(fields)).toBe(goesOn);
-  await binding.dispose();
 });

@@ -7,14 +7,17 @@ import { scheduleQuietly } from '#common/schedule.ts';
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
-import { sha256 } from '../evidence/digest.ts';
-import { withoutFocus } from '../session/snapshot-text.ts';
-import type { FieldState } from '../targets/field-state.ts';
 import { commitmentSubject, filledFields } from './commitment.ts';
 import { runRecord } from './endings.ts';
 import type { Step } from './execute.ts';
 import type { PageHold } from './page-hold.ts';
-import { BROWSER_STEPS, type BrowserRun, type CacheReceipt, type TaskRecord } from './run-state.ts';
+import {
+  BROWSER_STEPS,
+  type BrowserRun,
+  type CacheReceipt,
+  type Observation,
+  type TaskRecord,
+} from './run-state.ts';
 import { tellVoidApproval } from './void-approvals.ts';
 
 export interface BrowserApproval {
@@ -27,8 +30,7 @@ export interface BrowserApproval {
   readonly cache: CacheReceipt | null;
   /** The page as it was reviewed. */
   readonly url: string;
-  readonly fieldState: FieldState;
-  readonly stateHash: string;
+  readonly reviewed: Observation;
   readonly expires: number;
   readonly stopWatching: () => void;
 }
@@ -63,14 +65,15 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
   approvals.set(token, {
     ...{ page, hold, goal, action, task, step, url, expires },
     cache: run.cache.pending,
-    fieldState: observation.fieldState,
-    stateHash: reviewedState(observation.text, step),
+    reviewed: observation,
     stopWatching() {
       disarm();
       page.off('close', end);
     },
   });
   run.paused = true;
+  // The person may use the page meanwhile.
+  void hold.barrier.remove();
   run.progress.report('approval');
 
   const { message: label } = step.proposal;
@@ -101,11 +104,6 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
     approvalPreview: { kind: 'page_action', summary: label, fields: filledFields(seen) },
     sandboxPlan: { ok: true, source: 'playwright_mcp', data: plan },
   };
-}
-
-/** The page as far as it decides what the step does. The focus does so only for a key. */
-export function reviewedState(text: string, { proposal: { tool } }: Step): string {
-  return sha256(tool === 'browser_press_key' ? text : withoutFocus(text));
 }
 
 /** Uses an approval up, without any wait, so that of two grants only one gets it. Its hold is then the taker's. */

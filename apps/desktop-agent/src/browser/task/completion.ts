@@ -32,9 +32,15 @@ export async function verifyCompletion(run: BrowserRun, step: Step): Promise<Tas
   run.progress.report('verify');
   const verdict = await reviewProposal(run, step);
   if (isRefusal(verdict)) return heedRefusal(run, step, verdict);
-  const lacksCommitment = run.task.requiresCommit && !run.committed;
+  const lacksCommitment = run.task.requiresCommit && !run.committed && !hasPressed(run);
   const isDone = verdict.completed && step.proposal.evidence.trim() && !lacksCommitment;
   return isDone ? complete(run, step, verdict) : refuseCompletion(run, step, verdict, lacksCommitment);
+}
+
+/** What a task calls sending may need no approval, as a guess in a game: then the page alone tells whether it is done. */
+function hasPressed({ task }: BrowserRun): boolean {
+  const presses = ['browser_click', 'browser_press_key'];
+  return task.journal.some(({ op, ok }) => ok && presses.includes(op));
 }
 
 async function gatherProof(run: BrowserRun, { proposal }: Step): Promise<void> {

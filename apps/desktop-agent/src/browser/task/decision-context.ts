@@ -141,7 +141,7 @@ export function offeredTools(run: BrowserRun): OfferedTool[] {
     ...hold.session.tools.filter(({ name }) => name !== 'browser_mouse_click_xy'),
     hasCanvas && canvasInputTool,
     hasCanvas && browserCalculationTool,
-    mayGroup && fields <= MOST_BATCH_FIELDS && run.page.frames().length === 1 && browserActionBatchTool,
+    mayGroup && fields <= MOST_BATCH_FIELDS && browserActionBatchTool,
     mayGroup && fields > 0 && !run.fieldPlansWithdrawn && browserFormPlanTool,
   ].filter((tool) => tool !== false);
 }

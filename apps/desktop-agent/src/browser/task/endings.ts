@@ -4,6 +4,7 @@ import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { browserActionError } from '../evidence/action-error.ts';
 import { attemptedEntries, isSiteDiscovery, logEvent, type RunState } from './run-state.ts';
+import { TAKEN_PAGE } from './taken-page.ts';
 
 /** What every result of a run has. */
 export function runRecord({ action, page, task }: RunState) {
@@ -111,6 +112,11 @@ function reasonWithoutCode({ signal, committed }: RunState): string {
 
 function explain(run: RunState, error: unknown, diagnostic: string): string {
   const code = errorCode(error);
+  if (code === TAKEN_PAGE) {
+    return run.committed
+      ? `${errorMessage(error)} The approved action ran, but I could not see what came of it.`
+      : errorMessage(error);
+  }
   if (run.committed) {
     return 'The approved action may have executed, but its outcome could not be verified. Do not retry it without checking the page.';
   }

@@ -11,7 +11,7 @@ import { browserActionError } from '../evidence/action-error.ts';
 import { runBrowserCalculation } from '../evidence/calculation.ts';
 import { collectBrowserCompletionEvidence } from '../evidence/completion-evidence.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
-import type { ToolArguments } from '../session/tool-arguments.ts';
+import { mcpReadTools, type ToolArguments } from '../session/tool-arguments.ts';
 import { assertUnprotected } from './observe.ts';
 import { holdPage } from './page-hold.ts';
 import { actionsUsed, type BrowserRun } from './run-state.ts';
@@ -50,9 +50,16 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   run.stage = 'execute';
   throwIfRequestCancelled(run.signal);
 
+  run.hold.taken.check();
+  run.hold.taken.noteInput({ opensAddress: effect === 'navigate' });
+
   const action = begin(run, step, effect);
   const { entry, diagnostic } = action;
   const { page } = run;
+  if (run.readOnly && !mcpReadTools.has(entry.op)) {
+    await run.hold.barrier.arm();
+    run.lastInput = step;
+  }
   const opened: Page[] = [];
   const onPopup = (popup: Page) => void opened.push(popup);
   const startedAt = Date.now();
@@ -73,6 +80,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
     noteFailure(run, action, error);
     if (!forgiveCalculation(run, action, error)) throw error;
   } finally {
+    run.hold.taken.noteInput();
     entry.durationMs = diagnostic.durationMs = Date.now() - startedAt;
     run.progress.report();
     page.off('popup', onPopup);
@@ -168,9 +176,9 @@ const enterOnCanvas: Dispatch = (run, { args, effect, diagnostic }, signal, rene
 };
 
 const setFields: Dispatch = async (run, { entry }, cancellation, renew) => {
-  if (!run.bindings.fieldPlan) throw new Error('The field plan is no longer bound to the page.');
+  if (!run.fieldPlan) throw new Error('The field plan is no longer bound to the page.');
   entry.inputCount = 0;
-  const result = await run.bindings.fieldPlan.execute({
+  const result = await run.fieldPlan.execute({
     assertSafe: () => assertUnprotected(run),
     maxInputs: Math.max(0, run.budget.limit - actionsUsed(run)),
     cancellation,

@@ -2,11 +2,12 @@ import { runExternalOperation } from '../../execution/external-operation.ts';
 import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { renderedMCPState } from '../canvas/rendered-state.ts';
 import { assertBrowserPageUnprotected } from '../safety/page-safety.ts';
+import { collectSurroundings } from '../session/surroundings.ts';
 import { collectMCPFieldState } from '../targets/field-state.ts';
 import { releaseHandles } from '../targets/handles.ts';
 import type { BrowserRun, Observation, RunState } from './run-state.ts';
 
-type View = Omit<Observation, 'id' | 'text'>;
+type View = Omit<Observation, 'id' | 'text' | 'url' | 'at'>;
 
 /** Looks at the page anew. Every decision, every test for a change and every approval rests on this. */
 export async function observe(run: BrowserRun): Promise<Observation> {
@@ -15,8 +16,10 @@ export async function observe(run: BrowserRun): Promise<Observation> {
   run.stage = 'observe';
   run.progress.report('inspect');
   throwIfRequestCancelled(run.signal);
+  run.hold.taken.start();
 
   const view = session.dialogOpen ? viewOfDialog(run) : await viewOfPage(run);
+  run.hold.taken.check();
   await releaseSurfaces(run);
   const text = [
     view.snapshot,
@@ -25,7 +28,8 @@ export async function observe(run: BrowserRun): Promise<Observation> {
     '### Canvas state',
     JSON.stringify(surfaceStates(view.surfaces)),
   ].join('\n');
-  run.observation = { ...view, id: run.observation.id + 1, text };
+  if (run.visited.at(-1) !== run.page.url()) run.visited.push(run.page.url());
+  run.observation = { ...view, id: run.observation.id + 1, url: run.page.url(), at: Date.now(), text };
   return run.observation;
 }
 
@@ -33,12 +37,13 @@ async function viewOfPage(run: BrowserRun): Promise<View> {
   const { page, hold, progress, signal } = run;
   await assertUnprotected(run);
   progress.report('snapshot');
-  const fullSnapshot = await runExternalOperation({ stage: 'browser_snapshot', signal }, (limit) =>
+  const ownSnapshot = await runExternalOperation({ stage: 'browser_snapshot', signal }, (limit) =>
     hold.session.call('browser_snapshot', {}, limit),
   );
   // A dialog that has opened meanwhile would leave every further read unanswered.
   if (hold.session.dialogOpen) return viewOfDialog(run);
 
+  const { snapshot: fullSnapshot, ...around } = await collectSurroundings(page, ownSnapshot);
   progress.report('capture');
   const [rendered, fields] = await Promise.all([
     runExternalOperation({ stage: 'browser_capture', signal }, (limit) =>
@@ -53,6 +58,7 @@ async function viewOfPage(run: BrowserRun): Promise<View> {
   // Fields that nobody can see have left the snapshot meanwhile.
   return {
     ...rendered,
+    ...around,
     fieldState: fields.filter(({ target }) => rendered.snapshot.includes(`[ref=${target}]`)),
   };
 }
@@ -65,7 +71,8 @@ function viewOfDialog({ page, hold, observation }: BrowserRun): View {
     '### Native dialog',
     JSON.stringify(hold.session.dialogState),
   ].join('\n');
-  return { snapshot, fieldState: observation.fieldState, surfaces: [], viewport: null };
+  const { fieldState, forms, document } = observation;
+  return { snapshot, fieldState, forms, document, surfaces: [], viewport: null };
 }
 
 /** Fails while the page shows fields for a password, a code or a card. */

@@ -2,11 +2,15 @@ import type { Page } from 'playwright-core';
 
 import { acquireNativeBrowserRenderLease, type RenderLease } from '../native/render-lease.ts';
 import { createPageAutomationSession, type PageAutomationSession } from '../session/session.ts';
+import { createReadingBarrier, type ReadingBarrier } from './reading-barrier.ts';
+import { type TakenPageWatch, watchForTakenPage } from './taken-page.ts';
 
 /** What a task holds of its page: the tools on it, and the lease that keeps it rendering. */
 export interface PageHold {
   readonly session: PageAutomationSession;
   readonly lease: RenderLease;
+  readonly barrier: ReadingBarrier;
+  readonly taken: TakenPageWatch;
   release(): Promise<void>;
 }
 
@@ -17,10 +21,20 @@ export async function holdPage(page: Page): Promise<PageHold> {
     await lease.release();
     throw error;
   });
+  const barrier = createReadingBarrier(page);
+  const taken = watchForTakenPage(page);
   let released: Promise<void> | undefined;
   return Object.freeze({
     session,
     lease,
-    release: () => (released ??= session.close().finally(lease.release)),
+    barrier,
+    taken,
+    release() {
+      taken.stop();
+      released ??= Promise.all([session.close(), barrier.remove()])
+        .then(() => {})
+        .finally(lease.release);
+      return released;
+    },
   });
 }

@@ -1,7 +1,7 @@
 // Where the proposal of a turn comes from, and whether its tool would take it.
 import { membersOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { resolveCanvasInput } from '../canvas/canvas-input.ts';
 import { validateBrowserCalculation } from '../evidence/calculation.ts';
 import { collectedResultRequest } from '../evidence/collected-results.ts';
@@ -9,14 +9,15 @@ import { bindBrowserFormPlan } from '../forms/bind-form-plan.ts';
 import { validateBrowserFormPlan } from '../forms/form-plan.ts';
 import { snapshotNodes } from '../session/snapshot-text.ts';
 import { referencesOf, type ToolArguments } from '../session/tool-arguments.ts';
-import { captureMCPBatchState, unpackBrowserActionBatch } from '../targets/action-batch.ts';
+import { unpackBrowserActionBatch } from '../targets/action-batch.ts';
 import { settleCache } from './action-cache.ts';
 import { decisionContext, offeredTools } from './decision-context.ts';
 import { askForStep } from './decisions.ts';
 import { stop } from './endings.ts';
 import type { ActionArguments, Step } from './execute.ts';
+import { mayOpen } from './reading-barrier.ts';
 import { planAgain } from './review.ts';
-import { type BrowserRun, type RunState, takeCorrection } from './run-state.ts';
+import { type BrowserRun, takeCorrection } from './run-state.ts';
 import type { BrowserProposal, CanvasProvenance, Feedback } from './types.ts';
 
 const BATCH_TOOL = 'browser_action_batch';
@@ -26,27 +27,23 @@ const BATCH_TOOL = 'browser_action_batch';
  * a batch that is refused as a whole. `run.batch` is set afterwards only when the proposal belongs to one.
  */
 export async function nextProposal(run: BrowserRun, isExhausted: boolean): Promise<BrowserProposal | null> {
-  const { batch, page, observation } = run;
-  const mayRelease = batch?.ready && !isExhausted && !run.feedback;
-  if (mayRelease && (await batch.binding.matches(observation.fieldState))) {
+  const { batch } = run;
+  if (batch?.ready && !isExhausted && !run.feedback) {
     batch.ready = false;
     return batch.queue.shift()!;
   }
 
-  await discardBatch(run);
+  run.batch = null;
   const context = decisionContext(run);
-  const mayBatch = !isExhausted && context.tools.some(({ name }) => name === BATCH_TOOL);
-  const bind = () => captureMCPBatchState(page, observation.fieldState).catch(() => null);
-  const binding = mayBatch ? await raceRequestCancellation(run.signal, bind) : null;
-  run.batch = binding && { binding, queue: [], ready: false, sharedVerdicts: new Map(), groupReviews: true };
-  const tools = context.tools.filter(({ name }) => binding || name !== BATCH_TOOL);
+  const tools = context.tools.filter(({ name }) => !isExhausted || name !== BATCH_TOOL);
   const proposal = await askForStep(run, { ...context, tools });
+  if (proposal.tool !== BATCH_TOOL) return proposal;
 
-  const isBatch = proposal.tool === BATCH_TOOL;
-  const [first = null, ...queue] = isBatch && run.batch ? unpack(run, proposal) : [];
-  if (first && run.batch) run.batch.queue = queue;
-  else await discardBatch(run);
-  return isBatch ? first : proposal;
+  const isOffered = tools.some(({ name }) => name === BATCH_TOOL);
+  const [first, ...queue] = isOffered ? unpack(run, proposal) : [];
+  if (!first) return null;
+  run.batch = { queue, ready: false, sharedVerdicts: new Map(), groupReviews: true };
+  return first;
 }
 
 function unpack(run: BrowserRun, proposal: BrowserProposal): BrowserProposal[] {
@@ -63,12 +60,6 @@ export function refuseBatch(run: BrowserRun): TaskExecution | null {
   if (takeCorrection(run)) return null;
   const message = 'The proposed browser actions could not be validated. No further action was taken.';
   return stop(run, 'browser_invalid_action', message);
-}
-
-export async function discardBatch(run: RunState): Promise<void> {
-  const { batch } = run;
-  run.batch = null;
-  await batch?.binding.dispose();
 }
 
 export interface ValidStep extends Step {
@@ -95,7 +86,7 @@ export async function validateAction(run: BrowserRun, step: Step): Promise<Valid
       );
       if (!isOffered || !areFields || (effect !== 'read' && effect !== 'prepare')) return stage;
       stage = 'binding';
-      run.bindings.fieldPlan = await bindBrowserFormPlan(run.page, args, run.signal);
+      run.fieldPlan = await bindBrowserFormPlan(run.page, args, run.signal);
     } else if (tool === 'browser_collect_result' && isOffered && effect === 'read') {
       collectedResultRequest(args, snapshot);
     } else if (tool === 'browser_calculate' && isOffered && effect === 'read') {
@@ -111,8 +102,15 @@ export async function validateAction(run: BrowserRun, step: Step): Promise<Valid
 }
 
 /** An element is named only by a reference that the planner was shown, and never by where it is on the screen. */
-function validatePageTool({ hold, observation }: BrowserRun, tool: string, args: ToolArguments): void {
+function validatePageTool(run: BrowserRun, tool: string, args: ToolArguments): void {
+  const { hold, observation, readOnly, goal, visited } = run;
   hold.session.validate(tool, args);
+  if (readOnly && tool === 'browser_navigate') {
+    const words = `${goal}\n${run.task.taskContext?.latestUserMessage ?? ''}`;
+    if (!mayOpen(args.url ?? '', { visited, snapshot: observation.snapshot, words })) {
+      throw new Error('A task that only reads goes to another site by a link, or where the person said.');
+    }
+  }
   const shown = new Set(snapshotNodes(observation.snapshot).map(({ reference }) => reference));
   if (tool === 'browser_mouse_click_xy' || !referencesOf(args).every((reference) => shown.has(reference))) {
     throw new Error('Use an exact reference from the current snapshot.');

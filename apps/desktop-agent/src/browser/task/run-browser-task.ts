@@ -8,14 +8,13 @@ import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import { sha256 } from '../evidence/digest.ts';
 import type { BrowserExecutionProgress } from '../execution/progress.ts';
 import { settleCache } from './action-cache.ts';
-import { APPROVAL_STALE, pruneApprovals, reviewedState, revokeApprovals, takeApproval } from './approvals.ts';
+import { APPROVAL_STALE, pruneApprovals, revokeApprovals, takeApproval } from './approvals.ts';
 import { endAfterError, stop } from './endings.ts';
 import { execute } from './execute.ts';
 import { observe, releaseSurfaces } from './observe.ts';
 import { holdPage } from './page-hold.ts';
-import { discardBatch } from './propose.ts';
 import { BROWSER_STEPS, type BrowserRun, createRunState, logEvent, type RunState } from './run-state.ts';
-import { releaseBindings } from './staleness.ts';
+import { findChange } from './staleness.ts';
 import { stopAtLimit, takeTurn } from './take-turn.ts';
 import type { BrowserTaskOptions } from './types.ts';
 
@@ -75,7 +74,7 @@ async function runToItsEnd(state: RunState): Promise<TaskExecution> {
     const totalMs = Date.now() - progress.startedAt;
     const facts = { taskFingerprint, decisionCount: state.decisions, totalMs, stages: progress.timings() };
     logEvent(state, 'browser_stage_timings', facts);
-    await Promise.allSettled([releaseBindings(state), discardBatch(state), releaseSurfaces(state)]);
+    await Promise.allSettled([state.fieldPlan?.dispose(), releaseSurfaces(state)]);
     if (!state.paused) await state.hold?.release();
   }
 }
@@ -100,13 +99,15 @@ async function resume(state: RunState): Promise<TaskExecution> {
     return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.expired);
   }
 
-  run.observation = { ...run.observation, fieldState: approval.fieldState };
-  const { text } = await observe(run);
-  if (reviewedState(text, approval.step) !== approval.stateHash)
+  const { step, reviewed } = approval;
+  // With a dialog open the fields count as they were.
+  run.observation = { ...reviewed, surfaces: [] };
+  if (await findChange(run, step, { effect: 'commit' }, reviewed)) {
     return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.changed);
+  }
   run.task = approval.task;
   run.cache.approved = approval.cache;
-  await execute(run, approval.step, 'commit');
+  await execute(run, step, 'commit');
   return takeTurns(run);
 }
 

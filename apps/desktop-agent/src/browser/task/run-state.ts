@@ -16,9 +16,9 @@ import { type CollectedResults, createBrowserCollectedResults } from '../evidenc
 import type { NamedImage } from '../evidence/completion-evidence.ts';
 import { createBrowserObservationHistory, type ObservationHistory } from '../evidence/observation-history.ts';
 import type { FormPlanBinding } from '../forms/bind-form-plan.ts';
-import type { BatchBinding } from '../targets/action-batch.ts';
+import type { FormReading } from '../session/surroundings.in-page.ts';
 import type { FieldState } from '../targets/field-state.ts';
-import type { PreparationBinding, ReviewBinding } from '../targets/review-bindings.ts';
+import type { Step } from './execute.ts';
 import type { PageHold } from './page-hold.ts';
 import type {
   BrowserDecisionContext,
@@ -67,6 +67,8 @@ export interface RunState {
   decisions: number;
   /** Proposals refused since the last action that ran. */
   corrections: number;
+  /** Proposals in a row that the page has overtaken. */
+  stale: number;
   feedback: Feedback | null;
   /** The second chances that are given only once. */
   readonly recoveriesUsed: Set<'repeated_read' | 'target' | 'cache'>;
@@ -78,13 +80,18 @@ export interface RunState {
   calculation: CanvasCalculation | null;
   calculationFailures: number;
   canvasAttempt: CanvasAttempt | null;
+  /** Of a task that only reads: what may have made the page send something. */
+  lastInput: Step | null;
+  /** The addresses where it has been. */
+  readonly visited: string[];
   /** The proof of the completion under review. */
   capture: {
     readonly evidence: BrowserDecisionContext['completionEvidence'];
     readonly images: readonly NamedImage[];
   } | null;
 
-  bindings: TurnBindings;
+  /** Ties a `browser_set_fields` to its controls. */
+  fieldPlan: FormPlanBinding | null;
   batch: QueuedBatch | null;
   readonly cache: CacheState;
   readonly discovery: { searched: boolean; sawResults: boolean; navigated: boolean };
@@ -101,10 +108,15 @@ export interface TaskRecord {
 
 export interface Observation {
   readonly id: number;
-  /** The snapshot, the fields and the canvases in one text, by which a change of the page is told. */
+  readonly url: string;
+  /** Another number after every load. */
+  readonly document: number;
+  readonly at: number;
+  /** The snapshot, the fields and the canvases in one text. */
   readonly text: string;
   readonly snapshot: string;
   readonly fieldState: FieldState;
+  readonly forms: readonly FormReading[];
   readonly surfaces: readonly CanvasSurface[];
   readonly viewport: string | null;
 }
@@ -117,17 +129,8 @@ interface Budget {
   resultsAtLastRaise: number;
 }
 
-/** What ties the proposal of one turn to the page as it was planned on. */
-export interface TurnBindings {
-  readonly preparation?: PreparationBinding | null;
-  readonly navigation?: ReviewBinding<boolean | null> | null;
-  readonly interaction?: ReviewBinding | null;
-  fieldPlan?: FormPlanBinding;
-}
-
 /** Actions that were planned together and are released one by one. */
 export interface QueuedBatch {
-  readonly binding: BatchBinding;
   queue: BrowserProposal[];
   /** The action before left exactly what it should. */
   ready: boolean;
@@ -151,6 +154,11 @@ interface CacheState {
 const DEFAULT_STEPS = 24;
 const HIGHEST_CEILING = 64;
 
+const NOTHING_SEEN: Observation = {
+  ...{ id: 0, url: '', document: 0, at: 0, text: '', snapshot: '', viewport: null },
+  ...{ fieldState: [], forms: [], surfaces: [] },
+};
+
 export function createRunState(page: Page, goal: string, options: BrowserTaskOptions): RunState {
   const { maxSteps = DEFAULT_STEPS, maxCollectionSteps = maxSteps } = options;
   const { requiresCommit = false, completionEvidenceVersion = 0, taskContext = null } = options;
@@ -170,7 +178,7 @@ export function createRunState(page: Page, goal: string, options: BrowserTaskOpt
     hold: null,
     paused: false,
     stage: 'connect',
-    observation: { id: 0, text: '', snapshot: '', fieldState: [], surfaces: [], viewport: null },
+    observation: NOTHING_SEEN,
     wantsViewport: false,
     history: createBrowserObservationHistory(),
     results: createBrowserCollectedResults(),
@@ -187,8 +195,11 @@ export function createRunState(page: Page, goal: string, options: BrowserTaskOpt
     calculation: null,
     calculationFailures: 0,
     canvasAttempt: null,
+    lastInput: null,
+    visited: [],
     capture: null,
-    bindings: {},
+    fieldPlan: null,
+    stale: 0,
     batch: null,
     cache: { pending: null, approved: null, history: [], bypassRead: false },
     discovery: { searched: false, sawResults: false, navigated: false },

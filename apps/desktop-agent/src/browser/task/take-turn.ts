@@ -14,14 +14,8 @@ import { verifyCompletion } from './completion.ts';
 import { askUser, stop } from './endings.ts';
 import { execute, type Step, wasNotDispatched } from './execute.ts';
 import { observe } from './observe.ts';
-import {
-  discardBatch,
-  nextProposal,
-  refuseAction,
-  refuseBatch,
-  type ValidStep,
-  validateAction,
-} from './propose.ts';
+import { nextProposal, refuseAction, refuseBatch, type ValidStep, validateAction } from './propose.ts';
+import type { HeldRequest } from './reading-barrier.ts';
 import { heedBlock, heedRefusal, isRefusal, reviewProposal } from './review.ts';
 import {
   actionsUsed,
@@ -31,8 +25,9 @@ import {
   mayCollect,
   takeCorrection,
 } from './run-state.ts';
-import { bindTurn, hasGoneStale } from './staleness.ts';
+import { findChange } from './staleness.ts';
 import type { BrowserProposal, BrowserReviewVerdict } from './types.ts';
+import { leavesBatchAsPlanned } from './what-changed.ts';
 
 /** The result of the run, or null when it goes on. */
 type TurnEnd = Promise<TaskExecution | null>;
@@ -44,6 +39,8 @@ export function stopAtLimit(run: BrowserRun): TaskExecution {
 }
 
 export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
+  const held = run.hold.barrier.takeHeld();
+  if (held && run.lastInput) return askWhetherToSend(run, run.lastInput, held);
   const used = actionsUsed(run);
   raiseBudget(run, used);
   const isExhausted = isLast || used >= run.budget.limit;
@@ -53,8 +50,9 @@ export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
   if (isExhausted) run.feedback = { kind: 'action_budget_exhausted', reason: BUDGET_EXHAUSTED };
   run.capture = null;
 
-  // Both begin at the same moment, so the bindings cost no time while the planner thinks.
-  const [proposal] = await Promise.all([nextProposal(run, isExhausted), bindTurn(run)]);
+  await run.fieldPlan?.dispose();
+  run.fieldPlan = null;
+  const proposal = await nextProposal(run, isExhausted);
   if (!proposal) return refuseBatch(run);
   const step = announce(run, proposal);
   if (proposal.status === 'blocked') return heedBlock(run, step);
@@ -105,7 +103,9 @@ async function reviewAndAct(run: BrowserRun, step: ValidStep): TurnEnd {
   run.progress.report('review');
   const verdict = await reviewProposal(run, step);
   if (isRefusal(verdict)) return heedRefusal(run, step, verdict);
-  if (await hasGoneStale(run, step, verdict)) return dropStale(run, step);
+  const change = await findChange(run, step, verdict);
+  if (change) return dropStale(run, step, change);
+  run.stale = 0;
 
   // Either side is enough to make it a commitment. A refusal has taken `blocked` away.
   const effect = proposal.effect === 'commit' || args.submit ? 'commit' : (verdict.effect as BrowserEffect);
@@ -127,14 +127,15 @@ async function reviewAndAct(run: BrowserRun, step: ValidStep): TurnEnd {
   return act(run, step, effect, readKey);
 }
 
-/** Null for what is no read, or one that sends no input. */
+/** Tells one look at the page, or one click, from the next. Null for what sends no input, and for other changes. */
 function readKeyOf(
   { page, observation }: BrowserRun,
   { proposal: { tool, effect }, args }: Step,
 ): string | null {
   const sendsNothing =
     mcpReadTools.has(tool) || tool === 'browser_calculate' || tool === 'browser_collect_result';
-  if (effect !== 'read' || sendsNothing) return null;
+  const isRepeatable = effect === 'read' || (tool === 'browser_click' && effect !== 'commit');
+  if (!isRepeatable || sendsNothing) return null;
   return browserReadProgressKey({ ...observation, url: page.url(), tool, args });
 }
 
@@ -165,12 +166,23 @@ async function refuseRepeatedRead(run: BrowserRun, step: Step, key: string): Tur
   return null;
 }
 
+const MOST_STALE = 5;
+
 /** That the page has moved is not the planner's fault, and costs it no correction. */
-async function dropStale(run: BrowserRun, { proposal: { tool }, diagnostic }: Step): TurnEnd {
+async function dropStale(
+  run: BrowserRun,
+  { proposal: { tool }, diagnostic }: Step,
+  change: NonNullable<Awaited<ReturnType<typeof findChange>>>,
+): TurnEnd {
   await settleCache(run, 'failed');
   diagnostic.status = 'replanned';
-  const error = 'The page changed before execution. This proposal did not run and has no result.';
+  const error = `The page changed before execution (${change}). This proposal did not run and has no result.`;
   run.task.journal.push({ op: 'proposal_replanned', tool, ok: false, attempted: false, error });
+  if (++run.stale >= MOST_STALE) {
+    const message =
+      'The page keeps changing what this step depends on, so I stopped before it. Try again when the page is calm, or do this step yourself.';
+    return stop(run, 'browser_page_unsettled', message);
+  }
   run.progress.report('replan');
   return null;
 }
@@ -208,7 +220,18 @@ function saysWhatItPresses({ observation: { snapshot } }: BrowserRun, { args }: 
   const node = snapshotNodes(snapshot).find(
     ({ reference }) => reference !== null && reference === args.target,
   );
-  return !node || isFieldRole(node.role) || isNamed(snapshot, args.target ?? '');
+  return !node || args.text !== undefined || isFieldRole(node.role) || isNamed(snapshot, args.target ?? '');
+}
+
+/** What was meant to look would have sent something. Only the person can want that. */
+async function askWhetherToSend(run: BrowserRun, step: Step, { url }: HeldRequest): TurnEnd {
+  const { proposal, args } = step;
+  const node = snapshotNodes(run.observation.snapshot).find(({ reference }) => reference === args.target);
+  const name = args.text ?? node?.text ?? args.element ?? proposal.message;
+  const message = `“${name.slice(0, 100)}” sends something to ${new URL(url).hostname}. You only asked to look something up, so I stopped it.`;
+  const entry = run.task.journal.findLast(({ attempted }) => attempted);
+  if (entry) Object.assign(entry, { ok: false, applicationStatus: 'not_applied', error: message });
+  return pauseForApproval(run, { ...step, proposal: { ...proposal, effect: 'commit', message } });
 }
 
 async function act(run: BrowserRun, step: Step, effect: BrowserEffect, readKey: string | null): TurnEnd {
@@ -221,21 +244,24 @@ async function act(run: BrowserRun, step: Step, effect: BrowserEffect, readKey: 
     progress.report('native_search');
   }
 
+  const before = run.observation;
   try {
     await execute(run, step, effect);
   } catch (error) {
     return recover(run, step, error);
   }
-  if (readKey && effect === 'read') run.reads.add(readKey);
   run.corrections = 0;
   run.feedback = null;
   run.recoveriesUsed.delete('target');
-  const { fieldState } = await observe(run);
+  const now = await observe(run);
+  // The same click on the same page would again do nothing.
+  if (readKey && (effect === 'read' || readKeyOf(run, step) === readKey)) run.reads.add(readKey);
 
   const { batch } = run;
-  const goesOn = batch && batch.queue.length > 0 && effect === proposal.effect;
-  if (goesOn && (await batch.binding.accept(proposal, args, fieldState))) batch.ready = true;
-  else await discardBatch(run);
+  const mayGoOn =
+    batch && batch.queue.length > 0 && effect === proposal.effect && !run.hold.session.dialogOpen;
+  if (mayGoOn && leavesBatchAsPlanned({ ...proposal, args }, batch.queue, before, now)) batch.ready = true;
+  else run.batch = null;
 
   if (discovery.searched && !discovery.sawResults) {
     discovery.sawResults = true;

@@ -29,7 +29,7 @@ import {
   normalizePlannedTurn,
 } from '../../conversation/pending-task.ts';
 import type { AgentTurnOptions } from '../types.ts';
-import { plannerFacts } from './planner-facts.ts';
+import { plannerFacts, readOpenTabs } from './planner-facts.ts';
 import { continueWaitingStep } from './waiting-step.ts';
 
 export interface TurnPlan {
@@ -60,9 +60,12 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
     const limits = requireAIContextPolicy(tools.productPolicy).planner;
     const conversation = turn.conversationMessages.slice(-limits.conversationMessages);
     const connections = await tools.connectedProviders.listConnectedApps();
-    const currentPlayer = await readCurrentPlayer(runtime);
+    const [currentPlayer, openTabs] = await Promise.all([
+      readCurrentPlayer(runtime),
+      readOpenTabs(runtime, turn.activeBrowserUrl),
+    ]);
     const facts = {
-      ...plannerFacts(runtime, turn, connections),
+      ...plannerFacts(turn, connections, openTabs),
       conversationMessages: conversation,
       ...(currentPlayer && { currentPlayer }),
     };

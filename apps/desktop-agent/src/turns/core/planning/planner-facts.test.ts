@@ -1,25 +1,29 @@
 import { expect, test } from 'vitest';
 
 import { createFakePage, createFakeRuntime } from '../../../testing/fake-browser.ts';
-import type { AgentTurnOptions } from '../types.ts';
-import { plannerFacts } from './planner-facts.ts';
+import { readOpenTabs } from './planner-facts.ts';
 
-test('the planner hears of a file on this machine only while it is on screen, and by the name that the person sees', () => {
+test('the planner hears of a file on this machine only while it is on screen, and by the name that the person sees', async () => {
   const served = (path: string) => `http://${'0f'.repeat(16)}.localhost:4000${path}`;
   const pages = ['https://shop.example/', served('/home/ada/manual.pdf'), served('/home/ada/letter.html')];
   const runtime = createFakeRuntime(pages.map((url) => createFakePage(url)));
-  const tabsFor = (activeBrowserUrl: string) => {
-    const turn: Partial<AgentTurnOptions> = {
-      conversationAttachments: [],
-      savedWorkflows: [],
-      activeBrowserUrl,
-    };
-    return plannerFacts(runtime, turn as AgentTurnOptions, []).openTabs;
-  };
+  const shop = { title: '', url: 'https://shop.example/' };
   const manual = 'file:///home/ada/manual.pdf';
-  expect(tabsFor('https://shop.example/')).toEqual([{ url: 'https://shop.example/', active: true }]);
-  expect(tabsFor(manual)).toEqual([
-    { url: 'https://shop.example/', active: false },
-    { url: manual, active: true },
+  expect(await readOpenTabs(runtime, shop.url)).toEqual([{ ...shop, active: true }]);
+  expect(await readOpenTabs(runtime, manual)).toEqual([
+    { ...shop, active: false },
+    { title: '', url: manual, active: true },
   ]);
+});
+
+test('the host tells the tabs with their titles, in the order of the strip', async () => {
+  const tabs = ['Hall One', 'Garden House'].map((title) => ({
+    title,
+    url: 'https://halls.example/p?id=4711',
+  }));
+  const host = { present: true, request: async () => ({ tabs }) };
+  const runtime = Object.assign(createFakeRuntime([]), { host });
+  expect(await readOpenTabs(runtime as unknown as Parameters<typeof readOpenTabs>[0], null)).toEqual(
+    tabs.map((tab) => ({ ...tab, active: false })),
+  );
 });

@@ -1,3 +1,4 @@
+import type { OpenTabFact } from '#shared/processes/messages.ts';
 import { withoutSecrets } from '#shared/secrets/secret-members.ts';
 import { shownPageUrl } from '#shared/web/page-context-url.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
@@ -8,15 +9,15 @@ import type { AgentTurnOptions } from '../types.ts';
 
 /** What the planner is told of a turn. */
 export function plannerFacts(
-  runtime: BrowserRuntime | null,
   turn: AgentTurnOptions,
   mcpConnections: readonly ConnectedApp[],
+  openTabs: readonly OpenTabFact[],
 ): ConversationPlanFacts {
   const attachments = turn.conversationAttachments.slice(0, 4);
   return {
     message: turn.message,
     pendingTask: turn.pendingTask,
-    openTabs: openTabs(runtime, turn.activeBrowserUrl),
+    openTabs,
     currentUrl: turn.activeBrowserUrl,
     activePageContext: turn.activePageContext,
     savedApps: turn.savedApps,
@@ -34,13 +35,23 @@ export function plannerFacts(
   };
 }
 
-function openTabs(runtime: BrowserRuntime | null, activeUrl: string | null) {
-  const urls = (runtime?.context.pages() ?? []).map((page) => shownPageUrl(page.url()));
-  const known = activeUrl && !urls.includes(activeUrl) ? [activeUrl, ...urls] : urls;
+const ANSWER_TIMEOUT_MS = 2000;
+
+/** The tabs as the person sees them, which only the host knows. Without one, the pages that the runtime has. */
+export async function readOpenTabs(
+  runtime: BrowserRuntime | null,
+  activeUrl: string | null,
+): Promise<readonly OpenTabFact[]> {
+  const host = runtime?.privateSession ? null : runtime?.host;
+  const ask = () => host?.request('orvan-browser:open-tabs', {}, ANSWER_TIMEOUT_MS).catch(() => null);
+  const listed = host?.present ? (await ask())?.tabs : null;
+  const tabs =
+    listed ?? (runtime?.context.pages() ?? []).map((page) => ({ title: '', url: shownPageUrl(page.url()) }));
+  const isListed = !activeUrl || tabs.some(({ url }) => url === activeUrl);
   return (
-    known
+    (isListed ? tabs : [{ title: '', url: activeUrl }, ...tabs])
       // Of the files on this machine only the one on screen can be meant.
-      .filter((url) => parseWebUrl(url) || url === activeUrl)
-      .map((url) => ({ url, active: url === activeUrl }))
+      .filter(({ url }) => parseWebUrl(url) || url === activeUrl)
+      .map(({ title, url }) => ({ title, url, active: url === activeUrl }))
   );
 }

@@ -1,0 +1,168 @@
+/** What stands around the elements that a snapshot has numbered, in one document. */
+export interface FrameSurroundings {
+  /** Another one after every load. */
+  readonly document: number;
+  readonly forms: readonly FormReading[];
+  readonly unnamed: readonly UnnamedElement[];
+}
+
+export interface FormReading {
+  readonly references: readonly string[];
+  /** Null for a form around a whole page, as some servers write it. */
+  readonly text: string | null;
+  /** A digest of what it would send beside the fields that a snapshot numbers. */
+  readonly unseen: string;
+}
+
+/** Something without any text that a person can see, and may want pressed. */
+export interface UnnamedElement {
+  readonly reference: string;
+  /** Its tag, id, classes and picture: "i.icon.trash". */
+  readonly looks: string;
+  /** What comes before it in the document, the nearest first. */
+  readonly before: readonly string[];
+  /** What it lies in, the nearest first. */
+  readonly within: readonly string[];
+}
+
+/**
+ * Runs where the automation library keeps the number of each element that a snapshot has met, whether or not the
+ * snapshot has a line for it.
+ */
+export function readSurroundings(): FrameSurroundings {
+  const MOST_UNNAMED = 80;
+  const referenceOf = (element: Element) =>
+    (element as Element & { _ariaRef?: { ref: string } })._ariaRef?.ref ?? null;
+
+  const elements: Element[] = [];
+  function collect(root: ParentNode): void {
+    for (const element of root.querySelectorAll('*')) {
+      elements.push(element);
+      if (element.shadowRoot) collect(element.shadowRoot);
+    }
+  }
+  collect(document);
+
+  function digest(text: string): string {
+    let [one, other] = [0xdeadbeef, 0x41c6ce57];
+    for (let index = 0; index < text.length; index++) {
+      const code = text.charCodeAt(index);
+      one = Math.imul(one ^ code, 2654435761);
+      other = Math.imul(other ^ code, 1597334677);
+    }
+    return `${one >>> 0}-${other >>> 0}-${text.length}`;
+  }
+
+  function readForms(): FormReading[] {
+    const references = new Map<Element, string[]>();
+    for (const element of elements) {
+      const form = (element as HTMLInputElement).form ?? element.closest('form');
+      const reference = form && referenceOf(element);
+      if (reference) references.set(form, [...(references.get(form) ?? []), reference]);
+    }
+    // Sites renew these by themselves.
+    const isToken = /token|nonce|csrf|xsrf|captcha|viewstate|timestamp/i;
+    return [...references].map(([element, inside]) => {
+      const form = element as HTMLFormElement;
+      const unseen = ([...form.elements] as HTMLInputElement[])
+        .filter((field) => !referenceOf(field) && !isToken.test(field.name ?? ''))
+        .map(({ name, value, checked }) => [name, value, checked]);
+      const address = ['action', 'method', 'target'].map((name) => form.getAttribute(name));
+      const isWholePage = form.querySelector('main, nav, aside') !== null;
+      return {
+        references: inside,
+        text: isWholePage ? null : form.innerText,
+        unseen: digest(JSON.stringify([unseen, address])),
+      };
+    });
+  }
+
+  function looksOf(element: Element): string {
+    const picture =
+      element.querySelector('use')?.getAttribute('href') ??
+      (element.matches('img') ? element : element.querySelector('img'))?.getAttribute('src') ??
+      '';
+    const inner = element.querySelector('i, svg, span');
+    const name = (one: Element) =>
+      [one.localName, one.id && `#${one.id}`, ...[...one.classList].map((word) => `.${word}`)].join('');
+    const paint = element.getAttribute('fill');
+    return [
+      name(element),
+      paint && `fill ${paint}`,
+      inner && name(inner),
+      !picture.startsWith('data:') && picture.split(/[/#]/).pop()?.split('?')[0],
+    ]
+      .filter(Boolean)
+      .join(' ')
+      .slice(0, 120);
+  }
+
+  /** Higher for what a person would rather press. Zero for mere decoration. */
+  function promiseOf(element: Element): number {
+    const { width, height } = element.getBoundingClientRect();
+    if (
+      width < 4 ||
+      height < 4 ||
+      !element.checkVisibility({ opacityProperty: true, visibilityProperty: true })
+    )
+      return 0;
+    const style = getComputedStyle(element);
+    if (element.matches('button, a[href], [role], [tabindex], [onclick], [draggable="true"]')) return 3;
+    const above = element.parentElement && getComputedStyle(element.parentElement).cursor;
+    if (style.cursor === 'pointer' && above !== 'pointer') return 3;
+    if (width > 200 || height > 200) return 0;
+    const isDrawn = [element, '::before', '::after'].some((part) => {
+      const { backgroundImage, maskImage, content } =
+        typeof part === 'string' ? getComputedStyle(element, part) : style;
+      return backgroundImage !== 'none' || maskImage !== 'none' || !/^(normal|none|"")$/.test(content);
+    });
+    if (isDrawn || element.matches('svg, img')) return 2;
+    if (element instanceof SVGGeometryElement) return 1;
+    const isMarked = element.id !== '' || element.classList.length > 0;
+    return isMarked && (style.borderStyle !== 'none' || style.backgroundColor !== 'rgba(0, 0, 0, 0)') ? 1 : 0;
+  }
+
+  function isUnnamed(element: Element): boolean {
+    if (!referenceOf(element) || element.textContent?.trim() || element.shadowRoot) return false;
+    if (element.matches('html, body, iframe, input, textarea, select, canvas, video, audio, hr, br'))
+      return false;
+    if (element.matches('[aria-label], [aria-labelledby], [title], [alt]:not([alt=""])')) return false;
+    // A small drawing is one thing, and so is a control with all that is in it.
+    const isWhole = (one: Element) =>
+      one.matches('button, a[href], [role="button"]') ||
+      (one.matches('svg') && one.getBoundingClientRect().width < 64);
+    for (let above = element.parentElement; above; above = above.parentElement)
+      if (isWhole(above)) return false;
+    return isWhole(element) || ![...element.querySelectorAll('*')].some((inner) => promiseOf(inner) > 0);
+  }
+
+  function readUnnamed(): UnnamedElement[] {
+    const found = elements.flatMap((element, index) => {
+      const promise = isUnnamed(element) ? promiseOf(element) : 0;
+      return promise > 0 ? [{ element, index, promise }] : [];
+    });
+    const enough =
+      found.toSorted((one, other) => other.promise - one.promise)[MOST_UNNAMED - 1]?.promise ?? 0;
+    return found
+      .filter(({ promise }) => promise >= enough)
+      .slice(0, MOST_UNNAMED)
+      .map(({ element, index }) => {
+        const within: string[] = [];
+        for (let above: Element | null = element.parentElement; above; above = above.parentElement) {
+          within.push(referenceOf(above) ?? '');
+        }
+        const before = elements
+          .slice(Math.max(0, index - 12), index)
+          .toReversed()
+          .map(referenceOf);
+        return {
+          reference: referenceOf(element)!,
+          looks: looksOf(element),
+          before: before.filter((reference) => reference !== null),
+          within: within.filter(Boolean),
+        };
+      });
+  }
+
+  return { document: performance.timeOrigin, forms: readForms(), unnamed: readUnnamed() };
+}

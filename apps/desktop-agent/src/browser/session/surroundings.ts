@@ -1,0 +1,111 @@
+import type { Frame, Page, selectors } from 'playwright-core';
+
+import { readBrowserContext } from '../safety/bounded-read.ts';
+import { indentationOf, parseSnapshotLine } from './snapshot-text.ts';
+import { type FormReading, type FrameSurroundings, readSurroundings } from './surroundings.in-page.ts';
+
+/** What a snapshot leaves out of a page: which document it is, its forms, and what has no name. */
+export interface Surroundings {
+  readonly document: number;
+  readonly forms: readonly FormReading[];
+  /** The snapshot with a line for everything that can be pressed and has no text. */
+  readonly snapshot: string;
+}
+
+const ENGINE = 'orvanta-surroundings';
+const READ_TIMEOUT_MS = 3000;
+
+/**
+ * Lets the library run the reading. Only its own selector engines run where it keeps the numbers of the elements, so the
+ * reading is one, and its answer the text of an element that it makes. To be called before the browser is attached.
+ */
+export async function offerSurroundings(library: typeof selectors): Promise<void> {
+  const content = `({
+    queryAll() {
+      const answer = document.createElement('p');
+      answer.textContent = JSON.stringify((${readSurroundings})());
+      return [answer];
+    },
+    query() { return this.queryAll()[0]; },
+  })`;
+  // It stays for as long as the process, also when the browser is attached anew.
+  await library.register(ENGINE, { content }, { contentScript: true }).catch((error: Error) => {
+    if (!error.message.includes('already')) throw error;
+  });
+}
+
+/** Reads the frames of which the snapshot shows something. One that doesn't answer is left out. */
+export async function collectSurroundings(page: Page, snapshot: string): Promise<Surroundings> {
+  const hasFrames = /\[ref=f\d+e/.test(snapshot);
+  const frames = hasFrames ? page.frames().filter((frame) => frame.url()) : [page.mainFrame()];
+  const [main, ...others] = await Promise.all(frames.map(readFrame));
+  const read = [main, ...others].filter((reading) => reading !== null && reading !== undefined);
+  return {
+    document: main?.document ?? 0,
+    forms: read.flatMap(({ forms }) => forms),
+    snapshot: withUnnamed(snapshot, read),
+  };
+}
+
+function readFrame(frame: Frame): Promise<FrameSurroundings | null> {
+  const read = async () => {
+    const text = await frame.locator(`${ENGINE}=all`).textContent({ timeout: READ_TIMEOUT_MS });
+    return JSON.parse(text ?? 'null') as FrameSurroundings | null;
+  };
+  return readBrowserContext(() => read().catch(() => null), { timeoutMs: READ_TIMEOUT_MS });
+}
+
+/** Adds what has no text under the nearest element that has a line, in the order of the document. */
+function withUnnamed(snapshot: string, frames: readonly FrameSurroundings[]): string {
+  const lines = snapshot.split('\n').map((text) => ({ text, depth: indentationOf(text) }));
+  const known = new Map(lines.map((line) => [parseSnapshotLine(line.text)?.reference, line]));
+  const firstKnown = (references: readonly string[]) =>
+    references.map((reference) => known.get(reference)).find((line) => line !== undefined);
+
+  function endOf(start: number): number {
+    const depth = lines[start]!.depth;
+    const end = lines.findIndex((line, index) => index > start && line.depth <= depth);
+    return end < 0 ? lines.length : end;
+  }
+
+  function placeUnder(parent: Line, before: readonly string[]): number {
+    const start = lines.indexOf(parent);
+    const end = endOf(start);
+    const previous = before
+      .map((reference) => lines.indexOf(known.get(reference)!))
+      .find((index) => index > start && index < end);
+    if (previous === undefined) return start + 1;
+    const sibling = lines.findLastIndex(
+      ({ depth }, index) => index <= previous && depth === parent.depth + 2,
+    );
+    return endOf(sibling);
+  }
+
+  for (const { reference, looks, before, within } of frames.flatMap(({ unnamed }) => unnamed)) {
+    const own = known.get(reference);
+    const parent = firstKnown(within);
+    if (own) {
+      const at = lines.indexOf(own);
+      const isBare = !parseSnapshotLine(own.text)?.text && endOf(at) === at + 1;
+      if (isBare) lines.splice(at + 1, 0, looksLine(own, looks));
+    } else if (parent) {
+      const depth = parent.depth + 2;
+      const line = { text: `${' '.repeat(depth)}- generic [ref=${reference}]`, depth };
+      lines.splice(placeUnder(parent, before), 0, line, looksLine(line, looks));
+      known.set(reference, line);
+      if (parent.text.endsWith(']')) parent.text += ':';
+    }
+  }
+  return lines.map(({ text }) => text).join('\n');
+}
+
+interface Line {
+  text: string;
+  readonly depth: number;
+}
+
+/** Written like the address of a link, so that nobody takes it for the element's name. */
+function looksLine(of: Line, looks: string): Line {
+  if (of.text.endsWith(']')) of.text += ':';
+  return { text: `${' '.repeat(of.depth + 2)}- /unnamed: ${looks}`, depth: of.depth + 2 };
+}

@@ -1,0 +1,124 @@
+// Keeps a task that only reads from sending anything, and from taking what it knows elsewhere, whatever the page says and
+// the AI believes.
+import type { Page, Request, Route } from 'playwright-core';
+
+import { isSameSite } from '#shared/web/registrable-site.ts';
+
+/** A request that the agent's input has caused. It was not sent. */
+export interface HeldRequest {
+  readonly method: string;
+  readonly url: string;
+}
+
+export interface ReadingBarrier {
+  /** From now on the page has been touched. What it sent before was its own business. */
+  arm(): Promise<void>;
+  /** What was held since the last question. */
+  takeHeld(): HeldRequest | null;
+  remove(): Promise<void>;
+}
+
+const READING_METHODS = ['GET', 'HEAD', 'OPTIONS'];
+/**
+ * How sites look something up or count visits with a request that could also write. The last word of an address is the
+ * site's own: no text on its pages can change it.
+ */
+const HARMLESS_WORDS = new Set(
+  `search query queries find filter suggest suggestions autocomplete lookup browse graphql gql log logs track collect
+  metrics telemetry beacon ping stats analytics heartbeat rum`.split(/\s+/),
+);
+
+export function createReadingBarrier(page: Page): ReadingBarrier {
+  const everything = () => true;
+  /** What documents send by themselves, they may also send after an input. */
+  const ownHabits = new Set<string>();
+  let isInstalled = false;
+  let isTouched = false;
+  let isLoading = false;
+  let held: HeldRequest | null = null;
+
+  function judge(route: Route): Promise<void> {
+    const request = route.request();
+    if (READING_METHODS.includes(request.method())) {
+      isLoading ||= isPageNavigation(request);
+      return route.fallback();
+    }
+    const habit = `${request.method()} ${withoutQuery(request.url())} ${operationOf(request)}`;
+    if (!isTouched) ownHabits.add(habit);
+    if (ownHabits.has(habit) || isHarmless(request)) return route.fallback();
+    const isOwn = isSameSite(hostOf(request.url()), hostOf(page.url()));
+    // What an embedded page of another site does in the background is no reason to stop.
+    if (isOwn || isPageNavigation(request)) held ??= { method: request.method(), url: request.url() };
+    // Any other kind of failure would put an error page in place of the user's.
+    return route.abort('aborted');
+  }
+
+  const isPageNavigation = (request: Request) =>
+    request.isNavigationRequest() && request.frame() === page.mainFrame();
+  // The request may be gone by the time it is answered.
+  const handler = (route: Route) => judge(route).catch(() => {});
+  const onNavigated = (frame: unknown) => {
+    // A new address alone is no new document.
+    if (frame !== page.mainFrame() || !isLoading) return;
+    isLoading = isTouched = false;
+  };
+
+  return {
+    async arm() {
+      isTouched = true;
+      if (isInstalled) return;
+      isInstalled = true;
+      page.on('framenavigated', onNavigated);
+      await page.route(everything, handler);
+    },
+    takeHeld() {
+      const taken = held;
+      held = null;
+      return taken;
+    },
+    async remove() {
+      if (!isInstalled) return;
+      isInstalled = false;
+      page.off('framenavigated', onNavigated);
+      await page.unroute(everything, handler).catch(() => {});
+    },
+  };
+}
+
+/**
+ * Whether a task that only reads may open the address: on a site where it has been, by a link of the page, or where the
+ * person wants it to go. Any other address may be one that a page has made up to learn something.
+ */
+export function mayOpen(
+  url: string,
+  { visited, snapshot, words }: { visited: readonly string[]; snapshot: string; words: string },
+): boolean {
+  const host = hostOf(url);
+  if (visited.some((one) => isSameSite(hostOf(one), host))) return true;
+  if (words.toLowerCase().includes(host.replace(/^www\./, ''))) return true;
+  const links = snapshot.matchAll(/^\s*- \/url: (?:"(.*)"|(.*))$/gm);
+  return [...links].some(
+    ([, quoted, plain]) => URL.parse(quoted ?? plain ?? '')?.href === URL.parse(url)?.href,
+  );
+}
+
+const hostOf = (url: string) => URL.parse(url)?.hostname ?? '';
+const withoutQuery = (url: string) => url.split(/[?#]/, 1)[0]!;
+
+/** Many sites send everything to one address, and say in the body what it is. */
+function operationOf(request: Request): string {
+  const body = request.postData() ?? '';
+  return /"?(?:operationName|method|action)"?\s*[:=]\s*"?([\w.-]+)/.exec(body)?.[1] ?? '';
+}
+
+function isHarmless(request: Request): boolean {
+  if (request.isNavigationRequest()) return false;
+  if (request.resourceType() === 'ping') return true;
+  const words =
+    withoutQuery(request.url())
+      .split('/')
+      .findLast(Boolean)
+      ?.toLowerCase()
+      .split(/[^a-z]+/) ?? [];
+  return words.some((word) => HARMLESS_WORDS.has(word)) && !/\bmutation\b/.test(request.postData() ?? '');
+}

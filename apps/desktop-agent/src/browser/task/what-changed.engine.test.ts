@@ -1,0 +1,123 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+
+import { acquireNativeBrowserRenderLease } from '../native/render-lease.ts';
+import { collectSurroundings } from '../session/surroundings.ts';
+import { collectMCPFieldState } from '../targets/field-state.ts';
+import { openTestTabs, referenceOf, type TestTabs } from '../testing/open-test-tabs.ts';
+import { changeBeneath, isSameButForClocks, leavesBatchAsPlanned, type SeenPage } from './what-changed.ts';
+
+let tabs: TestTabs;
+beforeAll(async () => {
+  tabs = await openTestTabs();
+});
+afterAll(() => tabs?.close());
+
+const SHOP = `<h1 id="title">Shop</h1><p id="clock">09:59</p>
+  <aside><h2 id="slide">Sale</h2><button role="tab" aria-selected="true" id="dot">1</button></aside>
+  <nav><a href="/cart">Cart</a></nav>
+  <ul><li><span id="owner">Ada</span> <button>Delete</button></li></ul>
+  <section><p>Kettle <b id="price">$ 79</b></p><button>Buy</button></section>
+  <form id="order"><input aria-label="Name" id="who"><input aria-label="Town"><input type="hidden" name="day" value="3" id="day">
+    <p id="total">Total 40 €</p><p>Held for <b id="held">600 s</b></p><button type="button" id="send">Send</button></form>`;
+
+async function openShop(content = SHOP) {
+  const tab = await tabs.open(content);
+  const { page, session } = tab;
+  async function see(after = 0): Promise<SeenPage> {
+    const { snapshot, ...around } = await collectSurroundings(page, await session.call('browser_snapshot'));
+    const fieldState = await collectMCPFieldState(page, snapshot);
+    return { ...around, snapshot, fieldState, url: page.url(), at: after };
+  }
+  // Only then does a page in the background have a focus.
+  const lease = await acquireNativeBrowserRenderLease(page);
+  async function end() {
+    await lease.release();
+    await tab[Symbol.asyncDispose]();
+  }
+  return { ...tab, see, [Symbol.asyncDispose]: end };
+}
+
+test.each([
+  [
+    'a clock, an advertisement and a carousel move',
+    'clock.textContent = "09:52"; slide.textContent = "News"; dot.ariaSelected = "false"; document.title = "!"',
+    [],
+  ],
+  ['a clock in the form moves as time does', 'held.textContent = "593 s"', []],
+  ['the focus moves', 'send.focus()', ['key']],
+  ['a class changes', 'order.className = send.className = "seen"', []],
+  ['a field changes', 'who.value = "Eve"', ['read', 'link', 'edit', 'send', 'delete', 'buy', 'key']],
+  ['the total changes', 'total.textContent = "Total 45 €"', ['read', 'edit', 'send', 'key']],
+  ['a number in the form changes', 'held.textContent = "2 s"', ['read', 'edit', 'send', 'key']],
+  ['what is sent unseen changes', 'day.value = 4', ['send']],
+  ['the control changes', 'send.textContent = "Pay"', ['read', 'edit', 'send', 'key']],
+  ['the row belongs to somebody else', 'owner.textContent = "Ben"', ['delete']],
+  ['a price beside a button changes', 'price.textContent = "$ 97"', ['buy']],
+  ['the page shows another thing', 'title.textContent = "Checkout"', ['edit', 'send', 'delete', 'buy']],
+  [
+    'the address changes',
+    'history.pushState(null, "", "/other")',
+    ['read', 'link', 'edit', 'send', 'delete', 'buy', 'key'],
+  ],
+])('when %s, only what depends on it is stale', async (_, script, stale) => {
+  await using tab = await openShop();
+  await tab.page.evaluate('who.focus()');
+  const before = await tab.see();
+  await tab.page.evaluate(script);
+  const now = await tab.see(7000);
+  const click = (name: string, effect: string) =>
+    ({ tool: 'browser_click', args: { target: referenceOf(before.snapshot, name) }, effect }) as const;
+  const actions = {
+    read: click('Send', 'read'),
+    link: click('Cart', 'navigate'),
+    edit: { ...click('Name', 'prepare'), tool: 'browser_type' },
+    send: click('Send', 'commit'),
+    delete: click('Delete', 'commit'),
+    buy: click('Buy', 'commit'),
+    key: { tool: 'browser_press_key', args: { key: 'Enter' }, effect: 'navigate' },
+  };
+  const changed = Object.entries(actions).filter(([, action]) => changeBeneath(action, before, now));
+  expect(changed.map(([name]) => name)).toEqual(stale);
+});
+
+test('a page that has been loaded anew is another one', async () => {
+  await using tab = await openShop();
+  const before = await tab.see();
+  await tab.page.reload();
+  const args = { target: referenceOf(before.snapshot, 'Cart') };
+  expect(changeBeneath({ tool: 'browser_click', args, effect: 'navigate' }, before, await tab.see())).toBe(
+    'address',
+  );
+});
+
+test.each([
+  ['', true],
+  ['this.form.className = "touched"', true],
+  ['clock.textContent = "News"', true],
+  ['this.value += "y"', false],
+  ['this.nextSibling.value = "Oslo"', false],
+  ['this.form.append("No such name")', false],
+  ['clock.innerHTML = "<div role=listbox><div role=option>Adam</div></div>"', false],
+])('a batch goes on after an edit to which the page answers with "%s": %s', async (reaction, goesOn) => {
+  await using tab = await openShop(`<div id="clock"></div>
+    <form><input aria-label="Name" oninput='${reaction}'><input aria-label="Town"><button type="button">Send</button></form>`);
+  const before = await tab.see();
+  const args = { target: referenceOf(before.snapshot, 'Name'), text: 'x' };
+  await tab.session.call('browser_type', args);
+  const next = JSON.stringify({ target: referenceOf(before.snapshot, 'Send') });
+  const queue = [{ tool: 'browser_click', effect: 'commit', arguments: next }];
+  const done = { tool: 'browser_type', args, effect: 'prepare' };
+  expect(leavesBatchAsPlanned(done, queue, before, await tab.see())).toBe(goesOn);
+});
+
+test.each([
+  ['Held for 09:59', 'Held for 09:49', 10, true],
+  ['Held for 09:59', 'Held for 05:03', 300, true],
+  ['It is 21:25', 'It is 21:26', 45, true],
+  ['Table at 10:00', 'Table at 11:00', 10, false],
+  ['Table at 10:00', 'Table at 11:00', 300, false],
+  ['2 guests', '3 guests', 1, false],
+  ['600 €', '595 €', 5, false],
+])('"%s" and "%s" after %i seconds are the same: %s', (one, other, seconds, expected) => {
+  expect(isSameButForClocks(one, other, seconds)).toBe(expected);
+});
