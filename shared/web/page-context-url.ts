@@ -3,15 +3,15 @@ import { hasUserInfo, parseWebUrl } from './web-url.ts';
 /** The address of a page that a request may be about, or the empty text. */
 export function pageContextUrl(value: unknown): string {
   const url = parseWebUrl(value);
-  if (!url) return localPdfPageUrl(value);
+  if (!url) return localPageUrl(value);
   return hasUserInfo(url) ? '' : url.href;
 }
 
-/** The address of a PDF on this machine, or the empty text. It names an open document and opens no other. */
-export function localPdfPageUrl(value: unknown): string {
+/** The address of a page or PDF on this machine, or the empty text. It names an open document and opens no other. */
+export function localPageUrl(value: unknown): string {
   const url = URL.parse(String(value ?? ''));
   if (url?.protocol !== 'file:' || url.host !== '' || hasUserInfo(url)) return '';
-  return /\.pdf$/i.test(decoded(url.pathname)) ? url.href : '';
+  return /\.(?:pdf|html?)$/i.test(decoded(url.pathname)) ? url.href : '';
 }
 
 function decoded(path: string): string {

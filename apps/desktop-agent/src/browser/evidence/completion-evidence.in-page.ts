@@ -103,6 +103,8 @@ export function inspectElement(element: Element, sensitive: string): RenderedEle
     return hit !== null && (chain.includes(hit) || chainOf(hit).includes(element));
   }
 
+  /** A cell of a table may have a handle at its edge. */
+  const [isCentreOnTop, ...areCornersOnTop] = points.map(isOnTop);
   const all = [element, ...element.querySelectorAll('*')];
   const text = ((element as HTMLElement).innerText ?? '').trim();
   return {
@@ -112,7 +114,7 @@ export function inspectElement(element: Element, sensitive: string): RenderedEle
     text: (text || element.getAttribute('aria-label') || '').slice(0, 4000),
     rendered: element.isConnected && !chain.some(hides) && box.width > 2 && box.height > 2,
     visible: box.left >= 0 && box.top >= 0 && box.right <= innerWidth && box.bottom <= innerHeight,
-    unobstructed: points.every(isOnTop),
+    unobstructed: isCentreOnTop === true && areCornersOnTop.includes(true),
     points,
   };
 }

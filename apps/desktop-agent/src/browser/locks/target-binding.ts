@@ -23,6 +23,10 @@ export function requireBrowserTarget(page: Page | null | undefined, expectedUrl?
     const message = 'The requested browser tab is unavailable. Reopen it and retry your request.';
     throw codedError('BROWSER_TARGET_UNAVAILABLE', message, { retryable: true });
   }
+  if (expectedUrl && page.url().startsWith('chrome-error:')) {
+    const message = 'This page could not be loaded, so nothing on it can be read. Reload it first.';
+    throw codedError('BROWSER_TARGET_UNAVAILABLE', message, { retryable: true });
+  }
   if (expectedUrl && withoutFragment(shownPageUrl(page.url())) !== withoutFragment(expectedUrl))
     throw targetChanged();
   return page;

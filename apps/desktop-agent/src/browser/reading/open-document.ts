@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { labelPdfPages } from '#shared/browser/pdf-excerpt.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
-import { localPdfPageUrl } from '#shared/web/page-context-url.ts';
+import { localPageUrl } from '#shared/web/page-context-url.ts';
 import {
   CHAT_ATTACHMENT_MAX_BYTES,
   isPdf,
@@ -54,7 +54,7 @@ function unavailable(): never {
 }
 
 export function isOpenPageDocumentCandidate(url: string): boolean {
-  return localPdfPageUrl(url) !== '' || /^(?:https?|blob|data):$/.test(URL.parse(url)?.protocol ?? '');
+  return localPageUrl(url) !== '' || /^(?:https?|blob|data):$/.test(URL.parse(url)?.protocol ?? '');
 }
 
 /** Which document the page shows, without fetching it. Null when it shows none. */

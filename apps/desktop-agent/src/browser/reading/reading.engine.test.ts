@@ -91,6 +91,20 @@ test('a password stays secret when the site shows it, and a PIN or a key is no p
   expect(snapshot).not.toContain('hunter');
 });
 
+test('a page is read as it is drawn, with its web components and the frames of its site', async () => {
+  const price =
+    '<div><template shadowrootmode="open"><p>79 euros</p><slot></slot></template><b>Blue</b></div>';
+  const frame = (of: string, origin?: string) =>
+    `<iframe style="width: 300px; height: 150px" src="${tabs.serve(of, origin)}"></iframe>`;
+  await using tab = await tabs.open(`${price}${frame('Delivery on Monday')}`);
+  const read = () => collectAskPageContent(tab.page, openTestPolicy());
+  const content = await read();
+  expect(content.visibleText).toMatch(/79 euros\s+Blue\s+Delivery on Monday/);
+  expect(content.contextPartial).toBe(false);
+  await tab.page.goto(tabs.serve(frame('Elsewhere', tabs.site.otherOrigin)));
+  expect((await read()).contextPartial).toBe(true);
+});
+
 test('a source is the main text of a page or the one file that it shows', async () => {
   const notes = tabs.serve(file('text/csv', 'a,b'));
   const preview = (...urls: string[]) =>

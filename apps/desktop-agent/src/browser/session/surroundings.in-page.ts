@@ -31,6 +31,10 @@ export interface UnnamedElement {
  */
 export function readSurroundings(): FrameSurroundings {
   const MOST_UNNAMED = 80;
+  const CONTROLS = ['button', 'link', 'tab', 'menuitem', 'option', 'switch']
+    .map((role) => `[role="${role}"]`)
+    .concat('button, a[href], summary, label')
+    .join();
   const referenceOf = (element: Element) =>
     (element as Element & { _ariaRef?: { ref: string } })._ariaRef?.ref ?? null;
 
@@ -129,8 +133,7 @@ export function readSurroundings(): FrameSurroundings {
     if (element.matches('[aria-label], [aria-labelledby], [title], [alt]:not([alt=""])')) return false;
     // A small drawing is one thing, and so is a control with all that is in it.
     const isWhole = (one: Element) =>
-      one.matches('button, a[href], [role="button"]') ||
-      (one.matches('svg') && one.getBoundingClientRect().width < 64);
+      one.matches(CONTROLS) || (one.matches('svg') && one.getBoundingClientRect().width < 64);
     for (let above = element.parentElement; above; above = above.parentElement)
       if (isWhole(above)) return false;
     return isWhole(element) || ![...element.querySelectorAll('*')].some((inner) => promiseOf(inner) > 0);

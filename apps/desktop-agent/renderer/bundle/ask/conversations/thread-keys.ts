@@ -1,6 +1,6 @@
 // Which saved conversations belong to a page: those of its site, or of its document.
 import type { TaskHistorySummary } from '#shared/turns/history.ts';
-import { localPdfPageUrl } from '#shared/web/page-context-url.ts';
+import { localPageUrl } from '#shared/web/page-context-url.ts';
 import { canonicalSiteHost, canonicalSiteKey } from '#shared/web/site-key.ts';
 
 const OFFICE_DOCUMENT = /^\/(document|spreadsheets|presentation|forms|drawings)(?:\/u\/\d+)?\/d\/([^/]+)/;
@@ -32,8 +32,8 @@ type SavedChat = Partial<Pick<TaskHistorySummary, 'browserContext' | 'browserSit
 
 /** The chat key of a page: pages with the same one share their conversations. Empty for a page that has none. */
 export function threadKeyForUrl(address: string): string {
-  const pdf = localPdfPageUrl(address);
-  if (pdf) return pdf.replace(/#.*/s, '');
+  const file = localPageUrl(address);
+  if (file) return file.replace(/#.*/s, '');
   const site = canonicalSiteKey(address) ?? '';
   const resourcePath = RESOURCE_PATHS.get(canonicalSiteHost(address));
   if (!resourcePath) return site;
