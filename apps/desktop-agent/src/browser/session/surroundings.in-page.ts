@@ -130,6 +130,7 @@ export function readSurroundings(): FrameSurroundings {
     if (!referenceOf(element) || element.textContent?.trim() || element.shadowRoot) return false;
     if (element.matches('html, body, iframe, input, textarea, select, canvas, video, audio, hr, br'))
       return false;
+    if ([...element.querySelectorAll('slot')].some((slot) => slot.assignedNodes().length > 0)) return false;
     if (element.matches('[aria-label], [aria-labelledby], [title], [alt]:not([alt=""])')) return false;
     // A small drawing is one thing, and so is a control with all that is in it.
     const isWhole = (one: Element) =>
