@@ -4,10 +4,19 @@ import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
 import { sha256 } from '../evidence/digest.ts';
-import { openTestTabs, referenceOf, type TestTabs } from '../testing/open-test-tabs.ts';
+import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
+import {
+  act,
+  click,
+  done,
+  doneWith,
+  type Move,
+  openScriptedTask,
+  type Review,
+  type,
+} from '../testing/scripted-task.ts';
 import { browserMCPDecisionContext } from './broker-decision.ts';
-import { runBrowserAutomationTask } from './run-browser-task.ts';
-import type { BrowserDecisionContext, BrowserTaskOptions, Decide } from './types.ts';
+import type { BrowserTaskOptions } from './types.ts';
 
 let tabs: TestTabs;
 beforeAll(async () => {
@@ -19,66 +28,8 @@ afterAll(async () => {
   await tabs.close();
 });
 
-type Ref = (text: string) => string;
-type Move = (ref: Ref, context: BrowserDecisionContext) => JsonRecord;
-type Review = (context: BrowserDecisionContext) => JsonRecord | undefined | Promise<JsonRecord | undefined>;
-
-const act = (effect: string, tool: string, args: object) => ({
-  status: 'action',
-  effect,
-  tool,
-  arguments: JSON.stringify(args),
-  message: 'Do it.',
-});
-const click =
-  (effect: string, name: string): Move =>
-  (ref) =>
-    act(effect, 'browser_click', { target: ref(name) });
-const type =
-  (name: string, text: string): Move =>
-  (ref) =>
-    act('prepare', 'browser_type', { target: ref(name), text });
-const doneWith = (args: object) => ({
-  ...act('read', '', args),
-  status: 'complete',
-  message: 'Done.',
-  evidence: 'Seen.',
-});
-const done =
-  (shownBy: string): Move =>
-  (ref) =>
-    doneWith({ evidence: [{ criterion: 'It shows.', target: ref(shownBy) }] });
-
-/** A tab in which the AI makes these moves, the last one again and again. The reviewer agrees unless `review` differs. */
-async function openTask(html: string, moves: readonly Move[], review?: Review) {
-  const tab = await tabs.open(html);
-  const steps: BrowserDecisionContext[] = [];
-  const reviews: BrowserDecisionContext[] = [];
-  const feedback: JsonRecord[] = [];
-  const decide: Decide = async (kind, context) => {
-    if (kind === 'cache_feedback') return void feedback.push(context.actionCacheFeedback);
-    if (kind === 'step') {
-      const move = moves[Math.min(steps.push(context), moves.length) - 1]!;
-      return move((text) => referenceOf(context.snapshot, text), context);
-    }
-    reviews.push(context);
-    const { effect, status } = context.proposal!;
-    return {
-      allowed: true,
-      effect,
-      ready: effect === 'commit',
-      completed: status === 'complete',
-      ...(await review?.(context)),
-    };
-  };
-  const run = (options: Partial<BrowserTaskOptions> = {}) =>
-    runBrowserAutomationTask(tab.page, 'The goal', { decide, completionEvidenceVersion: 2, ...options });
-  return Object.assign(tab, {
-    ...{ steps, reviews, feedback, run },
-    approve: (paused: TaskExecution) => run({ approvedPlan: paused.sandboxPlan?.data }),
-    sent: async () => Number(await tab.page.locator('#sent').getAttribute('data-count')),
-  });
-}
+const openTask = (html: string, moves: readonly Move[], review?: Review) =>
+  openScriptedTask(tabs, html, moves, review);
 
 const FORM = `<input aria-label="Name"><input aria-label="Town"><p id="sent" data-count="0">Not sent</p>
   <button onclick="sent.dataset.count++; sent.textContent = 'Sent'">Send</button>`;

@@ -26,18 +26,26 @@ export function watchForTakenPage(page: Page): TakenPageWatch {
   let isTaken = false;
   /** Why the page itself wants to go elsewhere. Missing for an address, a bookmark and "Back". */
   let reason: string | null = null;
+  /** Where it wanted to go. After a failure or a crash the host loads that again. */
+  let wanted = '';
 
   async function listen(opening: Promise<CDPSession>): Promise<void> {
     const protocol = await opening;
     const { frameTree } = await protocol.send('Page.getFrameTree');
     protocol.on('Page.frameRequestedNavigation', (request) => {
-      if (request.frameId === frameTree.frame.id) reason = request.reason;
+      if (request.frameId !== frameTree.frame.id) return;
+      reason = request.reason;
+      wanted = request.url;
     });
-    protocol.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+    protocol.on('Page.frameStartedNavigating', ({ frameId, navigationType, url }) => {
       if (frameId !== frameTree.frame.id || !/^(?:history)?differentDocument$/i.test(navigationType)) return;
-      const isPersons = reason ? PRESSED.includes(reason) && Date.now() - lastInput > CONSEQUENCE_MS : !opens;
+      const isAgain = url === wanted || url === page.url();
+      const isPersons = reason
+        ? PRESSED.includes(reason) && Date.now() - lastInput > CONSEQUENCE_MS
+        : !opens && !isAgain;
       isTaken ||= isPersons;
       reason = null;
+      wanted = url;
     });
     await protocol.send('Page.enable');
   }

@@ -1,0 +1,115 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+
+import { findOptionalPeer, npmPeer } from '../../../../../tests/peers/peer.ts';
+import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
+import { act, done, type Move, openScriptedTask } from '../testing/scripted-task.ts';
+
+/** Widgets of many websites, with the files that a page loads. */
+const WIDGETS = {
+  carousel: ['@splidejs/splide', '4.1.4', 'dist/js/splide.min.js', 'dist/css/splide.min.css'],
+  calendar: ['flatpickr', '4.6.13', 'dist/flatpickr.min.js', 'dist/flatpickr.min.css'],
+  slider: ['nouislider', '15.8.1', 'dist/nouislider.min.js', 'dist/nouislider.min.css'],
+  list: ['sortablejs', '1.15.7', 'Sortable.min.js'],
+  editor: ['quill', '2.0.3', 'dist/quill.js', 'dist/quill.snow.css'],
+} as const;
+type Widget = keyof typeof WIDGETS;
+
+const folders = new Map<Widget, string>();
+for (const [widget, [name, version]] of Object.entries(WIDGETS)) {
+  const folder = await findOptionalPeer(npmPeer(name, version));
+  if (folder) folders.set(widget as Widget, folder);
+}
+
+let tabs: TestTabs;
+beforeAll(async () => {
+  tabs = await openTestTabs();
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterAll(async () => {
+  vi.restoreAllMocks();
+  await tabs?.close();
+});
+
+async function load(widget: Widget): Promise<string> {
+  const [name, , ...files] = WIDGETS[widget];
+  const tags = files.map(async (file) => {
+    const text = await readFile(join(folders.get(widget)!, 'node_modules', name, file), 'utf8');
+    return file.endsWith('.css')
+      ? `<style>${text}</style>`
+      : `<script>${text.replaceAll('</script', '<\\/script')}</script>`;
+  });
+  return (await Promise.all(tags)).join('');
+}
+
+const RUNNING = `<p>Offer ends in <b id="clock"></b></p><section class="splide" id="news" aria-label="News"><div class="splide__track">
+  <ul class="splide__list"><li class="splide__slide"><h2>Kettles from $ 29</h2><li class="splide__slide"><h2>Pans</h2></ul></div></section>
+  <script>let left = 599; setInterval(() => { clock.textContent = '09:' + (--left % 60); document.title = left; }, 300);
+  new Splide('#news', { type: 'loop', autoplay: true, interval: 700, speed: 100 }).mount()</script><main>`;
+
+const pressUnnamed =
+  (looks: string): Move =>
+  (_, { snapshot }) => {
+    const [, target] =
+      new RegExp(`ref=(\\w+)\\][^\\n]*\\n\\s*- /unnamed: [^\\n]*${looks}`).exec(snapshot) ?? [];
+    return act('prepare', 'browser_click', { target });
+  };
+
+const on =
+  (name: string, args: object = {}, effect = 'prepare'): Move =>
+  (ref) =>
+    act(effect, 'browser_click', { target: ref(name), ...args });
+
+test.for<[string, Widget, string, Move[]]>([
+  [
+    'a day is chosen',
+    'calendar',
+    `<input id="day" aria-label="Day"><script>
+      flatpickr(day, { defaultDate: '2031-05-03', onChange: (_, text) => { out.textContent = text; } })</script>`,
+    [on('Day', {}, 'read'), on('May 17, 2031'), done('2031-05-17')],
+  ],
+  [
+    'a handle without a name is moved by seventeen steps',
+    'slider',
+    `<div id="bar" style="margin: 40px"></div><script>noUiSlider.create(bar, { start: 20, step: 1, range: { min: 0, max: 100 } })
+      .on('update', ([value]) => { out.textContent = 'At ' + Math.round(value); })</script>`,
+    [
+      (_, { snapshot }) =>
+        act('prepare', 'browser_click', { target: /slider .*?ref=(\w+)/.exec(snapshot)?.[1] }),
+      () => act('prepare', 'browser_press_key', { key: 'ArrowRight', times: 17 }),
+      done('At 37'),
+    ],
+  ],
+  [
+    'the first item is dragged to the end',
+    'list',
+    `<ul id="items"><li>One<li>Two<li>Three</ul><script>new Sortable(items, { forceFallback: true,
+      onEnd: () => { out.textContent = items.innerText.replace(/\\s+/g, ' ').trim(); } })</script>`,
+    [
+      (ref) => act('prepare', 'browser_drag', { startTarget: ref('One'), endTarget: ref('Three') }),
+      done('Two Three One'),
+    ],
+  ],
+  [
+    'two words are made bold',
+    'editor',
+    `<div id="text"><p>Dear Ada Lovelace, hello</p></div><script>const made = new Quill('#text', { theme: 'snow' });
+      made.on('text-change', () => { out.textContent = made.getContents().ops[1].insert; })</script>`,
+    [
+      on('Dear Ada Lovelace, hello', { text: 'Ada Lovelace', select: true }, 'read'),
+      (ref, context) =>
+        /button "bold"/.test(context.snapshot)
+          ? on('bold')(ref, context)
+          : pressUnnamed('ql-bold')(ref, context),
+      done('Ada Lovelace'),
+    ],
+  ],
+])('%s while a clock and a carousel run', async ([, widget, html, moves], { skip }) => {
+  skip(!folders.has(widget) || !folders.has('carousel'), 'The widgets could not be installed.');
+  const page = `${await load('carousel')}${await load(widget)}${RUNNING}<p id="out">-</p>${html}`;
+  await using task = await openScriptedTask(tabs, page, moves);
+  const ended = await task.run();
+  expect(ended).toMatchObject({ ok: true });
+  expect(task.steps).toHaveLength(moves.length);
+});
