@@ -1,7 +1,7 @@
 // What a step that waits for approval does to the page, told from the page and the step alone: no word is the planner's.
 import { textOf } from '#shared/checks.ts';
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
-import { snapshotNodes } from '../session/snapshot-text.ts';
+import { indentationOf, parseSnapshotLine, snapshotNodes } from '../session/snapshot-text.ts';
 import type { FieldState, FieldStateEntry } from '../targets/field-state.ts';
 import type { Step } from './execute.ts';
 
@@ -21,14 +21,15 @@ export function commitmentSubject({ proposal, args }: Step, { url, snapshot }: S
     const node = nodes.find((one) => one.reference === reference);
     return node?.text
       ? quotedName(node.text)
-      : `a ${node?.role === 'generic' ? 'part' : (node?.role ?? 'part')} without a name`;
+      : (describeUnnamed(snapshot, reference) ??
+          `a ${node?.role === 'generic' ? 'part' : (node?.role ?? 'part')} without a name`);
   };
-  const { target, fields = [], values = [], key = '' } = args;
+  const { target, fields = [], values = [], key = '', times = 1 } = args;
   const actions: Readonly<Record<string, () => string>> = {
-    browser_click: () => `Press ${named(target)}`,
+    browser_click: () => `Press ${args.text ? quotedName(args.text) : named(target)}`,
     browser_type: () =>
       `Type ${quotedName(textOf(args.text))} into ${named(target)}${args.submit ? ' and send it' : ''}`,
-    browser_press_key: () => `Press the key ${key}`,
+    browser_press_key: () => `Press the key ${key}${times > 1 ? ` ${times} times` : ''}`,
     browser_select_option: () => `Choose ${values.map(quotedName).join(', ')} in ${named(target)}`,
     browser_fill_form: () => `Fill in ${fields.map((field) => named(field.target)).join(', ')}`,
     browser_set_fields: () => `Fill in ${fields.map((field) => named(field.target)).join(', ')}`,
@@ -37,6 +38,37 @@ export function commitmentSubject({ proposal, args }: Step, { url, snapshot }: S
   };
   return { what: actions[proposal.tool]?.() ?? 'Change the page', where: new URL(url).host, toWhom: [] };
 }
+
+/**
+ * An icon in words: what the page calls it, and the item that it stands in. Null for one that the page does not call
+ * anything, or that stands by itself, of which nobody could tell what it does.
+ */
+export function describeUnnamed(snapshot: string, reference: string | undefined): string | null {
+  const lines = snapshot.split('\n');
+  const at = lines.findIndex((line) => parseSnapshotLine(line)?.reference === reference);
+  const looks = /^\s*- \/unnamed: (.*)/.exec(lines[at + 1] ?? '')?.[1] ?? '';
+  const word = looks
+    .match(/[#.][\w-]+/g)
+    ?.at(-1)
+    ?.slice(1);
+  if (!reference || at < 0 || !word) return null;
+  let item = at;
+  for (let index = at - 1; index >= 0 && !ITEMS.has(parseSnapshotLine(lines[item]!)?.role ?? ''); index--) {
+    if (indentationOf(lines[index]!) < indentationOf(lines[item]!)) item = index;
+  }
+  const after = lines.findIndex(
+    (line, index) => index > item && indentationOf(line) <= indentationOf(lines[item]!),
+  );
+  const isItem = ITEMS.has(parseSnapshotLine(lines[item]!)?.role ?? '');
+  const inside = lines
+    .slice(item, after < 0 ? lines.length : after)
+    .flatMap((line) => parseSnapshotLine(line)?.text ?? []);
+  return isItem && inside.length > 0
+    ? `the icon ${quotedName(word)} of ${quotedName(inside.join(' '))}`
+    : null;
+}
+
+const ITEMS = new Set(['listitem', 'row', 'article', 'option', 'treeitem']);
 
 /** What the page's fields hold that may go with it. Passwords, codes and cards are never read. */
 export function filledFields({ snapshot, fieldState }: SeenPage) {

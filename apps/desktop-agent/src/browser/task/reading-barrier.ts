@@ -39,6 +39,7 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
 
   function judge(route: Route): Promise<void> {
     const request = route.request();
+    if (!isInstalled) return route.fallback();
     if (READING_METHODS.includes(request.method())) {
       isLoading ||= isPageNavigation(request);
       return route.fallback();

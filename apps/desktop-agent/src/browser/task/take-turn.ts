@@ -10,6 +10,7 @@ import { isFieldRole, isNamed, snapshotNodes } from '../session/snapshot-text.ts
 import { mcpReadTools } from '../session/tool-arguments.ts';
 import { isProcedure, notePendingReceipt, settleCache } from './action-cache.ts';
 import { pauseForApproval } from './approvals.ts';
+import { describeUnnamed, quotedName } from './commitment.ts';
 import { verifyCompletion } from './completion.ts';
 import { askUser, stop } from './endings.ts';
 import { execute, type Step, wasNotDispatched } from './execute.ts';
@@ -220,15 +221,18 @@ function saysWhatItPresses({ observation: { snapshot } }: BrowserRun, { args }: 
   const node = snapshotNodes(snapshot).find(
     ({ reference }) => reference !== null && reference === args.target,
   );
-  return !node || args.text !== undefined || isFieldRole(node.role) || isNamed(snapshot, args.target ?? '');
+  const isTold = () =>
+    isNamed(snapshot, args.target ?? '') || describeUnnamed(snapshot, args.target) !== null;
+  return !node || args.text !== undefined || isFieldRole(node.role) || isTold();
 }
 
 /** What was meant to look would have sent something. Only the person can want that. */
 async function askWhetherToSend(run: BrowserRun, step: Step, { url }: HeldRequest): TurnEnd {
   const { proposal, args } = step;
   const node = snapshotNodes(run.observation.snapshot).find(({ reference }) => reference === args.target);
-  const name = args.text ?? node?.text ?? args.element ?? proposal.message;
-  const message = `“${name.slice(0, 100)}” sends something to ${new URL(url).hostname}. You only asked to look something up, so I stopped it.`;
+  const name = (proposal.tool === 'browser_click' && args.text) || node?.text;
+  const what = name ? quotedName(name) : 'This step';
+  const message = `${what} sends something to ${new URL(url).hostname}. You only asked to look something up, so I stopped it.`;
   const entry = run.task.journal.findLast(({ attempted }) => attempted);
   if (entry) Object.assign(entry, { ok: false, applicationStatus: 'not_applied', error: message });
   return pauseForApproval(run, { ...step, proposal: { ...proposal, effect: 'commit', message } });
