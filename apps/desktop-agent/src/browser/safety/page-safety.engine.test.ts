@@ -30,7 +30,6 @@ test('it stops at every protected field that the user could see, and at no other
     [`<div inert>${PASSWORD}</div>`, false],
     [`<div style="overflow: auto; height: 50px"><p style="height: 900px"></p>${PASSWORD}</div>`, true],
     [`<p style="height: 9000px"></p><div style="overflow: hidden">${PASSWORD}</div>`, true],
-    [`<iframe src="${tabs.serve(() => {}, tabs.site.otherOrigin)}"></iframe>`, false],
     [framed(framed(PASSWORD), 'visibility: hidden'), false],
     [
       `<div style="height: 50000px"></div><iframe loading="lazy" src="${tabs.serve(PASSWORD)}"></iframe>`,
@@ -39,8 +38,7 @@ test('it stops at every protected field that the user could see, and at no other
   ];
   await using tab = await tabs.open('');
   for (const [content, stops] of cases) {
-    // One of them holds a frame whose server never answers.
-    await tab.page.goto(tabs.serve(content), { waitUntil: 'domcontentloaded' });
+    await tab.page.goto(tabs.serve(content));
     const code = await assertBrowserPageUnprotected(tab.page, null, { timeoutMs: 8000 }).catch(
       (error) => error.code,
     );
@@ -48,6 +46,14 @@ test('it stops at every protected field that the user could see, and at no other
   }
   await tab.page.goto('about:blank');
   await expect(assertBrowserPageUnprotected(tab.page)).rejects.toThrow('Browser task page is unavailable.');
+});
+
+test('a frame whose server is silent holds nothing yet', async () => {
+  await using tab = await tabs.open('');
+  const silent = tabs.serve(() => {}, tabs.site.otherOrigin);
+  const url = tabs.serve(`<iframe src="${silent}"></iframe>`);
+  await tab.page.goto(url, { waitUntil: 'domcontentloaded' });
+  await assertBrowserPageUnprotected(tab.page, null, { timeoutMs: 8000 });
 });
 
 test('a frame that does not answer is never taken as safe', async () => {
