@@ -5,6 +5,7 @@ const PERSONAL_DATA = Object.freeze({
   tasks: 'part of your task history',
   settings: 'your settings',
   permissions: 'what you had allowed',
+  cookies: 'your cookie settings',
   credentials: 'your saved sign-ins',
   connections: 'your connected apps',
   tabs: 'the tabs you had open',

@@ -214,7 +214,7 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
       {
         enter({ data }) {
           controls = createCookieControls({
-            ...files.open(join(data, 'cookie-controls.json')),
+            ...files.open(join(data, 'cookie-controls.json'), 'cookies'),
             classifySites: (question) =>
               bridge.posts.callRuntimeJson('/api/cookies/classify-sites', question),
           });

@@ -1,19 +1,22 @@
 import { readFileSync } from 'node:fs';
 
 import { atomicWrite } from '#common/storage/atomic-write.ts';
+import { setAsideSync } from '#common/storage/damage-reports.ts';
 import { logFailure } from '#common/storage/storage-trouble.ts';
+import type { PersonalData } from '#shared/damaged-data.ts';
 import { parseJson } from '#shared/parse-json.ts';
 
 /** A small JSON file of a profile, held in memory by whoever opened it. */
 export interface ProfileFile {
-  /** Nothing when the file is missing or broken. */
+  /** Nothing when the file is missing or damaged. A damaged one is set aside. */
   load(): unknown;
   /** Writes in the background. When the disk refuses, the value lives on in memory until the application ends. */
   save(value: object): void;
 }
 
 export interface ProfileFiles {
-  open(path: string): ProfileFile;
+  /** `holds` names what the person misses when the file is damaged. */
+  open(path: string, holds?: PersonalData): ProfileFile;
   /** Settles when everything that was saved is on the disk. */
   written(): Promise<unknown>;
 }
@@ -32,10 +35,12 @@ export function createProfileFiles(): ProfileFiles {
   }
 
   return Object.freeze({
-    open: (path) => ({
+    open: (path, holds) => ({
       load() {
         try {
-          return parseJson(readFileSync(path, 'utf8'));
+          const stored = parseJson(readFileSync(path, 'utf8'));
+          if (stored === undefined) setAsideSync(path, holds);
+          return stored;
         } catch {
           return undefined;
         }

@@ -1,8 +1,8 @@
-import { constants, copyFileSync, readFileSync, renameSync, statSync } from 'node:fs';
+import { constants, copyFileSync, readFileSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 
 import { atomicWriteSync } from '#common/storage/atomic-write-sync.ts';
-import { reportDamage } from '#common/storage/damage-reports.ts';
+import { setAsideSync } from '#common/storage/damage-reports.ts';
 import { STORE_TOO_NEW } from '#common/storage/storage-trouble.ts';
 import { isUiPreferenceKey, UI_PREFERENCES } from '#shared/app/ui-preferences.ts';
 import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
@@ -85,8 +85,7 @@ export function createUiPreferenceStore(
   /** Whatever keeps it from moving, the next write replaces it anyway. */
   function setAside(): PreferenceValues {
     try {
-      renameSync(file, `${file}.corrupt-${Date.now()}`);
-      reportDamage('settings');
+      setAsideSync(file, 'settings');
     } catch {}
     return {};
   }

@@ -1,9 +1,10 @@
-import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
+import { onDamage } from '#common/storage/damage-reports.ts';
 import { createProfileFiles } from '../profile-file.ts';
 import { createCookieControls, createCookieControlsView } from './cookie-controls.ts';
 
@@ -23,12 +24,12 @@ test('turning the agent on is enough to be protected, unless the same change say
   ).toBe(false);
 });
 
-test('settings survive a restart, and a broken file leaves the defaults', async () => {
+test('settings survive a restart, and a damaged file is set aside for the defaults, and told of', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvan-cookies-'));
   onTestFinished(() => rm(folder, { recursive: true }));
   const path = join(folder, 'data', 'cookie-controls.json');
   const files = createProfileFiles();
-  const open = () => createCookieControls(files.open(path));
+  const open = () => createCookieControls(files.open(path, 'cookies'));
   const controls = open();
   controls.update({ enabled: true });
   controls.update({ consent: { policy: ` ${'p'.repeat(2500)} ` } });
@@ -36,8 +37,12 @@ test('settings survive a restart, and a broken file leaves the defaults', async 
   expect(open().getSettings()).toMatchObject({ enabled: true, consent: { policy: 'p'.repeat(2000) } });
   expect(readFileSync(path, 'utf8')).not.toContain('\n');
   if (process.platform !== 'win32') expect(statSync(path).mode & 0o777).toBe(0o600);
+  const damaged = vi.fn();
+  onDamage(damaged);
   writeFileSync(path, '{"enabled":tr');
   expect(open().getSettings().enabled).toBe(false);
+  expect(damaged).toHaveBeenCalledExactlyOnceWith('cookies');
+  expect(readdirSync(join(folder, 'data'))).toEqual([expect.stringContaining('.json.corrupt-')]);
 });
 
 test('a site keeps its cookies when it, its domain or its banner was allowed', () => {

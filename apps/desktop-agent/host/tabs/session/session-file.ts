@@ -3,7 +3,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
 import { atomicWriteSync, temporaryNameFor } from '#common/storage/atomic-write-sync.ts';
-import { reportDamage } from '#common/storage/damage-reports.ts';
+import { setAsideSync } from '#common/storage/damage-reports.ts';
 import { isIntegerWithin, membersOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import { createSequence } from '#shared/sequence.ts';
@@ -44,8 +44,7 @@ export function createBrowserSessionStateStore(file: string): BrowserSessionStat
 
   function setAside(): void {
     try {
-      renameSync(file, `${file}.corrupt-${Date.now()}`);
-      reportDamage('tabs');
+      setAsideSync(file, 'tabs');
     } catch {
       // The next save replaces it, or tells why it cannot.
     }

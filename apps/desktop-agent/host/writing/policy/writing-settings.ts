@@ -1,8 +1,8 @@
 // The person's choices for the writing assistant, in one file of each profile.
-import { readFileSync, renameSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 
 import { atomicWriteSync } from '#common/storage/atomic-write-sync.ts';
-import { reportDamage } from '#common/storage/damage-reports.ts';
+import { setAsideSync } from '#common/storage/damage-reports.ts';
 import { isOneOf, isRecord, listOf, membersOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
@@ -142,8 +142,7 @@ export function createSettingsFile(path: string): SettingsFile {
     try {
       const stored = parseJson(readFileSync(path, 'utf8'));
       if (isRecord(stored)) return stored;
-      renameSync(path, `${path}.corrupt-${Date.now()}`);
-      reportDamage('settings');
+      setAsideSync(path, 'settings');
     } catch (error) {
       if (errorCode(error) !== 'ENOENT') unreadable = error;
     }

@@ -2,6 +2,7 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
 import { atomicWrite } from '#common/storage/atomic-write.ts';
+import { setAsideSync } from '#common/storage/damage-reports.ts';
 import { createFileQueue } from '#common/storage/file-queue.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, listOf } from '#shared/checks.ts';
@@ -77,7 +78,9 @@ async function read(file: string): Promise<Kept[]> {
     if (errorCode(error) === 'ENOENT') return '[]';
     throw error;
   });
-  return listOf(parseJson(text)) as Kept[];
+  const kept = parseJson(text);
+  if (!Array.isArray(kept)) setAsideSync(file);
+  return listOf(kept) as Kept[];
 }
 
 function logRefusal(text: string, { requestId }: Settlement, error: unknown): void {
