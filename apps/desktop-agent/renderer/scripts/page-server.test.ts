@@ -72,6 +72,7 @@ test.each([
   ['/../secret.txt', 404, 'text/plain; charset=utf-8'],
   ['/..%2fsecret.txt', 404, 'text/plain; charset=utf-8'],
   ['/guide%2f..%2f..%2fsecret.txt', 404, 'text/plain; charset=utf-8'],
+  ['//', 404, 'text/plain; charset=utf-8'],
   ['/%', 500, 'text/plain; charset=utf-8'],
 ])('GET %s answers %d as %s', async (path, status, type) => {
   const answer = await ask(`GET ${path}`);

@@ -53,8 +53,9 @@ async function answer(folder: string, request: IncomingMessage, response: Server
   if (!isForOwnListener(request)) return refuse(response, 403, 'Forbidden');
   if (request.method !== 'GET' && request.method !== 'HEAD')
     return refuse(response, 405, 'Method not allowed');
-  const { pathname } = new URL(request.url ?? '/', 'http://127.0.0.1');
-  const file = await findFile(folder, pathname === '/' ? '/index.html' : pathname);
+  const address = URL.parse(request.url ?? '/', 'http://127.0.0.1');
+  const file =
+    address && (await findFile(folder, address.pathname === '/' ? '/index.html' : address.pathname));
   if (!file) return refuse(response, 404, 'Not found');
 
   const body = await readFile(file);

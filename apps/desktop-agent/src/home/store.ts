@@ -8,6 +8,7 @@ import {
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
 import { textOf } from '#shared/checks.ts';
+import { invalidRequest } from '../runtime/request-errors.ts';
 
 /** A record while a change works on it. */
 export type Draft<Value> = Value extends object
@@ -37,7 +38,7 @@ export function openStore<Document extends object>(
 }
 
 export function refuse(message: string): never {
-  throw new Error(message);
+  throw invalidRequest(message);
 }
 
 export const now = () => new Date().toISOString();

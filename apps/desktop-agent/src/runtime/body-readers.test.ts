@@ -18,21 +18,21 @@ describe('a JSON body', () => {
     [undefined, {}],
     [Buffer.from('{"a":1}'), { a: 1 }],
     ['', {}],
-    [
-      [1, 2],
-      [1, 2],
-    ],
   ])('%j reads as %j', (body, expected) => {
     expect(readJsonRequest(request(body))).toEqual(expected);
   });
 
-  test('that is none is refused', () => {
-    expect(() => readJsonRequest(request('{'))).toThrow('Request body must contain valid JSON.');
+  test.each([
+    ['{', 'Request body must contain valid JSON.'],
+    ['null', 'Request body must be a JSON object.'],
+    [[1, 2], 'Request body must be a JSON object.'],
+  ])('%j is refused', (body, message) => {
+    expect(() => readJsonRequest(request(body))).toThrow(message);
   });
 
   test.each([
     ['as a record', (size: number) => ({ a: 'x'.repeat(size - '{"a":""}'.length) })],
-    ['as bytes', (size: number) => Buffer.from(`"${'x'.repeat(size - 2)}"`)],
+    ['as bytes', (size: number) => Buffer.from(`{"a":"${'x'.repeat(size - '{"a":""}'.length)}"}`)],
     ['in letters of several bytes', (size: number) => ({ a: `é${'x'.repeat(size - 10)}` })],
   ])('%s may be as large as the limit and no larger', (_, create) => {
     readJsonRequest(request(create(DEFAULT_BODY_LIMIT)));

@@ -1,7 +1,7 @@
-import type { JsonRecord } from '#shared/checks.ts';
+import { isRecord, type JsonRecord } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { DEFAULT_BODY_LIMIT, VOICE_BODY_LIMIT } from './body-limits.ts';
-import { requestTooLargeError } from './request-errors.ts';
+import { invalidRequest, requestTooLargeError } from './request-errors.ts';
 import type { RouteRequest } from './route.ts';
 
 export interface VoiceRequest {
@@ -18,17 +18,17 @@ export type Unchecked<Body> = unknown extends Body
   : { readonly [Name in Body extends unknown ? keyof Body : never]?: unknown };
 
 /**
- * The body as JSON, an empty object when there is none. Only its size is checked: what looks like a record may
- * be any JSON value, whose members then are unknown or missing.
+ * The body as a JSON record, an empty one when there is none. Anything else is refused; the members are still to be
+ * checked.
  */
 export function readJsonRequest<Body>(request: RouteRequest<Body>, limit?: number): Unchecked<Body>;
 export function readJsonRequest(request: RouteRequest, limit = DEFAULT_BODY_LIMIT): JsonRecord {
   const { body } = request;
-  if (!body || typeof body === 'string' || body instanceof Uint8Array) {
-    return parseJson(readRequestBody(request, limit));
-  }
-  if (measure(body) > limit) throw requestTooLargeError();
-  return body as Record<string, unknown>;
+  const isText = !body || typeof body === 'string' || body instanceof Uint8Array;
+  if (!isText && measure(body) > limit) throw requestTooLargeError();
+  const value = isText ? parseJson(readRequestBody(request, limit)) : body;
+  if (!isRecord(value)) throw invalidRequest('Request body must be a JSON object.');
+  return value;
 }
 
 export function readRequestBody(request: RouteRequest, limit = DEFAULT_BODY_LIMIT): string {
@@ -60,10 +60,10 @@ export function hasMultipartContentType({ headers }: RouteRequest): boolean {
   return /^multipart\/form-data;\s*boundary=/i.test(headers['content-type'] ?? '');
 }
 
-export function parseJson(text: string): Record<string, unknown> {
+export function parseJson(text: string): unknown {
   if (!text) return {};
   try {
-    return JSON.parse(text) ?? {};
+    return JSON.parse(text);
   } catch {
     throw codedError('INVALID_JSON', 'Request body must contain valid JSON.');
   }
