@@ -67,6 +67,22 @@ test('a failure is told, and the next runtime that dies is replaced again', asyn
   expect(restart.failure).toBeUndefined();
 });
 
+test('one that goes on dying is left to the person, who may try again', async () => {
+  for (let death = 0; death < 3; death++) {
+    done = [];
+    crash();
+    await vi.waitFor(() => expect(done).toEqual(whole));
+    await new Promise(setImmediate);
+  }
+  done = [];
+  crash();
+  await vi.waitFor(() => expect(restart.failure).toContain('again and again'));
+  expect(done).toEqual(['passive UI', expect.stringContaining('could not recover')]);
+  done = [];
+  await restart.restartLocalServer();
+  expect(done).toEqual(whole);
+});
+
 test('whoever quits meanwhile is told nothing', async () => {
   const ended = Promise.withResolvers<void>();
   during.ready = () => {

@@ -3,6 +3,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { Dialogs, ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../app/host-log.ts';
+import { createCrashLimit } from './crash-limit.ts';
 import type { Frontend } from './frontend.ts';
 import type { LocalRuntime } from './local-runtime.ts';
 
@@ -25,6 +26,7 @@ export function createRuntimeRestart(options: {
   let failure: string | undefined;
   /** The new runtime may die while the UI is still being loaded. */
   let diedAgain = false;
+  const goesOnDying = createCrashLimit();
 
   runtime.onCrash(() => {
     diedAgain = true;
@@ -51,12 +53,14 @@ export function createRuntimeRestart(options: {
 
   async function replaceRuntime(): Promise<void> {
     const window = currentWindow();
-    await Promise.all([
-      window && frontend.loadFrontend(window, { passive: true }),
-      runtime.startLocalServer(),
-    ]);
+    await Promise.all([window && frontend.loadFrontend(window, { passive: true }), startAnother()]);
     await runtime.waitUntilReady();
     if (window && !window.state.closed) await frontend.loadFrontend(window);
+  }
+
+  async function startAnother(): Promise<void> {
+    if (goesOnDying()) throw new Error('The process that does the agent’s work ends again and again.');
+    await runtime.startLocalServer();
   }
 
   return Object.freeze({
