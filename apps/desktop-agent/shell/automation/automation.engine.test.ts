@@ -54,6 +54,10 @@ test('a page-automation library works in views as in ordinary pages', async () =
   await view?.setVisible(false);
   const { data } = await session.send('Page.captureScreenshot');
   expect(data.length).toBeGreaterThan(100);
+  // Else the library would keep what it has for each session, and the runtime opens several for every tab.
+  const ended = new Promise((resolve) => session.on('close', resolve));
+  await session.detach();
+  await ended;
   await page.close();
   expect(view?.state.closed).toBe(true);
 });

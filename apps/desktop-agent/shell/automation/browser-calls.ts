@@ -13,12 +13,13 @@ export interface BrowserHost {
   /** One more session for the browser as a whole, beside the client's first one. */
   addSession(): string;
   endSession(sessionId: string): Promise<void>;
-  attach(view: PageView): Promise<string>;
+  /** `asker` is the browser session that will hear of the end. */
+  attach(view: PageView, asker: string): Promise<string>;
   describe(view: PageView): Promise<object>;
   version(): Promise<object>;
 }
 
-export type BrowserCall = (host: BrowserHost, params: Params) => unknown;
+export type BrowserCall = (host: BrowserHost, params: Params, asker: string) => unknown;
 
 const BROWSER = { targetId: 'browser', type: 'browser', title: '', url: '', attached: true };
 
@@ -33,8 +34,8 @@ export const browserCalls: Partial<Record<string, BrowserCall>> = {
   }),
   'Target.getTargets': async (host) => ({ targetInfos: await Promise.all(host.offered.map(host.describe)) }),
   'Target.attachToBrowserTarget': (host) => ({ sessionId: host.addSession() }),
-  'Target.attachToTarget': async (host, { targetId }) => ({
-    sessionId: await host.attach(host.byTarget(targetId)),
+  'Target.attachToTarget': async (host, { targetId }, asker) => ({
+    sessionId: await host.attach(host.byTarget(targetId), asker),
   }),
   'Target.detachFromTarget': (host, { sessionId }) => host.endSession(String(sessionId)),
   'Target.createTarget': async (host, { url }) => ({ targetId: await host.open(String(url ?? '')) }),

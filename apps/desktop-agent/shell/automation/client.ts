@@ -32,6 +32,8 @@ interface PageLink {
   readonly view: PageView;
   /** The view again for a session of the page itself, with which those of its frames and workers end. */
   readonly own: PageView | undefined;
+  /** The browser session that asked for it and hears of its end. Empty for the client's first one. */
+  readonly asker: string;
   readonly forward: Forward;
   readonly contexts: ReturnType<typeof createContextNames>;
 }
@@ -73,13 +75,13 @@ export function createClient(parts: ClientParts): Client {
     const answer = (reply: Reply) => tell({ id, ...reply, ...(sessionId && { sessionId }) });
     const link = links.get(sessionId);
     if (link) callPage(link, method, params, answer);
-    else if (browserSessions.has(sessionId)) callBrowser(method, params, answer);
+    else if (browserSessions.has(sessionId)) callBrowser(sessionId, method, params, answer);
     else answer({ error: { code: NO_SESSION, message: 'Session with given id not found.' } });
   }
 
-  function callBrowser(method: string, params: Params, answer: (reply: Reply) => void): void {
+  function callBrowser(asker: string, method: string, params: Params, answer: (reply: Reply) => void): void {
     const call = browserCalls[method];
-    if (call) settle(() => call(host, params), answer);
+    if (call) settle(() => call(host, params, asker), answer);
     else answer(refusal(method));
   }
 
@@ -107,7 +109,10 @@ export function createClient(parts: ClientParts): Client {
   function hearBrowser(event: string, payload: unknown): void {
     if (event !== 'Target.detachedFromTarget') return;
     const { sessionId, targetId } = payload as { sessionId: string; targetId: string };
+    const asker = links.get(sessionId)?.asker;
     links.delete(sessionId);
+    // The client keeps what it has for the session until then.
+    if (asker) return void tell({ method: event, params: { sessionId, targetId }, sessionId: asker });
     const forget = (own: string) => {
       if (own !== sessionId) return;
       announced.delete(targetId);
@@ -117,7 +122,7 @@ export function createClient(parts: ClientParts): Client {
     announced.get(targetId)?.then(forget, () => {});
   }
 
-  function link(sessionId: string, view: PageView, own?: PageView): void {
+  function link(sessionId: string, view: PageView, own?: PageView, asker = ''): void {
     const contexts = createContextNames();
     const forward = engine.connection.relay(sessionId, (event, payload) => {
       const params = payload as Params;
@@ -126,16 +131,16 @@ export function createClient(parts: ClientParts): Client {
       contexts.hear(event, params);
       if (!isOwnQuestion(event, params)) tell({ method: event, params, sessionId });
     });
-    links.set(sessionId, { view, own, forward, contexts });
+    links.set(sessionId, { view, own, asker, forward, contexts });
   }
 
-  async function attach(view: PageView): Promise<string> {
+  async function attach(view: PageView, asker = ''): Promise<string> {
     const { targetId } = view;
     const attached = await promised((settled) =>
       toRoot('Target.attachToTarget', { targetId, flatten: true }, settled),
     );
     const { sessionId } = attached as { sessionId: string };
-    link(sessionId, view, view);
+    link(sessionId, view, view, asker);
     return sessionId;
   }
 
