@@ -12,7 +12,7 @@ test.each([
   [{ title: 'Call', dueDate: '2025-13-01' }, 'Due date is invalid.'],
 ])('refuses %j', async (input, message) => {
   const todos = createTodos((await openTestProfile()).rootDir, async () => ({}));
-  await expect(todos.addTodo(input)).rejects.toThrow(message);
+  await expect(todos.addTodo(input)).rejects.toMatchObject({ message, status: 400 });
 });
 
 test('a to-do is prepared, keeps its conversation when ticked off, and its day is logged', async () => {
