@@ -1,4 +1,5 @@
 import { rm } from 'node:fs/promises';
+import { startTestSite } from '#shell/testing/test-site.ts';
 import { takeInstanceLock } from '../../apps/desktop-agent/shell/system/instance-lock.ts';
 import { say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
@@ -42,6 +43,39 @@ test('its window comes back when the engine dies', async ({ application }) => {
   await expect
     .poll(() => application.windows())
     .toEqual([expect.objectContaining({ visible: true, url: lost.url })]);
+});
+
+test('a window whose own page dies has its tabs and the unsent text again, and asks when that goes on', async ({
+  application,
+}) => {
+  await using site = await startTestSite({ '/news': '<title>News</title>' });
+  const window = await application.firstWindow();
+  const shown = () =>
+    window
+      .evaluate(() => ({
+        tabs: [...document.querySelectorAll('[data-browser-page-id]')].map((tab) => tab.textContent?.trim()),
+        text: document.querySelector<HTMLTextAreaElement>('#start-command')?.value,
+      }))
+      .catch(() => undefined);
+  await window.evaluate(
+    (url) => globalThis.window.orvanBrowser?.create?.({ url, activate: false }),
+    `${site.origin}/news`,
+  );
+  const page = await window.page();
+  await page.locator('#start-command:focus').waitFor();
+  await page.keyboard.type('Half a thought');
+  const whole = { tabs: expect.arrayContaining([expect.stringContaining('News')]), text: 'Half a thought' };
+  await expect.poll(shown).toEqual(whole);
+
+  for (let death = 0; death < 3; death++) {
+    await window.killPage();
+    await expect.poll(shown).toEqual(whole);
+  }
+  await window.killPage();
+  await expect.poll(application.readDialog).toContain('This window keeps failing');
+  await application.press('Try again');
+  await expect.poll(shown).toEqual(whole);
+  expect(site.requests.filter(({ url }) => url === '/news')).toHaveLength(1);
 });
 
 test('other launches hand over to the application, running or starting, which keeps its one window', async ({

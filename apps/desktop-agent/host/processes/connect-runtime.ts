@@ -19,7 +19,7 @@ import { answerStartupChannels } from './startup-channels.ts';
 export function connectRuntime(host: Host, areas: readonly AreaParts[]): void {
   const { bridge, diagnostics } = host;
   const { runtime, frontend, frontendServer } = host.processes;
-  const { workspace } = host.areas.windows;
+  const { workspace, draggedOut } = host.areas.windows;
 
   const handleRuntimeChildMessage = createRuntimeMessageHandler(
     collectAnswers(host, areas),
@@ -45,7 +45,7 @@ export function connectRuntime(host: Host, areas: readonly AreaParts[]): void {
   answerStartupChannels({ ...bridge, runtime, frontend, restart });
   frontendServer.onMove(() => {
     for (const window of workspace.registry.windows)
-      void frontend.loadFrontend(window).catch((error: unknown) => hostLog.error(errorMessage(error)));
+      void draggedOut.fill(window).catch((error: unknown) => hostLog.error(errorMessage(error)));
   });
 }
 

@@ -11,6 +11,7 @@ import { answerInternalActions } from './internal-actions.ts';
 import { followLaunches } from './launch/follow-launches.ts';
 import { createLaunchQueue, routeBrowserDeepLink } from './launch/launch-queue.ts';
 import { createOnboardingWindowPresentation } from './onboarding-window.ts';
+import { createPageRecovery } from './page-recovery.ts';
 import { createShellWindows, tabsOfWindows } from './shell-windows.ts';
 import { createDraggedOutWindows } from './tear-off/dragged-out-windows.ts';
 import { connectTearOff, warn } from './tear-off/tear-off-methods.ts';
@@ -52,6 +53,12 @@ export function create(host: Host): HostArea<AppWindows> {
     platform,
     warn,
   });
+  const recoverPage = createPageRecovery({
+    fill: draggedOut.fill,
+    dialogs: shell.dialogs,
+    diagnostics: host.diagnostics,
+    quitting: host.quitting,
+  });
   const { keys, commands, offered, installKeysAndMenu } = createKeysAndMenu(host, workspace, listeners);
 
   /** The saved tabs are listed before a page loads, so one that is ready has them. */
@@ -73,6 +80,7 @@ export function create(host: Host): HostArea<AppWindows> {
     frontend.onNavigationReady(queue.flushStartupNavigations);
     listeners.listen({
       opened(window) {
+        recoverPage(window);
         publishWindowState(window, bridge.events);
         keys.watchKeys(window.page);
         // A page can say that it is ready while it still counts as loading.

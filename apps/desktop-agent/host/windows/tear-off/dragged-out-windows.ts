@@ -11,6 +11,8 @@ const FOCUS_RETRY_MS = 120;
 export interface DraggedOutWindows {
   /** A new window whose page is ready and has no tab yet. Undefined, leaving nothing behind, when it didn't load. */
   open(bounds: Bounds): Promise<ShellWindow | undefined>;
+  /** Loads the UI into any window again, as that window needs it. */
+  fill(window: ShellWindow): Promise<void>;
   bringToFront(window: ShellWindow): Promise<void>;
   /** False for the last window, which is the application's own. */
   isDraggedOutWindow(window: ShellWindow): boolean;
@@ -36,7 +38,7 @@ export function createDraggedOutWindows(parts: {
       draggedOut.add(window);
       keepWindowOnDisplay(window, screens);
       if (parts.platform === 'darwin') joinFullScreenSpace(window);
-      await parts.frontend.loadFrontend(window, { tabOnly: true });
+      await fill(window);
       return window;
     } catch (failure) {
       parts.warn(failure);
@@ -78,11 +80,16 @@ export function createDraggedOutWindows(parts: {
     return { ok: true };
   }
 
+  const isDraggedOutWindow = (window: ShellWindow) =>
+    !window.state.closed && draggedOut.has(window) && !isLast(window);
+  const fill = (window: ShellWindow) =>
+    parts.frontend.loadFrontend(window, { tabOnly: isDraggedOutWindow(window) });
+
   return Object.freeze({
     open,
+    fill,
     bringToFront,
-    isDraggedOutWindow: (window: ShellWindow) =>
-      !window.state.closed && draggedOut.has(window) && !isLast(window),
+    isDraggedOutWindow,
     closeEmptyDraggedOutWindow,
   });
 }
