@@ -100,8 +100,10 @@ test('a step on a page runs once, never after a no, and ends with the process th
   expect(await grant(refused.approvalToken)).toMatchObject(expired);
 
   const { approvalToken } = await ask();
-  const statuses = await Promise.all([grant(approvalToken), grant(approvalToken)]);
-  expect(statuses.map(({ status }) => status).sort()).toEqual([200, 400]);
+  const answers = await Promise.all([grant(approvalToken), grant(approvalToken)]);
+  expect(answers.map(({ status }) => status).sort()).toEqual([200, 400]);
+  const ordered = { execution: { ok: true, route: 'browser' } };
+  expect(answers.find(({ status }) => status === 200)?.body).toMatchObject(ordered);
 
   const last = await ask();
   restart();

@@ -127,7 +127,9 @@ async function runBrowserPlan(
     throwIfRequestCancelled();
     const run = () =>
       browserAutomation.runApprovedSandboxPlan(runtime, command, plan, { withBrowserPageLock });
-    return withAITaskScope(turnId, () => billing.billApprovedTask(run));
+    const execution = await withAITaskScope(turnId, () => billing.billApprovedTask(run));
+    // The answer is marked like those that needed no approval.
+    return { route: 'browser', ...execution };
   });
 }
 
