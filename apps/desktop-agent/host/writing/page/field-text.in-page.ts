@@ -66,6 +66,11 @@ export function createFieldText(
     return model;
   }
 
+  /** Only a rich editor's text has pieces. */
+  function modelIn({ kind, element }: FieldHandle): TextModel | undefined {
+    return kind === 'contenteditable' ? modelOf(element) : undefined;
+  }
+
   function read({ kind, element }: FieldHandle): string {
     return kind === 'contenteditable' ? modelOf(element).text : element.value;
   }
@@ -286,6 +291,7 @@ export function createFieldText(
       scans = undefined;
     },
     modelOf,
+    modelIn,
     read,
     isRendered,
     selected,

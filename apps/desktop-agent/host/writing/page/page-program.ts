@@ -9,6 +9,7 @@ import { createFields } from './fields.in-page.ts';
 import { awaitFirstField } from './first-field.in-page.ts';
 import { createLaunchToolbar } from './launch-toolbar.in-page.ts';
 import { createTextChanges } from './text-changes.in-page.ts';
+import { createTextEntry } from './text-entry.in-page.ts';
 import { runWritingPage } from './writing-page.in-page.ts';
 
 const FIELD_FOUND = 'orvan-writing-page:field-found';
@@ -24,7 +25,14 @@ export const writingPageScript: PageScript = {
 };
 
 export function writingPageProgram(mailOrigin = MAIL_ORIGIN): string {
-  const parts = { createTextMeasures, createFields, createFieldText, createTextChanges, createLaunchToolbar };
+  const parts = {
+    createTextMeasures,
+    createFields,
+    createFieldText,
+    createTextEntry,
+    createTextChanges,
+    createLaunchToolbar,
+  };
   const sources = Object.entries(parts).map(([name, part]) => `${name}: ${part}`);
   return `${ENTRY}((host) => (${runWritingPage})(host, ${JSON.stringify(WRITING_PAGE_CHANNELS)},
     ${JSON.stringify(mailOrigin)}, { ${sources.join(', ')} }))`;

@@ -6,17 +6,10 @@ import type {
   EditorRefusal,
   ScopeChoice,
 } from '#shared/writing/editor.ts';
-import type { Difference, TextMeasures } from '#shared/writing/text-measures.in-page.ts';
-import type { FieldText, Scope, TextModel, TextPart, TextRange } from './field-text.in-page.ts';
+import type { TextMeasures } from '#shared/writing/text-measures.in-page.ts';
+import type { FieldText, Scope, TextRange } from './field-text.in-page.ts';
 import type { FieldHandle, Fields } from './fields.in-page.ts';
-
-/** The field that somebody writes in, as far as changes need it. */
-export type ChangingField = FieldHandle & {
-  /** Counts its edits, also our own. */
-  revision: number;
-  /** We change it ourselves. */
-  applying: boolean;
-};
+import type { ChangingField, Selected, Steps, TextEntry } from './text-entry.in-page.ts';
 
 /** A text as it was when the host was given it, and where the answer will go. */
 interface Capture {
@@ -26,28 +19,6 @@ interface Capture {
   readonly whole: string;
   readonly scope: Scope;
   readonly selection: Selected | undefined;
-}
-
-/** What the person had selected, or where their caret stood. */
-type Selected = Pick<TextRange, 'start' | 'end'>;
-
-/** A stretch of a field's text that is written anew. */
-interface Edit extends TextRange {
-  readonly replacement: string;
-}
-
-/** What it takes to undo a change. */
-interface Steps {
-  count: number;
-  /** The browser knows of them, and not only the editor. */
-  areInBrowserHistory: boolean;
-}
-
-interface Written {
-  readonly text: string;
-  readonly steps: Steps;
-  /** The person went on typing. */
-  readonly isOvertaken: boolean;
 }
 
 interface Change {
@@ -61,32 +32,22 @@ interface Change {
 type SubjectOutcome = NonNullable<EditorAnswers['apply']['subject']>;
 
 /**
- * Changes the text of fields as a person would: with the editor's own commands, so that the page notices and its
- * history knows. A change goes to exactly the text that was captured and is checked afterwards, or nothing stays of it.
+ * Carries out what the host asks of a field's text. A change goes to exactly the text that was captured, or nothing
+ * stays of it, and the person's caret stays where they were writing.
  *
  * Runs in websites as source text.
  */
 export function createTextChanges(
   fields: Fields,
   text: FieldText,
-  { countWords, changedWords, differences, difference, movedCaret }: TextMeasures,
+  { canInsert, crossesExcluded, write, undoTo, selectionOf, reselect }: TextEntry,
+  { countWords, changedWords, movedCaret }: TextMeasures,
   newId: () => string,
   mailOrigin: string,
 ) {
-  /** What a replacement by plain text would delete for good. */
-  const ATOMIC_CONTENT = new Set(
-    'IMG VIDEO AUDIO CANVAS SVG OBJECT EMBED IFRAME INPUT TEXTAREA SELECT BUTTON HR'.split(' '),
-  );
   const LONGEST_SUBJECT = 200;
   const LONGEST_DICTATION = 100_000;
   const DICTATION_LASTS_MS = 180_000;
-  /** Some editors take back what they didn't do themselves, a moment later. */
-  const SETTLED_MS = 50;
-  const MOST_LOOKS = 6;
-  /** Editors with a text of their own hear of a selection that late. */
-  const HEARD_MS = 120;
-  /** More would take longer than anybody waits. */
-  const MOST_EDITS = 30;
   const FORMATS = 'a[href], b, strong, i, em, u, s, code, li, h1, h2, h3, h4, h5, h6';
 
   let capture: Capture | undefined;
@@ -105,325 +66,6 @@ export function createTextChanges(
     | undefined;
 
   const refuse = (reason: string): EditorRefusal => ({ ok: false, reason });
-  const isEditable = (node: Node | null) => node instanceof HTMLElement && node.isContentEditable;
-  const elementOf = (node: Node) => (node instanceof Element ? node : node.parentElement);
-  const modelOf = ({ kind, element }: FieldHandle) =>
-    kind === 'contenteditable' ? text.modelOf(element) : undefined;
-  /** Editors often store a space beside a link or a chip as one that doesn't break. */
-  const isAlike = (one: string, other: string) =>
-    one.replaceAll('\u00a0', ' ') === other.replaceAll('\u00a0', ' ');
-
-  /** The outermost element around a node that cannot be edited, such as the name of a person who is mentioned. */
-  function lockedAround(node: Node, root: Element): Element | undefined {
-    let locked: Element | undefined;
-    for (let element = elementOf(node); element && element !== root; element = element.parentElement)
-      if (!isEditable(element)) locked = element;
-    return locked;
-  }
-
-  function rangeBetween({ parts }: TextModel, start: number, end: number): Range | undefined {
-    const isCaret = start === end;
-    const first = parts.find(({ from, to }) => from <= start && (isCaret ? start <= to : start < to));
-    const last = isCaret ? first : parts.find(({ from, to }) => from < end && end <= to);
-    if (!first || !last) return undefined;
-    const range = document.createRange();
-    range.setStart(first.node, start - first.from);
-    range.setEnd(last.node, end - last.from);
-    return range;
-  }
-
-  /** Whether a replacement would take away more than the text that the host was given. */
-  function crossesExcluded(field: FieldHandle, { start, end }: Pick<TextRange, 'start' | 'end'>): boolean {
-    const model = modelOf(field);
-    if (!model || start === end) return false;
-    const range = rangeBetween(model, start, end);
-    if (!range) return true;
-    const { startContainer, endContainer, commonAncestorContainer: around } = range;
-    if (!isEditable(elementOf(startContainer)) || !isEditable(elementOf(endContainer))) return true;
-    if (startContainer === endContainer) return false;
-    const known = new Set<Node>(model.parts.map(({ node }) => node));
-    const walker = document.createTreeWalker(around, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
-    for (let node = walker.nextNode(); node; node = walker.nextNode()) {
-      if (!range.intersectsNode(node)) continue;
-      if (!isEditable(elementOf(node))) return true;
-      if (node instanceof Text && !known.has(node) && node.data.trim()) return true;
-      if (!(node instanceof Element)) continue;
-      if (ATOMIC_CONTENT.has(node.tagName.toUpperCase()) || !text.isRendered(node, field.element))
-        return true;
-    }
-    return false;
-  }
-
-  /** Where text can be added in a rich editor. */
-  function placeAt(model: TextModel, root: Element, index: number): Range | undefined {
-    const at = rangeBetween(model, index, index);
-    const locked = at && lockedAround(at.startContainer, root);
-    if (at && !locked) return at;
-    const place = document.createRange();
-    if (locked) {
-      const end = Math.max(
-        ...model.parts.filter(({ node }) => locked.contains(node)).map((part: TextPart) => part.to),
-      );
-      if (index !== end || !isEditable(locked.parentElement)) return undefined;
-      place.setStartAfter(locked);
-    } else {
-      // An empty paragraph has a place in the text, but no text of its own.
-      const empty = [...model.blocks].filter(
-        ([block, start]) =>
-          start === index && isEditable(block) && !lockedAround(block, root) && !block.textContent?.trim(),
-      );
-      const isBlank = model.parts.length === 0 && model.blocks.size === 0 && index === 0;
-      const block = empty.length === 1 ? empty[0]?.[0] : isBlank ? root : undefined;
-      if (!block) return undefined;
-      place.setStart(block, 0);
-    }
-    place.collapse(true);
-    return place;
-  }
-
-  function canInsert(field: FieldHandle, index: number): boolean {
-    const model = modelOf(field);
-    return !model || placeAt(model, field.element, index) !== undefined;
-  }
-
-  /** Selects what will be replaced; false when the page doesn't let that happen. */
-  function select(field: FieldHandle, { start, end, text: expected }: TextRange): boolean {
-    const { element } = field;
-    if (field.kind !== 'contenteditable') {
-      field.element.focus();
-      field.element.setSelectionRange(start, end);
-      const { selectionStart, selectionEnd, value } = field.element;
-      return value.slice(selectionStart ?? 0, selectionEnd ?? 0) === expected;
-    }
-    if (element.getRootNode() !== document) return false;
-    const model = text.modelOf(element);
-    const range = start === end ? placeAt(model, element, start) : rangeBetween(model, start, end);
-    const selection = getSelection();
-    if (!range || !selection) return false;
-    element.focus();
-    selection.removeAllRanges();
-    selection.addRange(range);
-    // Over several pieces of text the result is what tells.
-    return (
-      range.startContainer !== range.endContainer ||
-      (selection.rangeCount > 0 && String(selection.getRangeAt(0)) === expected)
-    );
-  }
-
-  /** A signature right below the text: browsers may drop the blank line before it, and nothing else. */
-  function signatureBelow(field: FieldHandle, end: number) {
-    const model = modelOf(field);
-    const part = model?.parts.find(
-      ({ node, from }) => from >= end && text.signatureAround(node, field.element) !== undefined,
-    );
-    const element = part && text.signatureAround(part.node, field.element);
-    if (!model || !element || model.text.slice(end, part.from).trim()) return undefined;
-    return { element, markup: element.outerHTML, tail: model.text.slice(part.from) };
-  }
-
-  function isOnlyGapGone(field: FieldHandle, after: string, body: string, tail: string): boolean {
-    const part = modelOf(field)?.parts.find(({ node }) => text.signatureAround(node, field.element));
-    return (
-      part !== undefined &&
-      part.from >= body.length &&
-      isAlike(after.slice(0, body.length), body) &&
-      after.slice(body.length, part.from).trim() === '' &&
-      isAlike(after.slice(part.from), tail)
-    );
-  }
-
-  /** Undefined when the change cannot be made whole; then nothing stays of it. */
-  async function write(
-    field: ChangingField,
-    range: TextRange,
-    replacement: string,
-    before: string,
-  ): Promise<Written | undefined> {
-    if (before.slice(range.start, range.end) !== range.text) return undefined;
-    const edits = editsFor(field, range, replacement);
-    if (edits.some((edit) => crossesExcluded(field, edit))) return undefined;
-    const signature = signatureBelow(field, range.end);
-    const body = before.slice(0, range.start) + replacement;
-    const rest = before.slice(range.end);
-    text.forgetScan();
-
-    function isWhole(after: string): boolean {
-      const isKept =
-        !signature || (signature.element.isConnected && signature.element.outerHTML === signature.markup);
-      return (
-        isKept &&
-        (isWrittenAs(after, body, rest, replacement) ||
-          (signature !== undefined && isOnlyGapGone(field, after, body, signature.tail)))
-      );
-    }
-    const steps: Steps = { count: 0, areInBrowserHistory: field.kind !== 'contenteditable' };
-    field.applying = true;
-    try {
-      if ((await enterAll(field, edits, steps)) && (await becomes(field, isWhole))) {
-        const [{ revision }, written] = [field, text.read(field)];
-        await settled();
-        // Whoever goes on typing keeps both.
-        if (field.revision !== revision) return { text: written, steps, isOvertaken: true };
-        const after = text.read(field);
-        if (isWhole(after)) return { text: after, steps, isOvertaken: false };
-      }
-      // An editor knows what it has to take back only once it has noticed the change.
-      await settled();
-      // With nothing changed, this would take back what the person typed.
-      if (text.read(field) !== before) await undoTo(field, before, steps);
-      return undefined;
-    } finally {
-      field.applying = false;
-    }
-  }
-
-  /** Editors may make one new paragraph where a blank line parts two. */
-  function isWrittenAs(after: string, body: string, rest: string, replacement: string): boolean {
-    const start = body.length - replacement.length;
-    const joined = (part: string) => part.replace(/\n+/g, '\n');
-    return (
-      isAlike(after, body + rest) ||
-      (after.length >= start + rest.length &&
-        isAlike(after.slice(0, start), body.slice(0, start)) &&
-        isAlike(after.slice(after.length - rest.length), rest) &&
-        isAlike(joined(after.slice(start, after.length - rest.length)), joined(replacement)))
-    );
-  }
-
-  /**
-   * Only what differs is written, so that links, formats and lists in the rest stay what they are. The last comes
-   * first: that leaves the places of the others right.
-   */
-  function editsFor(field: FieldHandle, { start, end, text: old }: TextRange, replacement: string): Edit[] {
-    if (!old) return [{ start, end, text: old, replacement }];
-    const whole = difference(old, replacement);
-    if (!whole) return [];
-    const parts = modelOf(field)?.parts;
-    const isInOnePiece = (from: number, to: number) =>
-      !parts || parts.some((part) => part.from <= start + from && start + to <= part.to);
-    const found: Difference[] = [];
-    for (const each of differences(old, replacement)) {
-      const last = found.at(-1);
-      if (last && isInOnePiece(last.start, each.end))
-        found[found.length - 1] = { ...each, start: last.start, newStart: last.newStart };
-      else found.push(each);
-    }
-    return (found.length > MOST_EDITS ? [whole] : found).reverse().map((each) => ({
-      start: start + each.start,
-      end: start + each.end,
-      text: old.slice(each.start, each.end),
-      replacement: replacement.slice(each.newStart, each.newEnd),
-    }));
-  }
-
-  /** False as soon as one has no effect. `steps` counts those that were tried. */
-  async function enterAll(field: ChangingField, edits: readonly Edit[], steps: Steps): Promise<boolean> {
-    for (const edit of edits) {
-      const now = text.read(field);
-      if (!select(field, edit)) return false;
-      const { revision } = field;
-      if (field.kind === 'contenteditable') await new Promise((resolve) => setTimeout(resolve, HEARD_MS));
-      // Somebody typed over the selection.
-      if (field.revision !== revision) return false;
-      enter(field, edit.replacement);
-      steps.count += 1;
-      steps.areInBrowserHistory ||= field.revision !== revision;
-      const body = now.slice(0, edit.start) + edit.replacement;
-      const rest = now.slice(edit.end);
-      await becomes(field, (after) => isWrittenAs(after, body, rest, edit.replacement));
-      // Whether it is right is judged of the whole.
-      if (text.read(field) === now) return false;
-    }
-    return true;
-  }
-
-  /** An editor draws its text in its own time. */
-  async function becomes(field: FieldHandle, isWanted: (now: string) => boolean): Promise<boolean> {
-    for (let look = 0; look < MOST_LOOKS; look++) {
-      if (isWanted(text.read(field))) return true;
-      await settled();
-    }
-    return isWanted(text.read(field));
-  }
-
-  async function undoTo(field: ChangingField, before: string, steps: Steps): Promise<boolean> {
-    const isBack = () => isAlike(text.read(field), before);
-    for (let step = 0; step < steps.count && !isBack(); step++) {
-      const now = text.read(field);
-      undoOnce(field, steps.areInBrowserHistory);
-      if (!(await becomes(field, (after) => after !== now))) break;
-      // Some draw it in more than one go.
-      if (!isBack() && field.kind === 'contenteditable') await settled();
-    }
-    return isBack() || putBack(field, before);
-  }
-
-  /** As the person would. An editor that keeps a history itself takes the keys, or says that it undoes. */
-  function undoOnce({ kind, element }: FieldHandle, isInBrowserHistory: boolean): void {
-    const event = { bubbles: true, cancelable: true, composed: true };
-    const isMac = navigator.platform.startsWith('Mac');
-    const keys = { key: 'z', code: 'KeyZ', keyCode: 90, ctrlKey: !isMac, metaKey: isMac };
-    const isTaken =
-      kind === 'contenteditable' &&
-      (!element.dispatchEvent(new KeyboardEvent('keydown', { ...event, ...keys })) ||
-        !element.dispatchEvent(new InputEvent('beforeinput', { ...event, inputType: 'historyUndo' })));
-    // The browser has one history for all fields of a page.
-    if (!isTaken && isInBrowserHistory) document.execCommand('undo');
-  }
-
-  /** Where no history helps, what differs is written anew, though without its formats. */
-  async function putBack(field: ChangingField, before: string): Promise<boolean> {
-    const now = text.read(field);
-    const edits = editsFor(field, { start: 0, end: now.length, text: now }, before);
-    if (edits.some((edit) => crossesExcluded(field, edit))) return false;
-    await enterAll(field, edits, { count: 0, areInBrowserHistory: true });
-    return isAlike(text.read(field), before);
-  }
-
-  /**
-   * As if it were pasted over the selection: that way editors that keep a text of their own take it in. Where nobody
-   * does, it is typed.
-   */
-  function enter({ kind, element }: FieldHandle, replacement: string): void {
-    const event = { bubbles: true, cancelable: true, composed: true };
-    if (kind === 'contenteditable') {
-      const clipboardData = new DataTransfer();
-      clipboardData.setData('text/plain', replacement);
-      const offer = replacement
-        ? new ClipboardEvent('paste', { ...event, clipboardData })
-        : new InputEvent('beforeinput', { ...event, inputType: 'deleteContentBackward' });
-      const place = elementOf(getSelection()?.anchorNode ?? element) ?? element;
-      if (!place.dispatchEvent(offer)) return;
-    }
-    if (replacement) document.execCommand('insertText', false, replacement);
-    else document.execCommand('delete');
-  }
-
-  function selectionOf(field: FieldHandle): Selected | undefined {
-    const at = text.caret(field);
-    return text.selected(field) ?? (at === undefined ? undefined : { start: at, end: at });
-  }
-
-  /** Nobody's next key may meet a selection of ours. */
-  function reselect(field: FieldHandle, { start, end }: Selected): void {
-    if (field.kind !== 'contenteditable') {
-      field.element.setSelectionRange(start, end);
-      return;
-    }
-    const model = text.modelOf(field.element);
-    const range = start === end ? placeAt(model, field.element, start) : rangeBetween(model, start, end);
-    const selection = getSelection();
-    if (range)
-      selection?.setBaseAndExtent(
-        range.startContainer,
-        range.startOffset,
-        range.endContainer,
-        range.endOffset,
-      );
-    else selection?.collapseToEnd();
-  }
-
-  const settled = () => new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
 
   function captureScope(
     field: ChangingField,
@@ -434,9 +76,11 @@ export function createTextChanges(
     const { mode, start, end } = scope;
     if (mode === 'unsupported') return refuse('unsupported');
     if (mode === 'unplaced') return refuse('position');
-    const isSigned = modelOf(field)?.parts.some(
-      ({ node, from, to }) => from < end && to > start && text.signatureAround(node, field.element),
-    );
+    const isSigned = text
+      .modelIn(field)
+      ?.parts.some(
+        ({ node, from, to }) => from < end && to > start && text.signatureAround(node, field.element),
+      );
     if (isSigned) return refuse('protected_signature');
     if (kind === 'replace') {
       if (!scope.text.trim()) return refuse('empty');

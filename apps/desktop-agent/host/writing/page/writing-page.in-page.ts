@@ -15,7 +15,8 @@ import type { WRITING_PAGE_CHANNELS } from '../contract.ts';
 import type { createFieldText } from './field-text.in-page.ts';
 import type { createFields } from './fields.in-page.ts';
 import type { createLaunchToolbar } from './launch-toolbar.in-page.ts';
-import type { ChangingField, createTextChanges } from './text-changes.in-page.ts';
+import type { createTextChanges } from './text-changes.in-page.ts';
+import type { ChangingField, createTextEntry } from './text-entry.in-page.ts';
 
 /** The field that somebody writes in. */
 type ActiveField = ChangingField & {
@@ -33,6 +34,7 @@ export interface PageParts {
   readonly createTextMeasures: () => TextMeasures;
   readonly createFields: typeof createFields;
   readonly createFieldText: typeof createFieldText;
+  readonly createTextEntry: typeof createTextEntry;
   readonly createTextChanges: typeof createTextChanges;
   readonly createLaunchToolbar: typeof createLaunchToolbar;
 }
@@ -57,7 +59,8 @@ export function runWritingPage(
   const measures = parts.createTextMeasures();
   const fields = parts.createFields();
   const text = parts.createFieldText(measures, mailOrigin);
-  const changes = parts.createTextChanges(fields, text, measures, newId, mailOrigin);
+  const entry = parts.createTextEntry(text, measures);
+  const changes = parts.createTextChanges(fields, text, entry, measures, newId, mailOrigin);
   const toolbar = parts.createLaunchToolbar(fields, {
     open: () => requestOpen(false),
     async dictate() {
