@@ -51,31 +51,33 @@ export function isSamePlace(
 }
 
 /**
- * Tells when the document that asked is about to be replaced. For a frame's request that is every navigation in the
- * page, since the engine doesn't say for sure which frame asked.
+ * Tells when the document that asked has been replaced, and not when a navigation begins: that may yet turn out to be a
+ * download, which leaves the page where it is. For a frame's request every new document in the page counts, since the
+ * engine doesn't say for sure which frame asked.
  */
 export function onLeaving({ view }: Tab, isMainFrame: boolean | undefined, leave: () => void): Off {
-  const offs = [
-    view.on('navigation-started', ({ inPage, mainFrame }) => {
-      if (!inPage && (mainFrame || !isMainFrame)) leave();
-    }),
-    // The request may have come after the navigation began.
-    view.on('committed', ({ mainFrame }) => mainFrame && leave()),
-  ];
-  return () => {
-    for (const off of offs) off();
-  };
+  return view.on('committed', ({ mainFrame }) => {
+    if (mainFrame || !isMainFrame) leave();
+  });
 }
 
-/** A signal for work on behalf of a document: it fires when that leaves, or its page or window closes. */
+/**
+ * A signal for work on behalf of a document: it fires when that leaves, or its page or window closes. What is asked
+ * `forNavigation` is void as soon as the next one begins.
+ */
 export function watchDocument(
   tab: Tab,
   isMainFrame: boolean | undefined,
+  { forNavigation = false } = {},
 ): Disposable & { readonly signal: AbortSignal } {
   const ending = new AbortController();
   const end = () => ending.abort();
   const offs = [
     onLeaving(tab, isMainFrame, end),
+    tab.view.on(
+      'navigation-started',
+      ({ mainFrame, inPage }) => forNavigation && mainFrame && !inPage && end(),
+    ),
     tab.view.on('closed', end),
     tab.view.window.on('closed', end),
   ];

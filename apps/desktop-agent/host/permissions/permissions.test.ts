@@ -89,7 +89,12 @@ function openWindow() {
         currentUrl: `${SITE}/`,
       } as unknown as Tab;
       person.selected = tab;
-      return { tab, navigate: (how = {}) => view.emit('navigation-started', { mainFrame: true, ...how }) };
+      const startDownload = () => view.emit('navigation-started', { mainFrame: true, inPage: false });
+      const navigate = ({ mainFrame = true } = {}) => {
+        view.emit('navigation-started', { mainFrame, inPage: false });
+        view.emit('committed', { mainFrame });
+      };
+      return { tab, navigate, startDownload };
     },
     async answer(decision: PromptDecision, meanwhile: () => unknown = () => {}) {
       await expect.poll(() => questions.length, { interval: 1 }).toBe(1);
@@ -138,12 +143,16 @@ test('a private tab inherits blocks but no grants, and leaves nothing behind', a
 
 test('identical requests share one question, and "this time" ends with the next document in any frame', async () => {
   const { site, openTab, answer, questions } = openWindow();
-  const { tab, navigate } = openTab();
+  const { tab, navigate, startDownload } = openTab();
   const both = { mediaTypes: ['audio', 'video'] } as const;
   const asking = [site.request(tab, 'media', SITE, both), site.request(tab, 'media', SITE, both)];
-  await answer('once', () => expect(questions[0]?.label).toBe('Camera and microphone'));
+  await answer('once', () => {
+    expect(questions[0]?.label).toBe('Camera and microphone');
+    // The page stays where it is, and so does its question.
+    startDownload();
+  });
   expect(await Promise.all(asking)).toEqual([true, true]);
-  navigate({ inPage: true });
+  startDownload();
   expect(site.check(tab, 'media', SITE, both)).toBe(true);
   navigate({ mainFrame: false });
   expect(site.check(tab, 'media', SITE, both)).toBe(false);

@@ -32,7 +32,7 @@ export function createSiteSignIn(parts: {
   }
 
   async function ask(tab: Tab, { url, realm, proxy }: SignInRequest): Promise<Credentials | undefined> {
-    using document = watchDocument(tab, true);
+    using document = watchDocument(tab, true, { forNavigation: true });
     const { signal } = document;
     await whenPresented(tab);
     const context = getContext(tab);
