@@ -1,10 +1,10 @@
 // Local HTML and PDF files in tabs. The engine loads no `file:` address in a view, so a server of our own hands them over.
 import { randomBytes } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { realpath, stat } from 'node:fs/promises';
+import { open, realpath, stat } from 'node:fs/promises';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { extname, isAbsolute, relative, sep } from 'node:path';
+import { basename, extname, isAbsolute, relative, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 
@@ -12,9 +12,12 @@ import type { Frame, OutgoingRequest, Partition, RequestChange } from '#shell/ty
 
 const NOT_A_PAGE = 'Only HTML and PDF files can be opened from local file URLs.';
 
-/** Gives a local page an origin of its own, as `file:` would: it can show its neighbours but not read them. */
+/**
+ * Gives a local page an origin of its own, as `file:` would: it can show its neighbours but not read them. A link in
+ * one frame can lead the whole page on, but not the frame beside it.
+ */
 const SANDBOX =
-  'sandbox allow-scripts allow-forms allow-modals allow-downloads allow-pointer-lock allow-popups allow-popups-to-escape-sandbox';
+  'sandbox allow-scripts allow-forms allow-modals allow-downloads allow-pointer-lock allow-popups allow-popups-to-escape-sandbox allow-top-navigation-by-user-activation';
 
 /** The files that are handed out at all: pages, and what pages are made of. */
 const CONTENT_TYPES: Readonly<Partial<Record<string, string>>> = {
@@ -30,14 +33,29 @@ const CONTENT_TYPES: Readonly<Partial<Record<string, string>>> = {
   '.gif': 'image/gif',
   '.webp': 'image/webp',
   '.avif': 'image/avif',
+  '.bmp': 'image/bmp',
   '.svg': 'image/svg+xml',
   '.ico': 'image/x-icon',
+  '.woff': 'font/woff',
+  '.woff2': 'font/woff2',
+  '.ttf': 'font/ttf',
+  '.otf': 'font/otf',
   '.mp3': 'audio/mpeg',
   '.ogg': 'audio/ogg',
   '.wav': 'audio/wav',
   '.mp4': 'video/mp4',
   '.webm': 'video/webm',
 };
+
+/** What pictures begin with. In saved pages many have names without an ending. */
+const PICTURES: readonly (readonly [start: RegExp, type: string])[] = [
+  [/^\x89PNG/, 'image/png'],
+  [/^\xff\xd8\xff/, 'image/jpeg'],
+  [/^GIF8/, 'image/gif'],
+  [/^RIFF.{4}WEBP/s, 'image/webp'],
+  [/^.{4}ftypavif/s, 'image/avif'],
+  [/^BM/, 'image/bmp'],
+];
 
 const KEY_HEADER = 'x-local-files';
 
@@ -61,6 +79,12 @@ export function browserFileUrl(value: string): string {
   } catch {
     return '';
   }
+}
+
+/** The name of the file at such an address, else the empty text. */
+export function localFileName(address: string): string {
+  const url = URL.parse(browserFileUrl(address));
+  return url ? basename(decodeURIComponent(url.pathname)) : '';
 }
 
 /** `ownFolder` holds the application's own pages, which never load as files. The server starts with the first file. */
@@ -92,8 +116,9 @@ export function createLocalFiles(ownFolder: string): LocalFiles {
     const isOurs = request.headers.host === host && request.headers[KEY_HEADER] === key;
     if (request.method !== 'GET' || !isOurs) return void response.writeHead(403).end();
     const path = fileURLToPath(`file://${request.url}`);
-    const type = CONTENT_TYPES[extname(path).toLowerCase()];
-    if (!type || (await isOwnFile(path))) return void response.writeHead(403).end();
+    const type = (await isOwnFile(path)) ? undefined : await typeOf(path);
+    // Whoever follows a link to such a file reads this in place of it.
+    if (!type) return void response.writeHead(403, { 'content-type': 'text/plain' }).end(NOT_A_PAGE);
     const file = await stat(path);
     if (!file.isFile()) throw new Error('Not a file.');
     response.writeHead(200, {
@@ -103,6 +128,8 @@ export function createLocalFiles(ownFolder: string): LocalFiles {
       'referrer-policy': 'no-referrer',
       'x-content-type-options': 'nosniff',
       // The engine's viewer does not run in a sandbox, and gives a PDF no script with an origin.
+      // The engine asks for fonts as if to read them.
+      ...(type.startsWith('font/') && { 'access-control-allow-origin': '*' }),
       ...(type !== 'application/pdf' && { 'content-security-policy': SANDBOX }),
     });
     await pipeline(createReadStream(path), response);
@@ -143,6 +170,14 @@ export function createLocalFiles(ownFolder: string): LocalFiles {
       listening?.then((server) => server.close().closeAllConnections()).catch(() => {});
     },
   });
+}
+
+async function typeOf(path: string): Promise<string | undefined> {
+  const ending = extname(path).toLowerCase();
+  if (ending || !(await stat(path)).isFile()) return CONTENT_TYPES[ending];
+  await using file = await open(path);
+  const { buffer } = await file.read(Buffer.alloc(16), 0, 16, 0);
+  return PICTURES.find(([start]) => start.test(buffer.toString('latin1')))?.[1];
 }
 
 /** An empty frame, or one with a document of its maker's, belongs to the page around it. */

@@ -15,6 +15,7 @@ import { hasUserInfo, parseWebUrl } from '#shared/web/web-url.ts';
 import type { PageView, ShellWindow } from '#shell/types/index.ts';
 import type { InternalDocument } from './internal/internal-documents.ts';
 import type { LoadState } from './load/load-state.ts';
+import { localFileName } from './local-files.ts';
 
 const LONGEST_SPACE_ID = 120;
 const LONGEST_NAME = 240;
@@ -201,11 +202,13 @@ export function minimizedPageRecord(
 
 export function browserPageTitle(tab: Tab): string {
   const { title } = tab.view.state;
+  const address = tab.pendingUrl || tab.currentUrl;
   return (
     tab.displayTitle ||
     tab.discardedPage?.title ||
     (title.startsWith(BLANK_URL) ? '' : title) ||
-    parseWebUrl(tab.pendingUrl || tab.currentUrl)?.hostname ||
+    parseWebUrl(address)?.hostname ||
+    localFileName(address) ||
     'New tab'
   );
 }

@@ -298,14 +298,16 @@ describe('opening', () => {
     const file = (name: string) => pathToFileURL(join(folder, name)).href;
     await writeFile(
       join(folder, 'my page.html'),
-      pageWith('<script src="page.js"></script><a target="_blank" href="plan.pdf">Go</a>'),
+      pageWith('<img src="logo"><script src="page.js"></script><a target="_blank" href="plan.pdf">Go</a>'),
     );
     await writeFile(join(folder, 'page.js'), 'document.title = "Local"');
     await writeFile(join(folder, 'plan.pdf'), PDF);
+    await writeFile(join(folder, 'logo'), Buffer.from('R0lGODlhAQABAAAAACwAAAAAAQABAAA=', 'base64'));
     try {
       const website = await open(at('/curious'));
       const page = await open(file('my page.html'));
       await expect.poll(() => browserPageTitle(page)).toBe('Local');
+      await expect.poll(() => page.view.evaluate('document.querySelector("img").naturalWidth')).toBe(1);
       await expect(
         page.view.evaluate('fetch("plan.pdf").then((reply) => reply.text())', { world: 'page' }),
       ).rejects.toThrow();
@@ -332,6 +334,7 @@ describe('opening', () => {
       await stopped;
       await click(page);
       const pdf = await loaded(file('plan.pdf'));
+      expect(browserPageTitle(pdf)).toBe('plan.pdf');
       await expect
         .poll(() => pdf.view.frames.some(({ url }) => url.startsWith('chrome-extension:')))
         .toBe(true);
