@@ -46,3 +46,8 @@ export function parseWebUrlWithoutLogin(value: unknown): URL | null {
   const url = parseWebUrl(value);
   return url && Object.assign(url, { username: '', password: '' });
 }
+
+/** Whether a text says where a file of this computer lies. Such a text is nobody else's business, so nothing searches for it. */
+export function namesLocalFile(text: string): boolean {
+  return /^\s*(?:file:|\/[^\s/]+\/|[a-z]:\\)/i.test(text);
+}

@@ -15,6 +15,9 @@ describe('text that is an address', () => {
     ['192.168.1.7:8080', 'http://192.168.1.7:8080'],
     ['  HTTPS://Example.com/A ', 'HTTPS://Example.com/A'],
     ['file:///home/me/Report.PDF', 'file:///home/me/Report.PDF'],
+    ['file:///home/me/My Notes/a b.html', 'file:///home/me/My%20Notes/a%20b.html'],
+    ['/home/me/100% sure?.html', 'file:///home/me/100%25%20sure%3F.html'],
+    ['C:\\Users\\me\\a.pdf', 'file:///C:/Users/me/a.pdf'],
     ['file:///home/me/notes.txt', ''],
     ['file://server/report.pdf', ''],
     ['file:///home/%E0%A4%A.pdf', ''],
@@ -36,6 +39,11 @@ test.each([
   ['ann:secret@example.com', 'https://example.com'],
   ['https://ann:s@cret@intranet/', 'https://intranet/'],
 ])('%j opens without its credentials', (text, url) => expect(normalizeBrowserUrl(text)).toBe(url));
+
+test.each(['file:///home/me/My taxes.txt', '/home/me/taxes.txt', 'file://server/taxes.pdf'])(
+  'nobody is asked in a search about %j',
+  (text) => expect(normalizeBrowserUrl(text)).toMatch(/^file:/),
+);
 
 test('a search never carries a password typed into the address box', () => {
   const search = normalizeBrowserUrl('open https://ann:secret@example.com and look');

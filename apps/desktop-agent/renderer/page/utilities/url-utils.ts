@@ -1,4 +1,4 @@
-import { hasUserInfo, parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+import { hasUserInfo, namesLocalFile, parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 
 const CHATGPT_QUESTION = 'https://chatgpt.com/?q=';
 const WEB_SEARCH = 'https://www.google.com/search?q=';
@@ -38,11 +38,11 @@ export function normalizedHttpsPageUrl(value: unknown): string {
  * dropped: they must reach neither a search nor the history.
  */
 export function directBrowserUrl(value: unknown): string {
+  if (namesLocalFile(textOf(value))) return fileAddress(textOf(value));
   const text = withoutCredentials(textOf(value));
   if (text === '' || text === 'about:blank' || /\s/.test(text)) return '';
-  const scheme = /^(orvanta|file|https?):\/\//i.exec(text)?.[1]?.toLowerCase();
+  const scheme = /^(orvanta|https?):\/\//i.exec(text)?.[1]?.toLowerCase();
   if (scheme === 'orvanta') return internalAddress(text);
-  if (scheme === 'file') return fileAddress(text);
   return scheme ? webAddress(text) : addressWithoutScheme(text);
 }
 
@@ -50,7 +50,12 @@ export function directBrowserUrl(value: unknown): string {
 export function normalizeBrowserUrl(value: unknown): string {
   const text = textOf(value);
   if (text === '' || text === 'about:blank') return 'about:blank';
-  return directBrowserUrl(text) || webSearchUrl(text);
+  // Of a file that no tab shows, the host says so.
+  return (
+    directBrowserUrl(text) ||
+    (namesLocalFile(text) ? localUrl(text)?.href : webSearchUrl(text)) ||
+    'about:blank'
+  );
 }
 
 export function webSearchUrl(text: string): string {
@@ -66,8 +71,15 @@ function internalAddress(text: string): string {
   return url?.hostname && !hasUserInfo(url) && !url.port ? url.href : '';
 }
 
+/** From an address or a plain path, in which every character is the file's own. */
+function localUrl(text: string): URL | null {
+  if (/^file:/i.test(text)) return URL.parse(text);
+  const path = text.replace(/[%?#]/g, encodeURIComponent);
+  return URL.parse(`file://${path.startsWith('/') ? '' : '/'}${path}`);
+}
+
 function fileAddress(text: string): string {
-  const url = URL.parse(text);
+  const url = localUrl(text);
   if (!url || url.hostname) return '';
   try {
     return FILE_SHOWN_AS_PAGE.test(decodeURIComponent(url.pathname)) ? url.href : '';

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import { textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { namesLocalFile } from '#shared/web/web-url.ts';
 import type { Documents } from '../../documents/contract.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
@@ -13,7 +14,7 @@ import { browserTaskContext } from '../../planner/website/browser-task-context.t
 import type { BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
 import { mergedTaskAnswerSources } from '../../turns/answers/unverified-answer.ts';
 import type { ActionRequest } from '../../turns/executors/action-executor.ts';
-import { addressOf } from '../../turns/executors/open-url.ts';
+import { addressOf, LOCAL_FILE } from '../../turns/executors/open-url.ts';
 import { explainAIFailure } from '../../turns/results/ai-failure.ts';
 import { authorizeApplicationFillAction } from '../computer-use/action-checks.ts';
 import { computerUseEligible, tryReadOnlyComputerUseBeforePlanner } from '../computer-use/read-only.ts';
@@ -50,6 +51,7 @@ export async function startBrowserTask(
   const { action, parameters, turn } = request;
   const wanted =
     textOf(parameters.url_or_query).trim() || (turn.activePageContext && turn.activeBrowserUrl) || '';
+  if (namesLocalFile(wanted)) return { ok: false, action, needsUserInput: true, message: LOCAL_FILE };
   const url = addressOf(wanted) ?? (wanted ? URL.parse(tools.siteAddresses.googleSearchUrl(wanted)) : null);
   if (!url) return { ok: false, action, needsUserInput: true, message: 'On which website should I do this?' };
 

@@ -123,7 +123,7 @@ test('a page is opened in the browser of the user, and what is no address is sea
     browserHandoff: { autoOpen: true },
   });
   expect(await opened()).toMatchObject({ url: 'https://www.google.com/search?q=red+shoes' });
-  expect((await opened())?.url).toMatch(/^https:\/\/www\.google\.com\/search/);
+  expect(await opened()).toMatchObject({ ok: false, needsUserInput: true });
 });
 
 test('a plan cannot approve itself', async () => {

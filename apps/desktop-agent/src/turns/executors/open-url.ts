@@ -1,8 +1,11 @@
 import { textOf } from '#shared/checks.ts';
-import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+import { namesLocalFile, parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { SiteAddresses } from '../../hosted/policy/site-urls.ts';
 import { conversationSourceAt } from '../conversation/assistant-sources.ts';
 import type { ExecuteAction } from './action-executor.ts';
+
+/** The agent opens no files in tabs, and no search engine is to hear of them. */
+export const LOCAL_FILE = 'Please open this file in a tab yourself, then ask me about it.';
 
 /** Has the page shown in a tab of the user's. What is no address is searched for. */
 export function createOpenUrl({ googleSearchUrl }: Pick<SiteAddresses, 'googleSearchUrl'>): ExecuteAction {
@@ -10,6 +13,7 @@ export function createOpenUrl({ googleSearchUrl }: Pick<SiteAddresses, 'googleSe
     const source = conversationSourceAt(turn.conversationMessages, parameters.source_number);
     const wanted = source?.url ?? textOf(parameters.url_or_query).trim();
     const page = addressOf(wanted);
+    if (namesLocalFile(wanted)) return { ok: false, action, needsUserInput: true, message: LOCAL_FILE };
     const url = page?.href ?? (wanted && googleSearchUrl(wanted));
     if (!url) return { ok: false, action, needsUserInput: true, message: 'Which page should I open?' };
 

@@ -1,5 +1,5 @@
 // The rows under the address box: what is offered for a text, and in which words.
-import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+import { namesLocalFile, parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { SiteUrlTable } from '../../../contracts/globals/utilities.ts';
 import type { KnownSite } from '../../../contracts/tabs/chrome/sources.ts';
 import type { AddressSuggestion } from '../../../contracts/tabs/chrome/toolbar.ts';
@@ -104,9 +104,10 @@ export function createAddressSuggester(page: PageParts): (text: string) => Promi
         ...(incognito ? [] : keptSites(text)),
       ],
       directSuggestion: direct ? { source: 'direct', url: direct } : null,
-      searchSuggestion: text
-        ? { source: 'search', url: webSearchUrl(text), title: `Search Google for “${text}”` }
-        : null,
+      searchSuggestion:
+        text && !namesLocalFile(text)
+          ? { source: 'search', url: webSearchUrl(text), title: `Search Google for “${text}”` }
+          : null,
       limit: text ? 5 : 4,
     }).map(suggestionRow);
   };
