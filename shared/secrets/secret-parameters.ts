@@ -1,4 +1,5 @@
 // What counts as a secret in a web address.
+import { isRecord } from '../checks.ts';
 
 /** Whoever has one of these is signed in. */
 const SIGN_IN_TOKENS = ['access_token', 'id_token', 'refresh_token'];
@@ -22,4 +23,38 @@ function withoutSecretPairs(fragment: string, isSecret: (key: string) => boolean
   const kept = pairs.filter((pair) => !holdsSecret(pair));
   if (kept.length === pairs.length) return fragment;
   return kept.length > 0 ? `${path}${kept.join('&')}` : path.slice(0, -1);
+}
+
+/**
+ * Facts without the secrets in their addresses, for somebody who answers with one of them, and the way back: `restore`
+ * puts the addresses into the answer that were meant.
+ */
+export function withoutAddressSecrets<Facts>(facts: Facts) {
+  const meant = new Map<string, string>();
+
+  function told(value: unknown): unknown {
+    if (typeof value === 'string') return toldAddress(value);
+    return mapMembers(value, told);
+  }
+  function toldAddress(text: string): string {
+    const url = /^https?:\/\/\S+$/i.test(text) ? URL.parse(text) : null;
+    if (!url) return text;
+    const { href } = url;
+    removeSecretParameters(url);
+    Object.assign(url, { username: '', password: '' });
+    if (url.href === href) return text;
+    if (!meant.has(url.href)) meant.set(url.href, text);
+    return url.href;
+  }
+  function restore(answer: unknown): unknown {
+    if (meant.size === 0) return answer;
+    return typeof answer === 'string' ? (meant.get(answer) ?? answer) : mapMembers(answer, restore);
+  }
+  return { facts: told(facts) as Facts, restore };
+}
+
+function mapMembers(value: unknown, change: (member: unknown) => unknown): unknown {
+  if (Array.isArray(value)) return value.map(change);
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, change(member)]));
 }

@@ -26,6 +26,19 @@ test('each thread keeps its own evidence until it is cleared', async () => {
   expect(await writeEvidenceCache(profile, null, 'thread-1')).toBeNull();
 });
 
+test('nothing secret that a page showed is kept', async () => {
+  const url = 'https://shop.example/a?token=s3cret&page=2';
+  await writeEvidenceCache(
+    profile,
+    { url, visibleText: 'Your password is s3cret-Kettle. Keep it.' },
+    'thread-1',
+  );
+  expect(await readEvidenceCache(profile, 'thread-1')).toMatchObject({
+    url: 'https://shop.example/a?page=2',
+    visibleText: 'Your password is [redacted]. Keep it.',
+  });
+});
+
 test('an early file holds the bare evidence, and a wrong one is set aside', async () => {
   const data = join(profile, 'data');
   await mkdir(data);

@@ -5,7 +5,9 @@ import {
   type VersionedStoreOptions,
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
+import { withoutAddressSecrets } from '#shared/secrets/secret-parameters.ts';
 import type { EvidenceCache } from '#shared/turns/execution.ts';
+import { storedForm } from '../turns/redaction/task-history-entry.ts';
 import { validateThreadId } from '../turns/thread/thread-id.ts';
 
 const store: VersionedStoreOptions<{ evidence: EvidenceCache | null }> = {
@@ -26,6 +28,7 @@ export async function readEvidenceCache(
   return (await readVersionedStore(evidenceFile(profileFolder, threadId), store)).evidence;
 }
 
+/** On the disk it has no secrets that a page showed. */
 export async function writeEvidenceCache(
   profileFolder: string,
   evidence: EvidenceCache | null | undefined,
@@ -33,7 +36,7 @@ export async function writeEvidenceCache(
 ): Promise<EvidenceCache | null> {
   const file = evidenceFile(profileFolder, threadId);
   if (typeof evidence !== 'object' || evidence === null) return null;
-  const stored = { ...evidence, cachedAt: new Date().toISOString() };
+  const stored = { ...storedForm(withoutAddressSecrets(evidence).facts), cachedAt: new Date().toISOString() };
   return (await writeVersionedStore(file, { evidence: stored }, store)).evidence;
 }
 

@@ -143,6 +143,17 @@ test('a lost connection is told from a device that is offline', async () => {
   await expect(ai.planGoogleDocEdits({})).rejects.toMatchObject({ code: 'AI_NETWORK_OFFLINE' });
 });
 
+test('a model hears of no token in an address, and what it names is the page that was meant', async () => {
+  const { ai, service, asked } = await openTestAI();
+  const page = 'https://shop.example/reset?token=s3cret&step=2#access_token=s3cret';
+  const told = 'https://shop.example/reset?step=2';
+  service.reply('planGoogleDocEdits', { result: { edits: [{ url: told }] } });
+  const facts = { instruction: page, documentText: 'https://ada:s3cret@shop.example/' };
+  expect(await ai.requestAIOperation('planGoogleDocEdits', facts)).toEqual({ edits: [{ url: page }] });
+  expect(JSON.stringify(asked('planGoogleDocEdits'))).toContain(told);
+  expect(JSON.stringify(asked('planGoogleDocEdits'))).not.toContain('s3cret');
+});
+
 test('equal questions of one task are asked once, and their cost is logged as one sum', async () => {
   const log = vi.spyOn(console, 'info').mockImplementation(() => {});
   const { ai, service, asked } = await openTestAI();

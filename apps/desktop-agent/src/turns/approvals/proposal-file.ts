@@ -1,6 +1,7 @@
 // How what a thread waits for lies on the disk. Pages save the task's history, but never this.
 import type { VersionedStoreOptions } from '#common/storage/versioned-store.ts';
 import { isRecord, listOf, membersOf } from '#shared/checks.ts';
+import { MASK } from '#shared/secrets/typed-secrets.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { ProposalStanding } from '#shared/turns/proposal.ts';
 import { storedForm } from '../redaction/task-history-entry.ts';
@@ -33,8 +34,18 @@ export const proposalFile: VersionedStoreOptions<ThreadProposals> = {
 export function storedThread({ proposals, pendingTask }: ThreadProposals): ThreadProposals {
   return {
     proposals: proposals.map(({ standing, step }) => ({ standing, step: step && storedStep(step) })),
-    ...(pendingTask !== undefined && { pendingTask: pendingTask && storedForm(pendingTask) }),
+    ...(pendingTask !== undefined && { pendingTask: pendingTask && storedTask(pendingTask) }),
   };
+}
+
+/** Stands for a task that had a secret in it, and so could not be kept. */
+export const INCOMPLETE_TASK = 'incomplete_task';
+
+/** With a hole in place of its secret, a task would be carried out wrong. */
+function storedTask(task: PendingTask): PendingTask {
+  const masks = (value: PendingTask) => JSON.stringify(value).split(MASK).length;
+  const stored = storedForm(task);
+  return masks(stored) > masks(task) ? { action: INCOMPLETE_TASK } : stored;
 }
 
 /**

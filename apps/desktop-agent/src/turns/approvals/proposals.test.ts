@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 
 import type { ProposalChange, ProposalStanding } from '#shared/turns/proposal.ts';
+import { INCOMPLETE_TASK } from './proposal-file.ts';
 import { createProposals, type Proposals } from './proposals.ts';
 import { testStep } from './testing/test-step.ts';
 
@@ -136,6 +137,18 @@ test('a prepared page is approved in time or not at all', async () => {
   now += 1;
   expect(await proposals.take(late)).toBeNull();
   expect(await proposals.take(await propose('three', 'soon'))).toBeNull();
+});
+
+test('a task with a secret in it is not kept with a hole, and the next turn is to say so', async () => {
+  const proposals = start();
+  const order = { action: 'task_plan', originalCommand: 'Kettles to Bangalore, PIN code 560001' };
+  await proposals.keepPendingTask('thread-1', order);
+  expect(await start().readPendingTask('thread-1')).toEqual(order);
+  await proposals.keepPendingTask('thread-1', {
+    ...order,
+    description: 'the password for the shop is k3ttle',
+  });
+  expect(await start().readPendingTask('thread-1')).toEqual({ action: INCOMPLETE_TASK });
 });
 
 test('a conversation that begins anew, or is cleared, waits for nothing', async () => {

@@ -1,3 +1,4 @@
+import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
@@ -9,6 +10,7 @@ import { resolveTrustedLaunchContext } from '../../planner/conversation/trusted-
 import { browserRecoveryTask } from '../../planner/retained-task.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { PersonalAgent } from '../../skills/agents-and-skills.ts';
+import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
 import { withDecidedProposals } from '../conversation/decided-proposals.ts';
 import { type SaidMessage, sanitizeConversationMessages } from '../conversation/sanitize-conversation.ts';
 import type { TrustedLaunchContext } from '../core/types.ts';
@@ -17,6 +19,7 @@ import { extractInlineExecutionContext, type InlineExecutionContext } from '../r
 import { extractInlineJiraCredential, type InlineJiraCredential } from '../redaction/jira-credential.ts';
 import { redactKeptText, redactMessage, redactTaskText } from '../redaction/message.ts';
 import type { Turn } from '../run/turn.ts';
+import { commitThread } from '../thread/commit-thread.ts';
 import type { ThreadState } from '../thread/thread-state.ts';
 import { type ActivePage, readActivePage } from './active-page.ts';
 import { choosePersonalAgent } from './choose-personal-agent.ts';
@@ -47,7 +50,7 @@ export interface TurnInputs extends ActivePage, TaskIdentity {
   readonly preferredMusicService: MusicService | null;
 }
 
-/** Reads what the turn needs before anything is planned, or answers the turn when its files cannot be read. */
+/** Reads what the turn needs before anything is planned, or answers the turn when its files or its task are not there whole. */
 export async function readTurnInputs(
   turn: Turn,
   services: RuntimeServices,
@@ -77,6 +80,10 @@ export async function readTurnInputs(
   );
   const known = await clock.time('Thread state', turn.thread.snapshot);
   if (chatAttachments.length > 0) await keepAttachments(turn, chatAttachments, services);
+  if (known.pendingTask?.action === INCOMPLETE_TASK) {
+    await commitThread(turn.thread, { pendingTask: null }, turn, services);
+    return { refusal: incompleteTask() };
+  }
 
   const page = readActivePage(request);
   const task = readTask(turn, known.pendingTask, page.activeBrowserUrl);
@@ -179,6 +186,17 @@ function logRequest({ request, threadId, privateSession }: Turn): void {
     entrySurface,
     threadId,
   });
+}
+
+function incompleteTask(): AgentTurnResult {
+  const reason = 'task_not_kept';
+  return {
+    ok: false,
+    status: 'needs_input',
+    reason,
+    assistantMessage: `Your task had something secret in it, such as a password, which is not kept when ${BRAND_NAME} closes. Please give me the whole task again.`,
+    execution: { ok: false, action: 'direct_answer', reason, presentation: 'conversation' },
+  };
 }
 
 function unreadableAttachment(reason: string): AgentTurnResult {

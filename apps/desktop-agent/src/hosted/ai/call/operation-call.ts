@@ -1,5 +1,6 @@
 import type { AIOperation, AIOperationFacts } from '#shared/ai/operations.ts';
 import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { withoutAddressSecrets } from '#shared/secrets/secret-parameters.ts';
 import { withoutHandoffCredentialDeep } from '#shared/web/handoff-fragment.ts';
 import { reportAIProgress } from '../../../execution/ai-progress.ts';
 import type { Broker } from '../../broker-config.ts';
@@ -36,7 +37,9 @@ export function createOperationCall(tools: OperationCallTools): RequestAIOperati
   const { getAIClient, requestCapability, hostedSession, productPolicy } = tools;
 
   return async function requestAIOperation(operation, given, options) {
-    const facts = withoutHandoffCredentialDeep(compactFacts(operation, given, productPolicy));
+    const { facts, restore } = withoutAddressSecrets(
+      withoutHandoffCredentialDeep(compactFacts(operation, given, productPolicy)),
+    );
     const broker = options?.broker ?? getAIClient();
     if (!broker) throw new Error('AI broker is not configured.');
     const guard = hostedSession.brokerSessionGuard();
@@ -46,7 +49,7 @@ export function createOperationCall(tools: OperationCallTools): RequestAIOperati
     const personalAgentProfile = currentPersonalAgentProfile();
     const body = JSON.stringify({ schemaVersion: 1, facts, ...currentAgentIdentity(), personalAgentProfile });
     const key = digest([identityHeaders, broker, billingHeaders(), operation, body]);
-    return reuseAITaskRequest(operation, key, ask, guard);
+    return restore(await reuseAITaskRequest(operation, key, ask, guard));
 
     async function ask(): Promise<unknown> {
       const payload = await requestCapability(broker!, operation, {
