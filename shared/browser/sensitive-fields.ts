@@ -1,9 +1,9 @@
+// Which fields on pages are for secrets.
+import { SECRET_NAMES } from '../secrets/typed-secrets.ts';
+import { isSecretName, judgeField } from './secret-field.in-page.ts';
+
 /** Set by the shell on a field that was for a password before the site showed its text. */
 export const WAS_PASSWORD = 'data-was-password';
-
-/** What stands in the name or label of a field for secrets. Such a field is not recorded, and no question tells its value. */
-export const SECRET_FIELD_NAME =
-  /pass(?:word|wort|wd|code|phrase)|kennwort|secret|token|otp|one.?time|credit|card|cvv|cvc|csc|iban|routing|(?:api|access|private).?key|(?:security|verification|social).?(?:code|number|security)|(?:^|[^a-z])(?:pin|puk|tan|ssn)(?:[^a-z]|$)|pin.?code/i;
 
 /** What may stand between the words of an attribute, as CSS escapes. */
 const BLANKS = ['\\20', '\\9', '\\a', '\\c', '\\d'];
@@ -25,3 +25,13 @@ export const SENSITIVE_FIELDS = [
 
 /** The CSS selector of inputs that stop the agent on a page. In doubt it counts one as a card field. */
 export const PROTECTED_INPUTS = `input[type="password" i], input[${WAS_PASSWORD}], input[autocomplete~="one-time-code" i], input[autocomplete*="cc-" i]`;
+
+const RULES = { fields: SENSITIVE_FIELDS, names: SECRET_NAMES };
+
+/** Whether somebody who stores or tells what stands in fields must leave this one out. Also runs in pages, by its text. */
+export const isSecretField = Object.assign((field: Element) => judgeField(field, RULES, isSecretName), {
+  toString: () => `(field) => (${judgeField})(field, ${JSON.stringify(RULES)}, ${isSecretName})`,
+});
+
+/** Whether a field of this name, label or selector is for a secret. */
+export const isSecretFieldName = (name: string) => isSecretName(name, SECRET_NAMES);

@@ -88,6 +88,12 @@ const NAMED = new RegExp(
   'gi',
 );
 
+/** The names of what nobody but the person should read, also where no text introduces it, as a pattern. */
+export const SECRET_NAMES = [
+  ...[NAMES.phrase, NAMES.password, NAMES.key, NAMES.digits],
+  'iban|(?:credit|debit) ?card|card ?(?:number|no)(?![a-z])|kreditkarte|kartennummer',
+].join('|');
+
 /** How far around its name a secret may stand. */
 const REACH = { before: 60, after: 400 };
 

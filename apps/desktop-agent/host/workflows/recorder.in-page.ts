@@ -12,7 +12,7 @@ interface RecorderGlobals {
 /** Reports what the person does in this document as recorded steps. A second call only changes the prefix. */
 export function installWorkflowRecorder(
   prefix: string,
-  secrets: { readonly fields: string; readonly name: string },
+  isSensitive: (element: Element) => boolean,
   describe: typeof describeElement,
 ): void {
   const own = globalThis as RecorderGlobals;
@@ -25,7 +25,6 @@ export function installWorkflowRecorder(
   const KEYS = ['Enter', 'Escape', 'Tab', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight', ' '];
   const EDITABLE = 'input, textarea, select, [contenteditable="true"], [contenteditable="plaintext-only"]';
   const CLICKABLE = 'a, button, input, select, textarea, summary, [role], [tabindex]';
-  const secretName = new RegExp(secrets.name, 'i');
 
   const pending = new Map<HTMLElement, ReturnType<typeof setTimeout>>();
   /** Fields into which nothing was typed since their text was reported. */
@@ -40,15 +39,6 @@ export function installWorkflowRecorder(
   const takesText = (element: Element) =>
     element.localName !== 'select' &&
     !/^(checkbox|radio|button|submit|reset|image|file)$/.test(typeOf(element));
-
-  function isSensitive(element: Element): boolean {
-    const names = ['name', 'id', 'autocomplete', 'placeholder', 'aria-label'].map((name) =>
-      element.getAttribute(name),
-    );
-    const labels = takesText(element) ? [...((element as HTMLInputElement).labels ?? [])] : [];
-    const words = [...names, ...labels.map(({ textContent }) => textContent)].join(' ');
-    return element.matches(secrets.fields) || secretName.test(words);
-  }
 
   function emit(step: RecordedStep): void {
     const line = own.__orvanWorkflowRecorderPrefix;

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
-import { SECRET_FIELD_NAME, SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
+import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import { isOneOf, isRecord } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
@@ -65,8 +65,7 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>) {
 
   async function install({ prefix, tab }: Recording, frame: Frame): Promise<void> {
     if ([tab.view.mainFrame.url, frame.url].some(isProtectedAuthenticationUrl)) return;
-    const secret = { fields: SENSITIVE_FIELDS, name: SECRET_FIELD_NAME.source };
-    const given = [JSON.stringify(prefix), JSON.stringify(secret), describeElement];
+    const given = [JSON.stringify(prefix), isSecretField, describeElement];
     await frame.evaluate(`(${installWorkflowRecorder})(${given.join(', ')})`, IN_FRAME).catch(() => {});
   }
 

@@ -14,4 +14,5 @@ export { pauseUnlessCancelled, readBrowserContext } from './safety/bounded-read.
 export { assertBrowserPageUnprotected } from './safety/page-safety.ts';
 export { type RunPlanStep, StepRefused, type StepStage } from './steps/plan-steps.ts';
 export { openAddress } from './steps/task-pages.ts';
+export { withHelper } from './targets/shown.in-page.ts';
 export type * from './types.ts';

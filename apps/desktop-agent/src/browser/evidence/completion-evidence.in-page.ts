@@ -24,7 +24,10 @@ export function revealElement(element: Element): void {
   element.scrollIntoView({ block: 'center', inline: 'nearest', behavior: 'instant' });
 }
 
-export function inspectElement(element: Element, sensitive: string): RenderedElement {
+export function inspectElement(
+  isSecretField: (field: Element) => boolean,
+  element: Element,
+): RenderedElement {
   const box = element.getBoundingClientRect();
   const points = [
     { x: box.left + box.width / 2, y: box.top + box.height / 2 },
@@ -79,7 +82,11 @@ export function inspectElement(element: Element, sensitive: string): RenderedEle
   }
 
   function controlState(): EvidenceControl | null {
-    if (!element.matches('input, textarea, select') || element.matches(`[type="file" i], ${sensitive}`))
+    if (
+      !element.matches('input, textarea, select') ||
+      element.matches('[type="file" i]') ||
+      isSecretField(element)
+    )
       return null;
     const { value, type, checked } = element as HTMLInputElement;
     const chosen = element instanceof HTMLSelectElement && [...element.selectedOptions].slice(0, 50);

@@ -1,12 +1,13 @@
 import type { ElementHandle, JSHandle, Page } from 'playwright-core';
 
-import { SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
+import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import type { CompletionEvidenceItem, EvidenceRequestItem } from '#shared/browser/task.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { captureBrowserViewport } from '../native/viewport-capture.ts';
 import { ELEMENT_TIMEOUT_MS, releaseHandles } from '../targets/handles.ts';
+import { withHelper } from '../targets/shown.in-page.ts';
 import * as inPage from './completion-evidence.in-page.ts';
 import {
   type EvidenceRules,
@@ -136,7 +137,7 @@ async function captureElement(
 ): Promise<CompletionEvidenceItem> {
   const { page, url, observationId, domFirst } = all;
   const measure = () =>
-    Promise.all([element.evaluate(inPage.inspectElement, SENSITIVE_FIELDS), element.boundingBox()]);
+    Promise.all([element.evaluate(withHelper(isSecretField, inPage.inspectElement)), element.boundingBox()]);
   const [[state, bounds], viewport] = await Promise.all([measure(), page.evaluate(inPage.viewportSize)]);
   if (!state.rendered || !bounds) throw evidenceFailure('target_not_rendered');
   const { x, y, width, height } = bounds;

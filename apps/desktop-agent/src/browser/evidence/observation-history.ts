@@ -1,5 +1,5 @@
 import { parseSnapshotLine } from '../session/snapshot-text.ts';
-import type { FieldState } from '../targets/field-state.ts';
+import { type FieldState, toldFieldState } from '../targets/field-state.ts';
 
 /** Slices of the pages that a task has read, so that it can still tell of them. They prove no change. */
 export interface ObservationHistory {
@@ -64,7 +64,7 @@ export function createBrowserObservationHistory(): ObservationHistory {
   function record(seen: SeenPage): void {
     const { observationId, url, snapshot, target, inspectionTool: tool, inspectionResult = '' } = seen;
     if (!snapshot) return;
-    const fieldState = structuredClone(seen.fieldState ?? []);
+    const fieldState = structuredClone(toldFieldState(seen.fieldState ?? []));
     const moment = { observationId, capturedAt: new Date().toISOString() };
     const slice = sliceOf(snapshot, target);
     const sliced = { ...moment, snapshot: slice, truncated: slice !== snapshot };

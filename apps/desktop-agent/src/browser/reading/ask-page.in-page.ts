@@ -1,18 +1,11 @@
 import type { FeatureContextBudget } from '#shared/policy/context/feature-context.ts';
 
 /** The visible text of the page and its structure, in one evaluation. Values of sensitive fields are never read. */
-export function readAskPage({
-  limits,
-  sensitive,
-  secretName,
-}: {
-  limits: FeatureContextBudget<'askPage'>;
-  sensitive: string;
-  /** What stands in the names of other fields whose values are not read. */
-  secretName: string;
-}) {
+export function readAskPage(
+  isSecretField: (field: Element) => boolean,
+  { limits, sensitive }: { limits: FeatureContextBudget<'askPage'>; sensitive: string },
+) {
   const normalize = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim();
-  const secret = new RegExp(secretName, 'i');
   const known = new Map<Element, boolean>();
   const sections: Record<string, unknown>[] = [];
   const seen = new Set<string>();
@@ -53,14 +46,6 @@ export function readAskPage({
   const renderedText = (element: HTMLElement) =>
     element.matches(sensitive) ? '' : normalize(element.innerText);
 
-  function isNamedSecret(field: Element): boolean {
-    const names = ['name', 'id', 'aria-label', 'title', 'placeholder'].map((name) =>
-      field.getAttribute(name),
-    );
-    const labels = [...((field as HTMLInputElement).labels ?? [])].map((label) => label.textContent);
-    return secret.test([...names, ...labels].join(' '));
-  }
-
   function add(type: string, value: string, further?: object): void {
     contextPartial ||= sections.length >= limits.sections;
     const text = value.slice(0, limits.sectionChars);
@@ -85,7 +70,7 @@ export function readAskPage({
     const fields = firstVisible(form, selector, limits.fields)
       .map((field) => {
         const name = attribute(field, 'aria-label', 'title', 'placeholder') || renderedText(field);
-        const isPrivate = field.matches(`${sensitive}, input[type="file" i]`) || isNamedSecret(field);
+        const isPrivate = field.matches('input[type="file" i]') || isSecretField(field);
         const value = isPrivate ? '' : normalize(String((field as HTMLInputElement).value ?? ''));
         const cut = (text: string) => text.slice(0, limits.fieldChars);
         return { role: roleOf(field), name: cut(name), value: cut(value), disabled: isDisabled(field) };
@@ -127,7 +112,7 @@ export function readAskPage({
     // A frame has classes of its own, so no test for them would hold.
     const node = shown as Element;
     if (node.matches(`script, style, noscript, template, ${sensitive}`)) return '';
-    if (node.localName === 'textarea' && isNamedSecret(node)) return '';
+    if (node.matches('textarea, [contenteditable]') && isSecretField(node)) return '';
     const style = getComputedStyle(node);
     if (!isDisplayed(node, style)) return '';
     if (node.localName === 'br') return '\n';

@@ -3,11 +3,12 @@ import type { Page } from 'playwright-core';
 
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import type { Answer } from '#shared/ai/replies/answers.ts';
-import { SECRET_FIELD_NAME, SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
+import { isSecretField, SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { compactAskPageEvidence } from '#shared/policy/context/compact-page.ts';
 import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
+import { withHelper } from '../targets/shown.in-page.ts';
 import { readAskPage } from './ask-page.in-page.ts';
 import type { PolicyReader } from './open-document.ts';
 
@@ -20,7 +21,7 @@ export async function collectAskPageContent(page: Page, productPolicy: PolicyRea
   const limits = requireFeatureContext(productPolicy, 'askPage');
   const evaluate = () =>
     page
-      .evaluate(readAskPage, { limits, sensitive: SENSITIVE_FIELDS, secretName: SECRET_FIELD_NAME.source })
+      .evaluate(withHelper(isSecretField, readAskPage), { limits, sensitive: SENSITIVE_FIELDS })
       .catch(() => null);
   const read = await readBrowserContext(evaluate, { timeoutMs: READ_TIMEOUT_MS });
   return compactAskPageEvidence({ ...read, visibleText: read?.visibleText || fallbackText }, limits);

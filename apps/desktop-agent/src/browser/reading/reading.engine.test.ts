@@ -79,16 +79,20 @@ test('a page is read with its structure, and without what is hidden or secret', 
 test('a password stays secret when the site shows it, and a PIN or a key is no part of a question', async () => {
   await using tab =
     await tabs.open(`<form id="form"><input title="Seat" value="12B"><input id="pw" type="password" value="hunter2">
-    <input title="PIN" value="4711"><label>API key <input value="k3y-one"></label><div id="part"></div></form><script>
+    <input title="PIN" value="4711"><label>API key <input value="k3y-one"></label><div id="part"></div>
+    <input name="loginPin" value="4712"><label>Kontonummer <input value="471300"></label><label>Geheimzahl<input value="4714"></label>
+    <label>Recovery phrase <textarea>k3y two</textarea></label><input style="-webkit-text-security: disc" value="k3y-three">
+    <label>PIN code <input value="560001"></label></form><script>
     part.attachShadow({ mode: 'open' }).innerHTML = '<input type="password">'</script>`);
   await tab.page.locator('#part input').fill('hunter3');
   await tab.page.evaluate(`for (const field of [part.shadowRoot.firstChild, pw]) field.type = 'text'`);
   const content = JSON.stringify(await collectAskPageContent(tab.page, openTestPolicy()));
-  expect(content).toContain('12B');
-  expect(content).not.toMatch(/hunter|4711|k3y/);
   const { snapshot } = await tab.look();
-  expect(snapshot).toContain('12B');
-  expect(snapshot).not.toContain('hunter');
+  for (const told of [content, snapshot]) {
+    expect(told).toContain('12B');
+    expect(told).toContain('560001');
+    expect(told).not.toMatch(/hunter|471|k3y/);
+  }
 });
 
 test('a page is read as it is drawn, with its web components and the frames of its site', async () => {

@@ -1,16 +1,17 @@
 import type { Page } from 'playwright-core';
 
-import { SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
+import { isSecretField, SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { isFrameRendered } from '../safety/page-safety.ts';
+import { withHelper } from '../targets/shown.in-page.ts';
 import { isFieldRole, snapshotNodes } from './snapshot-text.ts';
-import { renderedValues } from './targets.in-page.ts';
+import { renderedSecrets } from './targets.in-page.ts';
 
 const MASK = '•••';
 const READ_TIMEOUT_MS = 5000;
 
 /**
- * The snapshot without what stands in password, code and card fields. The safety check does not keep these out: a
+ * The snapshot without what stands in fields for secrets. The safety check does not keep these out: a
  * field may have no size, or appear just after the check. Their values also turn up in the names of rows and labels.
  */
 export async function withoutSensitiveValues(page: Page, snapshot: string): Promise<string> {
@@ -29,9 +30,10 @@ async function sensitiveValues(page: Page): Promise<string[]> {
   const reads = page.frames().map(async (frame) => {
     // A frame that has loaded nothing yet holds nothing, and would not answer.
     if (!frame.url()) return [];
-    const fields = frame.locator(SENSITIVE_FIELDS);
-    // To count them takes one round trip, and few pages have any.
-    const read = async () => ((await fields.count()) > 0 ? fields.evaluateAll(renderedValues) : []);
+    const fields = frame.locator(`input, textarea, [contenteditable], ${SENSITIVE_FIELDS}`);
+    // To count them takes one round trip, and many frames have none.
+    const read = async () =>
+      (await fields.count()) > 0 ? fields.evaluateAll(withHelper(isSecretField, renderedSecrets)) : [];
     // Advertisements navigate all the time, which ends a read.
     const values = await readBrowserContext(() => read().catch(read), { timeoutMs: READ_TIMEOUT_MS }).catch(
       () => null,

@@ -25,10 +25,10 @@ export function linkDestinationWithVisibleModal(link: Element): string | null {
   return dialog && !dialog.contains(link) ? link.href : null;
 }
 
-/** What the fields hold that a snapshot would show, with white space as it writes it. */
-export function renderedValues(fields: Element[]): string[] {
+/** What the fields for secrets hold that a snapshot would show, with white space as it writes it. */
+export function renderedSecrets(isSecretField: (field: Element) => boolean, fields: Element[]): string[] {
   return fields
-    .filter((field) => field.checkVisibility({ visibilityProperty: true }))
+    .filter((field) => field.checkVisibility({ visibilityProperty: true }) && isSecretField(field))
     .map((field) => ('value' in field ? String(field.value) : (field.textContent ?? '')))
     .map((value) => value.trim().replace(/\s+/g, ' '))
     .filter(Boolean);

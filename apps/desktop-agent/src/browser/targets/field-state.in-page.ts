@@ -8,6 +8,8 @@ export interface FieldReading {
   /** The labels of a read-only control: a picker may show its choice there, beside a stale value. */
   readonly displayText?: string;
   readonly value: string;
+  /** The value is the person's secret. */
+  readonly secret?: true;
   readonly checked: boolean | null;
   readonly options: readonly { readonly label: string; readonly value: string }[] | null;
   /** The texts of the selected options. */
@@ -15,7 +17,11 @@ export interface FieldReading {
 }
 
 /** Null for a sensitive field, and for one that has left the page. */
-export function readField(element: Element, sensitive: string): FieldReading | null {
+export function readField(
+  isSecretField: (field: Element) => boolean,
+  element: Element,
+  sensitive: string,
+): FieldReading | null {
   if (!element.isConnected || element.matches(sensitive)) return null;
   const field = element as Element & Partial<HTMLInputElement>;
   const select = element instanceof HTMLSelectElement ? element : null;
@@ -33,6 +39,7 @@ export function readField(element: Element, sensitive: string): FieldReading | n
     disabled: element.matches(':disabled, [aria-disabled="true"]'),
     ...(field.readOnly === true && { displayText: displayText() }),
     value: String(value ?? '').slice(0, 16_000),
+    ...(value && isSecretField(element) && { secret: true }),
     checked: typeof field.checked === 'boolean' ? field.checked : null,
     options:
       select && [...select.options].map((option) => ({ label: option.textContent, value: option.value })),

@@ -1,10 +1,11 @@
 import type { ElementHandle, Page } from 'playwright-core';
 
-import { SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
+import { isSecretField, SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { isFieldRole, snapshotNodes } from '../session/snapshot-text.ts';
 import { type FieldReading, readField } from './field-state.in-page.ts';
 import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from './handles.ts';
+import { withHelper } from './shown.in-page.ts';
 
 export interface FieldStateEntry extends FieldReading {
   /** The control's snapshot reference. */
@@ -13,6 +14,10 @@ export interface FieldStateEntry extends FieldReading {
 
 /** What the form controls of a snapshot hold, in its order. Passwords, codes and cards are never part of it. */
 export type FieldState = readonly FieldStateEntry[];
+
+/** As others are told it. What binds an approval to the page needs the secrets, too, to see them change. */
+export const toldFieldState = (fields: FieldState): FieldState =>
+  fields.map((field) => (field.secret ? { ...field, value: '•••' } : field));
 
 /** The fields of each page's last reading. To find an element takes ten times as long as to read it. */
 const knownElements = new WeakMap<Page, ReadonlyMap<string, ElementHandle<Element>>>();
@@ -28,7 +33,7 @@ export async function collectMCPFieldState(page: Page, snapshot: string): Promis
   async function read(target: string, element: ElementHandle | null | undefined) {
     if (!element) return undefined;
     const field = element as ElementHandle<Element>;
-    const ask = () => field.evaluate(readField, SENSITIVE_FIELDS);
+    const ask = () => field.evaluate(withHelper(isSecretField, readField), SENSITIVE_FIELDS);
     const reading = await readBrowserContext(ask, { timeoutMs: ELEMENT_TIMEOUT_MS }).catch(() => undefined);
     if (reading !== undefined) elements.set(target, field);
     return reading;

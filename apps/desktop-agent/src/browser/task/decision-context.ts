@@ -11,7 +11,7 @@ import {
 import { browserReviewEvidence } from '../evidence/review-evidence.ts';
 import { browserFormPlanTool } from '../forms/form-plan.ts';
 import { browserActionBatchTool } from '../targets/action-batch.ts';
-import type { FieldState } from '../targets/field-state.ts';
+import { type FieldState, toldFieldState } from '../targets/field-state.ts';
 import { type BrowserRun, hasSucceeded, mayCollect, type Observation } from './run-state.ts';
 import type { BrowserDecisionContext, BrowserProposal, OfferedTool } from './types.ts';
 
@@ -104,7 +104,7 @@ export function fittingFields(observation: Observation): {
   const inventory = inventoryOf(observation);
   const fields = inventory.complete ? inventory.fields : observation.fieldState;
   let room = LARGEST_FIELD_STATE;
-  const fieldState = fields.filter((field) => {
+  const fieldState = toldFieldState(fields).filter((field) => {
     const size = Buffer.byteLength(JSON.stringify(field));
     if (size > room) return false;
     room -= size;

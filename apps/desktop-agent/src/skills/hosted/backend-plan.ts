@@ -1,6 +1,5 @@
 // Browser plans of the hosted planner are outside input. What is let through here may run on the user's pages.
 import type { BrowserPlanRisk, BrowserPlanStep, SandboxBrowserPlan } from '#shared/browser/plan.ts';
-import { SECRET_FIELD_NAME } from '#shared/browser/sensitive-fields.ts';
 import { isFilledText, isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { isBrowserPlanRisk } from '#shared/risk-levels.ts';
 import { normalizeDesktopCapabilities } from '#shared/tasks/desktop-capabilities.ts';
@@ -12,6 +11,9 @@ import {
 
 type Operation = (typeof REMOTE_BROWSER_PLAN_ACTIONS)[number];
 type StepFields = Partial<BrowserPlanStep>;
+
+/** A step that says one of these is not for a plan from outside. */
+const SENSITIVE_TERM = /password|passwd|secret|token|otp|credit|card|cvv|cvc|iban/i;
 
 const cut = (value: unknown, longest: number) => textOf(value).slice(0, longest);
 const refusal = (what: string) => new Error(`Workflow API returned ${what}`);
@@ -86,7 +88,7 @@ function keptStep(step: JsonRecord, risk: BrowserPlanRisk, domain: string): Brow
   if (!isOneOf(op, REMOTE_BROWSER_PLAN_ACTIONS)) throw refusal('an unsupported operation');
   const effect = browserStepEffect({ op, effect: textOf(step.effect) }, risk);
   const kept = { op, effect, purpose: cut(step.purpose, 300), ...FIELDS[op](step, domain) };
-  if (op !== 'goto' && SECRET_FIELD_NAME.test(JSON.stringify(kept))) throw refusal('a sensitive operation');
+  if (op !== 'goto' && SENSITIVE_TERM.test(JSON.stringify(kept))) throw refusal('a sensitive operation');
   return kept;
 }
 

@@ -8,6 +8,7 @@ import {
 } from '#common/storage/versioned-store.ts';
 import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { withoutSecrets } from '#shared/secrets/secret-members.ts';
+import { withoutAddressSecrets } from '#shared/secrets/secret-parameters.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import { isUtcTimestamp, normalizeUtcTimestamp } from '#shared/text/utc-timestamp.ts';
 import type { WorkflowDefinition, WorkflowRecording } from '#shared/workflows/contract.ts';
@@ -100,12 +101,12 @@ export function createCommunity({ rootDir, runtimeVersion, userWorkflows, skills
           name: workflow.name,
           command: workflow.command,
           originalQuery: workflow.originalQuery || workflow.command,
+          recording: withoutAddressSecrets(sanitizeRecording(recording)).facts,
+          verification: { verified: true, method: 'desktop_evidence_verification', evidenceSummary },
         }),
         intent: workflow.action || 'user_steps',
         domain: workflow.domain || host,
         risk: workflow.risk || 'navigation',
-        recording,
-        verification: { verified: true, method: 'desktop_evidence_verification', evidenceSummary },
         runtimeVersion,
       });
     },

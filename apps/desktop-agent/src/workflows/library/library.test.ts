@@ -215,6 +215,12 @@ test.each([
       control: { tag: 'input', autocomplete: 'billing cc-csc' },
     },
   ],
+  [
+    'a password in a field for anything',
+    { action: 'fill', selector: '#a', label: 'Notes', value: 'my password is k3ttle' },
+  ],
+  ['a field with a German name', { action: 'fill', selector: '#a', label: 'Geheimzahl', value: '4711' }],
+  ['a field with a name in one word', { action: 'fill', selector: 'input[name="loginPin"]', value: '4711' }],
   ['a field called PIN', { action: 'fill', selector: '#a', label: 'Your PIN', value: '4711' }],
   ['what the recorder marked', { action: 'fill', selector: '#a', sensitive: true }],
   ['a click that names nothing', { action: 'click', role: 'button' }],
@@ -226,6 +232,14 @@ test.each([
   ],
 ])('a recording does not keep %s', (_what, step) => {
   expect(sanitizeRecording({ steps: [step] }).steps).toEqual([]);
+});
+
+test('a recording keeps no login and no token of its addresses', () => {
+  const startUrl = 'https://ada:pw1@shop.example/a?access_token=s3cret&page=2';
+  const click = { action: 'click', selector: '#a', pageUrl: startUrl };
+  const stored = JSON.stringify(sanitizeRecording({ startUrl, endUrl: startUrl, steps: [click] }));
+  expect(stored).toContain('https://shop.example/a?page=2');
+  expect(stored).not.toMatch(/pw1|s3cret/);
 });
 
 test('a recording begins at its start, is bounded, and is as risky as all that was done', () => {

@@ -1,6 +1,6 @@
 // The one stored form of a recording. Whoever uses a recording sanitises it first, so that one stored under older
 // rules is read under the current ones.
-import { SECRET_FIELD_NAME } from '#shared/browser/sensitive-fields.ts';
+import { isSecretFieldName } from '#shared/browser/sensitive-fields.ts';
 import { isFinalRecordedAction, sanitizeRecordedControl } from '#shared/catalog/recorded-control.ts';
 import {
   isOneOf,
@@ -13,6 +13,8 @@ import {
 } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { RiskLevel } from '#shared/risk-levels.ts';
+import { removeSecretParameters } from '#shared/secrets/secret-parameters.ts';
+import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import {
@@ -129,21 +131,28 @@ export function sanitizeRecordedScope(value: unknown): RecordedScope | null {
   return { ...(selectors.length > 0 && { selectors }), ...(role && { role }), ...(label && { label }) };
 }
 
-/** Whether a step puts something into a field for secrets, or what looks like a card's number into any field. */
+/** Whether a step puts something into a field for secrets, or a secret into any field. */
 export function isSensitiveRecordedStep(step: JsonRecord): boolean {
   if (!isOneOf(step.action, ['fill', 'drag'])) return false;
   const { autocomplete, inputType } = membersOf(step.control);
   return (
     inputType === 'password' ||
     /(^|\s)cc-/i.test(textOf(autocomplete)) ||
-    [...allSelectors(step), step.label, autocomplete].some((name) => SECRET_FIELD_NAME.test(textOf(name))) ||
-    /^\d{13,19}$/.test(textOf(step.value).replace(/[\s-]/g, ''))
+    [...allSelectors(step), step.label, autocomplete].some((name) => isSecretFieldName(textOf(name))) ||
+    /^\d{13,19}$/.test(textOf(step.value).replace(/[\s-]/g, '')) ||
+    maskTypedSecrets(textOf(step.value)) !== textOf(step.value)
   );
 }
 
 const allSelectors = ({ selectors, selector }: JsonRecord) => [...listOf(selectors), selector];
 const cut = (value: unknown, longest: number) => textOf(value).trim().slice(0, longest);
-const webAddress = (value: unknown) => parseWebUrl(value)?.href;
+/** Without a login, and without what makes whoever opens it signed in. */
+function webAddress(value: unknown): string | undefined {
+  const url = parseWebUrl(value);
+  if (!url) return undefined;
+  removeSecretParameters(url, { toReturn: true });
+  return Object.assign(url, { username: '', password: '' }).href;
+}
 
 function cleanSelectors(selectors: readonly unknown[]): string[] {
   return [...new Set(selectors.map((selector) => cut(selector, 500)).filter(Boolean))].slice(0, 10);

@@ -62,8 +62,7 @@ export interface RecordedFormField {
 }
 
 /** The visible fields and what they hold, without any that looks as if it held a secret. */
-export function readFormState(secretName: string): RecordedFormField[] {
-  const secret = new RegExp(secretName, 'i');
+export function readFormState(isSecretField: (field: Element) => boolean): RecordedFormField[] {
   const tidy = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim();
 
   function ownText(label: Element): string {
@@ -94,9 +93,7 @@ export function readFormState(secretName: string): RecordedFormField[] {
   }
 
   function mayBeRead(field: HTMLInputElement): boolean {
-    const autocomplete = field.getAttribute('autocomplete') ?? '';
-    if (/^(password|file|hidden|submit|button|reset|image)$/.test(field.type)) return false;
-    return !/(^|\s)cc-/i.test(autocomplete) && !secret.test([autocomplete, ...namesOf(field)].join(' '));
+    return !/^(file|hidden|submit|button|reset|image)$/.test(field.type) && !isSecretField(field);
   }
 
   return [...document.querySelectorAll<HTMLInputElement>('input, textarea, select, [contenteditable="true"]')]

@@ -1,12 +1,12 @@
 import type { Page } from 'playwright-core';
 
 import { type AIReply, parseReply } from '#shared/ai/replies/replies.ts';
-import { SECRET_FIELD_NAME } from '#shared/browser/sensitive-fields.ts';
+import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { WorkflowRecording } from '#shared/workflows/recording.ts';
-import { pauseUnlessCancelled, readBrowserContext } from '../../browser/contract.ts';
+import { pauseUnlessCancelled, readBrowserContext, withHelper } from '../../browser/contract.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { digest } from '../../hosted/digest.ts';
@@ -81,7 +81,7 @@ async function readPage(page: Page, { settling }: Patience) {
   const [visibleText, title, fields] = await Promise.all([
     read(() => page.locator('body').innerText({ timeout: 10_000 })),
     read(() => page.title()),
-    read(() => page.evaluate(readFormState, SECRET_FIELD_NAME.source)),
+    read(() => page.evaluate(withHelper(isSecretField, readFormState))),
   ]);
   return { url: page.url(), title: textOf(title), visibleText: textOf(visibleText), fields };
 }
