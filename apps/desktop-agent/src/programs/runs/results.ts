@@ -18,6 +18,7 @@ export function approvalRequest(
 ): ProgramResult {
   const { label, domain } = session;
   const count = writes.length;
+  const shown = writes.map(({ body }) => shownArguments(body));
   const senders = writes.every(isUnsubscription) && writes.map(describeUnsubscription).join('\n');
   return {
     ...{ ok: false, ...PROGRAM_RESULT, reason: 'permission_required', needsUserInput: true },
@@ -37,7 +38,10 @@ export function approvalRequest(
     approvalPreview: {
       provider: label,
       summary: senders ? `Review these ${count} one-click unsubscribe requests:\n${senders}` : plan.summary,
-      ...(!senders && { fields: writes.flatMap(fieldsOf) }),
+      ...(!senders && {
+        fields: writes.flatMap((write, index) => [requestOf(write), ...(shown[index]?.fields ?? [])]),
+      }),
+      ...(shown.some(({ isWhole }) => !isWhole) && { isCut: true }),
       requests: writes.map(({ method, path, body }) => ({ method, path, body })),
     },
     message: senders
@@ -46,11 +50,8 @@ export function approvalRequest(
   };
 }
 
-/** What a change sends, below the request that it is when there are several. */
-function fieldsOf({ method, path, body }: WriteRecord, _place: number, { length }: readonly WriteRecord[]) {
-  const { fields } = shownArguments(body);
-  return length === 1 ? fields : [{ label: 'Change', value: `${method} ${path}` }, ...fields];
-}
+/** The address of a request says what is changed or deleted. */
+const requestOf = ({ method, path }: WriteRecord) => ({ label: 'Change', value: `${method} ${path}` });
 
 /** A sender chose these words, so none of them may count as Markdown. */
 function describeUnsubscription({ body }: WriteRecord, place: number): string {

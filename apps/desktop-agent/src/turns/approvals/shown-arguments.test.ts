@@ -13,7 +13,13 @@ test.each([
     { guests: [{ email: 'a@b.test' }, { email: 'c@d.test' }] },
     'Guests: Email: a@b.test\nEmail: c@d.test',
   ],
-  ['values', { notify_all: false, page: 0, note: null, tags: [] }, 'Notify all: false\nPage: 0'],
+  ['values', { notify_all: false, page: 0 }, 'Notify all: false\nPage: 0'],
+  [
+    'what is emptied',
+    { notes: '', tags: [], owner: null, card: { phone: '', links: {} }, rows: [{}, ''] },
+    'Notes: (empty)\nTags: (empty)\nOwner: (empty)\nCard: Phone: (empty)\nLinks: (empty)\nRows: (empty)\n(empty)',
+  ],
+  ['a call without names', ['a', 'b'], 'Content: a, b'],
 ])('a person reads %s', (_, body, text) => {
   const { fields, isWhole } = shownArguments(body);
   expect(fields.map(({ label, value }) => `${label}: ${value}`).join('\n')).toBe(text);
@@ -26,10 +32,11 @@ test('a list without end says how much of it is not shown', () => {
   expect(isWhole).toBe(false);
 });
 
-test('everybody who gets something is found, wherever the call names them, and nobody in its texts', () => {
+test('everybody who gets something is found, and nobody who is removed, made owner or mentioned', () => {
   const body = {
-    ...{ from: 'me@example.com', to: 'a@b.test; Kim <kim@b.test>', cc: ['c@b.test'] },
+    ...{ from: 'me@example.com', to: 'a@b.test; Kim <kim@b.test>', ccRecipients: [{ address: 'c@b.test' }] },
     event: { attendees: [{ email: 'guest@b.test', organizer: false }] },
+    ...{ remove_members: ['bob@b.test'], remove_guests: 'bob@b.test', owner: 'bob@b.test' },
     body: 'Ask help@b.test if you can’t come.',
   };
   expect(recipientsOf(body)).toEqual(['a@b.test', 'Kim <kim@b.test>', 'c@b.test', 'guest@b.test']);

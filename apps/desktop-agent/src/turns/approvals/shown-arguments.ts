@@ -1,5 +1,5 @@
 // The arguments of a call as a person reads them before allowing it.
-import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, textOf } from '#shared/checks.ts';
 
 export interface ShownArgument {
   readonly label: string;
@@ -9,10 +9,15 @@ export interface ShownArgument {
 const LONGEST_LIST = 50;
 const LONGEST_LINES = 60;
 const ADDRESS = /^(?:[^<>@,;]*<)?[^\s<>@,;]+@[^\s<>@,;]+\.[^\s<>@,;]+>?$/;
-/** Who it is from is nobody who gets it. */
-const SENDERS = /^(?:from|sender|reply_?to|account)/i;
+const EMPTY = '(empty)';
+/** The labels of arguments that name who gets something. Addresses in others may be removed, copied or only mentioned. */
+const RECIPIENTS =
+  /^(?:to|b?cc|recipients?|attendees?|guests?|invitees?|participants?)(?: (?:e ?mails?|address(?:es)?|recipients?))*$/i;
 
-/** What the call says and to whom, in plain view. `isWhole` is false when a value was too long to be shown to its end. */
+/**
+ * All that the call sends, in plain view, also what it empties. `isWhole` is false when a value was too long to be
+ * shown to its end.
+ */
 export function shownArguments(body: unknown): {
   readonly fields: readonly ShownArgument[];
   readonly isWhole: boolean;
@@ -30,45 +35,45 @@ export function shownArguments(body: unknown): {
   function linesOf(record: Record<string, unknown>, path: readonly string[] = []): string[] {
     return Object.entries(record).flatMap(([name, value]) => {
       const way = [...path, argumentLabel(name)];
-      if (isRecord(value)) return linesOf(value, way);
-      const text = shown(value);
-      return text ? [`${way.join(' › ')}: ${text}`] : [];
+      if (isRecord(value) && Object.keys(value).length > 0) return linesOf(value, way);
+      return value === undefined ? [] : [`${way.join(' › ')}: ${shown(value)}`];
     });
   }
 
   function shown(value: unknown): string {
-    if (Array.isArray(value)) {
+    if (Array.isArray(value) && value.length > 0) {
       const isPlain = !value.some((item) => typeof item === 'object' && item !== null);
-      const items = value.map((item) => (isRecord(item) ? linesOf(item).join(', ') : shown(item)));
-      return shortened(items.filter(Boolean), LONGEST_LIST, isPlain ? ', ' : '\n');
+      const items = value.map((item) => (isRecord(item) && linesOf(item).join(', ')) || shown(item));
+      return shortened(items, LONGEST_LIST, isPlain ? ', ' : '\n');
     }
-    if (isRecord(value)) return shortened(linesOf(value), LONGEST_LINES, '\n');
-    return value === null || value === undefined ? '' : String(value);
+    if (isRecord(value)) return shortened(linesOf(value), LONGEST_LINES, '\n') || EMPTY;
+    const text = String(value ?? '');
+    return text.trim() ? text : EMPTY;
   }
 
-  const fields = Object.entries(membersOf(body)).flatMap(([name, value]) => {
-    const text = shown(value);
-    return text ? [{ label: argumentLabel(name), value: text }] : [];
-  });
+  const sent = isRecord(body) ? body : { content: body ?? undefined };
+  const fields = Object.entries(sent).flatMap(([name, value]) =>
+    value === undefined ? [] : [{ label: argumentLabel(name), value: shown(value) }],
+  );
   return { fields, isWhole };
 }
 
-/** Every mail address that the call names outside its texts, but for the sender's. */
+/** Every mail address in the arguments that name who gets something. */
 export function recipientsOf(body: unknown): string[] {
   const found = new Set<string>();
-  function look(value: unknown): void {
+  function look(value: unknown, isRecipient: boolean): void {
     if (isRecord(value)) {
-      for (const [name, member] of Object.entries(value)) if (!SENDERS.test(name)) look(member);
-    } else if (Array.isArray(value)) listOf(value).forEach(look);
-    else {
+      for (const [name, member] of Object.entries(value))
+        look(member, isRecipient || RECIPIENTS.test(argumentLabel(name)));
+    } else if (Array.isArray(value)) for (const item of value) look(item, isRecipient);
+    else if (isRecipient) {
       const parts = textOf(value)
         .split(/[,;]/)
-        .map((part) => part.trim())
-        .filter(Boolean);
-      if (parts.every((part) => ADDRESS.test(part))) for (const part of parts) found.add(part);
+        .map((part) => part.trim());
+      for (const part of parts) if (ADDRESS.test(part)) found.add(part);
     }
   }
-  look(body);
+  look(body, false);
   return [...found];
 }
 

@@ -57,6 +57,20 @@ test('above the words of a model stands what is done, where and to whom', () => 
   );
 });
 
+test('who is removed or made owner is said, also when they are among those who get it', () => {
+  const bob = 'bob@example.com';
+  const fields = [
+    { label: 'To', value: bob },
+    { label: 'Remove members', value: bob },
+    { label: 'Owner', value: bob },
+  ];
+  const action = approval('t', { requests: [], fields });
+  const subject = { what: 'Update', where: 'Groups', toWhom: [bob] };
+  draw(<ConnectedActionReview approvalAction={{ ...action, permission: { approvalToken: 't', subject } }} />);
+  const labels = [...root.querySelectorAll('dt')].map(({ textContent }) => textContent);
+  expect(labels).toEqual(['Where', 'To', 'Remove members', 'Owner']);
+});
+
 test.each([
   ['refused', 'Discarded'],
   ['done', 'Approved'],

@@ -209,7 +209,7 @@ function requests(
         <p className="approval-summary">
           {textOf(summary) || 'Review the proposed changes before approving.'}
         </p>
-        <Pairs pairs={pairsOf(fields).filter(([, value]) => !lists(value, toWhom))} />
+        <Pairs pairs={pairsOf(fields).filter((pair) => !standsAbove(pair, toWhom))} />
         {Boolean(html) && (
           <details open>
             <summary>Document preview</summary>
@@ -235,8 +235,9 @@ function requests(
   };
 }
 
-/** Whether a value names nobody but those who stand above already. */
-const lists = (value: unknown, people: readonly string[]) =>
+/** Whether a field says no more than the card's "To". An address in any other field has a role that must be seen. */
+const standsAbove = ([label, value]: Pair, people: readonly string[]) =>
+  /^(?:to|recipients?)$/i.test(label) &&
   textOf(value)
     .split(', ')
     .every((one) => people.includes(one) || /^and \d+ more$/.test(one));
