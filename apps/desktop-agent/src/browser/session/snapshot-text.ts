@@ -5,8 +5,10 @@ export const REFERENCE_PATTERN = '^(f\\d+)?e\\d+$';
 export interface SnapshotNode {
   readonly role: string;
   readonly reference: string | null;
-  /** Its inline text or else its name. */
+  /** Its name or else its inline text, which of a field is what it holds. */
   readonly text: string | null;
+  /** What the page calls it. */
+  readonly name: string | null;
 }
 
 const NODE = /^(\w+)(?: ("(?:[^"\\]|\\.)*"))?((?: \[[^\]]*\])*)(?:: (.*))?/;
@@ -32,8 +34,8 @@ export function parseSnapshotLine(line: string): SnapshotNode | null {
   const [, role, name, attributes = '', inline] = NODE.exec(unquoted) ?? [];
   if (!role) return null;
   const reference = /\[ref=((?:f\d+)?e\d+)\]/.exec(attributes)?.[1] ?? null;
-  const written = name ?? inline;
-  return { role, reference, text: written === undefined ? null : decoded(written) };
+  const [named = null, held = null] = [name, inline].map((written) => written && decoded(written));
+  return { role, reference, text: named ?? held, name: named };
 }
 
 export function snapshotNodes(snapshot: string): SnapshotNode[] {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 
-import { describeUnnamed } from './commitment.ts';
+import type { FieldState } from '../targets/field-state.ts';
+import { commitmentSubject, describeUnnamed, filledFields } from './commitment.ts';
 
 const MAILS = `- list [ref=e1]:
   - listitem [ref=e2]:
@@ -19,4 +20,23 @@ test.each([
   ['e7', null],
 ])('the icon %s is told as %s', (reference, expected) => {
   expect(describeUnnamed(MAILS, reference)).toBe(expected);
+});
+
+test('a field without a name is not called by the letter that it holds', () => {
+  const seen = {
+    url: 'https://mail.example/',
+    snapshot: '- textbox "To" [ref=e1]: Anna\n- textbox [ref=e2]: My dear Anna, thank you',
+    fieldState: [
+      { target: 'e1', value: 'Anna' },
+      { target: 'e2', value: 'My dear Anna,\nthank you' },
+    ] as unknown as FieldState,
+  };
+  expect(filledFields(seen)).toEqual([
+    { label: 'To', value: 'Anna' },
+    { label: 'Field', value: 'My dear Anna,\nthank you' },
+  ]);
+  const step = { proposal: { tool: 'browser_type' }, args: { target: 'e2', text: 'Bye' } };
+  expect(commitmentSubject(step as Parameters<typeof commitmentSubject>[0], seen).what).toBe(
+    'Type “Bye” into a textbox without a name',
+  );
 });

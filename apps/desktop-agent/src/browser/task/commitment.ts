@@ -1,7 +1,13 @@
 // What a step that waits for approval does to the page, told from the page and the step alone: no word is the planner's.
 import { textOf } from '#shared/checks.ts';
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
-import { indentationOf, parseSnapshotLine, snapshotNodes } from '../session/snapshot-text.ts';
+import {
+  indentationOf,
+  isFieldRole,
+  parseSnapshotLine,
+  type SnapshotNode,
+  snapshotNodes,
+} from '../session/snapshot-text.ts';
 import type { FieldState, FieldStateEntry } from '../targets/field-state.ts';
 import type { Step } from './execute.ts';
 
@@ -19,8 +25,9 @@ export function commitmentSubject({ proposal, args }: Step, { url, snapshot }: S
   const nodes = snapshotNodes(snapshot);
   const named = (reference: string | undefined) => {
     const node = nodes.find((one) => one.reference === reference);
-    return node?.text
-      ? quotedName(node.text)
+    const label = node && labelOf(node);
+    return label
+      ? quotedName(label)
       : (describeUnnamed(snapshot, reference) ??
           `a ${node?.role === 'generic' ? 'part' : (node?.role ?? 'part')} without a name`);
   };
@@ -74,16 +81,18 @@ const ITEMS = new Set(['listitem', 'row', 'article', 'option', 'treeitem']);
 export function filledFields({ snapshot, fieldState }: SeenPage) {
   const nodes = new Map(snapshotNodes(snapshot).map((node) => [node.reference, node]));
   const filled = fieldState.flatMap((field) => {
-    const { role = '', text } = nodes.get(field.target) ?? {};
-    const value = shownValue(field, role);
-    // The text of a field without a name is what it holds.
-    return value ? [{ label: text && text !== value ? text.slice(0, LONGEST_NAME) : 'Field', value }] : [];
+    const node = nodes.get(field.target);
+    const value = shownValue(field, node?.role ?? '');
+    return value ? [{ label: node?.name?.slice(0, LONGEST_NAME) || 'Field', value }] : [];
   });
   const more = filled.length - MOST_VALUES;
   return more > 0
     ? [...filled.slice(0, MOST_VALUES), { label: 'More', value: `${more} other fields are filled in.` }]
     : filled;
 }
+
+/** The text of a field without a name is what it holds, and no label. */
+const labelOf = ({ role, name, text }: SnapshotNode) => (isFieldRole(role) ? name : text);
 
 function shownValue({ checked, selected, value, displayText }: FieldStateEntry, role: string): string {
   if (role === 'checkbox' || role === 'radio') return checked ? 'Yes' : '';

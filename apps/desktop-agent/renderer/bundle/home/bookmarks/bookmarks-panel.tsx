@@ -148,12 +148,16 @@ function AddForm({ draft }: { readonly draft: Draft }) {
   const [typed, setTyped] = useState(draft);
   const [error, setError] = useState('');
   const [isSaving, setSaving] = useState(false);
-  const address = useRef<HTMLInputElement>(null);
+  const [name, address] = [useRef<HTMLInputElement>(null), useRef<HTMLInputElement>(null)];
   useLayoutEffect(() => {
     setTyped(draft);
     setError('');
-    // Once the panel around it has opened.
-    setTimeout(() => address.current?.focus());
+    // Once the panel around it has opened. Of a page that is known, only the name is still to be chosen.
+    setTimeout(() => {
+      const { current: field } = draft.url ? name : address;
+      field?.focus();
+      field?.select();
+    });
   }, [draft]);
 
   async function save(event: Event): Promise<void> {
@@ -175,6 +179,7 @@ function AddForm({ draft }: { readonly draft: Draft }) {
       <label>
         Name <small>Optional</small>
         <input
+          ref={name}
           id="bookmark-add-title"
           name="title"
           className="ui-field"
