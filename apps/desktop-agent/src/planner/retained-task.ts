@@ -54,6 +54,18 @@ export function planWithWaitingStep(
   return { ...taskPlan, steps };
 }
 
+/** A waiting task whose step the user has changed by hand. */
+export function withStepInputs(pending: PendingTask, inputs: JsonRecord): PendingTask {
+  const step = waitingStep(pending);
+  if (pending.action !== 'task_plan' || !step) return { ...pending, ...inputs };
+  const taskPlan = planWithWaitingStep(pending, (input) => ({
+    capability: step.capability,
+    input: { ...input, ...inputs },
+  }));
+  const task = { ...pending.pendingStep?.task, ...inputs };
+  return { ...pending, taskPlan, pendingStep: { ...pending.pendingStep, task } };
+}
+
 /** The plan that goes on with a waiting task, as that task is now. Of a longer task only the waiting step changes. */
 export function continuationPlan(
   pending: PendingTask,

@@ -117,6 +117,12 @@ test.each<[string, object, object, JsonRecord?]>([
     { status: 'needs_input', action: 'direct_answer', assistant_message: 'Where?' },
   ],
   [
+    'what the guests read is not taken for the goal',
+    { steps: [{ action: 'send_calendar_invite', input: { description: 'Bring the contract.' } }] },
+    { task: { description: 'Bring the contract.' }, goal: { outcome: 'Invite Bob' } },
+    { message: 'Invite Bob' },
+  ],
+  [
     'a reply does not replace the description of the waiting task',
     { steps: [{ action: browse.action }], relationship: 'continue_pending' },
     { relationship: 'continue_pending', task: { description: '' } },

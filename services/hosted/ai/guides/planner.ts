@@ -195,7 +195,9 @@ function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): 
   const effect = isCompound ? strongestEffect(steps) : effectOf(only);
   const isContinued = plan.relationship === 'continue_pending';
   // "Yes, do" is no description of the task that it goes on with.
-  const outcome = textOf(only.input?.description) || (isContinued ? '' : message);
+  const described = textOf(only.input?.description);
+  // An invitation's description is what its guests read, and not what the person wants.
+  const outcome = (only.action !== 'send_calendar_invite' && described) || (isContinued ? '' : message);
   const isPrivate = plan.requires_private_data === true || namesConnectedApp(only, facts);
   const isExternal = effect === 'state_change' || (Boolean(plan.saved_workflow_id) && !isPrivate);
   const data = conversationPlan({
@@ -216,7 +218,7 @@ function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): 
         !only.service && isOneOf(only.action, OF_OWN_ACCOUNT) ? { confidence: 'exact' } : undefined,
       request_kind: isExternal ? 'external_action' : isPrivate ? 'private_data' : 'information',
       requires_private_data: isPrivate,
-      source_requests: isPrivate ? { private_read: outcome } : {},
+      source_requests: isPrivate ? { private_read: outcome || described } : {},
     }),
   });
   return { result: { ok: true, data } };

@@ -22,7 +22,7 @@ import { createSendInvite } from './send-invite.ts';
 import { type CalendarRead, createCalendarService, readsWithGrant } from './service.ts';
 
 export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: GoogleMcp) {
-  const { ai, areas, proposals, browser, rootDir, productPolicy, hostedServices, services } = runtime;
+  const { ai, areas, browser, rootDir, productPolicy, hostedServices, services } = runtime;
   const automation = () => services().browserAutomation;
   const events = createCalendarEvents(account, mcp, (name) =>
     areas.providers.directory.discoverProviderConnection(name),
@@ -103,7 +103,7 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
       calendarInvites,
       prepareCalendarInviteSourcePlan: inputs.prepareCalendarInviteSourcePlan,
       runGoogleCalendarInvitePlan: invites.runGoogleCalendarInvitePlan,
-      reviseCalendarApproval: createInvitationRevision({ invites, proposals, ai }),
+      reviseCalendarApproval: createInvitationRevision({ invites, ai, services }),
     } satisfies Partial<GoogleApps>,
     executors: {
       get_calendar_meetings: getCalendarMeetings,

@@ -2,8 +2,10 @@
 import { type JsonRecord, membersOf, pick } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
+import { withStepInputs } from '../../planner/retained-task.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
 import { attachApprovalChallenge } from '../../turns/approvals/approval-challenge.ts';
-import type { Proposals } from '../../turns/approvals/proposals.ts';
+import { moveOn } from '../../turns/approvals/move-on.ts';
 import type { GoogleApps } from '../google-apps.ts';
 import type { ApiInvites } from './api-invites.ts';
 import { calendarInviteDraftFields, SEND_INVITE } from './invite-fields.ts';
@@ -11,8 +13,8 @@ import { googleCalendarInvitationReview, invitationApprovalRequest } from './inv
 
 export interface InviteReviewTools {
   readonly invites: ApiInvites;
-  readonly proposals: Pick<Proposals, 'peek' | 'withdraw' | 'propose'>;
   readonly ai: Pick<HostedAI, 'normalizeCalendarInviteWithBackend'>;
+  readonly services: () => Pick<RuntimeServices, 'proposals' | 'threadStates' | 'privateThreadStates'>;
 }
 
 const EDITABLE = [
@@ -50,10 +52,11 @@ export async function reviewInvitation(
 /** The old token is spent only once the new review stands, so that exactly one is valid however it ends. */
 export function createInvitationRevision({
   invites,
-  proposals,
   ai,
+  services,
 }: InviteReviewTools): GoogleApps['reviseCalendarApproval'] {
   return async ({ approvalToken, inputs }) => {
+    const { proposals } = services();
     const approval = await proposals.peek(approvalToken);
     const earlier = approval?.plans.calendarApiPlan;
     if (!approval || !earlier) return EXPIRED;
@@ -79,16 +82,23 @@ export function createInvitationRevision({
     if (!permission) return refusal(String(shown.reason), String(shown.message));
 
     if (!(await proposals.withdraw(approvalToken, 'replaced'))) return EXPIRED;
-    const { threadId, turnId, privateSession, command, hasEarlierSteps, pendingTask } = approval;
-    const { activeBrowserUrl, activePageContext } = approval;
+    // What the next message changes is the invitation as it stands now.
+    const written = membersOf(plan.draft);
+    const pendingTask =
+      approval.pendingTask &&
+      withStepInputs(approval.pendingTask, { ...written, content: written.description });
+    const { taskPlanContinuation } = approval.plans;
+    const rest = taskPlanContinuation && {
+      ...taskPlanContinuation,
+      ...pick(pendingTask ?? {}, ['taskPlan', 'pendingStep']),
+    };
+    const { command } = approval;
     const execution = await attachApprovalChallenge(
-      { ...shown, permission, calendarApiPlan },
-      {
-        ...{ threadId, turnId, privateSession, command, hasEarlierSteps, pendingTask },
-        ...{ activeBrowserUrl, activePageContext, assistantMessage: shown.message },
-      },
+      { ...shown, permission, calendarApiPlan, ...(rest && { taskPlanContinuation: rest }) },
+      { ...approval, pendingTask, assistantMessage: shown.message },
       proposals,
     );
+    await moveOn(approval, pendingTask, services());
     return { ok: true, command, execution };
   };
 }

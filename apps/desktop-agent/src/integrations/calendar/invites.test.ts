@@ -62,6 +62,21 @@ test('an invitation is reviewed, edited, and exists once although the reply to i
   expect(await sentEvents()).toMatchObject([{ summary: 'Møte', attendees: [{ email: BOB }], ...times }]);
 });
 
+test('what was changed in the card stays changed when the next message changes something else', async () => {
+  const { turn, post, approve, sentEvents } = await openCalendar();
+  const task = { ...draft, startsAt: '2027-03-01 12:00', attendees: [BOB, 'zoe@example.com'] };
+  const { permission } = await turn({ action, task: { ...task, description: 'Bring the contract.' } });
+  const { approvalToken } = membersOf(permission);
+  const inputs = { title: 'Lunch', attendees: BOB, description: 'Bring a pen.' };
+  await post('/api/permissions/revise-calendar', { approvalToken, inputs });
+  const details = { relationship: 'continue_pending' };
+  const next = await turn({ action, task: { durationMinutes: 90 }, details });
+  await approve(next);
+  expect(await sentEvents()).toMatchObject([
+    { summary: 'Lunch', description: 'Bring a pen.', attendees: [{ email: BOB }] },
+  ]);
+});
+
 test('a plan that is run again sends nothing, and one whose fate is unknown is not called failed', async () => {
   const { invites, plan, server, sentEvents } = await openCalendar();
   const approved = await plan();

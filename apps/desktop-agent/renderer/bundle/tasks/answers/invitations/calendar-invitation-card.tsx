@@ -73,7 +73,7 @@ export function CalendarInvitationCard(props: CalendarInvitationCardProps) {
         {sent && row('Event', calendarUrl && outsideLink(calendarUrl, 'Open in Calendar ↗'))}
       </dl>
       {Boolean(invitation.description || renderValue) && (
-        <details>
+        <details open={Boolean(invitation.description)}>
           <summary>Description</summary>
           <div className="action-review-text">
             {show('description', textOf(invitation.description) || 'Add a description')}
