@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import { withoutSecrets } from './secret-members.ts';
 import { TYPED_SECRETS } from './testing.ts';
 import { maskTypedSecrets } from './typed-secrets.ts';
 
@@ -41,6 +42,19 @@ test.each([
   '| Name | Password | Login |\n| ada | (hidden) | never |, in 12 days from here with them',
 ])('leaves %j', (text) => {
   expect(maskTypedSecrets(text)).toBe(text);
+});
+
+test('in a record a secret is known by its name, whatever its form', () => {
+  const record = {
+    otp: 482913,
+    password: ['k3ttle'],
+    pin: 0,
+    label: 'Geheimzahl',
+    value: '4711',
+    page: { count: 12 },
+  };
+  const masked = '[redacted]';
+  expect(withoutSecrets(record)).toEqual({ ...record, otp: masked, password: masked, value: masked });
 });
 
 test('a long page takes no time to speak of', () => {

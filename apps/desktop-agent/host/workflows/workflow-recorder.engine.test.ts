@@ -9,7 +9,7 @@ const site = await startTestSite({
   '/form': `<!doctype html><form onsubmit="return false" method="post">
     <label>Name <input id="a1b2c3d4e5f6a7" name="who"></label>
     <input id="pw" type="password"><input id="code" autocomplete="cc-csc"><label>PIN <input id="four"></label><button type="button" id="show" onclick="pw.type = 'text'">Show</button>
-    <input type="checkbox" id="news" aria-label="News"><button id="go">Go</button></form>
+    <input type="checkbox" id="news" aria-label="News"><button id="go">Pin message</button></form>
     <div id="note" contenteditable="true" style="height: 40px"></div>
     <ul><li><span data-testid="from">From</span></li><li><span class="to css-1x2y3z">To</span></li></ul>
     <a id="next" href="/next" target="_blank">Next</a>`,

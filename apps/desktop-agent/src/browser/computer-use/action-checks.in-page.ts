@@ -61,6 +61,8 @@ export interface ComputerActionTarget {
   readonly label: string | null;
   readonly text: string;
   readonly value: string | null;
+  /** The value is the person's secret. */
+  readonly secret: boolean;
   readonly href: string | null;
   readonly target: string | null;
   readonly download: boolean;
@@ -70,11 +72,10 @@ export interface ComputerActionTarget {
   readonly box: Point & { readonly width: number; readonly height: number };
 }
 
-export function findActionTarget(query: {
-  at: Place;
-  selector?: string;
-  sensitive: string;
-}): ComputerActionTarget | null {
+export function findActionTarget(
+  isSecretField: (field: Element) => boolean,
+  query: { at: Place; selector?: string; sensitive: string },
+): ComputerActionTarget | null {
   function find(): Element | null {
     if (query.selector) return document.querySelector(query.selector);
     if (!query.at) return document.activeElement;
@@ -137,6 +138,7 @@ export function findActionTarget(query: {
     label: element.getAttribute('aria-label'),
     text: element.innerText ?? '',
     value: protectedField ? null : (element.value ?? null),
+    secret: Boolean(element.value) && isSecretField(element),
     href: reference === null ? null : (URL.parse(reference, document.baseURI)?.href ?? reference),
     target: element.getAttribute('target'),
     download: element.hasAttribute('download'),

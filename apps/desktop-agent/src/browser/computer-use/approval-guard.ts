@@ -12,9 +12,10 @@ import {
   type Point,
   validateComputerAction,
 } from '#shared/browser/computer-action.ts';
-import { SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
+import { isSecretField, SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
 import { isOneOf, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { computerUseVisibleEvidence } from '../execution/compact-evidence.ts';
+import { withHelper } from '../targets/shown.in-page.ts';
 import { type ComputerActionTarget, findActionTarget } from './action-checks.in-page.ts';
 import { originOf, placeOf, refused, usesOtherButton } from './action-checks.ts';
 import { computerUseDiagnostic } from './diagnostics.ts';
@@ -67,8 +68,13 @@ export function createApprovedActionGuard(options: GuardOptions) {
 
     const { pageText, targetContext, fields } = state;
     const url = page.url();
-    const shown = { goal, action, destination, actions: edit, remainingActions, url, pageText, fields };
-    const input = { ...shown, target: { ...target, context: targetContext }, preparationOnly };
+    const shown = { goal, action, actions: edit, remainingActions, url, pageText, preparationOnly };
+    const input = {
+      ...shown,
+      fields: fields.map(withoutSecret),
+      destination: destination && withoutSecret(destination),
+      target: { ...withoutSecret(target), context: targetContext },
+    };
     computerUseDiagnostic('authorization_request', input);
     const decision = membersOf(await review(input));
     computerUseDiagnostic('authorization_response', decision);
@@ -128,7 +134,11 @@ export function createApprovedActionGuard(options: GuardOptions) {
 }
 
 function actionTarget(page: Page, at: Point | null, selector?: string): Promise<ComputerActionTarget | null> {
-  return page.evaluate(findActionTarget, { at, selector, sensitive: SENSITIVE_FIELDS });
+  return page.evaluate(withHelper(isSecretField, findActionTarget), {
+    at,
+    selector,
+    sensitive: SENSITIVE_FIELDS,
+  });
 }
 
 async function dragDestination(page: Page, action: ComputerAction): Promise<ComputerActionTarget | null> {
@@ -146,6 +156,10 @@ async function editActions(
   validateComputerAction(next, await viewportOf(page));
   return [action, next];
 }
+
+/** As the model is told of it. The person sees what they approve, and the hashes notice when it changes. */
+const withoutSecret = <Field extends { readonly secret?: boolean }>(field: Field): Field =>
+  field.secret ? { ...field, value: '•••' } : field;
 
 /** What a form sends along with the press of its button. */
 function filled(fields: ReturnType<typeof readFormFields>) {
@@ -173,7 +187,7 @@ async function approvalPageState(
 ) {
   const [visible, fields, { text }, canvasHash] = await Promise.all([
     computerUseVisibleEvidence(page, target.selector),
-    page.evaluate(readFormFields, SENSITIVE_FIELDS),
+    page.evaluate(withHelper(isSecretField, readFormFields), SENSITIVE_FIELDS),
     computerPageState(page),
     hashOfCanvas(page, target),
   ]);

@@ -25,6 +25,9 @@ beforeAll(async () => {
 });
 afterAll(() => tabs.close());
 
+/** What the model was told of each action that it reviewed. */
+const reviewed: unknown[] = [];
+
 type Turn = JsonRecord | (() => Promise<JsonRecord>);
 
 /** A model that writes these turns, the last one again and again, through the real guide. It reviews every action as a commitment. */
@@ -35,8 +38,10 @@ function toolsWith(...turns: Turn[]): ComputerUseTools {
     productPolicy: openTestPolicy(),
     ai: {
       async requestAIOperation(operation, facts) {
-        if (operation === 'reviewComputerAction')
+        if (operation === 'reviewComputerAction') {
+          reviewed.push(facts);
           return { allowed: true, effect: 'commit', reason: 'Sends it.' };
+        }
         const turn = turns[Math.min(next++, turns.length - 1)]!;
         const written = { note: 'Next.', ...(typeof turn === 'function' ? await turn() : turn) };
         return membersOf(guide.finish(readReply(guide, JSON.stringify(written)), membersOf(facts))).result;
@@ -193,7 +198,7 @@ async function prepare(page: Page, ...actions: object[]) {
 
 test('a sending click waits for approval, runs only on the unchanged page, and never invites a second try', async () => {
   await using tab = await tabs.open(
-    '<form method="post" action="/send"><input name="to" value="Ada"><button>Send</button></form>',
+    '<form method="post" action="/send"><input name="accountNumber" value="4711000"><button>Send</button></form>',
   );
   const { page } = tab;
   const plan = await prepare(page, await clickOn(page, 'button'));
@@ -201,13 +206,16 @@ test('a sending click waits for approval, runs only on the unchanged page, and n
   const address = (to: string) =>
     page.locator('input').evaluate((field: HTMLInputElement, to) => (field.value = to), to);
 
-  await address('Eve');
+  // Neither is the model told the number, nor can it change unseen.
+  expect(reviewed.length).toBeGreaterThan(0);
+  expect(JSON.stringify(reviewed)).not.toContain('4711000');
+  await address('4712000');
   expect(await runApprovedComputerUse(page, plan, { tools })).toMatchObject({
     reason: 'computer_use_approval_stale',
   });
   expect(writesTo('/send')).toHaveLength(0);
 
-  await address('Ada');
+  await address('4711000');
   const verifyOutcome = () => Promise.reject(codedError('CREDIT_RESERVATION_MISMATCH', 'No.'));
   const result = await runApprovedComputerUse(page, plan, { tools, verifyOutcome });
   expect(writesTo('/send')).toHaveLength(1);

@@ -31,14 +31,15 @@ export function isProtectedPage(protectedInputs: string): boolean {
   return hasWorker || document.querySelector(protectedInputs) !== null;
 }
 
-export function readFormFields(sensitive: string) {
+export function readFormFields(isSecretField: (field: Element) => boolean, sensitive: string) {
   return [...document.querySelectorAll<HTMLInputElement>('input, textarea, select')]
     .filter((field) => !field.matches(`${sensitive}, [type="file" i], [type="hidden" i]`))
     .filter((field) => field.checkVisibility({ visibilityProperty: true }))
     .slice(0, 100)
     .map((field) => {
       const { name, type, value, checked } = field;
-      return { name, label: field.getAttribute('aria-label'), type, value, checked };
+      const secret = value !== '' && isSecretField(field);
+      return { name, label: field.getAttribute('aria-label'), type, value, checked, secret };
     });
 }
 

@@ -4,7 +4,7 @@ import { openTestClient } from '../../hosted/open-test-client.ts';
 import { backendTaskPlan, createAutomationClient } from './automation-client.ts';
 import { validatePlan } from './backend-plan.ts';
 
-const click = { op: 'click_text', text: 'Orders' };
+const click = { op: 'click_text', text: 'Pin orders' };
 const planOf = (...steps: object[]) => ({ risk: 'navigation', steps });
 
 test.each([
