@@ -28,17 +28,20 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
 
   // Whoever presses Enter again while a file is still being read means the same message.
   const submitHome = createSingleFlight(async (): Promise<void> => {
+    // Whoever has turned to something else meanwhile has its files and its privacy on screen: the message waits on Home.
+    const isLeft = () => !page.assistant.isNewTaskComposerSurface();
     const choice = page.composer.consumeHomeChoiceFor(startInput);
     const automation = await page.composer.resolveWorkflowForSubmission(startInput, {
       allowUnprefixedExact: !choice,
     });
+    if (isLeft()) return;
     page.composer.closeComposerAutocomplete();
     if (page.voiceInput.isBusyFor(startInput)) return;
     page.voiceInput.stop({ discard: true });
 
     if (!startInput?.value.trim() && !attachments.hasAttachments()) return;
     const files = await attachments.resolve();
-    if (!files) return;
+    if (!files || isLeft()) return;
     const text = startInput?.value.trim() ?? '';
     if (!text && files.length === 0) return;
     attachments.clear();

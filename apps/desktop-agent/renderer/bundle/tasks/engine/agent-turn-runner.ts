@@ -45,11 +45,31 @@ export function createAgentTurnRunner(page: TaskExecutionCollaborators, parts: T
     if (lease && !isCurrentPreTaskLaunch(session, lease)) return null;
     const execute = given.execute ?? localExecutor(currentExecution, message, page.localAgents);
     try {
-      const prepared = await prepareTurn({ message, options: { ...given, userMessageId, execute }, lease });
-      return 'turn' in prepared ? await runTurn(prepared.turn) : prepared.ended;
+      const options = { ...given, userMessageId, execute };
+      const prepared = await prepareTurn({ message, options, lease });
+      if ('turn' in prepared) return await runTurn(prepared.turn);
+      if ('ended' in prepared) return prepared.ended;
+      finishPreTaskLaunch(session, lease);
+      return await runUnseen(message, options);
     } finally {
       finishPreTaskLaunch(session, lease);
     }
+  }
+
+  /** Begins a task in a tab of its own, beside the one that the user has turned to. */
+  function runUnseen(message: string, options: TaskTurnOptions): Promise<TaskResult | null> {
+    const { taskTabs, history, view } = page;
+    const taskId = history.createTaskHistoryId();
+    const title = history.titleFromCommand(
+      parts.redactSensitiveMessage(options.taskTitle || options.displayMessage || message),
+    );
+    const { presentation, privateSession = false, pendingExecution } = options;
+    view.app?.classList.remove('is-home-transitioning', 'is-task-transitioning');
+    taskTabs.open(taskId, title, { privateSession, presentation, spaceId: page.activeNativeSpaceId() });
+    taskTabs.setSnapshot(taskId, { id: taskId, title, messages: [], privateSession });
+    page.browserNavigationActions.renderOpenBrowserPages();
+    options.onTaskCreated?.(taskId);
+    return runDocumentTurn(taskId, message, { ...options, pendingExecution: pendingExecution ?? {} });
   }
 
   async function runTurn(prepared: PreparedTurn): Promise<TaskResult | null> {

@@ -179,6 +179,35 @@ it('lets only the newest launch make a task', async () => {
   expect(session.snapshot().preTaskLaunchLease).toBeNull();
 });
 
+it.each(['the match of an automation', 'the page that closes'])(
+  'begins a task beside the private one that the user opens during %s',
+  async (wait) => {
+    const asked: Record<string, unknown>[] = [];
+    const answer = (body: Record<string, unknown>) => {
+      asked.push(body);
+      return done('Public answer');
+    };
+    const { engine, session, page, tabs, said, shown, saved } = openTestEngine(answer);
+    const openPrivateTask = async () => {
+      session.patch({ currentTaskId: 'private', sessionEpoch: session.snapshot().sessionEpoch + 1 });
+      shown.push({ id: 'm', role: 'user', text: 'Private question' } as never);
+      return null;
+    };
+    if (wait.startsWith('the match'))
+      Reflect.set(page.recording, 'recordedWorkflowLaunchMatch', openPrivateTask);
+    else Reflect.set(page.browserNavigationActions, 'closeInAppBrowser', openPrivateTask);
+
+    expect(await engine.runAgentTurn('Public question', { fromHome: true })).toMatchObject(
+      done('Public answer'),
+    );
+    expect(asked).toMatchObject([{ messages: [{ text: 'Public question' }], entrySurface: 'home' }]);
+    expect(JSON.stringify([asked, saved])).not.toContain('Private');
+    expect([session.snapshot().currentTaskId, said()]).toEqual(['private', ['Private question']]);
+    const begun = tabs.get(String(asked[0]?.threadId));
+    expect(begun?.snapshot?.messages?.map(({ text }) => text)).toEqual(['Public question', 'Public answer']);
+  },
+);
+
 it('lets a personal agent speak first without asking the runtime', async () => {
   const answer = vi.fn();
   const { engine, said, session } = openTestEngine(answer);

@@ -4,6 +4,7 @@ import type { TaskTabRecord, TaskTabSnapshot } from '../../../../contracts/globa
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskResult, TaskTurnOptions } from '../../../../contracts/tasks/task-turn.ts';
 import { userMessageIdFor } from '../../../core/user-message-id.ts';
+import { userMessageText } from '../turn/present-turn.ts';
 import type { HeldTurn, TurnHold } from '../turn/turn-hold.ts';
 import type { TurnParts } from '../turn/turn-types.ts';
 
@@ -74,8 +75,9 @@ function turnEntry(
   stored: TaskTabSnapshot,
   lastTurnId: string,
   text: string,
-  { taskTitle, suppressInitialUserMessage }: TaskTurnOptions,
+  options: TaskTurnOptions,
 ): TaskHistoryEntry {
+  const { taskTitle, suppressInitialUserMessage } = options;
   const messages = stored.messages ?? [];
   return {
     startedAt: new Date().toISOString(),
@@ -86,7 +88,9 @@ function turnEntry(
     lastTurnId,
     title: taskTitle || title,
     command: stored.command || text,
-    messages: suppressInitialUserMessage ? messages : [...messages, { role: 'user', text }],
+    messages: suppressInitialUserMessage
+      ? messages
+      : [...messages, { role: 'user', text: userMessageText(text, options) }],
     pendingInteraction: null,
     streamingText: '',
     privateSession,

@@ -37,7 +37,7 @@ export function createDocumentTurns(page: TaskExecutionCollaborators, parts: Tur
   /** False when the document was closed before anything was asked. */
   async function start(turn: DocumentTurn): Promise<boolean> {
     const { taskId, entry, working, privateSession } = turn;
-    page.taskLifecycle.clearTaskInteractions({ preserveAgentPreferences: true });
+    page.taskLifecycle.clearTaskInteractions({ taskId, preserveAgentPreferences: true });
     if (turn.isDocumentOpen())
       await storage.store(turn, { ...entry, result: working as typeof entry.result });
     await storage.project(turn);

@@ -94,6 +94,7 @@ export function openTestEngine(answer: Answer, given: Partial<TaskExecutionColla
       openInAppBrowser: vi.fn(async () => true),
       scheduleLoginContinuationCheck: () => undefined,
       activeBrowserPageIsIncognito: () => false,
+      renderOpenBrowserPages: () => undefined,
     },
     recording: {
       cancelWorkflowRecording: () => undefined,

@@ -15,11 +15,17 @@ export interface TurnRequest {
   readonly lease: LaunchLease | null;
 }
 
-/** Ends before anything is shown: by an automation of the user's, or because something newer has the page. */
+/**
+ * Ends before anything is shown: by an automation of the user's, or because something newer has the page. While the first
+ * turn of a task waits, the user may turn to another task: then it goes on without the view.
+ */
 export type TurnPreparation =
-  { readonly turn: PreparedTurn } | { readonly ended: TaskResult | null | undefined };
+  | { readonly turn: PreparedTurn }
+  | { readonly ended: TaskResult | null | undefined }
+  | { readonly isLeft: true };
 
 const OVERTAKEN = { ended: null };
+const LEFT = { isLeft: true } as const;
 /** A runtime that does not answer must not keep the message off the screen. */
 const LONGEST_MATCH_MS = 1_000;
 
@@ -31,6 +37,7 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
     const displayText = parts.redactSensitiveMessage(given.displayMessage || message);
     const isFollowUp = continuesTask(given);
     const isLaunchCurrent = () => !lease || isCurrentPreTaskLaunch(session, lease);
+    const { sessionEpoch: epochBefore } = session.snapshot();
 
     if (!isFollowUp && !given.execute && !given.activePageContext && !given.privateSession) {
       const workflow = await Promise.race([
@@ -38,6 +45,8 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
         new Promise<null>((resolve) => setTimeout(resolve, LONGEST_MATCH_MS, null)),
       ]);
       if (!isLaunchCurrent()) return OVERTAKEN;
+      // The conversation on screen is another one by now.
+      if (session.snapshot().sessionEpoch !== epochBefore) return LEFT;
       if (workflow) return { ended: await recording.runRecordedWorkflow(workflow, countedOnce(given)) };
     }
 
@@ -69,7 +78,8 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
       await page.browserNavigationActions.closeInAppBrowser({
         preserveRendererCanvas: options.fromHome === true,
       });
-      if (session.snapshot().sessionEpoch !== epoch || !isLaunchCurrent()) return OVERTAKEN;
+      if (!isLaunchCurrent()) return OVERTAKEN;
+      if (session.snapshot().sessionEpoch !== epoch) return LEFT;
     }
     const contract = presentation.createPresentationContract({ execution }) ?? null;
     return {

@@ -138,7 +138,7 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
 }
 
 /** What the user said, with the names of the files that came along. */
-function userMessageText(displayText: string, { attachments = [] }: TaskTurnOptions): string {
+export function userMessageText(displayText: string, { attachments = [] }: TaskTurnOptions): string {
   if (attachments.length === 0) return displayText;
   const names = attachments.map(({ filename }) => filename).join(' · ');
   return `${displayText || 'Review these attached files.'}\n\nAttached: ${names}`;
