@@ -8,10 +8,12 @@ export { ActionReview } from './answers/approvals/action-review.tsx';
 export { DecidedProposal } from './answers/approvals/approval-card.tsx';
 export {
   type ApprovalOutcome,
+  askedStep,
+  askedStepOf,
   grantPendingApproval,
   reviewToken,
 } from './answers/approvals/pending-approval.ts';
-export { proposals, savedDecision } from './answers/approvals/proposals.ts';
+export { proposals, savedDecision, useProposal } from './answers/approvals/proposals.ts';
 export { ConnectedActionReview } from './answers/connected-action-review.tsx';
 export { GeneratedImage } from './answers/generated-image.tsx';
 export { TaskPdfButton } from './answers/pdf/task-pdf-button.tsx';

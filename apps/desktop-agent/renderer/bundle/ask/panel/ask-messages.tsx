@@ -1,9 +1,10 @@
 import { Clock } from 'lucide-preact';
 import { render } from 'preact';
-import { useMemo } from 'preact/hooks';
+import { useEffect, useMemo } from 'preact/hooks';
 import { membersOf } from '#shared/checks.ts';
 import type { AskPanelFeature, AskPanelHandlers, AskPanelView } from '../../../contracts/ask/panel.ts';
 import type { AskTask } from '../../../contracts/ask/session.ts';
+import type { ApprovalEntry } from '../../../contracts/tasks/answers/chat-action-approval.ts';
 import { redactSensitiveTaskText } from '../../../page/utilities/redact-task-text.ts';
 import { BrandMark } from '../../core/controls/brand-mark.tsx';
 import { flushSync } from '../../core/flush-sync.ts';
@@ -18,6 +19,7 @@ import {
   GeneratedImage,
   MarkdownBody,
   MessageActions,
+  proposals,
   ResponseIndicator,
   reviewToken,
   ServiceAccessGuide,
@@ -25,6 +27,7 @@ import {
   TaskProgressCard,
   UiActionPlan,
   UserMessageText,
+  useProposal,
 } from '../../tasks/contract.ts';
 import { type AskMessageViewModel, providerInputChoices, settledMessages } from './transcript.ts';
 
@@ -192,6 +195,22 @@ function WorkingAnswer({ task, view }: { readonly task: AskTask; readonly view: 
   );
 }
 
+/** Of an earlier answer it is shown once it is known how its step stands. While a turn works, nothing else begins. */
+function Approval({ owner, isLatest }: { readonly owner: ApprovalEntry; readonly isLatest: boolean }) {
+  const { id, status, result } = owner.task;
+  const standing = useProposal(reviewToken(result?.execution));
+  const isUnknown = !isLatest && !standing;
+  useEffect(() => {
+    if (isUnknown) void proposals.load(id).catch(() => undefined);
+  }, [id, isUnknown]);
+  if (isUnknown) return null;
+  return (
+    <div inert={status === 'working'}>
+      <ActionReview owner={owner} />
+    </div>
+  );
+}
+
 function Answer({ message, view, handlers }: Drawn & { readonly message: AskMessageViewModel }) {
   const { text, approvalOwner, inputChoices, generatedImage, actions = [] } = message;
   const { task } = view.thread;
@@ -223,7 +242,13 @@ function Answer({ message, view, handlers }: Drawn & { readonly message: AskMess
         />
       )}
       {message.decision && <DecidedProposal {...message.decision} />}
-      {approvalOwner && <ActionReview key={reviewToken(waiting)} owner={approvalOwner} />}
+      {approvalOwner && (
+        <Approval
+          key={reviewToken(waiting)}
+          owner={approvalOwner}
+          isLatest={waiting === task?.result?.execution}
+        />
+      )}
       <MessageActions actions={offered} messageId={message.id} handlers={handlers} />
       {message.downloadPdf && message.pdfSource === 'previous' && (
         <TaskPdfButton title={message.pdfTitle} source="previous" explicit />

@@ -65,6 +65,24 @@ test.each([
   expect(latest(task)).toEqual(shown),
 );
 
+test('a question that something else was asked after can still be answered', () => {
+  const execution = { ok: false, reason: 'permission_required', permission: { approvalToken: 't' } };
+  const asking = {
+    role: 'assistant',
+    text: 'Save it?',
+    askedStep: { command: 'Save it', execution },
+  } as const;
+  const said = { role: 'assistant', text: 'Noon.' } as const;
+  const messages = [asking, { role: 'user', text: 'What time is it?' } as const, said];
+  const task = taskOf({ ok: true }, { status: 'completed' });
+  const thread = { threadId: 'chat', startedAt: '', messages, task, draft: '', queue: [], chatKey: '' };
+  const [asked, , latest] = settledMessages({
+    ...{ thread, viewId: 'page', agentName: '', pageTitle: '', creditActions: [] },
+  });
+  expect(asked?.approvalOwner?.task).toMatchObject({ id: 'chat', command: 'Save it', result: { execution } });
+  expect(latest?.approvalOwner).toBeNull();
+});
+
 const choice = (value: string) => ({ value, label: value, description: '' });
 
 test.each([

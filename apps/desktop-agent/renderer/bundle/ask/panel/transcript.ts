@@ -11,6 +11,7 @@ import type {
   MessageAction,
 } from '../../../contracts/tasks/conversation/conversation.ts';
 import {
+  askedStepOf,
   browserDestinationActions,
   browserFallbackOffered,
   codexHandoffActions,
@@ -65,7 +66,17 @@ function answerViewModel(id: string, message: SavedMessage, view: AskPanelView):
     generatedImage: generatedImageForResult(null, message.generatedImage),
     decision: savedDecision(message.decision),
     actions: listOf(message.actions).filter(isRecord),
+    approvalOwner: earlierApproval(message, view),
   };
+}
+
+/** A question that something else was said after can still be answered. */
+function earlierApproval(message: SavedMessage, { thread, viewId }: AskPanelView): ApprovalEntry | null {
+  const { task, messages, startedAt } = thread;
+  const asked = message.decision ? null : askedStepOf(message);
+  if (!task || !asked) return null;
+  const { command, execution } = asked;
+  return { task: { ...task, command, result: { execution } }, messages, startedAt, viewId };
 }
 
 function latestAnswer(
@@ -106,7 +117,9 @@ function latestAnswer(
     browserActionTrace: answer.browserActionTrace?.length
       ? answer.browserActionTrace
       : execution.browserActionTrace,
-    approvalOwner: reviewToken(execution) ? { task, messages, startedAt, viewId: view.viewId } : null,
+    approvalOwner: reviewToken(execution)
+      ? { task, messages, startedAt, viewId: view.viewId }
+      : answer.approvalOwner,
   };
 }
 

@@ -8,7 +8,12 @@ import type { ExecutionScopeEntry } from '../../../contracts/tasks/task-session.
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { normalizedHttpUrl } from '../../../page/utilities/url-utils.ts';
 import { brandText } from '../../core/brand-text.ts';
-import { checkedExport, collapseRepeatedTail, generatedImageForResult } from '../../tasks/contract.ts';
+import {
+  askedStep,
+  checkedExport,
+  collapseRepeatedTail,
+  generatedImageForResult,
+} from '../../tasks/contract.ts';
 import { HOME_VIEW_ID, type PageThreadSources } from '../conversations/page-threads.ts';
 import { statusOf } from '../conversations/saved-chats.ts';
 import { threadKeyForUrl } from '../conversations/thread-keys.ts';
@@ -140,15 +145,16 @@ export function createAskTurns(
     const text = page.conversation.userFacingAssistantMessage(
       isDraft ? `${streamingText}\n\n---\n\n**Incomplete draft — not verified.** ${said}` : said,
     );
-    const messages = collapseRepeatedTail([...turn.messages, answerOf(result, text, status === 'completed')]);
+    const messages = collapseRepeatedTail([...turn.messages, answerOf(turn, result, text)]);
     threads.updateTurn(turn.task, { status, result, streamingText: '', displayMessage: text }, messages);
     // The agent may have led the page elsewhere: that is where the conversation is found again.
     await save({ ...turn, task: { ...turn.task, browserContext } }, messages, result);
     if (threads.viewsOf(turn.task).includes(view.viewId())) speak(turn.options, result).catch(reportError);
   }
 
-  function answerOf(result: TaskResult, text: string, isCompleted: boolean): SavedMessage {
+  function answerOf({ task }: AskTurn, result: TaskResult, text: string): SavedMessage {
     const { execution } = result;
+    const isCompleted = ['completed', 'working'].includes(statusOf(result));
     const isExport = execution?.action === 'export_conversation_pdf';
     const suggests = execution?.nextActions || execution?.followUpSuggestions;
     return {
@@ -160,6 +166,7 @@ export function createAskTurns(
       pdfSource: isExport ? 'previous' : 'self',
       browserActionTrace: execution?.browserActionTrace,
       generatedImage: generatedImageForResult(execution, null) ?? undefined,
+      ...askedStep(task.command, page.history.historySafeResult(result)),
       actions: suggests ? page.resultFormat.directAnswerFollowUpActions(result) : [],
     };
   }

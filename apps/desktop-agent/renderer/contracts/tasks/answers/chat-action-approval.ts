@@ -37,6 +37,12 @@ export interface RevisionOutcome {
   readonly error?: string;
 }
 
+/** A step that an answer asked leave for. */
+export interface AskedStep {
+  readonly command: string;
+  readonly execution: NonNullable<TaskResult['execution']>;
+}
+
 /** The task of a chat beside a page, as far as its approval needs it. */
 export interface PageChatTask
   extends Partial<Pick<TaskHistoryEntry, 'revision' | 'lastTurnId' | 'browserContext' | 'privateSession'>> {

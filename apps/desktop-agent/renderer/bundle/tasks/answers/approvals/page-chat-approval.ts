@@ -1,5 +1,6 @@
 import { membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { ConversationMessage } from '#shared/turns/history.ts';
 import type {
   ApprovalContext,
   ApprovalEntry,
@@ -9,6 +10,8 @@ import type {
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { approvalPreviewUnavailable } from './approval-preview.ts';
 import {
+  askedStep,
+  askedStepOf,
   grantPendingApproval,
   reviewToken,
   reviseCalendarInvitation,
@@ -89,7 +92,10 @@ export function createPageChatApproval(): PageChatApprovalFeature {
       execution,
     };
     const { browserActionTrace } = execution;
-    const answer = { role: 'assistant' as const, text, route, pdfExportable: ok, browserActionTrace };
+    const answer = {
+      ...{ role: 'assistant' as const, text, route, pdfExportable: ok, browserActionTrace },
+      ...askedStep(executableCommand, chat.historySafeResult(result)),
+    };
     const messages = [...withDecision(entry), answer];
     chat.publish(entry, { ...entry.task, status, result, displayMessage: text }, messages);
     if (!entry.task.privateSession) await save(chat, { ...entry, messages }, result).catch(() => undefined);
@@ -114,7 +120,10 @@ export function createPageChatApproval(): PageChatApprovalFeature {
 function withDecision({ messages, task }: ApprovalEntry): ApprovalEntry['messages'] {
   const { permission } = task.result?.execution ?? {};
   const decision = proposals.decision(permission && { ...permission });
-  const asked = messages.findLastIndex(({ role }) => role === 'assistant');
+  const token = reviewToken(task.result?.execution);
+  const isAsking = (message: ConversationMessage) => reviewToken(askedStepOf(message)?.execution) === token;
+  const latest = messages.findLastIndex(({ role }) => role === 'assistant');
+  const asked = token && messages.some(isAsking) ? messages.findLastIndex(isAsking) : latest;
   const message = messages[asked];
   return decision && message ? messages.with(asked, { ...message, decision }) : messages;
 }

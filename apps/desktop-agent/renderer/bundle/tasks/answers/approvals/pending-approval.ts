@@ -1,8 +1,11 @@
 import { isFilledText, isRecord, membersOf, textOf } from '#shared/checks.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { ConversationMessage } from '#shared/turns/history.ts';
 import type { ProposalChange } from '#shared/turns/proposal.ts';
 import type { ApiRequest } from '../../../../contracts/globals/api.ts';
+import type { AskedStep } from '../../../../contracts/tasks/answers/chat-action-approval.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 
 const EXPIRED = 'approval_expired';
 export const UNCONFIRMED = 'approval_result_unavailable';
@@ -88,6 +91,20 @@ function refusal(reason: string, error: string): ApprovalOutcome {
 export function reviewToken(execution: unknown): string {
   const { reason, permission } = membersOf(execution);
   return reason === 'permission_required' ? textOf(membersOf(permission).approvalToken) : '';
+}
+
+/** What an answer asks leave for is kept with it: it can be decided as long as it waits, whatever is said after it. */
+export function askedStep(command: string, result: TaskResult | null): { readonly askedStep?: AskedStep } {
+  const execution = result?.execution;
+  return execution && reviewToken(execution) ? { askedStep: { command, execution } } : {};
+}
+
+/** The step that a saved answer asked leave for. */
+export function askedStepOf({ askedStep }: ConversationMessage): AskedStep | null {
+  const { command, execution } = membersOf(askedStep);
+  return reviewToken(execution)
+    ? { command: textOf(command), execution: execution as AskedStep['execution'] }
+    : null;
 }
 
 /** Trades the review of an invitation for that of the edited one, or says why that failed. */

@@ -15,16 +15,22 @@ function createProposals(): ProposalsFeature {
   const known = new Map<string, HeardProposal>();
   const listeners = new Set<() => void>();
 
-  function hear(change: ProposalChange): void {
+  function hear(change: ProposalChange, settledAt?: string | null): void {
     // What the person reads is when it was decided, and not when its last step ended.
     const before = known.get(change.approvalToken);
-    const at = before && before.state !== 'waits' ? before.at : new Date().toISOString();
+    const at = before && before.state !== 'waits' ? before.at : (settledAt ?? new Date().toISOString());
     known.set(change.approvalToken, { ...change, at });
     for (const listener of [...listeners]) listener();
   }
 
   return Object.freeze({
-    hear,
+    hear: (change) => hear(change),
+    async load(threadId) {
+      const path = `/api/proposals?threadId=${encodeURIComponent(threadId)}` as const;
+      const { proposals: standings } = await window.OrvanApi.json(path);
+      for (const standing of standings)
+        if (!known.has(standing.approvalToken)) hear(standing, standing.settledAt);
+    },
     get: (approvalToken) => known.get(approvalToken),
     isWaiting: (threadId) =>
       [...known.values()].some((change) => change.threadId === threadId && change.state === 'waits'),

@@ -18,6 +18,7 @@ const SHOWN_WITH_ANSWERS = [
   'planSteps',
   'pdfExportable',
   'decision',
+  'askedStep',
 ] as const;
 
 /** The saved messages as they are shown again: complete, and nothing twice. */
