@@ -81,10 +81,12 @@ export function createTabNavigation(parts: {
     tab.lastLoadError = null;
     pageList.emitOpenBrowserPages();
 
-    function end(loaded: boolean): void {
+    function end(outcome: LoadOutcome | 'failed'): void {
       if (!isCurrent()) return;
-      if (tab.pendingUrl === shownUrl) tab.pendingUrl = '';
-      if (loaded) listeners.tell('requestLoaded', tab, { url: shownUrl, title });
+      const keepsAddress = outcome === 'failed' && waitsForFirstDocument(tab);
+      if (tab.pendingUrl === shownUrl && !keepsAddress) tab.pendingUrl = '';
+      if (outcome !== 'failed' && outcome !== 'download')
+        listeners.tell('requestLoaded', tab, { url: shownUrl, title });
       pageList.emitState(tab);
       pageList.emitOpenBrowserPages();
     }
@@ -92,13 +94,10 @@ export function createTabNavigation(parts: {
     const completion = load(tab, url, isCurrent).catch((error: unknown) => {
       throw tab.view.state.closed ? new Error(PAGE_CLOSED, { cause: error }) : error;
     });
-    completion.then(
-      (outcome) => end(outcome !== 'download'),
-      (error: unknown) => {
-        // The calls to an engine that died fail before its pages count as closed: the tab still has to go there.
-        if (errorCode(error) !== 'gone') end(false);
-      },
-    );
+    completion.then(end, (error: unknown) => {
+      // The calls to an engine that died fail before its pages count as closed: the tab still has to go there.
+      if (errorCode(error) !== 'gone') end('failed');
+    });
     return { completion, isCurrent };
   }
 
@@ -112,16 +111,19 @@ export function createTabNavigation(parts: {
     if (!isCurrent()) return 'aborted';
     const result = await tab.view.load(address);
     if (tab.view.state.closed) throw new Error(PAGE_CLOSED);
-    if (result.ok) return result.download ? 'download' : 'loaded';
+    if (result.ok && result.download) return 'download';
+    if (tab.view.state.crashed) throw new Error('The page stopped working while it loaded.');
+    if (result.ok) return 'loaded';
     if (!isCurrent()) return 'aborted';
     if (result.code !== ABORTED_LOAD) {
       const { code, description } = result;
       throw Object.assign(new Error(description || 'The page could not load.'), { code, errno: code });
     }
     await untilIdle(tab);
-    if (isCurrent() && tab.loadState.snapshot().phase === 'stopped')
-      throw new Error('The page navigation was stopped.');
-    return 'aborted';
+    if (!isCurrent() || tab.loadState.snapshot().phase !== 'stopped') return 'aborted';
+    // Perhaps nobody stopped it: so ends a load, too, whose process dies before its document has come.
+    if (waitsForFirstDocument(tab)) tab.loadState.offerReload();
+    throw new Error('The page navigation was stopped.');
   }
 
   async function loadSourceView(tab: Tab, url: URL, isCurrent: () => boolean): Promise<LoadOutcome> {
@@ -165,11 +167,13 @@ export function createTabNavigation(parts: {
       return true;
     }
     // Before the new document has come, the engine would reload the one before it.
-    const onItsWay = tab.view.state.loading && isWebUrl(tab.pendingUrl) ? tab.pendingUrl : '';
-    const destination = mode === 'normal' && (tab.loadState.retryDestination() || onItsWay);
+    const { loading } = tab.view.state;
+    const isFirst = waitsForFirstDocument(tab);
+    const onItsWay = isFirst || (loading && isWebUrl(tab.pendingUrl)) ? tab.pendingUrl : '';
+    const destination = (isFirst || mode === 'normal') && (tab.loadState.retryDestination() || onItsWay);
     if (destination) {
       // The engine would take a second request for the same address for a double click, and drop it.
-      if (onItsWay) tab.view.stop().catch(() => {});
+      if (loading && onItsWay) tab.view.stop().catch(() => {});
       startBrowserViewNavigation(tab, destination);
       return true;
     }
@@ -231,6 +235,11 @@ export function browserNavigationFailureIsCurrent(tab: Tab, failedUrl: string): 
     .map(comparableBrowserUrl)
     .filter(Boolean);
   return failed === '' || own.length === 0 || own.includes(failed);
+}
+
+/** Its only document is the blank one that it was made with, and it has been sent to a website. */
+function waitsForFirstDocument({ currentUrl, pendingUrl }: Tab): boolean {
+  return currentUrl === BLANK_URL && isWebUrl(pendingUrl);
 }
 
 export function leaveSourceView(tab: Tab): void {

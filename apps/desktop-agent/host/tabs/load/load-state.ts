@@ -28,6 +28,8 @@ export interface LoadState {
   acceptsCommit(url: string): boolean;
   isCurrentDocument(): boolean;
   cancelRecovery(): void;
+  /** The tab's first load has ended without a document. */
+  offerReload(): void;
   /** True when the download is what became of the latest navigation. The tab keeps the page that it had. */
   acceptDownload(urlChain: readonly string[]): boolean;
   /** Dismisses the offer of recovery, if it is still that navigation's. */
@@ -173,6 +175,7 @@ export function createBrowserLoadState(view: LoadingPage, options: LoadStateOpti
     acceptsCommit,
     isCurrentDocument,
     cancelRecovery,
+    offerReload: () => offerRecovery('stopped'),
     acceptDownload,
     keepWaiting,
   });

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { expect, test } from 'vitest';
 
+import { insideOf } from '#shell/shell.ts';
 import { createPerson } from '#shell/testing/person.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
@@ -70,6 +71,46 @@ test('a reload sends a form again only when the person says so', async () => {
   await stage.host.open({ id: tab.id, url: `${site.origin}/shop` });
   await stage.loaded(`${site.origin}/shop`);
   expect(tab.answersForm).toBe(false);
+});
+
+test('a tab that never got its first page, stopped or dead, keeps the address and offers a reload', async () => {
+  let isSlow = true;
+  await using site = await startTestSite({
+    '/slow': (_, response) => void (isSlow || response.end('<title>Here</title>')),
+  });
+  await using stage = await openTestTabs();
+  const { host, shell } = stage;
+  const url = `${site.origin}/slow`;
+  const { root } = insideOf(shell).engine.connection;
+  const pageProcesses = async () => {
+    const { processInfo } = await root.send('SystemInfo.getProcessInfo');
+    return new Set(processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id));
+  };
+  const openSlowly = async () => {
+    const asked = site.requests.length;
+    await host.create({ url, bounds: TAB_AREA });
+    await expect.poll(() => site.requests.length).toBeGreaterThan(asked);
+  };
+  const listed = async () => (await host.listPages()).pages;
+  await stage.openWindow();
+
+  const others = await pageProcesses();
+  await openSlowly();
+  for (const id of (await pageProcesses()).difference(others)) process.kill(id, 'SIGKILL');
+  // How much the engine tells depends on whether the blank page had the same process.
+  await expect
+    .poll(listed)
+    .toMatchObject([{ url, title: '127.0.0.1', loading: false, loadState: { recoveryRequired: true } }]);
+
+  await openSlowly();
+  await host.navigate({ action: 'stop' });
+  const stopped = { url, loading: false, loadState: { phase: 'stopped', recoveryRequired: true } };
+  await expect.poll(listed).toMatchObject([{ url }, stopped]);
+
+  isSlow = false;
+  for (const { id } of await listed()) await host.navigate({ id, action: 'reload' });
+  const loaded = { url, title: 'Here', loadState: { phase: 'ready' } };
+  await expect.poll(listed).toMatchObject([loaded, loaded]);
 });
 
 test('loads are logged by their site alone, and visits remembered without secrets', async () => {

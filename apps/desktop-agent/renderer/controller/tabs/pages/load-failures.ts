@@ -24,6 +24,10 @@ const TEXTS_OF_PHASES: Partial<Record<LoadPhase, CardTexts>> = {
     detail:
       'Reload to continue. If you were submitting something, check whether it completed before trying again.',
   },
+  stopped: {
+    title: 'This page didn’t open',
+    detail: 'Loading ended before there was anything to show. Reload to try again.',
+  },
   'network-retrying': {
     title: 'Reconnecting…',
     detail: 'Your connection changed. Retrying this page automatically.',

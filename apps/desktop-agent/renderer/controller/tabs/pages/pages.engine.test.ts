@@ -88,6 +88,7 @@ test('each failure has its own card, which goes when the page works again', asyn
     [{ error: 'ERR_CERT_DATE_INVALID' }, couldNot, 'certificate', ['Try again', 'Open in default browser']],
     [inPhase('renderer-exited', 'oom'), 'This page needs more memory', 'Close other tabs', ['Reload']],
     [inPhase('renderer-exited'), 'This page stopped working', 'Reload to continue', ['Reload']],
+    [inPhase('stopped'), 'This page didn’t open', 'Reload to try again', ['Reload']],
     [inPhase('network-retrying'), 'Reconnecting…', 'automatically', ['Retry']],
     [inPhase('network-waiting'), 'Waiting for your connection', 'will retry', ['Retry']],
     [{ ...inPhase('network-failed'), error: 'ERR_NETWORK_CHANGED' }, interrupted, 'then retry', ['Retry']],
