@@ -43,6 +43,11 @@ it.each<[string, RankingRequest, string[]]>([
     ['open tab a.example/x'],
   ],
   [
+    'a file of this computer is offered alone',
+    { query: '/a/b.html', directSuggestion: { source: 'direct', url: 'file:///a/b.html' } },
+    ['direct file:///a/b.html'],
+  ],
+  [
     'a sign-in page falls behind, and the end of a sign-in is never offered',
     {
       query: 'a.ex',

@@ -75,8 +75,12 @@ export function rankWebsiteSuggestions(request: RankingRequest): RankedWebsite[]
   const won = new Set(head.map(addressOf));
   const rest = won.size > 0 ? sorted.filter((scored) => !won.has(addressOf(scored))) : sorted;
 
-  if (head.length === 0 && direct && directSuggestion)
-    head.push({ item: directSuggestion, hostname: plainHostname(direct), highConfidence: true });
+  if (head.length === 0 && directSuggestion && (direct || directSuggestion.url.startsWith('file:')))
+    head.push({
+      item: directSuggestion,
+      hostname: direct ? plainHostname(direct) : '',
+      highConfidence: true,
+    });
   else if (head.length === 0 && rest[0]?.highConfidence) head.push(...rest.splice(0, 1));
   if (searchSuggestion) head.push({ item: searchSuggestion, hostname: '', highConfidence: false });
   return withoutRepeats([...head, ...rest], Math.max(1, limit || 5));
