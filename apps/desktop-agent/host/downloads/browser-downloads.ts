@@ -16,7 +16,7 @@ import type {
   ShellWindow,
 } from '#shell/types/index.ts';
 import type { Tab } from '../tabs/contract.ts';
-import { type DownloadHistoryStore, newDownloadId } from './download-history.ts';
+import { type DownloadHistoryStore, type KeptDownload, newDownloadId } from './download-history.ts';
 import { safeDownloadFilename, uniqueDownloadPath } from './download-paths.ts';
 
 export interface BrowserDownloads {
@@ -131,7 +131,8 @@ export function createBrowserDownloads(parts: {
     const isOver = state === 'completed' || state === 'cancelled';
     const recovery = state === 'interrupted' && canResume ? 'resume' : row.url ? 'retry' : '';
     if (state === 'interrupted' && recovery === 'retry') interrupted.set(row.id, row);
-    const record: DownloadRecord = {
+    const sourceUrl = safeHistoryUrl(row.url ?? '');
+    const record: KeptDownload = {
       id: row.id,
       sourceId: row.sourceId,
       filename: basename(path),
@@ -142,7 +143,8 @@ export function createBrowserDownloads(parts: {
       reason: state === 'interrupted' ? (storageTrouble(failure) ?? failure?.message ?? '') : '',
       recovery: isOver ? '' : recovery,
       savePath: state === 'completed' ? path : '',
-      sourceUrl: safeHistoryUrl(row.url ?? ''),
+      sourceUrl,
+      retryFolder: !isOver && sourceUrl && sourceUrl === row.url ? dirname(path) : '',
       updatedAt: new Date().toISOString(),
     };
     row.history?.upsert(record).catch(() => {});
@@ -204,7 +206,7 @@ export function createBrowserDownloads(parts: {
         partition: parts.partition().name,
         referrer: '',
         url: record.sourceUrl,
-        chooseTarget: () => freeTarget(record.filename),
+        chooseTarget: () => freeTarget(record.filename, record.retryFolder),
       }
     );
   }
@@ -223,15 +225,18 @@ export function createBrowserDownloads(parts: {
   }
 
   async function confirmQuit(): Promise<boolean> {
-    const count = [...running.values()].filter(({ state }) => state?.phase !== 'interrupted').length;
+    const lost = [...running.values()];
     const window = parts.window();
-    if (count === 0 || !window) return true;
-    const what = count === 1 ? 'A download is' : `${count} downloads are`;
+    if (lost.length === 0 || !window) return true;
+    const isBroken = lost.some(({ state }) => state?.phase === 'interrupted');
+    const what = lost.length === 1 ? 'A download is' : `${lost.length} downloads are`;
     const { button } = await parts.dialogs.message({
       window,
       kind: 'question',
-      message: `${what} still running. Quit ${BRAND_NAME}?`,
-      detail: `What has arrived so far will be lost. You can start again from the downloads list.`,
+      message: `${what} ${isBroken ? 'not finished' : 'still running'}. Quit ${BRAND_NAME}?`,
+      detail: isBroken
+        ? 'What has arrived so far will be lost. The downloads list offers to resume it.'
+        : 'What has arrived so far will be lost. You can start again from the downloads list.',
       buttons: ['Quit', 'Keep downloading'],
       defaultButton: 1,
       cancelButton: 1,

@@ -14,12 +14,18 @@ const LONGEST_REASON = 5_000;
 
 const STORE = { version: 1, createDefault: (): { entries: unknown } => ({ entries: [] }) };
 
+/** A download with what another attempt needs after the next start. */
+export interface KeptDownload extends DownloadRecord {
+  /** Where the file was to go. Empty when `sourceUrl`, which has no secrets, would bring another file. */
+  readonly retryFolder: string;
+}
+
 /** Operations run in the order they were asked for. */
 export interface DownloadHistoryStore {
   /** False for a record without an id or a name. */
-  upsert(record: DownloadRecord): Promise<boolean>;
+  upsert(record: DownloadRecord | KeptDownload): Promise<boolean>;
   /** The newest first. */
-  list(limit?: number): Promise<readonly DownloadRecord[]>;
+  list(limit?: number): Promise<readonly KeptDownload[]>;
   clear(): Promise<boolean>;
   remove(id: string): Promise<boolean>;
 }
@@ -30,22 +36,22 @@ export function newDownloadId(): string {
 
 export function createDownloadHistoryStore(file: string): DownloadHistoryStore {
   const queue = createFileQueue();
-  let entries: readonly DownloadRecord[] | undefined;
+  let entries: readonly KeptDownload[] | undefined;
 
-  function withEntries<Result>(work: (known: readonly DownloadRecord[]) => Promise<Result>): Promise<Result> {
+  function withEntries<Result>(work: (known: readonly KeptDownload[]) => Promise<Result>): Promise<Result> {
     return queue.run(file, async () => {
       entries ??= await load(file);
       return work(entries);
     });
   }
 
-  async function save(next: readonly DownloadRecord[]): Promise<true> {
+  async function save(next: readonly KeptDownload[]): Promise<true> {
     entries = next;
     await writeVersionedStore(file, { entries }, STORE);
     return true;
   }
 
-  async function upsert(given: DownloadRecord): Promise<boolean> {
+  async function upsert(given: DownloadRecord | KeptDownload): Promise<boolean> {
     const record = safeDownload(given);
     if (!record) return false;
     return withEntries(async (known) => {
@@ -74,19 +80,22 @@ export function createDownloadHistoryStore(file: string): DownloadHistoryStore {
 }
 
 /** What was still running when the file was written has ended with that process, and so has what it had got. */
-async function load(file: string): Promise<DownloadRecord[]> {
+async function load(file: string): Promise<KeptDownload[]> {
   const { entries } = await readVersionedStore(file, STORE);
   return listOf(entries)
     .flatMap((entry) => safeDownload(entry) ?? [])
     .map((entry) => {
-      const recovery = entry.recovery && entry.sourceUrl ? 'retry' : '';
-      return entry.state === 'progressing'
-        ? { ...entry, state: 'interrupted', paused: false, reason: 'The browser was closed.', recovery }
-        : { ...entry, recovery };
+      const wasRunning = entry.state === 'progressing';
+      if (!wasRunning && !entry.recovery) return entry;
+      const reason = wasRunning ? 'The browser was closed.' : entry.reason;
+      const ended = { ...entry, state: 'interrupted', paused: false } as const;
+      return entry.retryFolder
+        ? { ...ended, reason, recovery: 'retry' }
+        : { ...ended, reason: `${reason} Download it from its page again.`.trim(), recovery: '' };
     });
 }
 
-function safeDownload(value: unknown): DownloadRecord | undefined {
+function safeDownload(value: unknown): KeptDownload | undefined {
   const given = membersOf(value);
   const cut = (text: unknown, longest: number) => textOf(text).trim().slice(0, longest);
   const count = (bytes: unknown) => (typeof bytes === 'number' && bytes > 0 ? bytes : 0);
@@ -105,6 +114,7 @@ function safeDownload(value: unknown): DownloadRecord | undefined {
     recovery: isOneOf(given.recovery, DOWNLOAD_RECOVERIES) ? given.recovery : '',
     savePath: state === 'completed' ? cut(given.savePath, LONGEST_PATH) : '',
     sourceUrl: /^https?:\/\//i.test(textOf(given.sourceUrl)) ? cut(given.sourceUrl, LONGEST_PATH) : '',
+    retryFolder: textOf(given.sourceUrl).length > LONGEST_PATH ? '' : cut(given.retryFolder, LONGEST_PATH),
     updatedAt: textOf(given.updatedAt) || new Date().toISOString(),
   };
 }

@@ -3,8 +3,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 
-import type { DownloadRecord } from '#shared/downloads/contract.ts';
-import { createDownloadHistoryStore } from './download-history.ts';
+import { createDownloadHistoryStore, type KeptDownload } from './download-history.ts';
 import { downloadsFolder, uniqueDownloadPath } from './download-paths.ts';
 import {
   DOCX_MIME_TYPE,
@@ -54,15 +53,19 @@ test('progress is listed without being written, and what ran at the end comes ba
     paused: true,
     recovery: 'retry',
     sourceUrl: 'https://example.com/a.zip',
+    retryFolder: '/chosen',
     savePath: '/a',
-  } as DownloadRecord;
+  } as KeptDownload;
   await store.upsert(record);
   const written = await readFile(file, 'utf8');
   await store.upsert({ ...record, receivedBytes: 5 });
   expect(await store.list()).toMatchObject([{ receivedBytes: 5, paused: true, savePath: '' }]);
   expect(await readFile(file, 'utf8')).toBe(written);
+  // Its address has lost a secret, and would bring another file.
+  await store.upsert({ ...record, id: 'b', retryFolder: '', updatedAt: '2000' });
   expect(await createDownloadHistoryStore(file).list()).toMatchObject([
     { state: 'interrupted', paused: false, recovery: 'retry', reason: 'The browser was closed.' },
+    { id: 'b', recovery: '', reason: 'The browser was closed. Download it from its page again.' },
   ]);
 });
 
