@@ -1,6 +1,7 @@
 // Saving what a tab shows, where the person chooses: the page, a PDF of it, a link, a picture.
-import { stat, writeFile } from 'node:fs/promises';
+import { copyFile, stat, writeFile } from 'node:fs/promises';
 import { basename, join, posix } from 'node:path';
+import { fileURLToPath } from 'node:url';
 
 import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { errorMessage } from '#shared/coded-error.ts';
@@ -55,12 +56,27 @@ export function createPageSaving(
     const { view, currentUrl } = tab;
     const contentType = await view.evaluate('document.contentType').catch(() => undefined);
     if (typeof contentType !== 'string' || tab.currentUrl !== currentUrl) return;
-    if (contentType.startsWith('image/')) return saveBrowserContextUrl(tab, currentUrl);
+    if (!/^(text\/html|application\/xhtml\+xml)$/.test(contentType)) return saveShownFile(tab, contentType);
     const filter = { name: 'Web page', extensions: ['html', 'htm'] };
     const name = pageFilename(tab, filter);
     await saveAs(view.window, { title: 'Save page as', name, filter }, async (path) => {
       if (tab.currentUrl !== currentUrl) throw new Error('The tab has gone on to another page.');
       await view.savePage(path);
+      await listSaved(tab, path);
+    });
+  }
+
+  /** A PDF, a picture or a text that fills the tab is saved as the file that it is. */
+  async function saveShownFile(tab: Tab, contentType: string): Promise<void> {
+    const { view, currentUrl } = tab;
+    const url = new URL(currentUrl);
+    const own = (url.protocol !== 'blob:' && lastSegmentOf(url)) || view.state.title || 'Download';
+    const name = contentType === 'application/pdf' && !/\.pdf$/i.test(own) ? `${own}.pdf` : own;
+    if (parseWebUrl(currentUrl)) return saveBrowserContextUrl(tab, currentUrl, name);
+    const defaultName = browserContextFilename(name, 'Download');
+    await saveAs(view.window, { title: 'Save file as', name: defaultName }, async (path) => {
+      if (url.protocol === 'file:') await copyFile(fileURLToPath(url), path);
+      else await writeFile(path, await view.call(readShownFile, [currentUrl]));
       await listSaved(tab, path);
     });
   }
@@ -97,6 +113,14 @@ export function createPageSaving(
   }
 
   return Object.freeze({ saveBrowserPage, saveBrowserContextPdf, saveBrowserContextUrl, savePicture });
+}
+
+/** Runs in the page, which alone can read what it has made itself. */
+async function readShownFile(url: string): Promise<Uint8Array> {
+  const file = await fetch(url).catch(() => {
+    throw new Error('The page that made this file is no longer open.');
+  });
+  return new Uint8Array(await file.arrayBuffer());
 }
 
 function browserContextFilename(name: string, fallback: string): string {

@@ -40,7 +40,8 @@ export function createPictures(
     },
     async savePage(path) {
       const { data } = await live.session.send('Page.captureSnapshot', { format: 'mhtml' });
-      await writeSavedPage(data, path);
+      const encoding = await live.frames.main.evaluate('document.characterSet').catch(() => undefined);
+      await writeSavedPage(data, path, typeof encoding === 'string' ? encoding : undefined);
     },
   };
 }

@@ -2,44 +2,50 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 
 interface Piece {
+  /** What the others call it. */
   readonly url: string;
+  /** Where its own relative addresses begin. */
+  readonly base: string;
   readonly type: string;
   readonly content: Buffer;
 }
 
 /**
  * Writes a page as people expect it: the document at the path, and a folder beside it with everything it shows. The
- * engine gives all of it in one archive.
+ * engine gives all of it in one archive, each text in the encoding that it came in; `encoding` is the document's.
  */
-export async function writeSavedPage(archive: string, path: string): Promise<void> {
+export async function writeSavedPage(archive: string, path: string, encoding?: string): Promise<void> {
   const [page, ...resources] = readArchive(archive);
   if (!page) throw new Error('The engine gave an empty page.');
   const folder = `${basename(path, extname(path))}_files`;
-  const names = new Map(resources.map((piece, index) => [piece.url, `${folder}/${fileName(piece, index)}`]));
+  const names = new Map(resources.map((piece, index) => [piece.url, fileName(piece, index)]));
 
   if (resources.length > 0) await mkdir(join(dirname(path), folder), { recursive: true });
   await Promise.all([
-    writeFile(path, localise(page, names, '')),
-    ...resources.map((piece) => {
-      const name = names.get(piece.url) ?? '';
-      return writeFile(join(dirname(path), name), localise(piece, names, `${folder}/`));
-    }),
+    writeFile(path, localise(page, names, `${inAddress(folder)}/`, encoding)),
+    ...resources.map((piece) =>
+      writeFile(join(dirname(path), folder, names.get(piece.url) ?? ''), localise(piece, names, '')),
+    ),
   ]);
 }
 
 export function readArchive(archive: string): Piece[] {
   const boundary = /boundary="([^"]+)"/.exec(archive)?.[1];
   if (boundary === undefined) return [];
+  let first = '';
   return archive
-    .split(`--${boundary}`)
+    .split(`\r\n--${boundary}`)
     .slice(1, -1)
     .map((part) => {
       const end = part.indexOf('\r\n\r\n');
       const headers = part.slice(0, end).replaceAll(/\r\n\s+/g, ' ');
       const read = (name: string) => new RegExp(`^${name}: *(.*)$`, 'im').exec(headers)?.[1]?.trim() ?? '';
       const id = read('Content-ID').replace(/^<(.*)>$/, 'cid:$1');
+      const location = read('Content-Location');
+      first ||= location;
       return {
-        url: id.startsWith('cid:') ? id : read('Content-Location'),
+        url: id.startsWith('cid:') ? id : location,
+        base: location.startsWith('cid:') ? first : location,
         type: read('Content-Type').replace(/;.*$/, ''),
         content: decode(part.slice(end + 4), read('Content-Transfer-Encoding')),
       };
@@ -55,20 +61,50 @@ function decode(text: string, encoding: string): Buffer {
   return Buffer.from(bytes, 'latin1');
 }
 
-/** Points what a text names to the files beside it. `base` is the folder that the text itself stands in. */
+const STYLE_ADDRESS = /(url\((?:&quot;|["']|))(.*?)(?=(?:&quot;|["']|)\))/g;
+const ELEMENT_ADDRESS = /(\s(?:src|(?:xlink:)?href|poster|background|data)=")([^"]*)(?=")/g;
+
+/** Points what a text names to the files beside it, which `folder` leads to. */
 function localise(
-  { type, content }: Piece,
+  { type, base, content }: Piece,
   names: ReadonlyMap<string, string>,
-  base: string,
+  folder: string,
+  encoding?: string,
 ): Buffer | string {
-  if (!/^text\/(html|css)$/.test(type)) return content;
-  let text = content.toString('utf8');
-  // Longest first: one address may begin with another.
-  for (const [url, name] of [...names].sort(([one], [other]) => other.length - one.length)) {
-    const local = name.slice(base.length);
-    text = text.replaceAll(url, local).replaceAll(url.replaceAll('&', '&amp;'), local);
+  const isStyle = type === 'text/css';
+  if (!isStyle && !/^(text\/html|application\/xhtml\+xml)$/.test(type)) return content;
+
+  function point(all: string, start: string, address: string): string {
+    const [url, ...fragment] = (URL.parse(address.replaceAll('&amp;', '&'), base)?.href ?? '').split('#');
+    const name = names.get(url ?? '');
+    return name ? start + [folder + name, ...fragment].join('#') : all;
   }
-  return text;
+  const text = asUtf8(content, encoding).replaceAll(STYLE_ADDRESS, point);
+  if (isStyle) return text;
+  // The archive has only the picture that was shown, which the image itself names.
+  return text.replaceAll(/(<source\b[^>]*?) srcset="[^"]*"/g, '$1').replaceAll(ELEMENT_ADDRESS, point);
+}
+
+const ENCODING = /(<meta\b[^>]*?charset=["']?|<\?xml\b[^>]*?encoding="|^@charset ")([\w:-]+)/i;
+
+function asUtf8(content: Buffer, encoding = ENCODING.exec(content.toString('latin1'))?.[2]): string {
+  const text = decoderOf(encoding).decode(content);
+  const told = text.replace(ENCODING, (_, start: string) => `${start}utf-8`);
+  // Where nothing tells it, a byte order mark does.
+  return ENCODING.test(told) ? told : `\ufeff${told}`;
+}
+
+function decoderOf(encoding?: string): TextDecoder {
+  try {
+    return new TextDecoder(encoding);
+  } catch {
+    return new TextDecoder();
+  }
+}
+
+/** Also inside of `url(…)`. */
+function inAddress(name: string): string {
+  return encodeURIComponent(name).replaceAll(/['()]/g, (letter) => `%${letter.charCodeAt(0).toString(16)}`);
 }
 
 const EXTENSIONS: Record<string, string> = {
