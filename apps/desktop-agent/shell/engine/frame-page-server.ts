@@ -79,6 +79,8 @@ const DOCUMENT = `<!doctype html>
 <style>
   html { height: 100%; overflow: hidden; color-scheme: light dark; }
   html { background: var(--background); --background: BACKGROUND; }
+  /* The engine greys selected views for good. Fields keep their own selection. */
+  html { user-select: none; }
   body { margin: 0; height: 100%; display: flex; flex-direction: column; }
   /*
    * The engine draws its window buttons over the right end of the title, 14 pixels below the window's top. An ordinary
@@ -86,7 +88,7 @@ const DOCUMENT = `<!doctype html>
    */
   header {
     display: none; flex: none; height: 24px; align-items: center; padding: 0 112px 4px 12px; box-sizing: border-box;
-    font: 13px system-ui; white-space: nowrap; overflow: hidden; user-select: none; app-region: drag;
+    font: 13px system-ui; white-space: nowrap; overflow: hidden; app-region: drag;
     color: oklch(from var(--background) round(calc(1 - l)) 0 0 / 80%);
   }
   .titled header { display: flex; }

@@ -138,4 +138,6 @@ export interface FindResult {
   readonly matches: number;
   /** From 1; 0 without a match. */
   readonly activeMatch: number;
+  /** The page shows a PDF, whose text can't be searched. */
+  readonly hasPdf: boolean;
 }

@@ -112,7 +112,8 @@ export function createFrameFind(): void {
       if (display === 'none') return;
       const isApart = !/^(inline|contents|ruby)/.test(display) || isField(element);
       if (isApart) separate('\n');
-      if (contentVisibility !== 'hidden') readInside(element, visibility === 'visible');
+      if (contentVisibility !== 'hidden' || opensWhenFound(element))
+        readInside(element, visibility === 'visible');
       if (isApart) separate('\n');
     }
 
@@ -132,11 +133,11 @@ export function createFrameFind(): void {
   }
 
   function shownChildren(element: Element): Iterable<Node> {
-    if (element instanceof HTMLDetailsElement && !element.open)
-      return element.querySelectorAll(':scope > summary:first-of-type');
     const slotted = element instanceof HTMLSlotElement ? element.assignedNodes() : [];
     return slotted.length > 0 ? slotted : (element.shadowRoot ?? element).childNodes;
   }
+
+  const opensWhenFound = (element: Element) => /^until-found$/i.test(element.getAttribute('hidden') ?? '');
 
   function isField(element: Element): element is Field {
     if (element instanceof HTMLSelectElement) return element.size <= 1 && !element.multiple;
@@ -207,6 +208,7 @@ export function createFrameFind(): void {
     const match = matches[index];
     if (!match) return;
     if (!isRanges(match)) {
+      openAround(match);
       activeFrame = frame(match, COLORS.active);
       match.scrollIntoView({ block: 'center', inline: 'nearest', behavior: 'instant' });
       return;
@@ -214,7 +216,20 @@ export function createFrameFind(): void {
     const active = new Highlight(...match);
     active.priority = 1;
     CSS.highlights.set(ACTIVE, active);
-    if (match[0]) bringIntoView(match[0]);
+    if (!match[0]) return;
+    openAround(match[0].startContainer);
+    bringIntoView(match[0]);
+  }
+
+  /** Closed sections are searched, too. */
+  function openAround(node: Node): void {
+    for (let inner = node, box = outerOf(node); box; inner = box, box = outerOf(box)) {
+      const isInTitle = inner === box.querySelector(':scope > summary');
+      if (box instanceof HTMLDetailsElement && !isInTitle) box.open = true;
+      if (!opensWhenFound(box)) continue;
+      box.dispatchEvent(new Event('beforematch', { bubbles: true }));
+      box.removeAttribute('hidden');
+    }
   }
 
   /** Its element may be far longer than the screen, so every box that scrolls is moved to the match itself. */
@@ -231,7 +246,10 @@ export function createFrameFind(): void {
     }
   }
 
-  function outerOf({ parentNode }: Node): Element | null {
+  function outerOf(node: Node): Element | null {
+    const { parentNode } = node;
+    const slot = node instanceof Element || node instanceof Text ? node.assignedSlot : null;
+    if (slot) return slot;
     if (parentNode instanceof ShadowRoot) return parentNode.host;
     return parentNode instanceof Element ? parentNode : null;
   }

@@ -15,7 +15,7 @@ interface FrameMatches {
 /** The engine has no search for such views: each frame marks its own matches, and the counting is done here. */
 export function createFind(live: LiveView): Find {
   let found: readonly FrameMatches[] = [];
-  let last: FindResult = { requestId: 0, matches: 0, activeMatch: 0 };
+  let last: FindResult = { requestId: 0, matches: 0, activeMatch: 0, hasPdf: false };
   let lastText = '';
 
   async function find(text: string, { forward = true, next = false }: FindOptions = {}): Promise<FindResult> {
@@ -27,12 +27,15 @@ export function createFind(live: LiveView): Find {
     }
     const previous = next && text === lastText ? last.activeMatch : 0;
     const isWanted = () => last.requestId === requestId;
-    const frames = await Promise.all(live.frames.all.map((frame) => searchFrame(frame, text, isWanted)));
+    const { all } = live.frames;
+    const pages = all.filter((frame) => !isPdfViewer(frame));
+    const frames = await Promise.all(pages.map((frame) => searchFrame(frame, text, isWanted)));
     if (!isWanted()) return last;
     found = frames;
     lastText = text;
     const matches = found.reduce((sum, frame) => sum + frame.matches, 0);
-    last = { requestId, matches, activeMatch: step(previous, matches, forward) };
+    const hasPdf = pages.length < all.length;
+    last = { requestId, matches, activeMatch: step(previous, matches, forward), hasPdf };
     await activate(last.activeMatch);
     live.events.emit('found-in-page', last);
     return last;
@@ -52,11 +55,16 @@ export function createFind(live: LiveView): Find {
     const searched = found;
     found = [];
     lastText = '';
-    last = { ...last, matches: 0, activeMatch: 0 };
+    last = { ...last, matches: 0, activeMatch: 0, hasPdf: false };
     await Promise.all(searched.map(({ frame }) => inFrame(frame, clearMatches)));
   }
 
   return { find, stopFind };
+}
+
+/** The engine's own, whose frames hold buttons and the file's name, and the document only as a picture. */
+function isPdfViewer({ url }: Frame): boolean {
+  return url.startsWith('chrome-extension:');
 }
 
 /** Goes round in both directions; a new search begins with the first match. */

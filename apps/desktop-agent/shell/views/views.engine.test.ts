@@ -33,6 +33,7 @@ beforeAll(async () => {
         });
       </script><input value="typed"><input placeholder="Your name"><input type="password" value="secret">
       <details><summary>More</summary>folded</details><p style="visibility: hidden">hidden</p>
+      <p hidden="until-found">set aside</p>
       <p>one</p><p>two</p><pre>${'a line\n'.repeat(500)}last  line${'\na line'.repeat(500)}</pre>`,
   });
   started = await startTestShell();
@@ -257,13 +258,18 @@ test('finding sees what the person sees, however the page has written it', async
     ['typed', 1],
     ['your name', 1],
     ['secret', 0],
-    ['folded', 0],
+    ['folded', 1],
+    ['set aside', 1],
     ['hidden', 0],
     ['one two', 0],
   ];
   const results = [];
   for (const [text] of seen) results.push(await found(String(text)));
   expect(results).toEqual(seen);
+  // Closed sections open for what is found in them, and stay as they are for their title.
+  const isOpen = () =>
+    page.view.evaluate('[document.querySelector("details").open, !document.querySelector("[hidden]")]');
+  expect(await isOpen()).toEqual([true, true]);
 
   // Only the long element's own beginning would be brought into view.
   await page.view.find('last line');

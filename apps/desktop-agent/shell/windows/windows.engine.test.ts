@@ -83,6 +83,13 @@ test('a new window has the colour that suits the system', async () => {
   await opened.destroy();
 });
 
+test('selecting everything while a dialog has the keyboard leaves the views of the window alone', async () => {
+  const selected = await insideOf(started.shell)
+    .framePages.any(window)
+    .call(() => document.execCommand('selectAll') && getSelection()?.type);
+  expect(selected).not.toBe('Range');
+});
+
 test('a guard keeps a window open, and whoever depends on it closes with it', async () => {
   const { windows } = started.shell;
   const page = { partition: 'ui' };

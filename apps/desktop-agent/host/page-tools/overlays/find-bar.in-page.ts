@@ -16,8 +16,9 @@ export function runFindBar(host: PageConnection): void {
       findNext,
     })) as FindResult | null;
     if (!result || mine !== latest) return;
-    count.value = `${result.activeMatch}/${result.matches}`;
-    field.ariaInvalid = String(query !== '' && result.matches === 0);
+    const isUnread = result.hasPdf && result.matches === 0;
+    count.value = isUnread ? "PDFs can't be searched" : `${result.activeMatch}/${result.matches}`;
+    field.ariaInvalid = String(query !== '' && result.matches === 0 && !isUnread);
   }
 
   const close = () => host.send('orvan-browser-find:close');

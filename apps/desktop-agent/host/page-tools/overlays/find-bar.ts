@@ -20,7 +20,7 @@ form { display: flex; align-items: center; gap: var(--space-1); height: 48px; ma
   background: var(--surface-raised); box-shadow: var(--shadow-raised); }
 input { flex: 1; min-width: 0; padding: 0; border: 0; background: none; outline: 0 !important; }
 input[aria-invalid="true"], input[aria-invalid="true"] + output { color: var(--danger); }
-output { margin-inline: var(--space-2); color: var(--text-muted); font-variant-numeric: tabular-nums; }`,
+output { margin-inline: var(--space-2); color: var(--text-muted); font-variant-numeric: tabular-nums; white-space: nowrap; }`,
   body: `<form role="search" aria-label="Find in page">
 <input placeholder="Find in page" aria-label="Find in page" spellcheck="false" autocomplete="off"><output>0/0</output>
 ${iconButton('previous', 'up', 'Previous match', 'Previous match (Shift+Enter)')}
