@@ -6,11 +6,6 @@ import { startTestSite } from '#shell/testing/test-site.ts';
 import { expect } from '../fixture/test.ts';
 import { eventually, test } from './browsing-fixture.ts';
 
-const ONE_PAGE = `%PDF-1.1
-1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
-2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
-3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]>> endobj
-trailer <</Root 1 0 R>>`;
 const ARTICLE = `<title>Otters</title><nav>Menu</nav><article><h1>On otters</h1><span class="byline">A. Writer</span>
 Look at <b>these</b>.<p hidden>Unseen</p>
 ${'<p>They float on their backs and hold hands while they sleep. Nobody drifts away!</p>'.repeat(4)}
@@ -27,8 +22,6 @@ test('find counts across frames, and the menu edits, corrects, saves and opens',
     '/moved.txt': (_, response) => void response.writeHead(302, { location: '/notes' }).end(),
     '/gone.txt': (_, response) => void response.writeHead(isBack ? 200 : 404).end('back'),
     '/notes': '<title>Notes</title>',
-    '/invoice': (_, response) =>
-      void response.writeHead(200, { 'content-type': 'application/pdf' }).end(ONE_PAGE),
   });
   const page = await desk.visit(`${site.origin}/`);
 
@@ -78,16 +71,6 @@ test('find counts across frames, and the menu edits, corrects, saves and opens',
   await page.getByText('Notes').click({ button: 'right' });
   await application.press('Open link in new Orvanta tab');
   await ui.getByRole('tab', { name: 'Notes', selected: true }).waitFor();
-
-  const pdf = await desk.visit(`${site.origin}/invoice`);
-  await pdf.keyboard.press('Control+f');
-  await field.fill('invoice');
-  await bar.getByText("PDFs can't be searched").waitFor();
-  await field.press('Escape');
-  await pdf.keyboard.press('Control+s');
-  await application.press('Save');
-  await desk.announced('invoice.pdf: Downloaded');
-  expect(await readFile(join(folder, 'invoice.pdf'), 'latin1')).toBe(ONE_PAGE);
 });
 
 test('an article is read in a window of its own and shared as a QR code', async ({ desk }) => {

@@ -10,6 +10,7 @@ export interface Find {
 interface FrameMatches {
   readonly frame: Frame;
   readonly matches: number;
+  readonly isPdf: boolean;
 }
 
 /** The engine has no search for such views: each frame marks its own matches, and the counting is done here. */
@@ -27,14 +28,13 @@ export function createFind(live: LiveView): Find {
     }
     const previous = next && text === lastText ? last.activeMatch : 0;
     const isWanted = () => last.requestId === requestId;
-    const { all } = live.frames;
-    const pages = all.filter((frame) => !isPdfViewer(frame));
+    const pages = live.frames.all.filter((frame) => !isPdfViewer(frame));
     const frames = await Promise.all(pages.map((frame) => searchFrame(frame, text, isWanted)));
     if (!isWanted()) return last;
     found = frames;
     lastText = text;
     const matches = found.reduce((sum, frame) => sum + frame.matches, 0);
-    const hasPdf = pages.length < all.length;
+    const hasPdf = found.some((frame) => frame.isPdf);
     last = { requestId, matches, activeMatch: step(previous, matches, forward), hasPdf };
     await activate(last.activeMatch);
     live.events.emit('found-in-page', last);
@@ -77,8 +77,8 @@ function step(previous: number, matches: number, forward: boolean): number {
 async function searchFrame(frame: Frame, text: string, isWanted: () => boolean): Promise<FrameMatches> {
   await inFrame(frame, createFrameFind);
   // Reading a long page takes longer than typing the next letter.
-  if (!isWanted()) return { frame, matches: 0 };
-  return { frame, matches: (await inFrame(frame, searchText, text)) ?? 0 };
+  const seen = isWanted() ? await inFrame(frame, searchText, text) : undefined;
+  return { frame, matches: 0, isPdf: false, ...seen };
 }
 
 /** Long pages take a while on a slow machine. */
@@ -94,8 +94,9 @@ function inFrame<Args extends unknown[], Result>(
 }
 
 /** These run in the page. */
-function searchText(text: string): number {
-  return (window as unknown as { shellFind: FrameFind }).shellFind.search(text);
+function searchText(text: string): Omit<FrameMatches, 'frame'> {
+  const { shellFind } = window as unknown as { shellFind: FrameFind };
+  return { matches: shellFind.search(text), isPdf: document.contentType === 'application/pdf' };
 }
 
 function showMatch(index: number): void {

@@ -23,6 +23,12 @@ beforeAll(async () => {
       response.setHeader('content-type', 'text/html');
       response.end(`<title>${title}</title><script>window.runsBefore = window.runs</script>`);
     },
+    '/file': (_, response) => {
+      response.setHeader('content-type', 'application/pdf');
+      response.end(
+        '%PDF-1.1\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Kids[]/Count 0>> endobj',
+      );
+    },
     '/text': '<p>One two <b>t</b>wo</p><p>TWO</p><iframe srcdoc="two"></iframe><p hidden>two</p>',
     '/written': `<meta charset="utf-8"><p>(at your
         <b> option</b>) any later version. Don’t panic: the town&nbsp;hall</p><p>has a Café and a cafe\u0301, a
@@ -240,6 +246,8 @@ test('finding goes round the matches of every frame that can be seen', async () 
     [4, 4],
     [0, 0],
   ]);
+  await page.view.load(`${site.origin}/file`);
+  expect(await page.view.find('file')).toMatchObject({ matches: 0, hasPdf: true });
 });
 
 test('finding sees what the person sees, however the page has written it', async () => {
