@@ -96,5 +96,8 @@ export async function confirmBrowserPageUnload(
       cancelButton: 1,
     })
     .finally(off);
-  return button === 0 ? 'leave' : 'stay';
+  if (button === 0) return 'leave';
+  // The keyboard was perhaps where they wanted to leave it from, such as the toolbar.
+  if (view.state.visible) view.focus().catch(() => {});
+  return 'stay';
 }

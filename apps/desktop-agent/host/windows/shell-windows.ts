@@ -52,6 +52,8 @@ export interface ShellWindows {
 export interface WindowTabs {
   /** A new window is ready for tabs. */
   opened(window: ShellWindow): void;
+  /** False when a page of the window objects to being left and is to stay. */
+  askToLeave(window: ShellWindow): Promise<boolean>;
   /** Moves the tabs of a window that is about to close into another one. Never fails. */
   handOver(from: ShellWindow, to: ShellWindow): Promise<void>;
   /** A window has closed, and these tabs with it. */
@@ -143,9 +145,11 @@ export function createShellWindows(parts: {
   }
 
   /** The primary window's tabs outlive it in the oldest window left. Views die with their window, so they move now. */
-  async function handTabsOver(window: ShellWindow): Promise<'close'> {
+  async function handTabsOver(window: ShellWindow): Promise<'close' | 'stay'> {
+    if (quitting()) return 'close';
     const heir = registry.windows.find((other) => other !== window && !other.state.closed);
-    if (heir && window === registry.primary && !quitting()) await tabs.handOver(window, heir);
+    if (!heir || window !== registry.primary) return (await tabs.askToLeave(window)) ? 'close' : 'stay';
+    await tabs.handOver(window, heir);
     return 'close';
   }
 
@@ -197,6 +201,7 @@ export function createShellWindows(parts: {
 export function tabsOfWindows(tabs: () => Tabs): WindowTabs {
   return {
     opened: (window) => tabs().attachWindow(window),
+    askToLeave: (window) => tabs().askToLeave(tabs().inWindow(window)),
     async handOver(from, to) {
       const { inWindow, moveToWindow } = tabs();
       const listed = inWindow(from).filter((tab) => tab.userVisible);

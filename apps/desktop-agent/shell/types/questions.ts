@@ -14,10 +14,16 @@ export interface ViewQuestions {
    * view is closed; `askToLeave` puts the question beforehand.
    */
   answerLeave(answer: () => 'leave' | 'stay' | Promise<'leave' | 'stay'>): Off;
-  /** Whether the page lets itself be closed now, after `answerLeave` where it objects. */
+  /**
+   * Before the person closes the page: false when it objects and `answerLeave` says to stay. As when it is left in
+   * another way, only a page that was used may object. One that doesn't answer within a second can't keep itself open.
+   */
   askToLeave(): Promise<boolean>;
   /** Whether the page would want that confirmation, or does not say so in time. The person is not asked. */
-  objectsToLeaving(): Promise<boolean>;
+  objectsToLeaving(options?: {
+    /** Leaves out the pages that `askToLeave` wouldn't ask about. */
+    readonly toPerson?: boolean;
+  }): Promise<boolean>;
 }
 
 export interface WindowOpenRequest {

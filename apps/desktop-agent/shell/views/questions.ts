@@ -75,14 +75,16 @@ export function createPosts(): QuestionPosts {
 
 export function createQuestions(live: LiveView, posts: QuestionPosts): ViewQuestions {
   /** A page that is too busy to answer may hold something; one that is gone has nothing to say. */
-  async function objectsToLeaving(): Promise<boolean> {
+  async function objectsToLeaving({ toPerson = false } = {}): Promise<boolean> {
+    const { url, crashed } = live.state.current;
+    if (toPerson && (!url || crashed)) return false;
     return live.frames.main
-      .call(pageObjects, [], { world: 'page', timeoutMs: ASK_PAGE_LIMIT_MS })
-      .catch((error) => hasCode(error, 'timeout'));
+      .call(pageObjects, [toPerson], { world: 'page', timeoutMs: ASK_PAGE_LIMIT_MS })
+      .catch((error) => !toPerson && hasCode(error, 'timeout'));
   }
 
   async function askToLeave(): Promise<boolean> {
-    return !(await objectsToLeaving()) || (await posts.leave.ask(undefined)) === 'leave';
+    return !(await objectsToLeaving({ toPerson: true })) || (await posts.leave.ask(undefined)) === 'leave';
   }
 
   return {
@@ -97,7 +99,8 @@ export function createQuestions(live: LiveView, posts: QuestionPosts): ViewQuest
 const ASK_PAGE_LIMIT_MS = 1_000;
 
 /** Runs in the page. */
-function pageObjects(): boolean {
+function pageObjects(onlyIfUsed: boolean): boolean {
+  if (onlyIfUsed && !navigator.userActivation.hasBeenActive) return false;
   const event = document.createEvent('BeforeUnloadEvent') as BeforeUnloadEvent;
   event.initEvent('beforeunload', false, true);
   window.dispatchEvent(event);

@@ -106,6 +106,8 @@ test('a page that asks before it is left stays when the answer is to stay', asyn
   expect(await page.view.load(`${site.origin}/busy`)).toMatchObject({ ok: true });
   // What it would say may come too late.
   expect(await page.view.objectsToLeaving()).toBe(true);
+  answer = 'stay';
+  expect(await page.view.askToLeave()).toBe(true);
 });
 
 test("the host answers a page's dialogs and decides over its navigations", async () => {

@@ -2,15 +2,20 @@ import { textOf } from '#shared/checks.ts';
 import type { MainIpc } from '../../bridge/main-ipc.ts';
 import type { WorkspaceWindows } from '../../windows/contract.ts';
 import type { PageList } from '../page-list.ts';
+import type { TabStore } from '../tab-store.ts';
 import type { TabClosing } from './closing.ts';
 import type { TabMinimizing } from './minimizing.ts';
 
 /** The methods through which pages put tabs away and get closed ones back. */
 export function answerClosingMethods(
   ipc: MainIpc,
-  tabs: TabClosing & TabMinimizing & PageList,
+  tabs: TabClosing & TabMinimizing & PageList & Pick<TabStore, 'get'>,
   workspace: Pick<WorkspaceWindows, 'current'>,
 ): void {
+  ipc.handle('orvan-browser:ask-to-leave-page', async (_, id) => {
+    const tab = tabs.get(textOf(id));
+    return { ok: !tab || (await tabs.askToLeave([tab])) };
+  });
   ipc.handle('orvan-browser:minimize-page', async (_, id) => {
     const window = workspace.current;
     return { ok: await tabs.minimizeBrowserPage(textOf(id)), pages: tabs.listOpenBrowserPages(window) };

@@ -40,3 +40,42 @@ test('closed tabs can be had back, but a private one leaves nothing behind', asy
   expect(stage.pushed(window, 'reopenTab')).toMatchObject([{ url: `${site.origin}/first`, spaceId: 'work' }]);
   expect((await host.getRecentlyClosed()).entries).toEqual([later]);
 });
+
+test('the person is asked before a page that objects is closed, once, and no other page holds its tab', async () => {
+  const objecting = '<title>Letter</title><script>onbeforeunload = () => "unsent"</script>';
+  await using site = await startTestSite({
+    '/letter': objecting,
+    '/untouched': objecting,
+    '/plain': 'Plain',
+  });
+  await using stage = await openTestTabs();
+  const { host, tabs } = stage;
+  const window = await stage.openWindow();
+  const open = async (path: string) => {
+    await host.create({ url: `${site.origin}${path}` });
+    return stage.loaded(`${site.origin}${path}`);
+  };
+  const [letter, untouched, plain] = [await open('/letter'), await open('/untouched'), await open('/plain')];
+  for (const { view } of [letter, plain]) await view.evaluate('0', { userGesture: true });
+  const asked: string[] = [];
+  const answer = Promise.withResolvers<'stay'>();
+  for (const { view } of [letter, untouched, plain])
+    view.answerLeave(() => {
+      asked.push(view.state.title);
+      return answer.promise;
+    });
+
+  expect(await host.askToLeavePage(untouched.id)).toEqual({ ok: true });
+  expect(await host.askToLeavePage(plain.id)).toEqual({ ok: true });
+  const asking = host.askToLeavePage(letter.id);
+  await expect.poll(() => asked).toEqual(['Letter']);
+  expect(await host.askToLeavePage(letter.id)).toEqual({ ok: false });
+  answer.resolve('stay');
+  expect([await asking, asked.length]).toEqual([{ ok: false }, 1]);
+  // So does the close of their window.
+  expect([await tabs.askToLeave(tabs.inWindow(window)), asked.length]).toEqual([false, 2]);
+
+  void letter.view.evaluate('while (true);').catch(() => {});
+  expect(await host.askToLeavePage(letter.id)).toEqual({ ok: true });
+  expect(asked).toHaveLength(2);
+});

@@ -19,6 +19,11 @@ const MOST_RECENTLY_CLOSED = 20;
 export interface TabClosing {
   /** False, changing nothing, when no strip lists such a tab. The page is not asked. */
   closeBrowserPage(pageId: string, options?: { readonly recordRecentlyClosed?: boolean }): Promise<boolean>;
+  /**
+   * Before the person closes them: asks about each page that objects to being left. False, and no more questions, as
+   * soon as one is to stay. Pages that don't object cost no time.
+   */
+  askToLeave(tabs: readonly Tab[]): Promise<boolean>;
   /** A window has closed, and these tabs with it. With the last window all tabs go, and the saved session keeps them. */
   pagesClosed(pageIds: readonly string[]): void;
   /** Of all windows since the start, the one closed last first. */
@@ -45,6 +50,7 @@ export function createTabClosing(parts: {
 }): TabClosing {
   const { store, views, pageList, listeners, session, spare } = parts;
   const recentlyClosedBrowserPages: ClosedTabSnapshot[] = [];
+  const asked = new Set<Tab>();
 
   async function closeBrowserPage(pageId: string, { recordRecentlyClosed = true } = {}): Promise<boolean> {
     const tab = store.remembered().find(({ id }) => id === pageId);
@@ -59,6 +65,20 @@ export function createTabClosing(parts: {
     spare.scheduleBrowserViewPoolRefill();
     await release(closed);
     return true;
+  }
+
+  async function askToLeave(tabs: readonly Tab[]): Promise<boolean> {
+    // Whoever presses again meanwhile gets no second question.
+    if (tabs.some((tab) => asked.has(tab))) return false;
+    for (const tab of tabs) asked.add(tab);
+    try {
+      const objecting = await Promise.all(tabs.map(({ view }) => view.objectsToLeaving({ toPerson: true })));
+      for (const [index, { view }] of tabs.entries())
+        if (objecting[index] && !(await view.askToLeave())) return false;
+      return true;
+    } finally {
+      for (const tab of tabs) asked.delete(tab);
+    }
   }
 
   function remember(closed: Tab | MinimizedTabRecord): void {
@@ -97,6 +117,7 @@ export function createTabClosing(parts: {
 
   return Object.freeze({
     closeBrowserPage,
+    askToLeave,
     pagesClosed,
     recentlyClosed: () => recentlyClosedBrowserPages.map(({ title, url }, index) => ({ index, title, url })),
     forgetRecentlyClosed: () => void recentlyClosedBrowserPages.splice(0),

@@ -12,7 +12,7 @@ export function createTestWindows(parts: Pick<Parts, 'windows' | 'screens'> & Pa
   const windows = createShellWindows({
     workspace: createWorkspaceWindows(() => undefined),
     listeners,
-    tabs: { opened: nothing, handOver: nothing, closed: nothing },
+    tabs: { opened: nothing, askToLeave: async () => true, handOver: nothing, closed: nothing },
     onboarding: createOnboardingWindowPresentation(parts.screens),
     title: 'Orvanta',
     theme: { appWindowBackground: () => '#ffffff', newWindowBackground: () => ({}) },

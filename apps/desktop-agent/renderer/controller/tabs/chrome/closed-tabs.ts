@@ -45,11 +45,17 @@ export function createClosedTabs(page: PageParts) {
     list: () => closed,
     clear: () => keep([]),
 
-    /** Closes the tab, and remembers it once it is gone, unless it was private. False when it stays. */
+    /**
+     * Closes the tab for the person, who is asked where its page objects, and remembers it once it is gone, unless it
+     * was private. False when it stays.
+     */
     async close({ id, url, title, iconUrl, spaceId, internal, isTask }: ClosingTab): Promise<boolean> {
       const listed = browser.listedPage(id);
       const taskId = listed?.taskOwnerId || tabs.resolveTaskId(id);
       const isPrivate = listed?.incognito || tabs.get(taskId)?.incognito;
+      const pageId = tabs.nativeIdFor(taskId) || id;
+      const answer = await window.orvanBrowser?.askToLeavePage?.(pageId).catch(() => undefined);
+      if (answer?.ok === false) return false;
       const options = { detachTask: isTask, preserveAssistantThread: true };
       if (!(await page.browser.closeOpenBrowserPage(id, options))) return false;
       if (isPrivate) return true;
