@@ -16,6 +16,8 @@ export interface CoverClaim {
 export interface PageHiding {
   hide(): Promise<unknown>;
   show(options: UncoverOptions): unknown;
+  /** Whether the person is writing or reading in the web page, whatever they have clicked here since. */
+  hasKeyboard(): boolean;
   /** Replaces the openings in the page. */
   open(openings: readonly PageOpening[]): unknown;
 }
@@ -30,6 +32,11 @@ export interface PageHiding {
 export interface PageCoverFeature {
   claim(): CoverClaim;
   isClaimed(): boolean;
+  /**
+   * For Escape: true where the person had clicked something open while writing in the web page. They go on there, so the
+   * page gets the keyboard with the end of the last claim, and no control here may keep it.
+   */
+  leaveToPage(): boolean;
   /** Makes an opening in the page where the element lies. It follows its size; call it again when the place changes. */
   openAt(element: HTMLElement): void;
   closeAt(element: HTMLElement): void;

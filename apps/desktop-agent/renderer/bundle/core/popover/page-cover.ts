@@ -18,6 +18,8 @@ const notify = () => {
   for (const listener of listeners) listener();
 };
 let hiding: PageHiding | undefined;
+/** The page had the keyboard when the first of the claims was made. */
+let isKeyboardOfPage = false;
 
 export const pageCover: PageCoverFeature = Object.freeze({
   claim() {
@@ -29,12 +31,18 @@ export const pageCover: PageCoverFeature = Object.freeze({
         notify();
       },
     };
+    if (claims.size === 0) isKeyboardOfPage = hiding?.hasKeyboard() === true;
     claims.add(claim);
     notify();
     Promise.resolve(hiding?.hide()).then(() => hidden.resolve(), hidden.reject);
     return claim;
   },
   isClaimed: () => claims.size > 0,
+  leaveToPage() {
+    if (claims.size === 0 || !isKeyboardOfPage) return false;
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    return true;
+  },
   openAt(element: HTMLElement) {
     if (!openings.has(element)) {
       openings.set(element, '');

@@ -189,7 +189,9 @@ function listenForDismissal(
     if (event.key !== 'Escape' || event.defaultPrevented || [...openPopovers].at(-1) !== popover) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    focusWhenUsable(anchor());
+    const opener = anchor();
+    const isWithinAnother = Boolean(opener?.closest('.ui-popover'));
+    if (isWithinAnother || !pageCover.leaveToPage()) focusWhenUsable(opener);
     dismiss('escape');
   }
 

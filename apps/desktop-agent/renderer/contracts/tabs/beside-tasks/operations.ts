@@ -68,6 +68,8 @@ export type AddressFocusRequest = object;
 export interface Keyboard {
   /** A web page is on screen, with nothing of this page in its place. */
   showsWebPage(): boolean;
+  /** It is on screen and had the keyboard last, and no key was pressed here since. */
+  isWithWebPage(): boolean;
   /** False when no web page is there to take it. */
   toWebPage(): Promise<boolean>;
   /** With a `pageId` only while that page is still the one presented. */

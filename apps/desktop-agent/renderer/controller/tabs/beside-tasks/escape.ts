@@ -12,7 +12,13 @@ export function listenForEscape(page: PageParts): void {
       .catch(() => {});
   const layers: readonly (readonly [isOpen: () => boolean, close: () => unknown])[] = [
     [() => browser.snapshot().browserFullscreen, () => page.browser.setBrowserFullscreen(false)],
-    [() => page.assistant.isBrowserComposerOpen(), () => page.assistant.setBrowserComposerOpen(false)],
+    [
+      () => page.assistant.isBrowserComposerOpen(),
+      () => {
+        page.assistant.setBrowserComposerOpen(false);
+        void page.keyboard.toWebPage();
+      },
+    ],
     // From a control beside a page, or from the card that stands in its place, it means that page. A task's page closes.
     [
       () => page.keyboard.showsWebPage() && !page.browser.taskOwnsBrowserDocument(),

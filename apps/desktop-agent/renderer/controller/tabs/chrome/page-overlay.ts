@@ -107,6 +107,7 @@ export function createBrowserOverlay(page: PageParts): PageOverlayOperations {
   cover.configure({
     hide: suspendOnce,
     show: resume,
+    hasKeyboard: () => page.keyboard.isWithWebPage(),
     open: (openings) => window.orvanBrowser?.setPageOpenings?.(openings).catch(nothing),
   });
   watchModals(page);

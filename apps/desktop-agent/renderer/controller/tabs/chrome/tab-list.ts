@@ -64,14 +64,16 @@ export function createTabListController(page: PageParts, closedTabs: ClosedTabs)
     }
   }
 
-  /** Opened by its shortcut, it gives the keyboard back to the page. */
+  /** Opened by its shortcut or with the pointer, it gives the keyboard back to the page. */
   function dismiss({ returnFocus = true } = {}): void {
     const { claim, opener } = opened ?? {};
     opened = undefined;
     list.close();
     searchButton?.setAttribute('aria-expanded', 'false');
     const hasPage = Boolean(page.browserSurface.committed?.nativePageId);
-    if (returnFocus && (opener || !hasPage)) (opener?.isConnected ? opener : searchButton)?.focus();
+    const isPages = returnFocus && feature('pageCover').leaveToPage();
+    if (returnFocus && !isPages && (opener || !hasPage))
+      (opener?.isConnected ? opener : searchButton)?.focus();
     claim?.release();
   }
 
