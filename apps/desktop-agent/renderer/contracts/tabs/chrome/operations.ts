@@ -9,7 +9,13 @@ export interface TabStripOperations {
   activateRelativeBrowserTab(offset: number): void;
   activateBrowserTabAt(index: number, options?: { readonly last?: boolean }): void;
   reorderActiveBrowserTab(offset: number): void;
-  closeActiveBrowserTab(): void;
+  /**
+   * Opens a tab for a command of the person's. From now on that is the tab they mean, though the strip shows the one
+   * before it for a moment.
+   */
+  openMeantTab<Result>(open: () => Promise<Result>): Promise<Result>;
+  /** Waits for a tab that is being opened, and never closes the one before it instead. */
+  closeActiveBrowserTab(): Promise<void>;
   openSpaceTabs(): void;
 }
 

@@ -42,6 +42,7 @@ function createBrowserChrome(page: PageParts): BrowserChromeOperations {
     activateRelativeBrowserTab: tabStrip.activateRelativeBrowserTab,
     activateBrowserTabAt: tabStrip.activateBrowserTabAt,
     reorderActiveBrowserTab: tabStrip.reorderActiveBrowserTab,
+    openMeantTab: tabStrip.openMeantTab,
     closeActiveBrowserTab: tabStrip.closeActiveBrowserTab,
     openSpaceTabs: tabStrip.openSpaceTabs,
     updateBrowserNavigationState: (state) => page.browserNavigation.updateBrowserNavigationState(state),

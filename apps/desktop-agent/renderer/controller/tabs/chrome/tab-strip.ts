@@ -31,6 +31,7 @@ export function createTabStrip(page: PageParts): TabStripController {
   let rendered: readonly BrowserTabView[] = [];
   let drag: TabDragHandlers = {};
   let expectedDrop: ExpectedDrop | undefined;
+  let meant: { readonly leftId: string | undefined; readonly opening: Promise<unknown> } | undefined;
   let held: { pages?: readonly PageListEntry[] | undefined } | undefined;
 
   const order = () => rendered.map(({ id }) => id);
@@ -148,7 +149,26 @@ export function createTabStrip(page: PageParts): TabStripController {
     successorAfterClose: (tabId) => successorOf(order(), tabId, browser.resources.closingBrowserTabIds),
     activateRelativeBrowserTab: (offset) => open(relativeTab(order(), activeTab()?.id ?? '', offset)),
     activateBrowserTabAt: (index, options) => open(tabAt(order(), index, options)),
-    closeActiveBrowserTab() {
+    async openMeantTab(open) {
+      const leftId = meant?.leftId ?? activeTab()?.id;
+      const opening = open();
+      const mine = { leftId, opening };
+      meant = mine;
+      try {
+        return await opening;
+      } finally {
+        if (meant === mine) meant = undefined;
+      }
+    },
+    async closeActiveBrowserTab() {
+      const shown = activeTab();
+      if (meant && (shown?.isPending || shown?.id === meant.leftId)) {
+        const { leftId, opening } = meant;
+        await opening.catch(() => {});
+        await page.browser.refreshOpenBrowserPages();
+        // Nothing has come of it.
+        if (activeTab()?.id === leftId) return;
+      }
       const tab = activeTab();
       if (tab && !tab.isPending && !browser.resources.exitingBrowserTabIds.has(tab.id)) close(tab.id);
     },

@@ -122,7 +122,8 @@ export type BrowserNavigation = ReturnType<typeof createBrowserNavigation>;
 export function wireToolbar(page: PageParts): void {
   const { browser, workspace } = page.stores;
   const controls = window.OrvanRenderer.surfaceState('browserChrome');
-  const openTab = (options: NewTabOptions) => page.browser.openNewBrowserTab(options).catch(reportError);
+  const openTab = (options: NewTabOptions) =>
+    page.browser.openMeantTab(() => page.browser.openNewBrowserTab(options)).catch(reportError);
 
   listenNewTabPress(page, 'browser-tab-new', () => openTab({ taskContext: false }));
   listenNewTabPress(page, 'browser-new-tab', () =>
@@ -142,7 +143,8 @@ export function wireToolbar(page: PageParts): void {
   feature('browserMoreMenuState').setHandlers({
     incognito: () => openTab({ taskContext: false, incognito: true }),
     fullscreen: () => page.browser.setBrowserFullscreen(!browser.snapshot().browserFullscreen),
-    openInternal: (route) => page.documents.openInternalAddress(`orvanta://${route}`),
+    openInternal: (route) =>
+      page.browser.openMeantTab(() => page.documents.openInternalAddress(`orvanta://${route}`)),
     async developerTools() {
       await page.browser.resumeEmbeddedBrowserAfterOverlay({ focus: false });
       await window.orvanBrowser

@@ -34,8 +34,10 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
       return command(...given);
     });
 
-  const newTab = move(() => page.browser.openNewBrowserTab({ taskContext: false }));
-  const newIncognitoTab = move(() => page.browser.openNewBrowserTab({ taskContext: false, incognito: true }));
+  const openTab = (incognito: boolean) =>
+    page.browser.openMeantTab(() => page.browser.openNewBrowserTab({ taskContext: false, incognito }));
+  const newTab = move(() => openTab(false));
+  const newIncognitoTab = move(() => openTab(true));
 
   // Several links may come at once, and a tab that is overtaken while it opens is none.
   const inTurn = createSequence();
@@ -48,7 +50,7 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
     host.onOpenHome?.(followLink(() => page.navigation.handleHomeNavigation())),
     host.onNewTask?.(move(() => page.navigation.openNewTaskWorkspace())),
     host.onNewPrivateTask?.(move(() => page.navigation.openNewTaskWorkspace({ privateSession: true }))),
-    host.onReopenTab?.(move((closed) => reopenTab(page, closed))),
+    host.onReopenTab?.(move((closed) => page.browser.openMeantTab(() => reopenTab(page, closed)))),
     host.onActivatePage?.(move((pageId) => page.browser.openExistingBrowserPage(pageId))),
     host.onOpenExternalUrl?.(
       followLink((url) => page.browser.openShortcutUrl(url, { reuseExisting: false, isOwedTab: true })),
@@ -60,7 +62,10 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
     host.onSelectionAction?.(run((selection) => actOnSelection(page, selection))),
     host.onTabCommand?.(run((command) => runTabCommand(page, command))),
     host.onOpenInternalDocument?.(
-      run(({ url, title }) => url && title && page.documents.openInternalAddress(url)),
+      run(
+        ({ url, title }) =>
+          url && title && page.browser.openMeantTab(() => page.documents.openInternalAddress(url)),
+      ),
     ),
     host.onOpenVoiceSettings?.(
       move(() => page.documents.enterInternalPreferencesBrowser('preferences', 'voice')),
@@ -91,12 +96,12 @@ function reopenTab(page: PageParts, closed: ClosedTabSnapshot): Promise<unknown>
   return page.browser.openNewBrowserTab(target.options);
 }
 
-function runTabCommand({ browser }: PageParts, command: TabCommand): void {
+async function runTabCommand({ browser }: PageParts, command: TabCommand): Promise<void> {
   if (command.action === 'search') browser.openSpaceTabs();
   if (command.action === 'cycle') browser.activateRelativeBrowserTab(command.offset);
   if (command.action === 'select-index') browser.activateBrowserTabAt(command.index, { last: command.last });
   if (command.action === 'reorder') browser.reorderActiveBrowserTab(command.offset);
-  if (command.action === 'close') browser.closeActiveBrowserTab();
+  if (command.action === 'close') await browser.closeActiveBrowserTab();
 }
 
 async function actOnSelection(page: PageParts, { action, selectionText = '', viewId }: SelectionAction) {
