@@ -343,6 +343,10 @@ describe('opening', () => {
         file('my page.html'),
         file('plan.pdf'),
       ]);
+
+      await page.view.evaluate('void (location.href = "notes.txt")', { userGesture: true });
+      const told = () => page.view.evaluate('document.body.innerText').catch(() => '');
+      await expect.poll(told).toContain('Only HTML and PDF files can be opened');
     } finally {
       await rm(folder, { recursive: true });
     }
