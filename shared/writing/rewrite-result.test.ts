@@ -43,6 +43,18 @@ test.each([
   expect(checkWritingRewriteResult('It is fine', 'fix_grammar', answer)).toEqual({ ok: false, reason });
 });
 
+test.each([
+  ['It were fun.', 'Sure! Here is the corrected text:\n\nIt was fun.', false],
+  ['Dear Anna\n\nit were fun.', '**Corrected text:**\nDear Anna,\n\nIt was fun.', false],
+  ['It were fun.', 'Hier der verbesserte Text:\nIt was fun.', false],
+  // The person's own.
+  ['I need thre things\nmilk', 'I need three things:\nmilk', true],
+  ['We need thre things milk and tea', 'We need three things:\nmilk and tea', true],
+])('a correction of %j as %j is taken: %s', (source, text, isTaken) => {
+  const checked = checkWritingRewriteResult(source, 'fix_grammar', { text });
+  expect(checked).toMatchObject(isTaken ? { ok: true, text } : { ok: false, reason: 'introduced' });
+});
+
 test('keeps the spacing around the text, and notices that nothing changed', () => {
   const check = (text: string) =>
     checkWritingRewriteResult('  It is fine.\n', 'spelling', { text, subject: null });

@@ -34,6 +34,7 @@ export type WritingRewriteFault =
   | 'empty'
   | 'too_long'
   | 'forbidden_characters'
+  | 'introduced'
   | 'not_shorter'
   | 'not_longer'
   | 'out_of_proportion';
@@ -71,6 +72,7 @@ const SHRINKING: readonly WritingRewriteAction[] = [
   'remove_redundancy',
 ];
 const GROWING: readonly WritingRewriteAction[] = ['expand', 'elaborate'];
+const CORRECTING: readonly WritingRewriteAction[] = ['fix_grammar', 'spelling', 'punctuation'];
 
 export function isInsertAction(action: unknown): boolean {
   return isOneOf<unknown>(action, WRITING_INSERT_ACTIONS);
@@ -101,6 +103,7 @@ export function checkWritingRewriteResult(
   if (text.length > WRITING_REWRITE_MAX_OUTPUT_CHARS) return fault('too_long');
   if (hasForbiddenCharacters(text)) return fault('forbidden_characters');
   if (isInsertAction(action)) return { ok: true, mode: 'insert', text, unchanged: false };
+  if (CORRECTING.includes(action) && isIntroduced(text, source)) return fault('introduced');
 
   const misfit = isEmailFromWish(action, source)
     ? undefined
@@ -119,6 +122,17 @@ export function checkWritingRewriteResult(
     unchanged: result === source,
     ...(subject && { subject }),
   };
+}
+
+/** Whether a correction begins with a line of the model's own, such as "Here is the corrected text:". */
+function isIntroduced(text: string, source: string): boolean {
+  const linesOf = (all: string) => all.split('\n').filter((line) => line.trim());
+  const wordsOf = (all: string) => all.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  const [first = '', ...others] = linesOf(text);
+  if (others.length < linesOf(source).length || !/[:：][\s*_]*$/.test(first)) return false;
+  const words = wordsOf(first);
+  const opening = wordsOf(source).slice(0, words.length + 2);
+  return words.filter((word) => !opening.includes(word)).length > words.length / 2;
 }
 
 function misfitOf(

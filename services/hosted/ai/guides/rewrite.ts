@@ -70,6 +70,7 @@ const REQUESTS: readonly WritingRewriteAction[] = ['generate', 'format_email'];
 const FAULTS: Readonly<Partial<Record<WritingRewriteFault, string>>> = {
   empty: 'Write the text itself.',
   forbidden_characters: 'Use no control characters.',
+  introduced: 'Write the corrected text alone, without a line that introduces it.',
 };
 
 export function rewriteGuide({ facts }: OperationQuestion): OperationGuide<'rewriteWritingWithAI'> {
