@@ -18,7 +18,6 @@ interface Capture {
   readonly revision: number;
   readonly whole: string;
   readonly scope: Scope;
-  readonly selection: Selected | undefined;
 }
 
 interface Change {
@@ -86,8 +85,7 @@ export function createTextChanges(
       if (!scope.text.trim()) return refuse('empty');
       if (crossesExcluded(field, scope)) return refuse('locked');
     } else if (!canInsert(field, end)) return refuse('locked');
-    const [whole, selection] = [text.read(field), selectionOf(field)];
-    capture = { id: newId(), kind, revision: field.revision, whole, scope, selection };
+    capture = { id: newId(), kind, revision: field.revision, whole: text.read(field), scope };
     return { ok: true, id: capture.id, mode, text: scope.text, field: fields.describe(field) };
   }
 
@@ -105,7 +103,9 @@ export function createTextChanges(
       text.read(field) === taken.whole;
     if (!taken || !isCurrent) return refuse('stale');
 
-    const { kind, whole, scope, selection } = taken;
+    const { kind, whole, scope } = taken;
+    // Where they are now: while the model worked they may have gone elsewhere in the text.
+    const selection = selectionOf(field);
     const subject = usableSubject(command.subject);
     const subjectField = subject ? subjectFieldFor(field) : undefined;
     let replacement = subject && !subjectField ? `${subject}\n\n${command.text}` : command.text;

@@ -255,12 +255,31 @@ export function createTextEntry(text: FieldText, { differences, difference }: Te
         found[found.length - 1] = { ...each, start: last.start, newStart: last.newStart };
       else found.push(each);
     }
-    return (found.length > MOST_EDITS ? [whole] : found).reverse().map((each) => ({
-      start: start + each.start,
-      end: start + each.end,
-      text: old.slice(each.start, each.end),
-      replacement: replacement.slice(each.newStart, each.newEnd),
-    }));
+    return (found.length > MOST_EDITS ? [whole] : found).reverse().map((each) =>
+      withLoneSpaces(field, {
+        start: start + each.start,
+        end: start + each.end,
+        text: old.slice(each.start, each.end),
+        replacement: replacement.slice(each.newStart, each.newEnd),
+      }),
+    );
+  }
+
+  /** Browsers drop a space that is left alone between a line's start and a link or bold word: it is written, too. */
+  function withLoneSpaces(field: FieldHandle, edit: Edit): Edit {
+    const model = text.modelIn(field);
+    const part = model?.parts.find(({ from, to }) => from <= edit.start && edit.end <= to);
+    if (!model || !part || !edit.text || !edit.replacement) return edit;
+    const { from, to } = part;
+    const [before, after] = [model.text.slice(from, edit.start), model.text.slice(edit.end, to)];
+    const isAtLineStart = from === 0 || model.text[from - 1] === '\n';
+    if (!isAtLineStart || (before + after).trim()) return edit;
+    return {
+      start: from,
+      end: to,
+      text: before + edit.text + after,
+      replacement: before + edit.replacement + after,
+    };
   }
 
   /** False as soon as one has no effect. `steps` counts those that were tried. */

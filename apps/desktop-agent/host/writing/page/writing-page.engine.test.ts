@@ -84,6 +84,20 @@ test('a rewrite keeps links, formats and lists, and no next key takes anything a
     expect(await content()).toBe(typed(correct(before)));
     await view.press({ key: 'Backspace' });
 
+    // Whoever went elsewhere in the text while the model worked goes on there.
+    const captured = await editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'replace' });
+    if (!captured.ok) throw new Error(captured.reason);
+    await view.press({ key: 'End', control: true });
+    const text = captured.text.replace('plan', 'map');
+    await editor.ask({ type: 'apply', captureId: captured.id, text });
+    await view.insertText('!');
+    expect(await content()).toBe(
+      correct(before).replace('the plan', 'the map').replace('Two things', 'Two things!'),
+    );
+    await view.press({ key: 'Backspace' });
+    await rewrite(editor, (now) => now.replace('map', 'plan'), 'draft');
+    await view.evaluate(caret);
+
     // The editor's own undo takes as many steps as there are changes.
     await rewrite(editor, (text) => text.replace('plan', 'map').replace('things', 'thongs'), 'draft');
     await vi.waitFor(async () => {
@@ -93,6 +107,30 @@ test('a rewrite keeps links, formats and lists, and no next key takes anything a
     await view.insertText('!');
     expect(await content()).toBe(typed(correct(before)));
   }
+});
+
+test('words before a link or a bold word are written anew, and the space between stays', async () => {
+  const { site, view, openEditor, rewrite } = await openWritingPage({ '/': rich('') });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  const cases = [
+    ['It were <b>fun</b> today', 'It were', 'That really was'],
+    ['Me and him goes to <a href="#day">the day</a>', 'Me and him goes to', 'Tomorrow he and I will join'],
+    ['<b>Well</b> it were <i>fun</i>', 'it were', 'that was'],
+    ['We had <a href="#fun">fun</a> it were', 'it were', 'that really was'],
+    ['We had <b>fun</b> it were', 'it were', 'that really was'],
+  ] as const;
+  const found: unknown[] = [];
+  for (const [line, old, fresh] of cases) {
+    await view.evaluate(`field.innerHTML = ${JSON.stringify(`<p>Hello</p><p>${line}</p>`)}; field.focus()`);
+    const editor = await openEditor();
+    const answer = await rewrite(editor, (text) => text.replace(old, fresh), 'draft');
+    const after = await view.evaluate('field.lastChild.innerHTML.replaceAll("&nbsp;", " ")');
+    const undone = await editor.ask({ type: 'undo' });
+    const back = await view.evaluate('field.lastChild.innerHTML.replaceAll("&nbsp;", " ")');
+    found.push([answer.ok, after, undone.ok, back]);
+  }
+  expect(found).toEqual(cases.map(([line, old, fresh]) => [true, line.replace(old, fresh), true, line]));
 });
 
 test('a scope ends where the own text does, and takes nothing that plain text cannot give back', async () => {

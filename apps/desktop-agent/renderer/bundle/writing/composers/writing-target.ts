@@ -24,9 +24,7 @@ export function createWritingTarget(element: HTMLTextAreaElement, newId: () => s
   measures ??= createTextMeasures();
   const { countWords, changedWords, difference, movedCaret, isMeaningful, preview } = measures;
   type Selected = readonly [start: number, end: number];
-  let pending:
-    | (Scope & { readonly id: string; readonly whole: string; readonly selected: Selected })
-    | undefined;
+  let pending: (Scope & { readonly id: string; readonly whole: string }) | undefined;
   let applied: { readonly before: string; readonly after: string; readonly selected: Selected } | undefined;
 
   const refuse = (reason: string): EditorRefusal => ({ ok: false, reason });
@@ -79,8 +77,7 @@ export function createWritingTarget(element: HTMLTextAreaElement, newId: () => s
       if (kind !== 'replace') return refuse('replace_only');
       const scope = scopeOf(choice);
       if (!scope.text.trim()) return refuse('empty');
-      const { value: whole, selectionStart, selectionEnd } = element;
-      pending = { ...scope, id: newId(), whole, selected: [selectionStart, selectionEnd] };
+      pending = { ...scope, id: newId(), whole: element.value };
       return { ok: true, id: pending.id, mode: scope.mode, text: scope.text, field: {} };
     },
     apply(captureId, text) {
@@ -90,7 +87,9 @@ export function createWritingTarget(element: HTMLTextAreaElement, newId: () => s
         captured?.id === captureId && element.isConnected && element.value === captured?.whole;
       if (!captured || !isCurrent || typeof text !== 'string') return refuse('stale');
       const replacement = text.replace(/\r\n?/g, '\n');
-      const { whole: before, selected } = captured;
+      const before = captured.whole;
+      // Where they are now: while the model worked they may have gone elsewhere in the text.
+      const selected: Selected = [element.selectionStart, element.selectionEnd];
       const after = before.slice(0, captured.start) + replacement + before.slice(captured.end);
       if (!turnInto(after)) return refuse('unsafe');
       const caret = movedCaret(selected[1], before, after);
