@@ -25,15 +25,19 @@ test.each([
 test('a field without a name is not called by the letter that it holds', () => {
   const seen = {
     url: 'https://mail.example/',
-    snapshot: '- textbox "To" [ref=e1]: Anna\n- textbox [ref=e2]: My dear Anna, thank you',
+    snapshot:
+      '- textbox "To" [ref=e1]: Anna\n- textbox [ref=e2]: My dear Anna, thank you\n- textbox [ref=e3]: "500.00"',
     fieldState: [
       { target: 'e1', value: 'Anna' },
       { target: 'e2', value: 'My dear Anna,\nthank you' },
+      { target: 'e3', value: '500.00', displayText: 'Donation: € 5.00' },
     ] as unknown as FieldState,
   };
   expect(filledFields(seen)).toEqual([
     { label: 'To', value: 'Anna' },
     { label: 'Field', value: 'My dear Anna,\nthank you' },
+    // The page's words stand in no value's place.
+    { label: 'Donation: € 5.00', value: '500.00' },
   ]);
   const step = { proposal: { tool: 'browser_type' }, args: { target: 'e2', text: 'Bye' } };
   expect(commitmentSubject(step as Parameters<typeof commitmentSubject>[0], seen).what).toBe(

@@ -83,7 +83,8 @@ export function filledFields({ snapshot, fieldState }: SeenPage) {
   const filled = fieldState.flatMap((field) => {
     const node = nodes.get(field.target);
     const value = shownValue(field, node?.role ?? '');
-    return value ? [{ label: node?.name?.slice(0, LONGEST_NAME) || 'Field', value }] : [];
+    const label = (node?.name || field.displayText || 'Field').replace(/\s+/g, ' ').trim();
+    return value ? [{ label: label.slice(0, LONGEST_NAME), value }] : [];
   });
   const more = filled.length - MOST_VALUES;
   return more > 0
@@ -94,9 +95,10 @@ export function filledFields({ snapshot, fieldState }: SeenPage) {
 /** The text of a field without a name is what it holds, and no label. */
 const labelOf = ({ role, name, text }: SnapshotNode) => (isFieldRole(role) ? name : text);
 
-function shownValue({ checked, selected, value, displayText }: FieldStateEntry, role: string): string {
+/** What will be sent, whatever the page writes beside it. */
+function shownValue({ checked, selected, value }: FieldStateEntry, role: string): string {
   if (role === 'checkbox' || role === 'radio') return checked ? 'Yes' : '';
-  return (selected?.join(', ') || displayText || value).trim().slice(0, LONGEST_VALUE);
+  return (selected?.join(', ') || value).trim().slice(0, LONGEST_VALUE);
 }
 
 /** A page may choose any name: it cannot end the quotation and go on in our words. */

@@ -7,7 +7,7 @@ import { collectMCPFieldState } from '../targets/field-state.ts';
 import { releaseHandles } from '../targets/handles.ts';
 import type { BrowserRun, Observation, RunState } from './run-state.ts';
 
-type View = Omit<Observation, 'id' | 'text' | 'url' | 'at'>;
+type View = Omit<Observation, 'id' | 'text' | 'url' | 'at' | 'earlier'>;
 
 /** Looks at the page anew. Every decision, every test for a change and every approval rests on this. */
 export async function observe(run: BrowserRun): Promise<Observation> {
@@ -29,7 +29,9 @@ export async function observe(run: BrowserRun): Promise<Observation> {
     JSON.stringify(surfaceStates(view.surfaces)),
   ].join('\n');
   if (run.visited.at(-1) !== run.page.url()) run.visited.push(run.page.url());
-  run.observation = { ...view, id: run.observation.id + 1, url: run.page.url(), at: Date.now(), text };
+  const { id, snapshot, forms } = run.observation;
+  const earlier = { snapshot, forms };
+  run.observation = { ...view, id: id + 1, url: run.page.url(), at: Date.now(), text, earlier };
   return run.observation;
 }
 

@@ -117,6 +117,8 @@ export interface Observation {
   readonly snapshot: string;
   readonly fieldState: FieldState;
   readonly forms: readonly FormReading[];
+  /** Of the observation before it. */
+  readonly earlier?: Pick<Observation, 'snapshot' | 'forms'>;
   readonly surfaces: readonly CanvasSurface[];
   readonly viewport: string | null;
 }

@@ -37,7 +37,7 @@ async function openShop(content = SHOP) {
   return { ...tab, see, [Symbol.asyncDispose]: end };
 }
 
-test.each([
+test.each<[string, string, string[], string?]>([
   [
     'a clock, an advertisement and a carousel move',
     'clock.textContent = "09:52"; slide.textContent = "News"; dot.ariaSelected = "false"; document.title = "!"',
@@ -47,6 +47,18 @@ test.each([
   ['the focus moves', 'send.focus()', ['key']],
   ['a class changes', 'order.className = send.className = "seen"', []],
   ['a field changes', 'who.value = "Eve"', ['read', 'link', 'edit', 'send', 'delete', 'buy', 'key']],
+  [
+    'a time that was chosen moves as a clock would',
+    'send.form.elements[0].value = "10:07"',
+    ['read', 'link', 'edit', 'send', 'delete', 'buy', 'key'],
+    'who.value = "10:00"',
+  ],
+  [
+    'a time that stands in the form moves as a clock would',
+    'held.textContent = "10:07"',
+    ['send'],
+    'held.textContent = "10:00"',
+  ],
   ['the total changes', 'total.textContent = "Total 45 €"', ['read', 'edit', 'send', 'key']],
   ['a number in the form changes', 'held.textContent = "2 s"', ['read', 'edit', 'send', 'key']],
   ['what is sent unseen changes', 'day.value = 4', ['send']],
@@ -59,10 +71,10 @@ test.each([
     'history.pushState(null, "", "/other")',
     ['read', 'link', 'edit', 'send', 'delete', 'buy', 'key'],
   ],
-])('when %s, only what depends on it is stale', async (_, script, stale) => {
+])('when %s, only what depends on it is stale', async (_, script, stale, prepare = '') => {
   await using tab = await openShop();
-  await tab.page.evaluate('who.focus()');
-  const before = await tab.see();
+  await tab.page.evaluate(`who.focus(); ${prepare}`);
+  const before = { ...(await tab.see()), earlier: prepare ? await tab.see() : undefined };
   await tab.page.evaluate(script);
   const now = await tab.see(7000);
   const click = (name: string, effect: string) =>

@@ -15,6 +15,8 @@ export interface SeenPage {
   readonly snapshot: string;
   readonly fieldState: FieldState;
   readonly forms: readonly FormReading[];
+  /** What the look before it saw, which tells a running clock from a time that stands there. */
+  readonly earlier?: Pick<SeenPage, 'snapshot' | 'forms'>;
 }
 
 export type Change =
@@ -33,8 +35,10 @@ type Same = (one: string, other: string) => boolean;
 export function changeBeneath(action: PlannedAction, before: SeenPage, now: SeenPage): Change | null {
   if (before.url !== now.url || before.document !== now.document) return 'address';
   const seconds = (now.at - before.at) / 1000;
-  const isSame: Same = (one, other) => isSameButForClocks(one, other, seconds);
-  if (!fieldsHold(before.fieldState, now.fieldState, isSame)) return 'fields';
+  // A time that somebody has agreed to may change by just as much as a clock would.
+  const standing = action.effect === 'commit' ? clocksOf(before.earlier) : undefined;
+  const isSame: Same = (one, other) => isSameButForClocks(one, other, seconds, standing);
+  if (!fieldsHold(before.fieldState, now.fieldState)) return 'fields';
   return changeAround(action, before, now, isSame);
 }
 
@@ -48,7 +52,7 @@ export function leavesBatchAsPlanned(
   if (before.url !== now.url || before.document !== now.document) return false;
   const isSame: Same = (one, other) => isSameButForClocks(one, other, (now.at - before.at) / 1000);
   const expected = fieldsAfter(done, done.args, before.fieldState, now.fieldState);
-  if (!expected || !fieldsHold(expected, now.fieldState, isSame)) return false;
+  if (!expected || !fieldsHold(expected, now.fieldState)) return false;
   // The page asks or offers something.
   const answers = ({ snapshot }: SeenPage) => snapshot.match(ANSWER)?.length ?? 0;
   if (answers(now) > answers(before)) return false;
@@ -98,12 +102,12 @@ const formOf = (forms: readonly FormReading[], reference: string) =>
   forms.find(({ references }) => references.includes(reference));
 
 /** A field that has been added elsewhere doesn't matter. */
-function fieldsHold(before: FieldState, now: FieldState, isSame: Same): boolean {
+function fieldsHold(before: FieldState, now: FieldState): boolean {
   const current = new Map(now.map((field) => [field.target, field]));
   return before.every((field) => {
     const same = current.get(field.target);
-    const state = ({ checked, selected }: typeof field) => JSON.stringify([checked, selected]);
-    return same !== undefined && isSame(field.value, same.value) && state(field) === state(same);
+    const state = ({ value, checked, selected }: typeof field) => JSON.stringify([value, checked, selected]);
+    return same !== undefined && state(field) === state(same);
   });
 }
 
@@ -167,16 +171,32 @@ function createOutline(snapshot: string) {
 const CLOCK =
   /\d+(?:\s*:\s*\d\d){1,2}|\d+(?=\s*(?:s|secs?|seconds?|sek|sekunden?|segundos?|secondes?|secondi)\b)/giu;
 
-/** Whether the texts differ at most in times that have moved just as far as the time that has passed. */
-export function isSameButForClocks(one: string, other: string, seconds: number): boolean {
+function clocksOf({ snapshot, forms }: NonNullable<SeenPage['earlier']> = { snapshot: '', forms: [] }) {
+  return new Set(
+    [snapshot, ...forms.map(({ text }) => text ?? '')].flatMap((text) => text.match(CLOCK) ?? []),
+  );
+}
+
+/**
+ * Whether the texts differ at most in times that have moved just as far as the time that has passed. Those that are
+ * known to have stood still before may not move.
+ */
+export function isSameButForClocks(
+  one: string,
+  other: string,
+  seconds: number,
+  standing: ReadonlySet<string> = new Set(),
+): boolean {
   if (one === other) return true;
   if (one.replace(CLOCK, '') !== other.replace(CLOCK, '')) return false;
-  const [before, now] = [one, other].map((text) => (text.match(CLOCK) ?? []).map(countOf));
+  const [before = [], now = []] = [one, other].map((text) => text.match(CLOCK) ?? []);
   const slack = 2 + seconds / 10;
-  return before!.every((count, index) => {
-    const moved = Math.abs(count - (now![index] ?? Number.NaN));
+  return before.every((clock, index) => {
+    const moved = Math.abs(countOf(clock) - countOf(now[index] ?? ''));
+    if (moved === 0) return true;
     // Hours and minutes look like minutes and seconds.
-    return moved === 0 || Math.abs(moved - seconds) <= slack || Math.abs(moved - seconds / 60) <= 1;
+    const isRunning = Math.abs(moved - seconds) <= slack || Math.abs(moved - seconds / 60) <= 1;
+    return isRunning && !standing.has(clock);
   });
 }
 
