@@ -128,6 +128,19 @@ test('an answer to a page that was left is saved, and neither it nor what waited
   });
 });
 
+test('what is written and not sent stays beside its page in a new chat, and when the conversation is opened again', async () => {
+  const { session, send } = openSession();
+  const turn = await send('One');
+  turn.answer({ ok: true, status: 'completed', assistantMessage: 'First.' });
+  await turn.done;
+  const { threadId: id, messages } = session.thread();
+  session.threads.patch('a', { draft: 'Half a thought' });
+  session.showPageChat('a', { id, messages }, { url: A });
+  expect([session.thread().draft, session.thread().threadId]).toEqual(['Half a thought', id]);
+  session.restoreBrowserAssistantThread('a', { fresh: true });
+  expect([session.thread().draft, session.thread().threadId]).toEqual(['Half a thought', '']);
+});
+
 test('what others add to a conversation is there with the next question, but never takes the place of a turn at work', async () => {
   const { session, send, said } = openSession();
   const first = await send('One');

@@ -54,7 +54,8 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     if (fresh || isOtherSpace) forget(viewId, false);
     else if (isOtherPage && !movesAlong) forget(viewId, true);
     else if (!isOtherPage && thread.spaceId === spaceId) return false;
-    threads.patch(viewId, { chatKey, spaceId });
+    // Who begins a new chat about the page takes along what is written and not sent.
+    threads.patch(viewId, { chatKey, spaceId, ...(fresh && !isOtherPage && { draft: thread.draft }) });
     if (movesAlong && thread.task && chatKey) {
       const browserContext = { siteUrl: url, ...thread.task.browserContext, kind: 'page_chat', url } as const;
       threads.updateTurn(thread.task, { browserContext });
@@ -150,7 +151,6 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
 
     showPageChat(pageId, entry, { url, duration }) {
       fitToPage(pageId, url);
-      threads.patch(pageId, { draft: '' });
       showSavedChat(pageId, entry, url);
       page.assistant.presentPageChat({ url, forceOpen: true, surfaceSyncDuration: duration });
     },
