@@ -36,6 +36,21 @@ test('a running turn is started once, told to whoever asks, and forgotten five m
   expect(registry.snapshot('thread', 'first')).toBeNull();
 });
 
+test('a turn that a page is about to ask for counts as running until it is here or does not come', () => {
+  const registry = createAgentExecutionRegistry();
+  registry.expect('thread', 'turn');
+  expect(registry.snapshot('thread', 'turn')?.state).toBe('running');
+  const { entry, created } = registry.start('thread', 'turn');
+  expect(created).toBe(true);
+  registry.complete(entry, { status: 'completed' });
+  registry.expect('thread', 'turn');
+  expect(registry.snapshot('thread', 'turn')?.status).toBe('completed');
+
+  registry.expect('thread', 'lost');
+  vi.advanceTimersByTime(10_000);
+  expect(registry.snapshot('thread', 'lost')).toBeNull();
+});
+
 test('the latest turn speaks for its thread, and a restarted one is not forgotten with the old', () => {
   const registry = createAgentExecutionRegistry();
   const old = registry.start('thread', 'turn').entry;

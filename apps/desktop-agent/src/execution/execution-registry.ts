@@ -17,6 +17,8 @@ export interface ExecutionOutcome {
 }
 
 export interface ExecutionRegistry {
+  /** A page is about to ask for this turn: until it does, nobody may take the turn for one that was lost. */
+  expect(threadId: string, turnId: string): void;
   /** Without a turn id the thread's latest turn is meant, here and below. */
   current(threadId: string, turnId?: string | null): ExecutionEntry | null;
   snapshot(threadId: string, turnId?: string | null): AgentExecutionSnapshot | null;
@@ -28,6 +30,9 @@ export interface ExecutionRegistry {
   /** The turn goes on running until its owner ends it. */
   cancel(threadId: string, turnId?: string | null, reason?: unknown): boolean;
 }
+
+/** From what a page saves of a turn until its request is here. */
+const LONGEST_WAY_MS = 10_000;
 
 export interface ExecutionRegistryOptions {
   expiryMs?: number;
@@ -42,24 +47,29 @@ export interface ExecutionRegistryOptions {
 export function createAgentExecutionRegistry(options: ExecutionRegistryOptions = {}): ExecutionRegistry {
   const { expiryMs = 300_000, schedule = scheduleQuietly, now = Date.now } = options;
   const entries = createThreadTurns<ExecutionEntry>();
+  const expected = createThreadTurns<AgentExecutionSnapshot>();
   const timestamp = () => new Date(now()).toISOString();
 
-  function start(threadId: string, turnId: string, surfaceId = 'task_workspace') {
+  function begun(threadId: string, turnId: string, surfaceId = 'task_workspace'): AgentExecutionSnapshot {
+    const startedAt = timestamp();
+    const progress = { sequence: 0, startedAt, updatedAt: startedAt, historyPersisted: false };
+    return { threadId, turnId, surfaceId, state: 'running', status: 'working', ...progress };
+  }
+
+  function expect(threadId: string, turnId: string): void {
+    if (entries.get(threadId, turnId) || expected.get(threadId, turnId)) return;
+    expected.start(threadId, turnId, begun(threadId, turnId));
+    schedule(() => void expected.remove(threadId, turnId), LONGEST_WAY_MS);
+  }
+
+  function start(threadId: string, turnId: string, surfaceId?: string) {
     const known = entries.get(threadId, turnId);
     if (known?.state === 'running') return { entry: known, created: false };
-    const startedAt = timestamp();
     const entry: ExecutionEntry = {
-      threadId,
-      turnId,
-      surfaceId,
-      state: 'running',
-      status: 'working',
-      sequence: 0,
-      startedAt,
-      updatedAt: startedAt,
-      historyPersisted: false,
+      ...begun(threadId, turnId, surfaceId),
       controller: new AbortController(),
     };
+    expected.remove(threadId, turnId);
     entries.start(threadId, turnId, entry);
     return { entry, created: true };
   }
@@ -102,13 +112,13 @@ export function createAgentExecutionRegistry(options: ExecutionRegistryOptions =
 
   function snapshot(threadId: string, turnId?: string | null): AgentExecutionSnapshot | null {
     const entry = entries.get(threadId, turnId);
-    return entry && publicExecution(entry);
+    return entry ? publicExecution(entry) : expected.get(threadId, turnId);
   }
 
   const isRegistered = (entry: ExecutionEntry) => entries.get(entry.threadId, entry.turnId) === entry;
   const isRunning = (entry: ExecutionEntry) => entry.state === 'running' && isRegistered(entry);
 
-  return Object.freeze({ cancel, complete, current: entries.get, fail, progress, snapshot, start });
+  return Object.freeze({ cancel, complete, current: entries.get, expect, fail, progress, snapshot, start });
 }
 
 function publicExecution({ controller, error, result, ...shown }: ExecutionEntry): AgentExecutionSnapshot {

@@ -1,4 +1,5 @@
 import { clearActionLog } from '#common/logs/profile-logs.ts';
+import { isFilledText, membersOf } from '#shared/checks.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import { readJsonRequest } from '../runtime/body-readers.ts';
 import type { RouteHandler } from '../runtime/route.ts';
@@ -15,9 +16,10 @@ export function createTaskHistoryRouteHandler({
   threadStates,
   proposals,
   chatDocuments,
+  agentTurnExecutions,
 }: Pick<
   RuntimeServices,
-  'rootDir' | 'taskHistory' | 'threadStates' | 'proposals' | 'chatDocuments'
+  'rootDir' | 'taskHistory' | 'agentTurnExecutions' | 'threadStates' | 'proposals' | 'chatDocuments'
 >): RouteHandler {
   return createRouteTable({
     async 'GET /api/task-history?'(request, reply) {
@@ -31,6 +33,10 @@ export function createTaskHistoryRouteHandler({
     },
     async 'POST /api/task-history'(request, reply) {
       const { task } = readJsonRequest(request);
+      const { id, lastTurnId, result } = membersOf(task);
+      // Now: other windows hear of the save, and ask at once who works on the turn.
+      if (membersOf(result).status === 'working' && isFilledText(id) && isFilledText(lastTurnId))
+        agentTurnExecutions.expect(id, lastTurnId);
       // What a page knows of a result that the runtime stored is at best as new.
       const stored = await taskHistory.saveTaskHistory(task as TaskHistoryEntry, {
         preserveExecution: true,

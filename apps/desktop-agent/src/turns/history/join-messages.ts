@@ -1,4 +1,5 @@
 import type { ConversationMessage } from '#shared/turns/history.ts';
+import { INTERRUPTED } from '#shared/turns/interrupted.ts';
 
 type Messages = readonly ConversationMessage[];
 
@@ -42,8 +43,10 @@ export function answerQuestion(known: Messages = [], messages: Messages): Conver
 
 function answerOpenQuestion(known: Messages, question: ConversationMessage, answer: Messages) {
   const asked = known.findLastIndex((message) => isSame(message, question));
-  const isOpen = asked >= 0 && known[asked + 1]?.role !== 'assistant';
-  return isOpen ? known.toSpliced(asked + 1, 0, ...answer) : undefined;
+  const next = known[asked + 1];
+  const isOpen = asked >= 0 && (next?.role !== 'assistant' || isInterrupted(next));
+  const isReplaced = isInterrupted(next) && answer.length > 0;
+  return isOpen ? known.toSpliced(asked + 1, isReplaced ? 1 : 0, ...answer) : undefined;
 }
 
 /** Each question with what was said until the next one. */
@@ -59,12 +62,16 @@ function isSameStart([one]: Messages, [other]: Messages): boolean {
 
 /** A page knows of an answer what is shown beside its text. */
 function joinExchange(known: Messages, other: Messages): Messages {
+  if (isInterrupted(known[1]) && other.length > 1) return other;
   const count = Math.max(known.length, other.length);
   return Array.from(
     { length: count },
     (_, index) => ({ ...other[index], ...known[index] }) as ConversationMessage,
   );
 }
+
+const isInterrupted = (message: ConversationMessage | undefined) =>
+  message?.role === 'assistant' && message.text === INTERRUPTED;
 
 function isSame(one: ConversationMessage | undefined, other: ConversationMessage | undefined): boolean {
   return one?.role === other?.role && one?.text === other?.text;

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
+import { INTERRUPTED } from '#shared/turns/interrupted.ts';
 import { createTaskHistory, type TaskHistory } from './task-history.ts';
 
 const TASK = 'thread-1';
@@ -80,6 +81,17 @@ test.each([
   expect(saved?.messages.map(({ text }) => text)).toEqual([
     ...['Hello', 'Hi.', 'turn-one', 'turn-one done', 'turn-two', 'turn-two done'],
   ]);
+});
+
+test('an answer takes the place of the word that its turn was interrupted, also after the next question', async () => {
+  const first = entry({ revision: 1, lastTurnId: 'turn-one', messages: [asked('One')] });
+  const given = answered(INTERRUPTED);
+  const next = { revision: 2, lastTurnId: 'turn-two', messages: [asked('One'), given, asked('Two')] };
+  await history.saveTaskHistory({ ...first, ...next, result: working }, { preserveExecution: true });
+  await history.saveFinishedTurn({ ...first, result: completed('One done.') }, isOvertaken);
+  await history.saveFinishedTurn({ ...first, ...next, result: completed('Two done.') }, isCurrent);
+  const saved = await history.getTaskHistory(TASK);
+  expect(saved?.messages.map(({ text }) => text)).toEqual(['One', 'One done.', 'Two', 'Two done.']);
 });
 
 test('no window saves away what others have asked, also when it never hears of them', async () => {

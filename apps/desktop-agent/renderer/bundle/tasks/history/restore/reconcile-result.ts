@@ -1,4 +1,5 @@
 import type { ConversationMessage } from '#shared/turns/history.ts';
+import { INTERRUPTED } from '#shared/turns/interrupted.ts';
 import type { TaskRestorePage } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { resultOf, withResult } from '../saving/history-copy.ts';
@@ -14,7 +15,6 @@ const NOTHING_SAVED: TaskResult = {
   status: 'blocked',
   assistantMessage: 'No saved result is available.',
 };
-const INTERRUPTED = 'This task was interrupted before it finished. Try it again to continue.';
 const PLACEHOLDER = 'Working…';
 
 /** Settles tasks that were saved at work although nobody works on them any more. */
