@@ -135,7 +135,7 @@ test('what is written and not sent stays beside its page in a new chat, and when
   await turn.done;
   const { threadId: id, messages } = session.thread();
   session.threads.patch('a', { draft: 'Half a thought' });
-  session.showPageChat('a', { id, messages }, { url: A });
+  session.showPageChat('a', { id, messages: [...messages] }, { url: A, duration: 0 });
   expect([session.thread().draft, session.thread().threadId]).toEqual(['Half a thought', id]);
   session.restoreBrowserAssistantThread('a', { fresh: true });
   expect([session.thread().draft, session.thread().threadId]).toEqual(['Half a thought', '']);
