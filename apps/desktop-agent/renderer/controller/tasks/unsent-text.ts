@@ -10,6 +10,8 @@ export interface UnsentText {
   keep(): void;
   /** To be called with what is saved of a task; gives what to call once it is. */
   sending(entry: TaskTabSnapshot): () => void;
+  /** Whether text, files or follow-ups of this task wait in this window to be sent. */
+  isLeftIn(taskId: string): boolean;
   /** Puts what the page before left for Home into its composer. Sends nothing. */
   putBackOnHome(): void;
 }
@@ -89,6 +91,13 @@ export function createUnsentText(page: PageParts): UnsentText {
       );
   }
 
+  function isLeftIn(taskId: string): boolean {
+    const text = taskId === writtenTaskId ? composer.get('command').value : drafts.get(taskId)?.text;
+    return (
+      Boolean(text?.trim()) || attachments.hasAttachments(taskId) || page.followUps.waiting(taskId).length > 0
+    );
+  }
+
   /** The composer of the tasks goes on with what belongs to the one that has come on screen. */
   function changeTask(): void {
     const { currentTaskId } = task.snapshot();
@@ -146,7 +155,7 @@ export function createUnsentText(page: PageParts): UnsentText {
   ]) {
     page.lifetime.add(end);
   }
-  return Object.freeze({ keep, sending, putBackOnHome });
+  return Object.freeze({ keep, sending, isLeftIn, putBackOnHome });
 }
 
 const joined = (pieces: readonly Piece[]) => pieces.map(({ text }) => text).join('\n\n');

@@ -215,7 +215,8 @@ export function createChatAttachmentStore({
     render: ({ attachments, error, onRemove }) => replace(attachments, error, onRemove),
     clear: () => replace(),
     setError,
-    hasAttachments: () => shown.picks.size > 0 || shown.state.attachments.length > 0,
+    hasAttachments: (id = conversation) =>
+      id === conversation ? shown.picks.size > 0 || shown.state.attachments.length > 0 : waiting.has(id),
     count: () => shown.state.attachments.length,
     resolve,
     showConversation,

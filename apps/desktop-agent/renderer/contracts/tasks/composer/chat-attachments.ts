@@ -39,7 +39,8 @@ export interface ChatAttachmentsFeature {
   render(presentation: AttachmentPresentation): void;
   clear(): void;
   setError(text: string): void;
-  hasAttachments(): boolean;
+  /** Without a conversation the one on screen is meant. */
+  hasAttachments(conversation?: string): boolean;
   count(): number;
   /** What to send once everything is read; null when something about it must be settled first. */
   resolve(): Promise<readonly ChatAttachment[] | null>;

@@ -3,10 +3,11 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { PageParts } from '../../page-parts.ts';
 import { createTabDeparture } from './tab-departure.ts';
 
-test('a task at rest leaves its window only when its conversation is saved', async () => {
+test('a task at rest leaves its window only when its conversation is saved and nothing waits to be sent', async () => {
   const host = { beginTabTearOff: vi.fn(async () => ({ ok: false })), detachTask: vi.fn() };
   const show = vi.fn();
   let isUnsaved = true;
+  let isLeft = false;
   const features: Readonly<Record<string, object>> = {
     taskExecution: { taskPhaseSnapshot: () => ({ phase: 'complete', pending: false }) },
     taskHistoryMenu: { taskHistoryUnsaved: () => isUnsaved },
@@ -23,6 +24,7 @@ test('a task at rest leaves its window only when its conversation is saved', asy
     },
     browser: { successorAfterClose: () => '' },
     tabStrip: { holdRenders: () => () => {} },
+    unsentText: { isLeftIn: () => isLeft },
   } as unknown as PageParts;
   const strip = document.createElement('div');
   const { beginTearOff, detach } = createTabDeparture(page, { list: strip, bar: strip });
@@ -33,6 +35,13 @@ test('a task at rest leaves its window only when its conversation is saved', asy
   expect(host.detachTask).not.toHaveBeenCalled();
 
   isUnsaved = false;
+  isLeft = true;
+  expect(beginTearOff('tab')).toBeUndefined();
+  await detach('tab', null);
+  expect(show).toHaveBeenLastCalledWith('This task can move when your messages to it are sent or removed.');
+  expect(host.detachTask).not.toHaveBeenCalled();
+
+  isLeft = false;
   expect(beginTearOff('tab')).toBeDefined();
   expect(host.beginTabTearOff).toHaveBeenCalledOnce();
 });

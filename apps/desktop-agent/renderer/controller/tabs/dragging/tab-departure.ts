@@ -34,7 +34,8 @@ export function createTabDeparture(page: PageParts, { list, bar }: { list: HTMLE
     const taskId = tabs.taskId(tabId);
     if (!taskId) return browser.listedPage(tabId)?.id;
     const tab = tabs.get(taskId);
-    const mayLeave = isAtRest(taskId) && !isUnsaved(taskId) && tab?.snapshot && !tab.incognito;
+    const isFree = !isUnsaved(taskId) && !page.unsentText.isLeftIn(taskId);
+    const mayLeave = isAtRest(taskId) && isFree && tab?.snapshot && !tab.incognito;
     return mayLeave ? tab.nativeId : undefined;
   }
 
@@ -101,6 +102,9 @@ export function createTabDeparture(page: PageParts, { list, bar }: { list: HTMLE
       return answer?.ok && leave(answer.pages);
     }
     const tab = tabs.get(taskId);
+    // This window alone has it, and would no longer show it.
+    if (page.unsentText.isLeftIn(taskId))
+      return feature('toast').show('This task can move when your messages to it are sent or removed.');
     if (tab?.incognito && (tab.nativeId || !(await shareTask(taskId))))
       return feature('toast').show('This private task stays in its window.');
     if (isAtRest(taskId) && isUnsaved(taskId))
