@@ -229,7 +229,10 @@ export function createVoice(host: Host) {
         triggerDictation: () => triggerVoiceDictationShortcut(),
         openVoiceSettings,
         showWindow: () => areas.windows.focusOrvanWindow(),
-        quit: async () => (await areas.downloads.confirmQuit()) && shell.application.quit(),
+        quit: async () =>
+          (await areas.downloads.confirmQuit()) &&
+          (await areas.tabs.askToLeave(areas.tabs.all())) &&
+          shell.application.quit(),
       });
       await tray.createVoiceAssistantTray();
     }

@@ -170,7 +170,10 @@ function createKeysAndMenu(host: Host, workspace: WorkspaceWindows, listeners: W
       workspace,
       selectedIn,
       typedIn: keys.typedIn,
-      quit: async () => (await areas.downloads.confirmQuit()) && shell.application.quit(),
+      quit: async () =>
+        (await areas.downloads.confirmQuit()) &&
+        (await areas.tabs.askToLeave(areas.tabs.all())) &&
+        shell.application.quit(),
     });
     return shell.menus.setApplicationMenu(menu);
   }
