@@ -2,6 +2,7 @@ import { render } from 'preact';
 import { act } from 'preact/test-utils';
 import { expect, test, vi } from 'vitest';
 
+import { pageCover } from './page-cover.ts';
 import { Popover } from './popover.tsx';
 
 test('a popover outlives the return of the keyboard to the window, but not a focus elsewhere', async () => {
@@ -24,5 +25,29 @@ test('a popover outlives the return of the keyboard to the window, but not a foc
   expect(onDismiss).not.toHaveBeenCalled();
   document.getElementById('other')?.focus();
   expect(onDismiss).toHaveBeenCalledWith('outside');
+  await act(() => render(null, place));
+});
+
+test.each([
+  ['the web page', true, 'body'],
+  ['this page', false, 'button'],
+])('Escape leaves the keyboard to %s when that had it before', async (_, hasKeyboard, focused) => {
+  const place = document.createElement('main');
+  document.body.replaceChildren(place);
+  pageCover.configure({ hide: async () => {}, show() {}, open() {}, hasKeyboard: () => hasKeyboard });
+  const page = (open: boolean) => (
+    <>
+      <button type="button" id="opener" />
+      <Popover open={open} anchor="opener" onDismiss={() => {}} />
+    </>
+  );
+  await act(() => render(page(false), place));
+  const opener = document.getElementById('opener') as HTMLElement;
+  opener.checkVisibility = () => true;
+  // As a click does.
+  opener.focus();
+  await act(() => render(page(true), place));
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', cancelable: true }));
+  expect(document.activeElement?.localName).toBe(focused);
   await act(() => render(null, place));
 });

@@ -53,22 +53,6 @@ export function createKeyboard(page: PageParts): Keyboard {
     if (isAtRest() && !document.querySelector(OPENED)) void toWebPage();
   }
 
-  /** The menu of a right click here is the host's, and leaves the keyboard to this page when it closes. */
-  function giveBackAfterMenu({ target, defaultPrevented }: MouseEvent): void {
-    if (!belongsToWebPage || defaultPrevented || !(target instanceof Element && target.closest(BROWSER_BARS)))
-      return;
-    const waiting = new AbortController();
-    const { signal } = waiting;
-    async function giveBack(): Promise<void> {
-      waiting.abort();
-      await nextFrame();
-      await nextFrame();
-      if (belongsToWebPage && isAtRest() && !document.querySelector(OPENED)) void toWebPage();
-    }
-    window.addEventListener('focus', giveBack, { signal });
-    window.addEventListener('pointerdown', () => waiting.abort(), { capture: true, signal });
-  }
-
   function followWindow({ focused, shellFocused }: Partial<WindowStateMessage>): void {
     if (!focused || shellFocused !== false || !showsWebPage()) return;
     belongsToWebPage = true;
@@ -81,7 +65,6 @@ export function createKeyboard(page: PageParts): Keyboard {
   lifetime.listen(window, 'keydown', useHere, { capture: true });
   // Also of a click that a new question doesn't take.
   lifetime.listen(window, 'click', giveBackAfterClick, { capture: true });
-  lifetime.listen(window, 'contextmenu', giveBackAfterMenu);
   for (const stop of [
     host?.onWindowState?.(followWindow),
     // Of the person's typing there, and of nothing else.

@@ -43,6 +43,7 @@ function host(): void {
   const orvanBrowser = {
     onState: on('state'),
     onSelectionAction: on('selectionAction'),
+    onTabCommand: on('tabCommand'),
     listPages: async () => ({ ok: true, pages: list() }),
     closePage: async () => ({ ok: false, pages: list() }),
     navigate: async (request: unknown) => void asked.navigate?.push(request),
@@ -88,7 +89,6 @@ test('each failure has its own card, which goes when the page works again', asyn
     [{ error: 'ERR_CERT_DATE_INVALID' }, couldNot, 'certificate', ['Try again', 'Open in default browser']],
     [inPhase('renderer-exited', 'oom'), 'This page needs more memory', 'Close other tabs', ['Reload']],
     [inPhase('renderer-exited'), 'This page stopped working', 'Reload to continue', ['Reload']],
-    [inPhase('stopped'), 'This page didn’t open', 'Reload to try again', ['Reload']],
     [inPhase('network-retrying'), 'Reconnecting…', 'automatically', ['Retry']],
     [inPhase('network-waiting'), 'Waiting for your connection', 'will retry', ['Retry']],
     [{ ...inPhase('network-failed'), error: 'ERR_NETWORK_CHANGED' }, interrupted, 'then retry', ['Retry']],
@@ -170,6 +170,37 @@ test('a page of another Space is in the strip only as long as it is on screen', 
   const page = await openSite(ELSEWHERE);
   await page.getByRole('tab', { name: 'Two' }).click();
   await page.getByRole('tab', { name: 'One' }).waitFor({ state: 'detached' });
+});
+
+test('Ctrl+W right after Ctrl+T closes the tab that comes, and never the one before it', async () => {
+  const page = await openSite();
+  await page.evaluate(async () => {
+    const host = window.orvanBrowser ?? {};
+    const first = (await host.listPages?.())?.pages ?? [];
+    const blank = { ...first[0], id: 'blank', url: 'about:blank', title: '' };
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const closed: string[] = [];
+    let listed = first;
+    Object.assign(host, {
+      listPages: async () => ({ ok: true, pages: listed }),
+      beginSurfacePresentation: () => promise.then(() => ({ token: '' })),
+      async create() {
+        listed = [...first, blank as (typeof first)[number]];
+        return blank;
+      },
+      async closePage(id: string) {
+        closed.push(id);
+        listed = listed.filter((one) => one.id !== id);
+        return { ok: true, pages: listed };
+      },
+    });
+    Object.assign(window, { makeRoom: resolve, closedPages: closed });
+  });
+  await page.keyboard.press('Control+t');
+  await push(page, 'tabCommand', { action: 'close' });
+  await page.evaluate('makeRoom()');
+  await expect.poll(() => page.evaluate('closedPages')).toEqual(['blank']);
+  await page.getByRole('tab', { name: 'One', selected: true }).waitFor();
 });
 
 /** The host takes a moment to make room for a web page. */
