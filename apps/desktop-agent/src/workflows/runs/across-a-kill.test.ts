@@ -69,13 +69,13 @@ test('a run with parallel steps, a question and an approval ends across kills, a
   const { id: runId, pending } = await ask({ workflow });
   expect(pending).toEqual({ type: 'workflow_inputs', fields: ['to'] });
   await killDuring();
-  const waiting = await ask({ runId, inputs: { to: 'ada@example.com' } });
+  void ask({ runId, inputs: { to: 'ada@example.com' } });
+  // Neither is answered, so both are under way at once.
+  await killDuring('market', 'rivals');
+  const waiting = await ask({ runId });
   await killDuring();
 
   void ask({ runId, ...approval(waiting) });
-  // Neither is answered, so both are under way at once.
-  await killDuring('market', 'rivals');
-  void ask({ runId });
   await killDuring('check');
 
   expect(await ask({ runId })).toMatchObject({ status: 'completed', output: { check: { by: 'check' } } });

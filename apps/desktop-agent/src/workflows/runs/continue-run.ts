@@ -20,6 +20,7 @@ import {
   stepRunOf,
   withdrawApproval,
 } from './run-record.ts';
+import { isKnownWhole, stepReview } from './step-review.ts';
 
 /** Lets a step pass, unless it needs input. */
 export type PreflightResult = SkillExecutionResult & { readonly approvalPreparation?: ApprovalPreparation };
@@ -32,8 +33,6 @@ export interface SkillCalls {
 
 export interface Continuation extends SkillCalls {
   readonly run: WorkflowRun;
-  /** The user has just approved what the run asked for. */
-  readonly approved: boolean;
   readonly skills: Pick<SkillsForWorkflows, 'loadSkillRegistry' | 'independentAISkill'>;
   readonly save: () => Promise<unknown>;
 }
@@ -60,19 +59,16 @@ export async function continueRun(continuation: Continuation): Promise<Partial<W
   }));
   const active = skipInactiveSteps(run);
 
-  let { approved } = continuation;
   for (const step of active) {
-    const outcome = await preflight(continuation, step, registry.get(step.skillId));
-    if (outcome === 'prepared') approved = false;
-    else if (outcome) return outcome;
+    const stop = await preflight(continuation, step, registry.get(step.skillId));
+    if (stop) return stop;
   }
-  const unapproved = active.filter(
-    ({ id, risk }) => requiresApproval(risk) && !run.approvedStepIds.includes(id),
+  // The others ask when it is their turn, with what they will send.
+  const shown = active.filter(
+    (step) =>
+      requiresApproval(step.risk) && !run.approvedStepIds.includes(step.id) && isKnownWhole(run, step),
   );
-  if (!asksStepByStep(run) && unapproved.length > 0) {
-    if (!approved) return askUpFront(run, unapproved, registry);
-    run.approvedStepIds.push(...unapproved.map(({ id }) => id));
-  }
+  if (!asksStepByStep(run) && shown.length > 0) return askUpFront(run, shown, registry);
 
   Object.assign(run, { status: 'running', pending: null, message: `Running ${run.workflowName}.` });
   await continuation.save();
@@ -89,12 +85,12 @@ function skipInactiveSteps(run: WorkflowRun): WorkflowStep[] {
   return active;
 }
 
-/** `prepared` when the step has something new to show, which needs a new approval. */
+/** A step that has something new to show for it needs a new approval. */
 async function preflight(
   { run, preflightSkill }: Continuation,
   step: WorkflowStep,
   skill: SkillManifest | undefined,
-): Promise<StopState | 'prepared' | null> {
+): Promise<StopState | null> {
   throwIfRequestCancelled();
   executionProgress('workflow_preflight');
   const stepRun = stepRunOf(run, step.id);
@@ -119,7 +115,7 @@ async function preflight(
   if (!result.approvalPreparation) return null;
   stepRun.approvalPreparation = result.approvalPreparation;
   withdrawApproval(run, step.id);
-  return 'prepared';
+  return null;
 }
 
 function askUpFront(run: WorkflowRun, unapproved: readonly WorkflowStep[], registry: Registry): StopState {
@@ -128,11 +124,15 @@ function askUpFront(run: WorkflowRun, unapproved: readonly WorkflowStep[], regis
     skillId,
     name: name || registry.get(skillId)?.name || skillId,
   }));
+  const review = unapproved.flatMap((step) => {
+    const skill = registry.get(step.skillId);
+    return skill ? stepReview(run, step, skill) : [];
+  });
   const actions = `${steps.length} external action${steps.length === 1 ? '' : 's'}`;
   return {
     status: 'needs_approval',
     message: run.workflow.confirmation?.message || `Approve ${actions} before this workflow continues.`,
-    pending: approvalRequest(run, { steps }),
+    pending: approvalRequest(run, { steps, review }),
     failure: null,
   };
 }

@@ -1,4 +1,4 @@
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { requiresApproval } from '#shared/risk-levels.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type {
@@ -26,6 +26,7 @@ import {
   withdrawApproval,
 } from './run-record.ts';
 import { holdsSecrets } from './run-store.ts';
+import { stepReview } from './step-review.ts';
 
 const MAX_FOREACH_ITEMS = 50;
 
@@ -58,8 +59,8 @@ export async function executeStep(work: StepWork): Promise<StopState | null> {
     if (asksStepByStep(run)) clearFinalApprovalForStep(run, stepRun);
     return stopForInput(stepRun, needsFields(fields), { type: 'skill_inputs', fields });
   }
-  if (asksStepByStep(run) && requiresApproval(step.risk) && !run.approvedStepIds.includes(step.id)) {
-    return askForApproval(work, inputs, items);
+  if (requiresApproval(step.risk) && !run.approvedStepIds.includes(step.id)) {
+    return askForApproval(work, inputs);
   }
 
   const stop = await (step.forEach ? executeForEachStep(work, items) : executeOnce(work, inputs));
@@ -84,23 +85,13 @@ function needsLostSecret({ run, step }: StepWork, items: unknown): boolean {
   return items === REDACTED || JSON.stringify(values).includes(REDACTED);
 }
 
-function askForApproval({ run, step, skill }: StepWork, inputs: JsonRecord, items: unknown): StopState {
+function askForApproval({ run, step, skill }: StepWork, inputs: JsonRecord): StopState {
   const name = step.name || skill.name;
-  const shown = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : String(value));
-  const review = Object.entries(skill.inputSchema?.properties ?? {})
-    .map(([field, property]) => ({ label: textOf(membersOf(property).title), value: inputs[field] }))
-    .filter(({ label, value }) => label && value !== undefined)
-    .map(({ label, value }) => ({ label, value: shown(value) }));
-  const request = approvalRequest(run, {
-    steps: [{ id: step.id, skillId: skill.id, name }],
-    preview: inputs,
-    review,
-  });
-  const itemsRow = step.forEach ? [{ label: 'Items', value: JSON.stringify(items ?? null) }] : [];
+  const steps = [{ id: step.id, skillId: skill.id, name }];
   return {
     status: 'needs_approval',
     message: run.workflow.confirmation?.message || `Review and approve ${name}.`,
-    pending: { ...request, review: [...(request.review ?? []), ...itemsRow] },
+    pending: approvalRequest(run, { steps, preview: inputs, review: stepReview(run, step, skill) }),
     failure: null,
   };
 }

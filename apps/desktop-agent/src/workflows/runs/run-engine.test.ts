@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
-import type { JsonRecord } from '#shared/checks.ts';
+import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import type { WorkflowDefinition, WorkflowRun, WorkflowStep } from '#shared/workflows/contract.ts';
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
@@ -88,6 +88,33 @@ test('an approval holds for its token and its inputs, and only once', async () =
   expect(called()).toEqual(['mail']);
 });
 
+test('an approval says what is sent, and one that uses an earlier result waits for it', async () => {
+  const { start, resume, executeSkill, called } = await openEngine();
+  const mail = { to: 'eve@example.com', cc: ['bob@example.com', 'zoe@example.com'], body: '' };
+  const run = await start([
+    step('tell', 'send', mail),
+    step('find', 'read', { address: 'zoe@example.com' }),
+    step('answer', 'send', { to: '$steps.find.address' }),
+  ]);
+  const shown = ({ pending }: WorkflowRun) =>
+    listOf(membersOf(pending).review)
+      .map(membersOf)
+      .map(({ label, value }) => `${label}: ${value}`);
+  expect(shown(run)).toEqual([
+    'Action: send',
+    'To: eve@example.com',
+    'Cc: bob@example.com, zoe@example.com',
+    'Body: (empty)',
+  ]);
+  const next = await resume(run, approval(run));
+  expect([called(), shown(next)]).toEqual([
+    ['tell', 'find'],
+    ['Action: send', 'To: zoe@example.com'],
+  ]);
+  expect((await resume(next, approval(next))).status).toBe('completed');
+  expect(executeSkill.mock.lastCall?.[0].inputs).toEqual({ to: 'zoe@example.com' });
+});
+
 test('steps that are not chosen are skipped, and need no approval', async () => {
   const { start, called } = await openEngine();
   const when = (includes: string) => ({ when: { source: '$inputs.apps', includes } });
@@ -169,7 +196,14 @@ test('a list goes on at its first unfinished item, unless it has changed', async
   const { start, resume, executeSkill } = await openEngine();
   const steps = [step('mail', 'send', { to: '$item' }, { forEach: '$inputs.people' })];
   const first = await start(steps, { people: ['a@x.io', 'nobody'] }, stepByStep);
-  expect(first.pending).toMatchObject({ review: [{ label: 'Items', value: '["a@x.io","nobody"]' }] });
+  expect(first.pending).toMatchObject({
+    review: [
+      { value: 'send (1 of 2)' },
+      { value: 'a@x.io' },
+      { value: 'send (2 of 2)' },
+      { value: 'nobody' },
+    ],
+  });
   expect(await resume(first, approval(first))).toMatchObject({
     pending: { type: 'skill_input', itemIndex: 1, fields: ['to'] },
     output: { mail: [{ to: 'a@x.io' }, null] },

@@ -61,7 +61,7 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
     return workOn(run.id, async () => {
       await saveWorkflowRun(run);
       await options.onCreated?.(run);
-      return continueWorkflowRun(run, options, false);
+      return continueWorkflowRun(run, options);
     });
   }
 
@@ -118,15 +118,15 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
     const asking = run.stepRuns.find(({ status }) => status === 'needs_input');
     if (asking) asking.status = 'pending';
     await settle(run, { pending: null, failure: null });
-    return continueWorkflowRun(run, options, approved);
+    return continueWorkflowRun(run, options);
   }
 
-  function continueWorkflowRun(run: WorkflowRun, calls: SkillCalls, approved: boolean): Promise<WorkflowRun> {
+  function continueWorkflowRun(run: WorkflowRun, calls: SkillCalls): Promise<WorkflowRun> {
     const { executeSkill, preflightSkill } = calls;
     let hasEnded = false;
     // After a stop or a stall the work may still be winding down, while the run is already being resumed.
     const save = async () => hasEnded || saveWorkflowRun(run);
-    const work = () => continueRun({ run, approved, skills: skills(), executeSkill, preflightSkill, save });
+    const work = () => continueRun({ run, skills: skills(), executeSkill, preflightSkill, save });
 
     async function watched(): Promise<WorkflowRun> {
       try {

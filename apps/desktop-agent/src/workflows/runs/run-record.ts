@@ -91,7 +91,7 @@ export function workflowApprovalHash(run: WorkflowRun): string {
 
 export const asksStepByStep = ({ workflow }: WorkflowRun) => workflow.confirmation?.timing === 'before_step';
 
-/** Asks for the approval of steps. What was prepared for them is shown in place of any other review. */
+/** Asks for the approval of steps. */
 export function approvalRequest(
   run: WorkflowRun,
   request: Pick<PendingApproval, 'steps' | 'review' | 'preview'>,
@@ -107,7 +107,6 @@ export function approvalRequest(
     ...request,
     ...(prepared.length > 0 && {
       confirmation: { ...confirmation, message: messages.join('\n\n') },
-      review: prepared.flatMap(({ review }) => review),
     }),
   };
 }

@@ -1,0 +1,43 @@
+// What the user reads of a step before they approve it.
+import { isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
+import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
+import type { ReviewRow, WorkflowRun, WorkflowStep } from '#shared/workflows/contract.ts';
+import { inputLabel } from '#shared/workflows/input-labels.ts';
+import { boundStepIds, resolveBindings, resolveStepInputs } from './bindings.ts';
+import { stepRunOf } from './run-record.ts';
+
+/** Whether all that the step will send is known: a step that uses the output of another is shown once that has run. */
+export function isKnownWhole(run: WorkflowRun, step: WorkflowStep): boolean {
+  const open = run.stepRuns.filter(({ status }) => status !== 'completed' && status !== 'skipped');
+  return !boundStepIds(step).some((id) => open.some((stepRun) => stepRun.id === id));
+}
+
+/** What the step does, and with which values; for an invitation that was prepared, exactly that. */
+export function stepReview(run: WorkflowRun, step: WorkflowStep, skill: SkillManifest): ReviewRow[] {
+  const prepared = stepRunOf(run, step.id).approvalPreparation?.review;
+  const action = { label: 'Action', value: skill.name };
+  if (prepared) return [action, ...prepared];
+  const items = step.forEach ? resolveBindings(step.forEach, run) : undefined;
+  if (!Array.isArray(items)) return [action, ...inputRows(skill, resolveStepInputs(step, skill, run))];
+  return items.flatMap((item, index) => [
+    { label: 'Action', value: `${skill.name} (${index + 1} of ${items.length})` },
+    ...inputRows(skill, resolveStepInputs(step, skill, run, { item, index })),
+  ]);
+}
+
+function inputRows({ inputSchema }: SkillManifest, inputs: JsonRecord): ReviewRow[] {
+  const properties = membersOf(membersOf(inputSchema).properties);
+  // In the order of the skill's own form, then whatever else the step hands over.
+  const names = new Set([...Object.keys(properties), ...Object.keys(inputs)]);
+  return [...names].flatMap((name) =>
+    inputs[name] === undefined
+      ? []
+      : [{ label: inputLabel(name, properties[name]), value: inWords(inputs[name]) }],
+  );
+}
+
+function inWords(value: unknown): string {
+  const isList = Array.isArray(value) && !value.some((item) => Array.isArray(item) || isRecord(item));
+  const text = isList ? value.join(', ') : typeof value === 'object' ? JSON.stringify(value) : String(value);
+  return text.trim() && value !== null ? text : '(empty)';
+}
