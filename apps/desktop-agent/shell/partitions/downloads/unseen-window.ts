@@ -15,6 +15,8 @@ export interface UnseenWindow {
 
 /** Most downloads are over before it is worth its making. */
 const DELAY_MS = 1_000;
+/** The engine leaves a corner of it on the screen. */
+const FAR_AWAY = 5_000;
 
 export function createUnseenWindow(engine: EngineAccess, headless: boolean): UnseenWindow {
   /** Other systems would show it. */
@@ -56,7 +58,12 @@ async function openWithdrawn({ root }: EngineConnection): Promise<() => void> {
     url: `data:text/html,<title>${mark}</title>`,
     newWindow: true,
     background: true,
-    windowState: 'minimized',
+    // It can be seen for a moment before it is withdrawn, also a minimised one. The first of a profile still begins in
+    // the usual size; the engine remembers this one for the next.
+    width: 1,
+    height: 1,
+    left: FAR_AWAY,
+    top: FAR_AWAY,
   });
   const close = () => void root.send('Target.closeTarget', { targetId }).catch(() => {});
   try {
