@@ -84,7 +84,7 @@ test(
     await ui.getByLabel('MCP server URL').last().fill(server.endpoint);
     await press(ui, 'Connect server');
     await decide(await next(/interaction/), 'Allow');
-    await ui.locator('#messages').getByText('Buy milk').waitFor();
+    await ui.locator('#messages').getByRole('paragraph').filter({ hasText: 'Buy milk' }).waitFor();
 
     const page = await openConnections(ui, next);
     await row(page, 'connected');
