@@ -39,8 +39,8 @@ type SubjectOutcome = NonNullable<EditorAnswers['apply']['subject']>;
 export function createTextChanges(
   fields: Fields,
   text: FieldText,
-  { canInsert, crossesExcluded, write, undoTo, selectionOf, reselect }: TextEntry,
-  { countWords, changedWords, movedCaret }: TextMeasures,
+  { canInsert, crossesExcluded, write, undoTo, besidePerson, reselect }: TextEntry,
+  { countWords, changedWords }: TextMeasures,
   newId: () => string,
   mailOrigin: string,
 ) {
@@ -104,8 +104,6 @@ export function createTextChanges(
     if (!taken || !isCurrent) return refuse('stale');
 
     const { kind, whole, scope } = taken;
-    // Where they are now: while the model worked they may have gone elsewhere in the text.
-    const selection = selectionOf(field);
     const subject = usableSubject(command.subject);
     const subjectField = subject ? subjectFieldFor(field) : undefined;
     let replacement = subject && !subjectField ? `${subject}\n\n${command.text}` : command.text;
@@ -113,16 +111,10 @@ export function createTextChanges(
     const isInsertion = kind !== 'replace';
     const range = isInsertion ? { start: scope.end, end: scope.end, text: '' } : scope;
     const formats = formatsOf(field);
-    const written = await write(field, range, replacement, whole);
-    if (!written) {
-      if (selection) reselect(field, selection);
-      return refuse('unsafe');
-    }
-    const { text: after, steps } = written;
-    if (selection && !isInsertion && !written.isOvertaken) {
-      const caret = movedCaret(selection.end, whole, after);
-      reselect(field, { start: caret, end: caret });
-    }
+    const written = await write(field, range, replacement, whole, !isInsertion);
+    if (!written) return refuse('unsafe');
+    if (written === 'overtaken') return refuse('stale');
+    const { text: after, steps, selection } = written;
 
     const isPlaced = subject && subjectField?.value.trim() === '';
     lastChange = {
@@ -178,14 +170,16 @@ export function createTextChanges(
     if (!change) return refuse('nothing');
     if (text.read(field) !== change.after) return refuse('changed');
     text.forgetScan();
-    field.applying = true;
-    try {
-      field.element.focus();
-      if (!(await undoTo(field, change.before, change.steps))) return refuse('failed');
-      if (change.selection) reselect(field, change.selection);
-    } finally {
-      field.applying = false;
-    }
+    field.element.focus();
+    const isBack = await besidePerson(field, change.steps, async (person) => {
+      if (!(await undoTo(field, change.before, change.steps))) return false;
+      const now = getSelection();
+      if (change.selection && !person.hasActed) reselect(field, change.selection);
+      // The undo selects what had been replaced, and their next key would delete it.
+      else if (field.element.contains(now?.anchorNode ?? null)) now?.collapseToEnd();
+      return true;
+    });
+    if (!isBack) return refuse('failed');
     const { subject } = change;
     if (subject?.field.isConnected && subject.field.value === subject.text) setValue(subject.field, '');
     lastChange = undefined;
@@ -217,7 +211,8 @@ export function createTextChanges(
       pinned.whole === text.read(field);
     const isText = typeof spoken === 'string' && spoken.length > 0 && spoken.length <= LONGEST_DICTATION;
     if (!isCurrent || !isText) return refuse('stale');
-    return { ok: (await write(field, pinned.range, spoken, pinned.whole)) !== undefined };
+    const written = await write(field, pinned.range, spoken, pinned.whole);
+    return { ok: written !== undefined && written !== 'overtaken' };
   }
 
   async function dictate(field: ChangingField, command: DictationCommandMessage) {

@@ -28,8 +28,15 @@ export interface Steps {
 export interface Written {
   readonly text: string;
   readonly steps: Steps;
-  /** The person went on typing. */
-  readonly isOvertaken: boolean;
+  /** What the person had selected before. */
+  readonly selection: Selected | undefined;
+}
+
+/** Somebody who may go on writing while a change is made. */
+interface Person {
+  /** Their own, and not one that a change needs. */
+  selection: Selected | undefined;
+  hasActed: boolean;
 }
 
 export type TextEntry = ReturnType<typeof createTextEntry>;
@@ -40,7 +47,7 @@ export type TextEntry = ReturnType<typeof createTextEntry>;
  *
  * Runs in websites as source text.
  */
-export function createTextEntry(text: FieldText, { differences, difference }: TextMeasures) {
+export function createTextEntry(text: FieldText, { differences, difference, movedCaret }: TextMeasures) {
   /** What a replacement by plain text would delete for good. */
   const ATOMIC_CONTENT = new Set(
     'IMG VIDEO AUDIO CANVAS SVG OBJECT EMBED IFRAME INPUT TEXTAREA SELECT BUTTON HR'.split(' '),
@@ -179,13 +186,44 @@ export function createTextEntry(text: FieldText, { differences, difference }: Te
     );
   }
 
-  /** Undefined when the change cannot be made whole; then nothing stays of it. */
+  /**
+   * Does the work while it notices what the person does in the page. Until something is written, each key and press
+   * finds the selection as they left it.
+   */
+  async function besidePerson<Result>(
+    field: ChangingField,
+    steps: Steps,
+    work: (person: Person) => Promise<Result>,
+  ): Promise<Result> {
+    const person: Person = { selection: selectionOf(field), hasActed: false };
+    const listening = new AbortController();
+    function act({ isTrusted }: Event): void {
+      if (!isTrusted) return;
+      if (!person.hasActed && steps.count === 0 && person.selection) reselect(field, person.selection);
+      person.hasActed = true;
+    }
+    for (const type of ['pointerdown', 'keydown', 'beforeinput', 'compositionstart'])
+      addEventListener(type, act, { capture: true, signal: listening.signal });
+    field.applying = true;
+    try {
+      return await work(person);
+    } finally {
+      field.applying = false;
+      listening.abort();
+    }
+  }
+
+  /**
+   * Undefined when the change cannot be made whole, and "overtaken" when the person went on before it began; then
+   * nothing stays of it.
+   */
   async function write(
     field: ChangingField,
     range: TextRange,
     replacement: string,
     before: string,
-  ): Promise<Written | undefined> {
+    keepsCaret = false,
+  ): Promise<Written | 'overtaken' | undefined> {
     if (before.slice(range.start, range.end) !== range.text) return undefined;
     const edits = editsFor(field, range, replacement);
     if (edits.some((edit) => crossesExcluded(field, edit))) return undefined;
@@ -204,24 +242,42 @@ export function createTextEntry(text: FieldText, { differences, difference }: Te
       );
     }
     const steps: Steps = { count: 0, areInBrowserHistory: field.kind !== 'contenteditable' };
-    field.applying = true;
-    try {
-      if ((await enterAll(field, edits, steps)) && (await becomes(field, isWhole))) {
+    return besidePerson(field, steps, async (person) => {
+      let isEntered = await enterAll(field, edits, steps, person);
+      while (!isEntered && person.hasActed && steps.count === 0) {
+        await settled();
+        const isStillThere = field.element.contains(document.activeElement);
+        if (!isStillThere || text.read(field) !== before) return 'overtaken';
+        // They only went elsewhere in the text.
+        Object.assign(person, { selection: selectionOf(field), hasActed: false });
+        isEntered = await enterAll(field, edits, steps, person);
+      }
+      const { selection } = person;
+      function restoreCaret(after: string): void {
+        if (!keepsCaret || !selection) return;
+        const caret = movedCaret(selection.end, before, after);
+        reselect(field, { start: caret, end: caret });
+      }
+      if (isEntered && (await becomes(field, isWhole))) {
         const [{ revision }, written] = [field, text.read(field)];
+        if (steps.areInBrowserHistory) restoreCaret(written);
+        person.hasActed = false;
         await settled();
         // Whoever goes on typing keeps both.
-        if (field.revision !== revision) return { text: written, steps, isOvertaken: true };
+        if (field.revision !== revision) return { text: written, steps, selection };
         const after = text.read(field);
-        if (isWhole(after)) return { text: after, steps, isOvertaken: false };
+        if (isWhole(after)) {
+          if (!person.hasActed) restoreCaret(after);
+          return { text: after, steps, selection };
+        }
       }
       // An editor knows what it has to take back only once it has noticed the change.
       await settled();
       // With nothing changed, this would take back what the person typed.
       if (text.read(field) !== before) await undoTo(field, before, steps);
+      if (selection) reselect(field, selection);
       return undefined;
-    } finally {
-      field.applying = false;
-    }
+    });
   }
 
   /** Editors may make one new paragraph where a blank line parts two. */
@@ -282,15 +338,25 @@ export function createTextEntry(text: FieldText, { differences, difference }: Te
     };
   }
 
-  /** False as soon as one has no effect. `steps` counts those that were tried. */
-  async function enterAll(field: ChangingField, edits: readonly Edit[], steps: Steps): Promise<boolean> {
+  /** False as soon as one has no effect, or the person acts before the first. `steps` counts those that were tried. */
+  async function enterAll(
+    field: ChangingField,
+    edits: readonly Edit[],
+    steps: Steps,
+    person?: Person,
+  ): Promise<boolean> {
+    // What the browser itself writes goes in at once, and nobody can come between.
+    let isBrowsers = field.kind !== 'contenteditable';
     for (const edit of edits) {
       const now = text.read(field);
       const { revision } = field;
-      if (!(await selectFirmly(field, edit))) return false;
+      const isSelected = isBrowsers ? select(field, edit) : await selectFirmly(field, edit, person);
+      if (steps.count === 0 && person?.hasActed) return false;
       // Somebody typed over the selection.
-      if (field.revision !== revision) return false;
-      enter(field, edit.replacement);
+      if (!isSelected || field.revision !== revision) return false;
+      const isTaken = enter(field, edit.replacement);
+      // Editors that take a paste may leave a deletion to the browser.
+      if (edit.replacement) isBrowsers = !isTaken;
       steps.count += 1;
       steps.areInBrowserHistory ||= field.revision !== revision;
       const body = now.slice(0, edit.start) + edit.replacement;
@@ -303,15 +369,15 @@ export function createTextEntry(text: FieldText, { differences, difference }: Te
   }
 
   /** Until the editor knows of it, too. While it is still drawing it may put its own selection back. */
-  async function selectFirmly(field: FieldHandle, range: TextRange): Promise<boolean> {
-    if (field.kind !== 'contenteditable') return select(field, range);
+  async function selectFirmly(field: FieldHandle, range: TextRange, person?: Person): Promise<boolean> {
     const selection = () => `${text.caret(field)} ${getSelection()}`;
     for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
       if (!select(field, range)) return false;
       const chosen = selection();
       await new Promise((resolve) => setTimeout(resolve, HEARD_MS));
-      if (selection() === chosen) break;
+      if (selection() === chosen || person?.hasActed) break;
     }
+    if (person?.hasActed) return true;
     // Some look at the selection only now.
     const event = { bubbles: true, cancelable: true, composed: true, inputType: 'none' };
     placeOfSelection(field).dispatchEvent(new InputEvent('beforeinput', event));
@@ -334,16 +400,16 @@ export function createTextEntry(text: FieldText, { differences, difference }: Te
     const isBack = () => isAlike(text.read(field), before);
     for (let step = 0; step < steps.count && !isBack(); step++) {
       const now = text.read(field);
-      undoOnce(field, steps.areInBrowserHistory);
+      const isTaken = undoOnce(field, steps.areInBrowserHistory);
       if (!(await becomes(field, (after) => after !== now))) break;
       // Some draw it in more than one go.
-      if (!isBack() && field.kind === 'contenteditable') await settled();
+      if (!isBack() && isTaken) await settled();
     }
     return isBack() || putBack(field, before);
   }
 
-  /** As the person would. An editor that keeps a history itself takes the keys, or says that it undoes. */
-  function undoOnce({ kind, element }: FieldHandle, isInBrowserHistory: boolean): void {
+  /** As the person would. An editor that keeps a history itself takes the keys, or says that it undoes: then true. */
+  function undoOnce({ kind, element }: FieldHandle, isInBrowserHistory: boolean): boolean {
     const event = { bubbles: true, cancelable: true, composed: true };
     const isMac = navigator.platform.startsWith('Mac');
     const keys = { key: 'z', code: 'KeyZ', keyCode: 90, ctrlKey: !isMac, metaKey: isMac };
@@ -353,6 +419,7 @@ export function createTextEntry(text: FieldText, { differences, difference }: Te
         !element.dispatchEvent(new InputEvent('beforeinput', { ...event, inputType: 'historyUndo' })));
     // The browser has one history for all fields of a page.
     if (!isTaken && isInBrowserHistory) document.execCommand('undo');
+    return isTaken;
   }
 
   /** Where no history helps, what differs is written anew, though without its formats. */
@@ -369,9 +436,9 @@ export function createTextEntry(text: FieldText, { differences, difference }: Te
 
   /**
    * As if it were pasted over the selection: that way editors that keep a text of their own take it in. Where nobody
-   * does, it is typed.
+   * does, the browser types it, and the answer is false.
    */
-  function enter(field: FieldHandle, replacement: string): void {
+  function enter(field: FieldHandle, replacement: string): boolean {
     const event = { bubbles: true, cancelable: true, composed: true };
     if (field.kind === 'contenteditable') {
       const clipboardData = new DataTransfer();
@@ -379,10 +446,11 @@ export function createTextEntry(text: FieldText, { differences, difference }: Te
       const offer = replacement
         ? new ClipboardEvent('paste', { ...event, clipboardData })
         : new InputEvent('beforeinput', { ...event, inputType: 'deleteContentBackward' });
-      if (!placeOfSelection(field).dispatchEvent(offer)) return;
+      if (!placeOfSelection(field).dispatchEvent(offer)) return true;
     }
     if (replacement) document.execCommand('insertText', false, replacement);
     else document.execCommand('delete');
+    return false;
   }
 
   function selectionOf(field: FieldHandle): Selected | undefined {
@@ -390,12 +458,14 @@ export function createTextEntry(text: FieldText, { differences, difference }: Te
     return text.selected(field) ?? (at === undefined ? undefined : { start: at, end: at });
   }
 
-  /** Nobody's next key may meet a selection of ours. */
+  /** Nobody's next key may meet a selection of ours. Whoever has gone into another field stays there. */
   function reselect(field: FieldHandle, { start, end }: Selected): void {
     if (field.kind !== 'contenteditable') {
       field.element.setSelectionRange(start, end);
       return;
     }
+    const focused = document.activeElement;
+    if (focused && !focused.contains(field.element) && !field.element.contains(focused)) return;
     const model = text.modelOf(field.element);
     const range = start === end ? placeAt(model, field.element, start) : rangeBetween(model, start, end);
     const selection = getSelection();
@@ -411,5 +481,5 @@ export function createTextEntry(text: FieldText, { differences, difference }: Te
 
   const settled = () => new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
 
-  return { write, undoTo, canInsert, crossesExcluded, selectionOf, reselect };
+  return { write, undoTo, besidePerson, canInsert, crossesExcluded, reselect };
 }

@@ -133,6 +133,57 @@ test('words before a link or a bold word are written anew, and the space between
   expect(found).toEqual(cases.map(([line, old, fresh]) => [true, line.replace(old, fresh), true, line]));
 });
 
+test('what is typed while a change is made or taken back goes where the person is', async () => {
+  const letter = '<p id="first">Dear Anna</p><p>Me and him <b>really</b> goes. We has alot to do.</p>';
+  const { site, view, openEditor } = await openWritingPage({
+    '/': `${rich('')}<textarea id="other"></textarea>`,
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  const correct = (text: string) =>
+    text.replace('Me and him', 'He and I').replace('goes', 'go').replace('has alot', 'have a lot');
+  const content = 'field.innerHTML.replaceAll("&nbsp;", " ")';
+  const type = async (text: string) => {
+    for (const key of text) await view.press({ key });
+  };
+  const place = (await view.evaluate('other.getBoundingClientRect().toJSON()')) as DOMRect;
+
+  for (const wait of [0, 40, 80, 160]) {
+    const later = () => new Promise((resolve) => setTimeout(resolve, wait));
+    await view.evaluate(`field.innerHTML = ${JSON.stringify(letter)}; field.focus(); ${select('#first', 9)}`);
+    const editor = await openEditor();
+    const change = async () => {
+      const captured = await editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'replace' });
+      if (!captured.ok) throw new Error(captured.reason);
+      return editor.ask<'apply'>({ type: 'apply', captureId: captured.id, text: correct(captured.text) });
+    };
+    const changed = change();
+    await later();
+    await type('Lee');
+    const { ok } = await changed;
+    const typed = (ok ? correct(letter) : letter).replace('Anna', 'AnnaLee');
+    expect([wait, await view.evaluate(content)]).toEqual([wait, typed]);
+
+    await view.evaluate(`field.innerHTML = ${JSON.stringify(letter)}; ${select('#first', 9)}`);
+    expect(await change()).toMatchObject({ ok: true });
+    const undone = editor.ask({ type: 'undo' });
+    await type('Lee');
+    const text = (await undone).ok ? letter : correct(letter);
+    expect([wait, await view.evaluate(content)]).toEqual([wait, text.replace('Anna', 'AnnaLee')]);
+
+    await view.evaluate(
+      `field.innerHTML = ${JSON.stringify(letter)}; other.value = ''; ${select('#first', 9)}`,
+    );
+    const left = change();
+    await later();
+    await view.pointer({ type: 'click', x: place.x + 9, y: place.y + 9 });
+    await type('secret');
+    const isChanged = (await left).ok;
+    const both = await view.evaluate(`[other.value, ${content}]`);
+    expect([wait, both]).toEqual([wait, ['secret', isChanged ? correct(letter) : letter]]);
+  }
+});
+
 test('a scope ends where the own text does, and takes nothing that plain text cannot give back', async () => {
   const quote = '<p id="own">My answer.</p><blockquote><p id="quoted">Your question?</p></blockquote>';
   const chip =
