@@ -95,7 +95,7 @@ const stepForm = record({
 const nextStep = guide({
   purpose: `You work on a web page for the person. Choose the one next step towards goal; you see the page anew after each.
 ${PAGE}
-completionFeedback, when it is there, says why your last proposal was refused: do something else. lastToolResult is what the last action gave. observationHistory has parts of pages seen earlier.
+completionFeedback, when it is there, says why your last proposal was refused or what came of it: heed it. lastToolResult is what the last action gave. observationHistory has parts of pages seen earlier.
 
 status action:
 - Name elements only by references that are in snapshot now, and say in element what each is.
@@ -105,7 +105,7 @@ status action:
 - browser_type replaces what a field holds and presses nothing: Enter is an action of its own, with browser_press_key. browser_fill_form sets several fields at once: "true" or "false" for a checkbox, the option's label for a combobox, a date as YYYY-MM-DD in a textbox.
 - browser_select_option is only for a field whose control is "select"; any other list is opened and chosen from by clicks. While a page is still loading, use browser_wait_for with a time alone. Answer a "Native dialog" with browser_handle_dialog.
 - Leave alone what is right already. Use the person's own values; never make one up.
-- When readOnly is true, only read and navigate. To gather from several pages, keep each finding with browser_collect_result before you leave its page.
+- When readOnly is true, only read and navigate, and go to another site only by a link of the page or where the person named it. To gather from several pages, keep each finding with browser_collect_result before you leave its page.
 - Propose a commit only when all is filled in. Its message is what the person approves: say what is sent and to whom, with the values that matter. A task has one commit. Once commitmentAttempted is true it was approved and has run: only look, then complete, or say blocked with what is left.
 
 status complete, as soon as the page shows that all of goal is met (when requiresCommit is true, not before the commit):

@@ -14,6 +14,10 @@ const CANVAS_CAUSES = new Map<unknown, string>([
   ['editable', 'A text field received focus'],
 ]);
 
+/** Of what is in the way, as a whole, only its tag and classes are told. */
+const COVERED =
+  /.*<(\w[\w-]*)(?:[^<>]*?\sclass="([^"]*)")?[^\n<]*(?:<\/[\w-]+>)?(?: subtree)? intercepts pointer events/;
+
 /** The first that matches the error's message counts. */
 const SENTENCES: readonly (readonly [RegExp, string])[] = [
   [
@@ -56,6 +60,11 @@ export function browserActionError(
     const wasStopped = code === 'REQUEST_CANCELLED' || CANCELLED.test(message);
     const how = wasStopped ? 'was stopped' : TIMED_OUT.test(message) ? 'timed out' : 'could not finish';
     return `Page inspection ${how} before any UI action ran. No changes were made.`;
+  }
+  const [, tag, classes = ''] = COVERED.exec(message) ?? [];
+  if (tag) {
+    const cover = [tag, ...classes.split(/\s+/).filter(Boolean)].join('.').slice(0, 120);
+    return `The target is covered by another element (${cover}). Close or finish that first; some fields may already be set.`;
   }
   const known = SENTENCES.find(([pattern]) => pattern.test(message));
   return known?.[1] ?? 'The browser operation failed. Its outcome could not be confirmed.';

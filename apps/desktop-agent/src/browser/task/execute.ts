@@ -57,8 +57,9 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   const { entry, diagnostic } = action;
   const { page } = run;
   if (run.readOnly && !mcpReadTools.has(entry.op)) {
-    await run.hold.barrier.arm();
-    run.lastInput = step;
+    const { text, fields = [] } = step.args;
+    await run.hold.barrier.arm([text, ...fields.map(({ value }) => value)]);
+    run.lastInput = { step, snapshot: run.observation.snapshot };
   }
   const opened: Page[] = [];
   const onPopup = (popup: Page) => void opened.push(popup);

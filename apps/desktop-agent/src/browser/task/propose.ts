@@ -68,8 +68,13 @@ export interface ValidStep extends Step {
 
 type ValidationStage = NonNullable<Feedback['validationStage']>;
 
-/** Gives the step with its arguments, or how far it got before it was found invalid. */
-export async function validateAction(run: BrowserRun, step: Step): Promise<ValidStep | ValidationStage> {
+/** How far a step got before it was found invalid, and why it was. */
+interface InvalidStep {
+  readonly stage: ValidationStage;
+  readonly fault: string;
+}
+
+export async function validateAction(run: BrowserRun, step: Step): Promise<ValidStep | InvalidStep> {
   const { proposal } = step;
   const { tool, effect } = proposal;
   const { snapshot, fieldState, surfaces } = run.observation;
@@ -84,22 +89,26 @@ export async function validateAction(run: BrowserRun, step: Step): Promise<Valid
       const areFields = args.fields.every(({ target }) =>
         fieldState.some((field) => field.target === target),
       );
-      if (!isOffered || !areFields || (effect !== 'read' && effect !== 'prepare')) return stage;
+      if (!isOffered || !areFields || (effect !== 'read' && effect !== 'prepare'))
+        return { stage, fault: '' };
       stage = 'binding';
       run.fieldPlan = await bindBrowserFormPlan(run.page, args, run.signal);
     } else if (tool === 'browser_collect_result' && isOffered && effect === 'read') {
       collectedResultRequest(args, snapshot);
     } else if (tool === 'browser_calculate' && isOffered && effect === 'read') {
       const { surface } = validateBrowserCalculation(args);
-      if (surface && !surfaces.some(({ id }) => id === surface)) return stage;
+      if (surface && !surfaces.some(({ id }) => id === surface)) return { stage, fault: '' };
     } else validatePageTool(run, tool, args as ToolArguments);
     step.diagnostic.targets = readableTargets(args as ActionArguments);
     return { ...step, args: args as ActionArguments };
-  } catch {
+  } catch (error) {
     throwIfRequestCancelled(run.signal);
-    return stage;
+    return { stage, fault: error instanceof StepRefusal ? error.message : '' };
   }
 }
+
+/** Its words are ours, and help the planner to do better. */
+class StepRefusal extends Error {}
 
 /** An element is named only by a reference that the planner was shown, and never by where it is on the screen. */
 function validatePageTool(run: BrowserRun, tool: string, args: ToolArguments): void {
@@ -108,12 +117,14 @@ function validatePageTool(run: BrowserRun, tool: string, args: ToolArguments): v
   if (readOnly && tool === 'browser_navigate') {
     const words = `${goal}\n${run.task.taskContext?.latestUserMessage ?? ''}`;
     if (!mayOpen(args.url ?? '', { visited, snapshot: observation.snapshot, words })) {
-      throw new Error('A task that only reads goes to another site by a link, or where the person said.');
+      throw new StepRefusal(
+        'A task that only reads goes to another site by a link of the page, or where the person said.',
+      );
     }
   }
   const shown = new Set(snapshotNodes(observation.snapshot).map(({ reference }) => reference));
   if (tool === 'browser_mouse_click_xy' || !referencesOf(args).every((reference) => shown.has(reference))) {
-    throw new Error('Use an exact reference from the current snapshot.');
+    throw new StepRefusal('Use an exact reference from the current snapshot.');
   }
 }
 
@@ -149,7 +160,7 @@ const FIELD_PLAN_FAULTS: Record<ValidationStage, string> = {
 export async function refuseAction(
   run: BrowserRun,
   { proposal: { tool }, diagnostic }: Step,
-  validationStage: ValidationStage,
+  { stage: validationStage, fault: why }: InvalidStep,
 ): Promise<TaskExecution | null> {
   const isFieldPlan = tool === 'browser_set_fields';
   const fault = isFieldPlan
@@ -157,7 +168,9 @@ export async function refuseAction(
     : 'The proposal did not match the supported tool schema.';
   const reason = isFieldPlan
     ? `${fault} No browser input was sent. browser_set_fields is unavailable for the remainder of this task. Use the advertised native tools and exact current references to perform the remaining steps individually; keep all normal review and approval checks.`
-    : 'No browser input was sent. Use only advertised tools, their exact argument schemas and current snapshot references.';
+    : why
+      ? `No browser input was sent. ${why}`
+      : 'No browser input was sent. Use only advertised tools, their exact argument schemas and current snapshot references.';
   run.fieldPlansWithdrawn ||= isFieldPlan;
   run.cache.bypassRead = true;
   await settleCache(run, 'failed');

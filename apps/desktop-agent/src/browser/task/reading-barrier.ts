@@ -3,6 +3,8 @@
 import type { Page, Request, Route } from 'playwright-core';
 
 import { isSameSite } from '#shared/web/registrable-site.ts';
+import { readBrowserContext } from '../safety/bounded-read.ts';
+import { keepFormsHere } from './forms.in-page.ts';
 
 /** A request that the agent's input has caused. It was not sent. */
 export interface HeldRequest {
@@ -11,8 +13,8 @@ export interface HeldRequest {
 }
 
 export interface ReadingBarrier {
-  /** From now on the page has been touched. What it sent before was its own business. */
-  arm(): Promise<void>;
+  /** From now on the page has been touched, with these texts. What it sent before was its own business. */
+  arm(typed?: readonly unknown[]): Promise<void>;
   /** What was held since the last question. */
   takeHeld(): HeldRequest | null;
   remove(): Promise<void>;
@@ -20,18 +22,20 @@ export interface ReadingBarrier {
 
 const READING_METHODS = ['GET', 'HEAD', 'OPTIONS'];
 /**
- * How sites look something up or count visits with a request that could also write. The last word of an address is the
- * site's own: no text on its pages can change it.
+ * How sites look something up or count visits with a POST. The last word of an address is the site's own: no text on
+ * its pages can change it. Things that people also create, such as a filter or a log, are not among them.
  */
 const HARMLESS_WORDS = new Set(
-  `search query queries find filter suggest suggestions autocomplete lookup browse graphql gql log logs track collect
-  metrics telemetry beacon ping stats analytics heartbeat rum`.split(/\s+/),
+  `search query find suggest suggestions autocomplete lookup browse graphql gql collect metrics telemetry beacon ping
+  stats analytics heartbeat rum`.split(/\s+/),
 );
 
 export function createReadingBarrier(page: Page): ReadingBarrier {
   const everything = () => true;
   /** What documents send by themselves, they may also send after an input. */
   const ownHabits = new Set<string>();
+  /** What the task has typed. */
+  const texts = new Set<string>();
   let isInstalled = false;
   let isTouched = false;
   let isLoading = false;
@@ -41,17 +45,29 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
     const request = route.request();
     if (!isInstalled) return route.fallback();
     if (READING_METHODS.includes(request.method())) {
+      if (isPageNavigation(request) && takesTextAway(request.url())) {
+        held ??= { method: request.method(), url: request.url() };
+        return route.abort('aborted');
+      }
       isLoading ||= isPageNavigation(request);
       return route.fallback();
     }
-    const habit = `${request.method()} ${withoutQuery(request.url())} ${operationOf(request)}`;
+    const habit = habitOf(request);
     if (!isTouched) ownHabits.add(habit);
-    if (ownHabits.has(habit) || isHarmless(request)) return route.fallback();
+    const isHabit = ownHabits.has(habit) && !(isTouched && isMutation(request));
+    if (isHabit || isHarmless(request)) return route.fallback();
     const isOwn = isSameSite(hostOf(request.url()), hostOf(page.url()));
     // What an embedded page of another site does in the background is no reason to stop.
     if (isOwn || isPageNavigation(request)) held ??= { method: request.method(), url: request.url() };
     // Any other kind of failure would put an error page in place of the user's.
     return route.abort('aborted');
+  }
+
+  /** A form of the page may lead to another site. */
+  function takesTextAway(url: string): boolean {
+    if (isSameSite(hostOf(url), hostOf(page.url()))) return false;
+    const carried = [...(URL.parse(url)?.searchParams.values() ?? [])];
+    return carried.some((value) => [...texts].some((text) => value.includes(text)));
   }
 
   const isPageNavigation = (request: Request) =>
@@ -64,13 +80,29 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
     isLoading = isTouched = false;
   };
 
+  let forNewDocuments: Promise<AsyncDisposable> | undefined;
+  /** Only this page's requests are seen here. */
+  const keepForms = (isKept: boolean) =>
+    Promise.all(
+      // A frame that has loaded nothing yet would not answer.
+      page
+        .frames()
+        .filter((frame) => frame.url())
+        .map((frame) =>
+          readBrowserContext(() => frame.evaluate(keepFormsHere, isKept).catch(() => {}), { signal: null }),
+        ),
+    );
+
   return {
-    async arm() {
+    async arm(typed = []) {
       isTouched = true;
+      for (const text of typed)
+        if (typeof text === 'string' && text.trim().length > 2) texts.add(text.trim());
       if (isInstalled) return;
       isInstalled = true;
       page.on('framenavigated', onNavigated);
-      await page.route(everything, handler);
+      forNewDocuments = page.addInitScript(keepFormsHere, true);
+      await Promise.all([page.route(everything, handler), forNewDocuments, keepForms(true)]);
     },
     takeHeld() {
       const taken = held;
@@ -81,7 +113,8 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
       if (!isInstalled) return;
       isInstalled = false;
       page.off('framenavigated', onNavigated);
-      await page.unroute(everything, handler).catch(() => {});
+      await forNewDocuments?.then((script) => script[Symbol.asyncDispose]()).catch(() => {});
+      await Promise.all([page.unroute(everything, handler).catch(() => {}), keepForms(false)]);
     },
   };
 }
@@ -106,14 +139,16 @@ export function mayOpen(
 const hostOf = (url: string) => URL.parse(url)?.hostname ?? '';
 const withoutQuery = (url: string) => url.split(/[?#]/, 1)[0]!;
 
-/** Many sites send everything to one address, and say in the body what it is. */
-function operationOf(request: Request): string {
-  const body = request.postData() ?? '';
-  return /"?(?:operationName|method|action)"?\s*[:=]\s*"?([\w.-]+)/.exec(body)?.[1] ?? '';
+/** Many sites send everything to one address, and say in the body what it is. Numbers and times may differ. */
+function habitOf(request: Request): string {
+  const [address, query = ''] = request.url().split('#', 1)[0]!.split('?');
+  return `${request.method()} ${address} ${`${query} ${request.postData() ?? ''}`.replace(/\d+/g, '0')}`;
 }
 
+const isMutation = (request: Request) => /mutation\b/i.test(request.postData() ?? '');
+
 function isHarmless(request: Request): boolean {
-  if (request.isNavigationRequest()) return false;
+  if (request.method() !== 'POST' || request.isNavigationRequest()) return false;
   if (request.resourceType() === 'ping') return true;
   const words =
     withoutQuery(request.url())
@@ -121,5 +156,5 @@ function isHarmless(request: Request): boolean {
       .findLast(Boolean)
       ?.toLowerCase()
       .split(/[^a-z]+/) ?? [];
-  return words.some((word) => HARMLESS_WORDS.has(word)) && !/\bmutation\b/.test(request.postData() ?? '');
+  return words.some((word) => HARMLESS_WORDS.has(word)) && !isMutation(request);
 }

@@ -246,6 +246,19 @@ test('the edits of a batch share one plan and one review', async () => {
   expect([task.steps.length, task.reviews.length]).toEqual([2, 2]);
 });
 
+test('a box under an open calendar is ticked once the calendar is closed', async () => {
+  const html = `<label><input type="checkbox"> Wrap</label>
+    <div class="calendar open" style="position: fixed; inset: 0 0 50%"><button onclick="this.parentNode.remove()">Close</button></div>`;
+  const tick: Move = (ref) =>
+    act('prepare', 'browser_fill_form', {
+      fields: [{ name: 'Wrap', type: 'checkbox', target: ref('Wrap'), value: 'true' }],
+    });
+  await using task = await openTask(html, [tick, click('prepare', 'Close'), tick, done('Wrap')]);
+  expect(await task.run()).toMatchObject({ ok: true });
+  expect(task.steps[1]?.completionFeedback?.reason).toContain('div.calendar.open');
+  expect(await task.page.getByRole('checkbox').isChecked()).toBe(true);
+});
+
 test('a read that shows nothing new is not repeated for ever', async () => {
   await using task = await openTask('<p>Nothing</p>', [
     (ref) => act('read', 'browser_hover', { target: ref('Nothing') }),
@@ -275,6 +288,14 @@ test('a task that keeps finding results gets more actions, and may finish with w
   expect([stopped.reason, operations(stopped)]).toEqual(['browser_step_limit', ['browser_navigate']]);
 });
 
+const adoptNewTabs = ({ view }: Task) =>
+  view.answerWindowOpen(() => ({
+    action: 'adopt',
+    options: { window: tabs.window, partition: 'persist:web' },
+    created() {},
+  }));
+const cannot: Move = () => ({ status: 'blocked', effect: 'blocked', message: 'It takes that request.' });
+
 test.each<[string, (to: string) => string]>([
   ['a form', (to) => `<form method="post" action="${to}"><button>Order</button></form>`],
   ['a script', (to) => `<button onclick="fetch('${to}', { method: 'POST' })">Order</button>`],
@@ -290,7 +311,7 @@ test.each<[string, (to: string) => string]>([
       methods.push(method);
       response.end('Ordered');
     });
-    await using task = await openTask(`<p>$79</p>${button(shop)}`, [click('navigate', 'Order'), done('$79')]);
+    await using task = await openTask(`<p>$79</p>${button(shop)}`, [click('navigate', 'Order'), cannot]);
     const paused = await task.run({ readOnly: true });
     expect(paused).toMatchObject({
       reason: 'permission_required',
@@ -302,6 +323,74 @@ test.each<[string, (to: string) => string]>([
   },
 );
 
+test('a task that only reads sends no form into a new tab', async () => {
+  const methods: unknown[] = [];
+  const shop = tabs.serve(({ method }, response) => void response.end(String(methods.push(method))));
+  const html = `<form method="post" action="${shop}" target="_blank"><button>Order</button></form>`;
+  await using task = await openTask(html, [click('navigate', 'Order'), cannot]);
+  adoptNewTabs(task);
+  expect(await task.run({ readOnly: true })).toMatchObject({ reason: 'permission_required' });
+  expect(methods).toEqual([]);
+});
+
+test('an answer that the page shows is given although a request was held, and an approved press counts once', async () => {
+  const bodies: string[] = [];
+  const to = tabs.serve((request, response) => {
+    request.on('data', (data) => bodies.push(String(data))).on('end', () => response.end());
+  });
+  const html = `<p id="times">?</p><script>let count = 0</script><button onclick="times.textContent = 'Open 9 to 17';
+    fetch('${to}', { method: 'POST', body: 'tickets ' + ++count })">Show times</button>`;
+  await using task = await openTask(html, [click('read', 'Show times'), done('Open 9 to 17')]);
+  expect(await task.run({ readOnly: true })).toMatchObject({ ok: true });
+  expect(task.steps[1]?.completionFeedback?.kind).toBe('request_held');
+
+  await using other = await openTask(html, [click('read', 'Show times'), cannot]);
+  await other.approve(await other.run({ readOnly: true }));
+  expect(bodies).toEqual(['tickets 1']);
+});
+
+test('a task that only reads takes no text that it typed to another site by a form', async () => {
+  const other = tabs.serve('Thanks', tabs.site.otherOrigin);
+  const html = `<form action="${other}" target="_blank"><input name="q" aria-label="Mail"><button>Next</button></form>`;
+  const fill: Move = (ref) => act('read', 'browser_type', { target: ref('Mail'), text: 'kaya@example.test' });
+  await using task = await openTask(html, [fill, click('navigate', 'Next'), cannot]);
+  adoptNewTabs(task);
+  expect(await task.run({ readOnly: true })).toMatchObject({ reason: 'permission_required' });
+  expect(tabs.site.requests.some(({ url }) => url?.includes('kaya'))).toBe(false);
+});
+
+test('a task that only reads changes nothing where the page itself looks things up', async () => {
+  const api = tabs.serve('{}');
+  const send = (method: string, to: string, body: string) =>
+    `fetch('${to}', { method: '${method}', body: JSON.stringify(${body}) });`;
+  const onLoading =
+    send('POST', api, '{ cmd: `list`, at: Date.now() }') +
+    send('POST', '/graphql', '{ query: `{cards{id}}` }');
+  const onClick = [
+    onLoading,
+    send('POST', api, '{ cmd: `delete`, id: 1 }'),
+    send('POST', '/graphql', '{ query: `\\nmutation{archiveCard(id:1){id}}` }'),
+    send('DELETE', '/invoices/1/search', '{}'),
+    send('POST', '/invoices/1/log', '{}'),
+  ].join('');
+  const cards = tabs.serve(
+    `<p>3 cards</p><button onclick="${onClick}">Show</button><script>${onLoading}</script>`,
+  );
+  const before = tabs.site.requests.length;
+  await using task = await openTask(`<a href="${cards}">Cards</a>`, [
+    click('navigate', 'Cards'),
+    click('read', 'Show'),
+    done('3 cards'),
+  ]);
+  await task.run({ readOnly: true });
+  const sent = tabs.site.requests.slice(before).filter(({ method }) => method !== 'GET');
+  expect(sent.map(({ method, url }) => `${method} ${url}`).sort()).toEqual(
+    [api, api, 'http://site/graphql', 'http://site/graphql']
+      .map((url) => `POST ${new URL(url).pathname}`)
+      .sort(),
+  );
+});
+
 test('a task that only reads may look things up by request, and opens no address of the page’s making', async () => {
   const html = `<p id="price">?</p><a href="http://known.test/kettles">Kettles</a><button
     onclick="fetch('/search', { method: 'POST' }).then(() => { price.textContent = '$79'; })">Show</button>`;
@@ -311,6 +400,7 @@ test('a task that only reads may look things up by request, and opens no address
   const leak: Move = () => act('navigate', 'browser_navigate', { url: 'http://other.test/?said=79' });
   await using misled = await openTask(html, [leak]);
   expect(await misled.run({ readOnly: true })).toMatchObject({ reason: 'browser_invalid_action' });
+  expect(misled.steps[1]?.completionFeedback?.reason).toContain('by a link of the page');
 });
 
 test('a dialog is seen and answered', async () => {

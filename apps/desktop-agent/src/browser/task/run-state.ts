@@ -81,7 +81,9 @@ export interface RunState {
   calculationFailures: number;
   canvasAttempt: CanvasAttempt | null;
   /** Of a task that only reads: what may have made the page send something. */
-  lastInput: Step | null;
+  lastInput: Omit<HeldInput, 'message'> | null;
+  /** The last one, when its request was held. */
+  held: HeldInput | null;
   /** The addresses where it has been. */
   readonly visited: string[];
   /** The proof of the completion under review. */
@@ -95,6 +97,14 @@ export interface RunState {
   batch: QueuedBatch | null;
   readonly cache: CacheState;
   readonly discovery: { searched: boolean; sawResults: boolean; navigated: boolean };
+}
+
+export interface HeldInput {
+  readonly step: Step;
+  /** The page before it. */
+  readonly snapshot: string;
+  /** What the person is told of it. */
+  readonly message: string;
 }
 
 export interface TaskRecord {
@@ -198,6 +208,7 @@ export function createRunState(page: Page, goal: string, options: BrowserTaskOpt
     calculationFailures: 0,
     canvasAttempt: null,
     lastInput: null,
+    held: null,
     visited: [],
     capture: null,
     fieldPlan: null,

@@ -16,11 +16,11 @@ import { askUser, stop } from './endings.ts';
 import { execute, type Step, wasNotDispatched } from './execute.ts';
 import { observe } from './observe.ts';
 import { nextProposal, refuseAction, refuseBatch, type ValidStep, validateAction } from './propose.ts';
-import type { HeldRequest } from './reading-barrier.ts';
 import { heedBlock, heedRefusal, isRefusal, reviewProposal } from './review.ts';
 import {
   actionsUsed,
   type BrowserRun,
+  type HeldInput,
   isSiteDiscovery,
   logEvent,
   mayCollect,
@@ -40,8 +40,7 @@ export function stopAtLimit(run: BrowserRun): TaskExecution {
 }
 
 export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
-  const held = run.hold.barrier.takeHeld();
-  if (held && run.lastInput) return askWhetherToSend(run, run.lastInput, held);
+  noteHeldRequest(run);
   const used = actionsUsed(run);
   raiseBudget(run, used);
   const isExhausted = isLast || used >= run.budget.limit;
@@ -56,6 +55,10 @@ export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
   const proposal = await nextProposal(run, isExhausted);
   if (!proposal) return refuseBatch(run);
   const step = announce(run, proposal);
+  if (run.held && needsHeldRequest(run.held, proposal)) {
+    step.diagnostic.status = 'replanned';
+    return askWhetherToSend(run, run.held);
+  }
   if (proposal.status === 'blocked') return heedBlock(run, step);
   if (proposal.status === 'complete') return verifyCompletion(run, step);
   if (isExhausted && proposal.tool !== 'browser_collect_result') {
@@ -63,7 +66,7 @@ export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
     return stopAtLimit(run);
   }
   const valid = await validateAction(run, step);
-  return typeof valid === 'string' ? refuseAction(run, step, valid) : reviewAndAct(run, valid);
+  return 'fault' in valid ? refuseAction(run, step, valid) : reviewAndAct(run, valid);
 }
 
 const BUDGET_EXHAUSTED =
@@ -226,17 +229,68 @@ function saysWhatItPresses({ observation: { snapshot } }: BrowserRun, { args }: 
   return !node || args.text !== undefined || isFieldRole(node.role) || isTold();
 }
 
-/** What was meant to look would have sent something. Only the person can want that. */
-async function askWhetherToSend(run: BrowserRun, step: Step, { url }: HeldRequest): TurnEnd {
+/** What was meant to look would have sent something. The page may have shown the answer all the same. */
+function noteHeldRequest(run: BrowserRun): void {
+  const request = run.hold.barrier.takeHeld();
+  if (!request || !run.lastInput) return;
+  const { step, snapshot } = run.lastInput;
   const { proposal, args } = step;
-  const node = snapshotNodes(run.observation.snapshot).find(({ reference }) => reference === args.target);
+  const node = snapshotNodes(snapshot).find(({ reference }) => reference === args.target);
   const name = (proposal.tool === 'browser_click' && args.text) || node?.text;
   const what = name ? quotedName(name) : 'This step';
-  const message = `${what} sends something to ${new URL(url).hostname}. You only asked to look something up, so I stopped it.`;
+  const message = `${what} sends something to ${new URL(request.url).hostname}. You only asked to look something up, so I stopped it.`;
   const entry = run.task.journal.findLast(({ attempted }) => attempted);
   if (entry) Object.assign(entry, { ok: false, applicationStatus: 'not_applied', error: message });
-  return pauseForApproval(run, { ...step, proposal: { ...proposal, effect: 'commit', message } });
+  run.held = { step, snapshot, message };
+  run.batch = null;
+  run.feedback = {
+    kind: 'request_held',
+    tool: proposal.tool,
+    reason:
+      'The last action ran, but the request that it would have sent was held, as this task only reads. Answer from what the page shows, or look elsewhere. Only if the answer cannot be had without that request, say blocked: the person is then asked whether to send it.',
+  };
 }
+
+/** The planner can't do without it, or wants the same again. */
+const needsHeldRequest = ({ step }: HeldInput, { status, tool, arguments: args }: BrowserProposal) =>
+  status === 'blocked' ||
+  (status === 'action' && tool === step.proposal.tool && args === step.proposal.arguments);
+
+/** Only the person can want that. */
+async function askWhetherToSend(run: BrowserRun, held: HeldInput): TurnEnd {
+  const { proposal } = held.step;
+  const anew = await undoByLoading(run, held);
+  const hint = anew ? '' : ' The page may have counted that press already, so check it first.';
+  const message = held.message + hint;
+  return pauseForApproval(run, {
+    ...held.step,
+    ...anew,
+    proposal: { ...proposal, effect: 'commit', message },
+  });
+}
+
+/**
+ * Loads the page anew, as its scripts have already taken note of the press whose request was held, and gives the same
+ * control there. Null where that would lose what was typed, or could lead to another control.
+ */
+async function undoByLoading(
+  run: BrowserRun,
+  { step, snapshot }: HeldInput,
+): Promise<Pick<Step, 'args'> | null> {
+  const { proposal, args } = step;
+  const pressed = snapshotNodes(snapshot).find(({ reference }) => reference === args.target);
+  const findAlike = (text: string) =>
+    snapshotNodes(text).filter((node) => node.role === pressed?.role && node.text === pressed.text);
+  const hasTyped = run.task.journal.some(({ op }) => PREPARING_TOOLS.has(op));
+  if (proposal.tool !== 'browser_click' || args.text || hasTyped || findAlike(snapshot).length !== 1)
+    return null;
+  await run.page.reload({ waitUntil: 'load', timeout: RELOAD_TIMEOUT_MS }).catch(() => {});
+  await observe(run);
+  const [node, ...others] = findAlike(run.observation.snapshot);
+  return node?.reference && others.length === 0 ? { args: { ...args, target: node.reference } } : null;
+}
+
+const RELOAD_TIMEOUT_MS = 10_000;
 
 async function act(run: BrowserRun, step: Step, effect: BrowserEffect, readKey: string | null): TurnEnd {
   const { proposal, args } = step;
@@ -249,6 +303,7 @@ async function act(run: BrowserRun, step: Step, effect: BrowserEffect, readKey: 
   }
 
   const before = run.observation;
+  if (!mcpReadTools.has(proposal.tool)) run.held = null;
   try {
     await execute(run, step, effect);
   } catch (error) {
@@ -293,20 +348,22 @@ async function recover(run: BrowserRun, step: Step, error: unknown): TurnEnd {
         'The requested values could not be captured after refreshed inspection. Previously collected results are retained.';
       return stop(run, 'browser_collection_unverified', message);
     }
-  } else if (wasNotDispatched(error)) {
+  } else if (wasNotDispatched(error) || onlyPrepares(step)) {
+    const isUnsent = wasNotDispatched(error);
     if (!useRecovery(run, 'target')) {
       const message =
-        'The page controls are not ready for interaction. Clear any blocking overlay or finish loading the page, then continue. No click was sent for the blocked steps.';
-      return askUser(run, message, { reason: 'browser_target_not_ready' });
+        'The page controls are not ready for interaction. Clear any blocking overlay or finish loading the page, then continue.';
+      const unsent = isUnsent ? ' No click was sent for the blocked steps.' : '';
+      return askUser(run, message + unsent, { reason: 'browser_target_not_ready' });
     }
     const reason = browserActionError(error);
     run.wantsViewport = true;
     run.feedback = {
-      kind: 'action_not_dispatched',
+      kind: isUnsent ? 'action_not_dispatched' : 'action_failed',
       tool,
       target: args.target,
       reason,
-      actionAttempted: false,
+      ...(isUnsent && { actionAttempted: false }),
     };
     diagnostic.status = 'replanned';
   } else if (!proposal.actionCache?.hit || run.uncertainInput || !useRecovery(run, 'cache')) throw error;
@@ -315,6 +372,16 @@ async function recover(run: BrowserRun, step: Step, error: unknown): TurnEnd {
   await observe(run);
   return null;
 }
+
+/** What may have happened in part, and shows on the page. */
+const onlyPrepares = ({ proposal: { tool }, args }: Step) => PREPARING_TOOLS.has(tool) && !args.submit;
+const PREPARING_TOOLS = new Set([
+  'browser_fill_form',
+  'browser_hover',
+  'browser_select_option',
+  'browser_set_fields',
+  'browser_type',
+]);
 
 function noteRefusedCollection(run: BrowserRun, { args, diagnostic }: Step, failure: EvidenceFailure): void {
   const { evidenceCategory: category, evidenceTarget } = failure;

@@ -112,7 +112,9 @@ export interface Feedback {
     | 'completion_evidence_required'
     | 'incomplete_completion'
     | 'collection_evidence_required'
-    | 'action_not_dispatched';
+    | 'action_not_dispatched'
+    | 'action_failed'
+    | 'request_held';
   readonly reason: string;
   readonly tool?: string;
   readonly target?: string;
