@@ -39,6 +39,12 @@ test('a mail is sent once after its approval, and reads back as it was reviewed'
   expect([mail.bcc, mail.text?.replaceAll('\r', '').trim(), others]).toEqual([undefined, plan.task.body, []]);
 });
 
+test('a message to two people is shown and sent as one for each', async () => {
+  const { turn } = await openTestGoogle(['gmail']);
+  const review = await turn({ action: 'send_email', task: to(`${BOB}, zoe@example.com`) });
+  expect(review.approvalPreview).toMatchObject({ messages: [to(BOB), to('zoe@example.com')] });
+});
+
 test('what is not one plain message to one address, or not what was reviewed, is refused', async () => {
   const { gmail, server } = await openTestGoogle(['gmail']);
   for (const recipient of [

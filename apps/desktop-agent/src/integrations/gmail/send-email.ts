@@ -11,6 +11,8 @@ import { googleWorkspaceAccessRequest } from '../google/permissions.ts';
 import { prepareSheetEmailCampaign } from './campaign.ts';
 import { type GmailSending, normalizeGmailMessages } from './send.ts';
 
+const NEEDS_GRANT = 'Sending separate emails needs a connected Google account. Nothing was sent.';
+
 export interface SendEmailTools {
   readonly account: GoogleAccount;
   readonly sending: GmailSending;
@@ -47,12 +49,11 @@ export function createSendEmail({
       return googleWorkspaceAccessRequest(action, 'Gmail', ['gmail'], authorizationUrl);
     }
     if (!plan) {
-      const needsGrant = 'Sending separate emails needs a connected Google account. Nothing was sent.';
       return {
         ok: false,
         action,
         reason: reason ?? 'gmail_oauth_not_configured',
-        message: message ?? needsGrant,
+        message: message ?? NEEDS_GRANT,
       };
     }
     if (parameters.approvedStateChange === true) return sending.runGmailSendPlan(plan);
@@ -85,6 +86,8 @@ export function createSendEmail({
   async function inMailbox({ action, parameters, runtime, turn }: ActionRequest): Promise<TaskExecution> {
     const checked = normalizeGmailMessages(parameters, productPolicy);
     if (!checked.ok) return { ...checked, action };
+    if (checked.messages.length > 1)
+      return { ok: false, action, reason: 'gmail_oauth_not_configured', message: NEEDS_GRANT };
     const description = `Compose and send exactly this email in Gmail: ${JSON.stringify(checked.messages[0])}`;
     const task = { description, url_or_query: gmailAccountUrl(turn.activeBrowserUrl), sends: true };
     const inputs = { ...parameters, ...task, enforcedRisk: 'state_change' };

@@ -36,13 +36,20 @@ export function emailAddressOf(value: unknown): string {
   return ADDRESS.test(address) ? address : '';
 }
 
+/** A message to several people goes to each of them by itself. */
+function forEachOne(message: JsonRecord): JsonRecord[] {
+  const named = message.recipient || message.email;
+  const people = Array.isArray(named) ? named : textOf(named).split(/[,;]/);
+  return people.length > 1 ? people.map((recipient) => ({ ...message, recipient })) : [message];
+}
+
 /** The input is one message, or has them as `messages`. */
 export function normalizeGmailMessages(input: JsonRecord, productPolicy: Policy): Checked {
   const { maxBatchMessages, maxSubjectChars, maxBodyChars, maxBatchBodyChars } =
     productPolicy.requireFeatureProductPolicy('workspaceOperations');
   const refuse = (reason: string, message: string) =>
     ({ ok: false, reason: `gmail_${reason}`, message }) as const;
-  const given = Array.isArray(input.messages) ? input.messages.map(membersOf) : [input];
+  const given = (Array.isArray(input.messages) ? input.messages.map(membersOf) : [input]).flatMap(forEachOne);
   if (given.length === 0)
     return refuse('messages_required', 'Add at least one email message before sending.');
   if (given.length > maxBatchMessages) {

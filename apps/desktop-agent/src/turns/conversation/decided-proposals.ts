@@ -18,5 +18,7 @@ export function withDecidedProposals(
     TOLD[state] ? `${TOLD[state]}: ${what}, ${where}.` : [],
   );
   if (decided.length === 0) return messages;
-  return [...messages, { role: 'assistant', text: decided.slice(-MOST).join('\n') }];
+  // What the person says now is said after it, and may well change their mind.
+  const before = messages.at(-1)?.role === 'user' ? messages.length - 1 : messages.length;
+  return messages.toSpliced(before, 0, { role: 'assistant', text: decided.slice(-MOST).join('\n') });
 }

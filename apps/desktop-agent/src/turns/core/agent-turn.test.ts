@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
-import { membersOf } from '#shared/checks.ts';
+import { listOf, membersOf } from '#shared/checks.ts';
 import {
   type ConversationPlan,
   conversationPlan,
@@ -111,9 +111,19 @@ test('who agrees in words is told what to press, and the planner hears of a no',
     told = facts;
     return { status: 500, error: { message: 'Enough' } };
   });
-  await say('What now?');
+  const message = 'What now?';
+  await post('/api/agent-turn', {
+    threadId: 'thread-01',
+    message,
+    messages: [{ role: 'user', text: message }],
+  });
   const text = expect.stringContaining('The person refused this, and it was not done');
-  expect(told).toMatchObject({ pendingTask: null, conversationMessages: [{ role: 'assistant', text }] });
+  const { pendingTask, conversationMessages } = membersOf(told);
+  expect([pendingTask, ...listOf(conversationMessages).slice(-2)]).toMatchObject([
+    null,
+    { role: 'assistant', text },
+    { role: 'user', text: message },
+  ]);
 });
 
 test('when the planner fails the user is told, and may try again', async () => {
