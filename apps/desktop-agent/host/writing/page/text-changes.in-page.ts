@@ -51,8 +51,6 @@ export function createTextChanges(
 
   let capture: Capture | undefined;
   let lastChange: Change | undefined;
-  /** The person takes it back step by step, with the editor's own undo. */
-  let undoing: Change | undefined;
   let dictation:
     | {
         field: ChangingField;
@@ -228,12 +226,13 @@ export function createTextChanges(
     canUndo: (field: FieldHandle) => lastChange !== undefined && text.read(field) === lastChange.after,
     /** Somebody else changed the text. */
     edited(field: FieldHandle, isUndo: boolean): void {
-      const change = lastChange ?? undoing;
+      const change = lastChange;
       lastChange = undefined;
-      undoing = undefined;
       if (!isUndo || !change?.selection) return;
-      const isBack = text.read(field) === change.before;
-      if (!isBack) undoing = change;
+      const now = text.read(field);
+      const isBack = now === change.before;
+      // The editor takes it back step by step; we can still take back the rest.
+      if (!isBack) lastChange = { ...change, after: now };
       // The browser selects what had been replaced, and does so after it has told of the change.
       setTimeout(() => {
         if (isBack && change.selection) reselect(field, change.selection);
@@ -243,7 +242,6 @@ export function createTextChanges(
     forget(): void {
       capture = undefined;
       lastChange = undefined;
-      undoing = undefined;
       dictation = undefined;
     },
   };
