@@ -69,10 +69,12 @@ test('a crashed page is told of and lives again when it is loaded', async () => 
 test('a window whose own document crashes is not left standing dead', async () => {
   await using core = await startTestCore();
   const { application, windows } = core.parts;
-  await windows.open({ title: 'Crash', page: { partition: 'web' } });
+  const window = await windows.open({ title: 'Crash', page: { partition: 'web' } });
   const lost = new Promise<EngineLoss>((resolve) => application.on('engine-lost', resolve));
   const { session } = core.internals.framePages.any();
   session.send('Page.crash').catch(() => {});
+  // Known long before the engine has ended: its views go meanwhile, and nobody may take them for closed tabs.
+  await expect.poll(() => window.closing).toBe(true);
   await lost;
   expect(windows.all).toEqual([]);
 });

@@ -37,6 +37,8 @@ export interface OwnWindow {
   raise(view: PageView, above?: PageView): Promise<void>;
   /** Views tell when the keyboard comes and goes: the window has it while one of them has. */
   focusMoved(): void;
+  /** The engine is about to end and takes the window along; its views may go long before. */
+  engineEnds(): void;
   /** The native window is gone. */
   closed(): void;
 }
@@ -104,6 +106,7 @@ export function createShellWindow({
   let givenSize: Size | undefined;
   let hidden = options.show !== 'focused' && options.show !== 'inactive';
   let closing: Promise<boolean> | undefined;
+  let engineIsEnding = false;
   let takesViews = true;
   const births = new Set<Promise<void>>();
   let nativeId: Promise<number> | undefined;
@@ -423,7 +426,7 @@ export function createShellWindow({
       return state.current;
     },
     get closing() {
-      return closing !== undefined;
+      return engineIsEnding || closing !== undefined;
     },
     get normalBounds() {
       return normalBounds;
@@ -477,6 +480,9 @@ export function createShellWindow({
     escapedKeys,
     isFloating: options.floating !== undefined,
     focusMoved,
+    engineEnds() {
+      engineIsEnding = true;
+    },
     closed,
     whileOpen,
     async fill(created: Promise<PageView>) {

@@ -44,7 +44,9 @@ export function createWindows(parts: WindowParts): OwnWindows {
     root.on('Target.targetCrashed', ({ targetId }) => {
       // Nothing reaches such a window any more. The engine goes with it, and whoever hears that starts over.
       const isWindow = [...windows.values()].some((own) => own.link.targetId === targetId);
-      if (isWindow) root.send('Browser.crash').catch(() => {});
+      if (!isWindow) return;
+      for (const own of windows.values()) own.engineEnds();
+      root.send('Browser.crash').catch(() => {});
     });
     root.on('Target.targetCreated', ({ targetInfo }) => {
       // Left over from a shortcut of the engine's that got through: not ours, and of no use to anyone.
