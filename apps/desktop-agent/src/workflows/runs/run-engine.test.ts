@@ -115,6 +115,16 @@ test('an approval says what is sent, and one that uses an earlier result waits f
   expect(executeSkill.mock.lastCall?.[0].inputs).toEqual({ to: 'zoe@example.com' });
 });
 
+test('inputs that change after the approval need a new one', async () => {
+  const { start, resume, executeSkill, called } = await openEngine();
+  executeSkill.mockResolvedValueOnce({ ok: false, needsUserInput: true });
+  const steps = [step('find', 'read'), step('mail', 'send', { to: '$inputs.to' })];
+  const run = await start(steps, { to: 'ada@example.com' });
+  await resume(run, approval(run));
+  const changed = await resume(run, { inputs: { to: 'eve@example.com' } });
+  expect([changed.status, called()]).toEqual(['needs_approval', ['find']]);
+});
+
 test('steps that are not chosen are skipped, and need no approval', async () => {
   const { start, called } = await openEngine();
   const when = (includes: string) => ({ when: { source: '$inputs.apps', includes } });

@@ -112,7 +112,7 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
       return settle(run, { ...failedStepState(failed[0], message), failure: run.failure });
     }
 
-    if (inputs) run.inputs = applySchemaDefaults(run.workflow.inputs, { ...run.inputs, ...inputs });
+    if (inputs) changeInputs(run, inputs);
     if (approved) takeApproval(run, options.approvalToken);
     for (const stepRun of failed) Object.assign(stepRun, { status: 'pending', error: null, message: null });
     const asking = run.stepRuns.find(({ status }) => status === 'needs_input');
@@ -163,6 +163,13 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
 }
 
 const isInterruptedWrite = ({ status, effect }: WorkflowStepRun) => status === 'running' && effect !== 'read';
+
+/** What was approved with other inputs, and has not run yet, is asked about again. */
+function changeInputs(run: WorkflowRun, inputs: JsonRecord): void {
+  const before = workflowApprovalHash(run);
+  run.inputs = applySchemaDefaults(run.workflow.inputs, { ...run.inputs, ...inputs });
+  if (workflowApprovalHash(run) !== before) run.approvedStepIds = [];
+}
 
 function takeApproval(run: WorkflowRun, token: string | undefined): void {
   const { pending } = run;
