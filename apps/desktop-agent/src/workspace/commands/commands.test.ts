@@ -148,6 +148,27 @@ test('git reaches nothing above a working folder that is only a part of a reposi
   workspace.env.ORVAN_WORKSPACE_ROOTS = cwd;
   expect((await run('git status -s')).output).toBe('?? new.txt');
   expect((await run('git show --name-only --format=%s')).output).toBe('Both\n\nb.txt');
+  await writeFile(join(cwd, 'b.txt'), 'changed');
+  for (const question of ['git diff HEAD b.txt', 'git log --follow -p b.txt']) {
+    expect((await run(question)).output, question).toContain('TODO: /own');
+  }
+  const commit = () => {
+    git('add', '.');
+    git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '-qm', 'Next');
+  };
+  await mkdir(join(top, 'private'));
+  await writeFile(join(top, 'private', 's.txt'), `${'the same\n'.repeat(20)}classified`);
+  commit();
+  await rename(join(top, 'private', 's.txt'), join(cwd, 'moved.txt'));
+  await writeFile(join(cwd, 'moved.txt'), `${'the same\n'.repeat(20)}open`);
+  commit();
+  expect(git('log', '-p', '--follow', '--', 'part/moved.txt').toString()).toContain('classified');
+  const moved = await run('git log -p --follow moved.txt');
+  expect(moved.output).toContain('+open');
+  expect(moved.output).not.toContain('classified');
+  for (const question of ['git log -p --relative=private', 'git show --relative=private/']) {
+    expect(await run(question), question).toMatchObject({ reason: 'workspace_command_not_allowed' });
+  }
 
   git('init', '-q', rootDir);
   const ofProfile = await runReadOnlyWorkspaceCommand(workspace, { command: 'git status' });

@@ -102,6 +102,10 @@ function readGitArguments([subcommand = '', ...args]: readonly string[]): readon
   const helpers = /^(-O|--(ext-diff|textconv|open.*|no-index|output))$/;
   const refusal = [helpers, 'Git helpers, text converters, and pagers are not allowed.'] as const;
   const { operands, given } = readArguments(args, allowed, refusal);
+  // It would begin at the top of the repository, which may lie above the opened folder.
+  if (args.some((argument) => argument.startsWith('--relative='))) {
+    throw notAllowed('Name the folder after -- instead of in --relative.');
+  }
   return operands.slice(subcommand === 'grep' && !given.includes('-e') ? 1 : 0);
 }
 

@@ -140,8 +140,9 @@ async function showIn(view: string, entry: string): Promise<void> {
 /** Of a repository that begins above the opened folder, only the folder's own files are told. */
 function withinFolder([subcommand = '', ...args]: readonly string[]): string[] {
   if (['log', 'show', 'diff'].includes(subcommand)) {
-    const end = args.includes('--') ? args.indexOf('--') : args.length;
-    return [subcommand, ...args.slice(0, end), '--relative', ...args.slice(end)];
+    // Followed to where it was before, a file that was moved here would show what it said there.
+    const kept = args.filter((argument) => argument !== '--follow');
+    return [subcommand, '--relative', '--no-follow', ...kept];
   }
   const namesFiles = args.some((argument) => !/^(?:-|:[!^])/.test(argument));
   return [subcommand, ...args, ...(subcommand === 'status' && !namesFiles ? ['.'] : [])];
