@@ -25,6 +25,9 @@ function withoutSecretPairs(fragment: string, isSecret: (key: string) => boolean
   return kept.length > 0 ? `${path}${kept.join('&')}` : path.slice(0, -1);
 }
 
+/** Where the text of a page says which page it is. */
+const OF_PAGE = /^(- Page URL: |### Page\n)(https?:\/\/\S+)$/gim;
+
 /**
  * Facts without the secrets in their addresses, for somebody who answers with one of them, and the way back: `restore`
  * puts the addresses into the answer that were meant.
@@ -33,8 +36,8 @@ export function withoutAddressSecrets<Facts>(facts: Facts) {
   const meant = new Map<string, string>();
 
   function told(value: unknown): unknown {
-    if (typeof value === 'string') return toldAddress(value);
-    return mapMembers(value, told);
+    if (typeof value !== 'string') return mapMembers(value, told);
+    return toldAddress(value).replace(OF_PAGE, (_line, lead, address) => `${lead}${toldAddress(address)}`);
   }
   function toldAddress(text: string): string {
     const url = /^https?:\/\/\S+$/i.test(text) ? URL.parse(text) : null;

@@ -148,7 +148,8 @@ test('a model hears of no token in an address, and what it names is the page tha
   const page = 'https://shop.example/reset?token=s3cret&step=2#access_token=s3cret';
   const told = 'https://shop.example/reset?step=2';
   service.reply('planGoogleDocEdits', { result: { edits: [{ url: told }] } });
-  const facts = { instruction: page, documentText: 'https://ada:s3cret@shop.example/' };
+  const documentText = `- Page URL: ${page}\n- Page Title: Reset\n### Page\n${page}\n### Native dialog`;
+  const facts = { instruction: page, documentText, sourceMaterial: 'https://ada:s3cret@shop.example/' };
   expect(await ai.requestAIOperation('planGoogleDocEdits', facts)).toEqual({ edits: [{ url: page }] });
   expect(JSON.stringify(asked('planGoogleDocEdits'))).toContain(told);
   expect(JSON.stringify(asked('planGoogleDocEdits'))).not.toContain('s3cret');
