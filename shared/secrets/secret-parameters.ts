@@ -27,33 +27,52 @@ function withoutSecretPairs(fragment: string, isSecret: (key: string) => boolean
 
 /** Where the text of a page says which page it is. */
 const OF_PAGE = /^(- Page URL: |### Page\n)(https?:\/\/\S+)$/gim;
+/** Stands in a told address for what was taken out. */
+const STAND_IN = /([?&])hidden-secret=\d+(&?)/g;
+
+/** Facts without the secrets in their addresses. */
+export function withoutAddressSecrets<Facts>(facts: Facts): Facts {
+  return mapAddresses(facts, (_address, { href }) => href) as Facts;
+}
 
 /**
- * Facts without the secrets in their addresses, for somebody who answers with one of them, and the way back: `restore`
- * puts the addresses into the answer that were meant.
+ * The same for somebody who answers with one of the addresses: each has a stand-in of its own for its secrets, by which
+ * `restore` puts the one that was meant into the answer.
  */
-export function withoutAddressSecrets<Facts>(facts: Facts) {
+export function hideAddressSecrets<Facts>(facts: Facts) {
+  const toldAs = new Map<string, string>();
   const meant = new Map<string, string>();
 
-  function told(value: unknown): unknown {
-    if (typeof value !== 'string') return mapMembers(value, told);
-    return toldAddress(value).replace(OF_PAGE, (_line, lead, address) => `${lead}${toldAddress(address)}`);
+  function tell(address: string, url: URL): string {
+    const known = toldAs.get(address);
+    if (known) return known;
+    url.search += `${url.search ? '&' : '?'}hidden-secret=${toldAs.size + 1}`;
+    toldAs.set(address, url.href);
+    meant.set(url.href, address);
+    return url.href;
   }
+  function restore(answer: unknown): unknown {
+    if (meant.size === 0) return answer;
+    if (typeof answer !== 'string') return mapMembers(answer, restore);
+    // In a sentence the address is told without its secrets.
+    return meant.get(answer) ?? answer.replace(STAND_IN, (_whole, sign, more) => (more ? sign : ''));
+  }
+  return { facts: mapAddresses(facts, tell) as Facts, restore };
+}
+
+/** Changes the addresses that have secrets. `tell` gets each as it was, and what is left of it. */
+function mapAddresses(value: unknown, tell: (address: string, left: URL) => string): unknown {
+  if (typeof value !== 'string') return mapMembers(value, (member) => mapAddresses(member, tell));
+  return toldAddress(value).replace(OF_PAGE, (_line, lead, address) => `${lead}${toldAddress(address)}`);
+
   function toldAddress(text: string): string {
     const url = /^https?:\/\/\S+$/i.test(text) ? URL.parse(text) : null;
     if (!url) return text;
     const { href } = url;
     removeSecretParameters(url);
     Object.assign(url, { username: '', password: '' });
-    if (url.href === href) return text;
-    if (!meant.has(url.href)) meant.set(url.href, text);
-    return url.href;
+    return url.href === href ? text : tell(text, url);
   }
-  function restore(answer: unknown): unknown {
-    if (meant.size === 0) return answer;
-    return typeof answer === 'string' ? (meant.get(answer) ?? answer) : mapMembers(answer, restore);
-  }
-  return { facts: told(facts) as Facts, restore };
 }
 
 function mapMembers(value: unknown, change: (member: unknown) => unknown): unknown {

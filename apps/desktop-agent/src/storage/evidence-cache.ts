@@ -36,7 +36,7 @@ export async function writeEvidenceCache(
 ): Promise<EvidenceCache | null> {
   const file = evidenceFile(profileFolder, threadId);
   if (typeof evidence !== 'object' || evidence === null) return null;
-  const stored = { ...storedForm(withoutAddressSecrets(evidence).facts), cachedAt: new Date().toISOString() };
+  const stored = { ...storedForm(withoutAddressSecrets(evidence)), cachedAt: new Date().toISOString() };
   return (await writeVersionedStore(file, { evidence: stored }, store)).evidence;
 }
 

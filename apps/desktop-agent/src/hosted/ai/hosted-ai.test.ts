@@ -146,13 +146,28 @@ test('a lost connection is told from a device that is offline', async () => {
 test('a model hears of no token in an address, and what it names is the page that was meant', async () => {
   const { ai, service, asked } = await openTestAI();
   const page = 'https://shop.example/reset?token=s3cret&step=2#access_token=s3cret';
-  const told = 'https://shop.example/reset?step=2';
+  const told = 'https://shop.example/reset?step=2&hidden-secret=1';
   service.reply('planGoogleDocEdits', { result: { edits: [{ url: told }] } });
   const documentText = `- Page URL: ${page}\n- Page Title: Reset\n### Page\n${page}\n### Native dialog`;
   const facts = { instruction: page, documentText, sourceMaterial: 'https://ada:s3cret@shop.example/' };
   expect(await ai.requestAIOperation('planGoogleDocEdits', facts)).toEqual({ edits: [{ url: page }] });
   expect(JSON.stringify(asked('planGoogleDocEdits'))).toContain(told);
   expect(JSON.stringify(asked('planGoogleDocEdits'))).not.toContain('s3cret');
+});
+
+test('addresses that differ only in what a model may not know stay apart', async () => {
+  const { ai, service, asked } = await openTestAI();
+  const [plain, first, second] = ['', '?code=005930', '?code=000660'].map(
+    (end) => `https://shop.example/${end}`,
+  );
+  const facts = { instruction: first, documentText: second, sourceMaterial: plain };
+  const [toFirst, toSecond] = [1, 2].map((n) => `https://shop.example/?hidden-secret=${n}`);
+  service.reply('planGoogleDocEdits', { result: [toSecond, toFirst, plain, `See ${toSecond}&page=2.`] });
+  expect(await ai.requestAIOperation('planGoogleDocEdits', facts)).toEqual([
+    ...[second, first, plain],
+    'See https://shop.example/?page=2.',
+  ]);
+  expect(JSON.stringify(asked('planGoogleDocEdits'))).not.toContain('code=');
 });
 
 test('equal questions of one task are asked once, and their cost is logged as one sum', async () => {

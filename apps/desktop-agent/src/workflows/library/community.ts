@@ -101,7 +101,7 @@ export function createCommunity({ rootDir, runtimeVersion, userWorkflows, skills
           name: workflow.name,
           command: workflow.command,
           originalQuery: workflow.originalQuery || workflow.command,
-          recording: withoutAddressSecrets(sanitizeRecording(recording)).facts,
+          recording: withoutAddressSecrets(sanitizeRecording(recording)),
           verification: { verified: true, method: 'desktop_evidence_verification', evidenceSummary },
         }),
         intent: workflow.action || 'user_steps',

@@ -1,6 +1,6 @@
 import type { AIOperation, AIOperationFacts } from '#shared/ai/operations.ts';
 import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
-import { withoutAddressSecrets } from '#shared/secrets/secret-parameters.ts';
+import { hideAddressSecrets } from '#shared/secrets/secret-parameters.ts';
 import { withoutHandoffCredentialDeep } from '#shared/web/handoff-fragment.ts';
 import { reportAIProgress } from '../../../execution/ai-progress.ts';
 import type { Broker } from '../../broker-config.ts';
@@ -37,7 +37,7 @@ export function createOperationCall(tools: OperationCallTools): RequestAIOperati
   const { getAIClient, requestCapability, hostedSession, productPolicy } = tools;
 
   return async function requestAIOperation(operation, given, options) {
-    const { facts, restore } = withoutAddressSecrets(
+    const { facts, restore } = hideAddressSecrets(
       withoutHandoffCredentialDeep(compactFacts(operation, given, productPolicy)),
     );
     const broker = options?.broker ?? getAIClient();
@@ -59,12 +59,12 @@ export function createOperationCall(tools: OperationCallTools): RequestAIOperati
         identityHeaders,
         body,
       });
-      return resultOf(payload, operation);
+      return resultOf(payload, operation, restore);
     }
   };
 }
 
-function resultOf(payload: JsonRecord, operation: string): unknown {
+function resultOf(payload: JsonRecord, operation: string, restore: (answer: unknown) => unknown): unknown {
   if (payload.schemaVersion !== 1 || !Object.hasOwn(payload, 'result')) {
     throw new Error('Invalid AI operation result.');
   }
@@ -72,7 +72,7 @@ function resultOf(payload: JsonRecord, operation: string): unknown {
     const { type, text } = membersOf(event);
     if (type !== 'display.snapshot' || typeof text !== 'string') throw new Error('Invalid AI display event.');
     reportAIProgress({ operation });
-    showAnswerSnapshot(text);
+    showAnswerSnapshot(String(restore(text)));
   }
   return payload.result;
 }
