@@ -39,6 +39,7 @@ test.each([
   'Send it to 12 MG Road, PIN code 560001 is Bangalore; PIN code: 560 001. The discount code: 482913, code is 123456.',
   'Melde mich bei der Konferenz 2026 an. Passwort: Tipps für Eltern. Das Passwort ist alt.',
   'Change the password for user ada42, then login with Office365 and log in with OAuth2.',
+  'Order 4539578763621486 was late. Connect pin 100 to pin 200, and book a flight to TAN 2026.',
   '| Name | Password | Login |\n| ada | (hidden) | never |, in 12 days from here with them',
 ])('leaves %j', (text) => {
   expect(maskTypedSecrets(text)).toBe(text);

@@ -9,7 +9,9 @@ export const MASK = '[redacted]';
  */
 export function maskTypedSecrets(text: string): string {
   const masked = SHAPES.reduce((left, shape) => left.replace(shape, `$1${MASK}`), text)
-    .replace(CARD_NUMBER, (whole, number) => (hasCheckDigit(number) ? MASK : whole))
+    .replace(CARD_NUMBER, (whole, number, _blank, _otherBlank, at, all) =>
+      hasCheckDigit(number) && !isNumbered(number, all.slice(Math.max(0, at - 30), at)) ? MASK : whole,
+    )
     .replace(IBAN, (number) => (isAccountNumber(number) ? MASK : number))
     .replace(BEHIND_ADDRESS, (whole, address, word) => (looksSecret(word) ? `${address}${MASK}` : whole))
     .replace(TOLD_FIRST, (word) => (looksSecret(word) ? MASK : word));
@@ -49,6 +51,12 @@ const SHAPES: readonly RegExp[] = [
  */
 const CARD_NUMBER =
   /(?<![\w/#.-]|(?<!card|karte|number|nummer)=)([2-6]\d{3}([ -]?)\d{4}\2\d{4}\2\d{4}|3[47]\d\d([ -]?)\d{6}\3\d{5})(?: ?\/ ?\d{3,4})?(?![\w/-]|\.\d)/gi;
+/** "Order 4539578763621486", "Bestellnummer: …" */
+const isNumbered = (number: string, before: string) =>
+  /^\d+$/.test(number) &&
+  /\b(?:order|invoice|ticket|booking|tracking|parcel|bestell(?:ung)?|rechnungs?|auftrags?|sendungs?)(?:[ -]?(?:no\.?|number|id|nr\.?|nummer))?:? $/i.test(
+    before,
+  );
 const IBAN = /(?<![\w/=#.-])[A-Z]{2}\d\d(?: ?[A-Z\d]{4}){2,7}(?: ?[A-Z\d]{1,3})?(?![\w/-])/gi;
 
 /** "ada@shop.example / hunter2" */
@@ -113,6 +121,12 @@ function maskNamed(text: string): string {
   return masked + text.slice(done);
 }
 
+/** Chips have pins, and an airport is called TAN: without "is" or a colon, fewer digits are no secret. */
+const SHORTEST = new Map([
+  ['pin', 4],
+  ['tan', 6],
+]);
+
 type Span = readonly [start: number, end: number];
 
 /** Where in the rest of the text the secrets stand that a name introduces. */
@@ -123,7 +137,12 @@ function secretsAfter(kind: Kind, name: string, rest: string, before: string): S
     case 'digits': {
       // In India that is the postal code.
       const isPostal = /^pin[ -]?code$/i.test(name);
-      return lastGroup(DIGITS, rest, (digits) => !(isPostal && /^\d{3}[ -]?\d{3}$/.test(digits)));
+      const shortest = /^[ \t]+\d/.test(rest) ? (SHORTEST.get(name.toLowerCase()) ?? 0) : 0;
+      return lastGroup(
+        DIGITS,
+        rest,
+        (digits) => digits.length >= shortest && !(isPostal && /^\d{3}[ -]?\d{3}$/.test(digits)),
+      );
     }
     case 'phrase': {
       const phrase = lastGroup(PHRASE, rest);

@@ -194,7 +194,7 @@ function incompleteTask(): AgentTurnResult {
     ok: false,
     status: 'needs_input',
     reason,
-    assistantMessage: `Your task had something secret in it, such as a password, which is not kept when ${BRAND_NAME} closes. Please give me the whole task again.`,
+    assistantMessage: `Your task had something in it that looks like a secret, such as a password, which is not kept when ${BRAND_NAME} closes. Please give me the whole task again.`,
     execution: { ok: false, action: 'direct_answer', reason, presentation: 'conversation' },
   };
 }
