@@ -24,17 +24,19 @@ const frame = () => `<iframe src="${tabs.serve('<p>Framed</p>', tabs.site.otherO
 
 test('text and controls are read where they stand: far down, in a shadow root, in a frame', async () => {
   await using tab = await tabs.open(`${frame()}<input type="checkbox" aria-label="Agreed" checked>
-    <input aria-label="Card" autocomplete="cc-number" value="4111">
+    <input aria-label="Card" autocomplete="cc-number" value="4111"><input aria-label="PIN">
     <div><template shadowrootmode="open"><p>Inner</p></template></div><p style="margin-top: 3000px">Far</p>`);
-  const { evidence, images } = await collect(tab, ['Far', 'Agreed', 'Inner', 'Framed', 'Card']);
-  expect(evidence.slice(0, 4)).toMatchObject([
+  const { evidence, images } = await collect(tab, ['Far', 'Agreed', 'Inner', 'Framed', 'Card', 'PIN']);
+  expect(evidence).toMatchObject([
     { format: 'dom', text: 'Far' },
     { control: { checked: true } },
     { text: 'Inner' },
     { text: 'Framed' },
+    { text: 'Card', control: { value: '•••' } },
+    { text: 'PIN', control: { value: '' } },
   ]);
-  expect(JSON.stringify(evidence)).not.toContain('"4111"');
-  expect(images.map(({ id }) => id)).toEqual(['completion-5']);
+  expect(JSON.stringify(evidence)).not.toContain('4111');
+  expect(images).toEqual([]);
 });
 
 test('what text cannot tell is captured as a picture, and the same picture once', async () => {

@@ -81,14 +81,14 @@ export function inspectElement(
     );
   }
 
+  const isControl = element.matches('input, textarea, select');
+  /** Only whether it is filled in is told: a picture would show it, and all others on the page. */
+  const isSecret = isControl && isSecretField(element);
+
   function controlState(): EvidenceControl | null {
-    if (
-      !element.matches('input, textarea, select') ||
-      element.matches('[type="file" i]') ||
-      isSecretField(element)
-    )
-      return null;
+    if (!isControl || element.matches('[type="file" i]')) return null;
     const { value, type, checked } = element as HTMLInputElement;
+    if (isSecret) return { value: value && '•••' };
     const chosen = element instanceof HTMLSelectElement && [...element.selectedOptions].slice(0, 50);
     return {
       value: value.slice(0, 4000),
@@ -113,9 +113,9 @@ export function inspectElement(
   /** A cell of a table may have a handle at its edge. */
   const [isCentreOnTop, ...areCornersOnTop] = points.map(isOnTop);
   const all = [element, ...element.querySelectorAll('*')];
-  const text = ((element as HTMLElement).innerText ?? '').trim();
+  const text = isSecret ? '' : ((element as HTMLElement).innerText ?? '').trim();
   return {
-    visual: chain.some(clips) || all.length > 200 || all.some(showsMoreThanText),
+    visual: !isSecret && (chain.some(clips) || all.length > 200 || all.some(showsMoreThanText)),
     control: controlState(),
     hasRenderedText: text !== '',
     text: (text || element.getAttribute('aria-label') || '').slice(0, 4000),
