@@ -152,9 +152,10 @@ test('git reaches nothing above a working folder that is only a part of a reposi
   for (const question of ['git diff HEAD b.txt', 'git log --follow -p b.txt']) {
     expect((await run(question)).output, question).toContain('TODO: /own');
   }
+  const asAda = ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com'];
   const commit = () => {
     git('add', '.');
-    git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '-qm', 'Next');
+    git(...asAda, 'commit', '-qm', 'Next');
   };
   await mkdir(join(top, 'private'));
   await writeFile(join(top, 'private', 's.txt'), `${'the same\n'.repeat(20)}classified`);
@@ -166,6 +167,19 @@ test('git reaches nothing above a working folder that is only a part of a reposi
   const moved = await run('git log -p --follow moved.txt');
   expect(moved.output).toContain('+open');
   expect(moved.output).not.toContain('classified');
+
+  git('checkout', '-qb', 'side', 'HEAD~1');
+  await writeFile(join(top, 'a.txt'), 'theirs');
+  commit();
+  git('checkout', '-q', '-');
+  git(...asAda, 'merge', '-q', '--no-commit', '--no-ff', 'side');
+  await writeFile(join(top, 'a.txt'), 'classified');
+  await writeFile(join(cwd, 'b.txt'), 'merged');
+  commit();
+  expect(git('-C', 'part', 'show', '--relative', '--no-renames').toString()).toContain('classified');
+  const merge = await run('git show --no-renames');
+  expect(merge).toMatchObject({ ok: true, output: expect.stringContaining('Next') });
+  expect(merge.output).not.toContain('classified');
   for (const question of ['git log -p --relative=private', 'git show --relative=private/']) {
     expect(await run(question), question).toMatchObject({ reason: 'workspace_command_not_allowed' });
   }

@@ -140,9 +140,10 @@ async function showIn(view: string, entry: string): Promise<void> {
 /** Of a repository that begins above the opened folder, only the folder's own files are told. */
 function withinFolder([subcommand = '', ...args]: readonly string[]): string[] {
   if (['log', 'show', 'diff'].includes(subcommand)) {
-    // Followed to where it was before, a file that was moved here would show what it said there.
-    const kept = args.filter((argument) => argument !== '--follow');
-    return [subcommand, '--relative', '--no-follow', ...kept];
+    // Followed to where it was before, a file that was moved here would show what it said there. And only while it looks
+    // for renames does git keep to the folder when it shows a merge.
+    const kept = args.filter((argument) => argument !== '--follow' && argument !== '--no-renames');
+    return [subcommand, '--relative', '--no-follow', '--find-renames', ...kept];
   }
   const namesFiles = args.some((argument) => !/^(?:-|:[!^])/.test(argument));
   return [subcommand, ...args, ...(subcommand === 'status' && !namesFiles ? ['.'] : [])];
