@@ -303,6 +303,10 @@ test.each<[string, (to: string) => string]>([
     'a script that waits',
     (to) => `<button onclick="setTimeout(() => fetch('${to}', { method: 'POST' }), 200)">Order</button>`,
   ],
+  [
+    'a form into a new tab',
+    (to) => `<form method="post" action="${to}" target="_blank"><button>Order</button></form>`,
+  ],
 ])(
   'a task that only reads sends nothing by %s, whatever the AI believes, and asks instead',
   async (_, button) => {
@@ -312,6 +316,7 @@ test.each<[string, (to: string) => string]>([
       response.end('Ordered');
     });
     await using task = await openTask(`<p>$79</p>${button(shop)}`, [click('navigate', 'Order'), cannot]);
+    adoptNewTabs(task);
     const paused = await task.run({ readOnly: true });
     expect(paused).toMatchObject({
       reason: 'permission_required',
@@ -319,19 +324,10 @@ test.each<[string, (to: string) => string]>([
     });
     expect(methods).toEqual([]);
     await task.approve(paused);
-    expect(methods).toEqual(['POST']);
+    // A new tab takes a moment.
+    await expect.poll(() => methods).toEqual(['POST']);
   },
 );
-
-test('a task that only reads sends no form into a new tab', async () => {
-  const methods: unknown[] = [];
-  const shop = tabs.serve(({ method }, response) => void response.end(String(methods.push(method))));
-  const html = `<form method="post" action="${shop}" target="_blank"><button>Order</button></form>`;
-  await using task = await openTask(html, [click('navigate', 'Order'), cannot]);
-  adoptNewTabs(task);
-  expect(await task.run({ readOnly: true })).toMatchObject({ reason: 'permission_required' });
-  expect(methods).toEqual([]);
-});
 
 test('an answer that the page shows is given although a request was held, and an approved press counts once', async () => {
   const bodies: string[] = [];
