@@ -4,6 +4,7 @@ const FULL_DEPTH = 6;
 /** What a task goes on with, or shows in a form of its own, is kept with more of its details. */
 const KEPT_IN_FULL = [
   'approvalPreview',
+  'permission',
   'jobSearchState',
   'agentBrief',
   'movieRecommendations',
