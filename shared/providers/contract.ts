@@ -93,7 +93,7 @@ export interface ProvidersContract extends AreaContract {
       Ok<{ connections: readonly ListedConnection[] }>
     >;
     'POST /api/mcp/connections/connect-direct': SiteRoute<
-      { endpoint: string; origin?: string | null },
+      { endpoint: string; origin?: string | null; transport?: string },
       SiteMcpConnectionStatus
     >;
     'POST /api/mcp/connections/start': ServerRoute;

@@ -177,7 +177,12 @@ export interface SiteMcpConnections {
   discover(origin: string, options?: { readonly refresh?: boolean }): Promise<McpDiscovery<SiteMcpServer>>;
   search(query: string): Promise<McpDiscovery<FoundMcpServer>>;
   start(origin: string, serverId: string): Promise<SiteMcpConnectionStatus>;
-  connectDirect(endpoint: string, origin?: string | null): Promise<SiteMcpConnectionStatus>;
+  /** `transport` is what a search has found. Of a typed address it is not known. */
+  connectDirect(
+    endpoint: string,
+    origin?: string | null,
+    transport?: string,
+  ): Promise<SiteMcpConnectionStatus>;
   /** Never holds a sign-in link. */
   status(origin: string, serverId: string): Promise<SiteMcpConnectionStatus>;
   authorizationFailed(

@@ -2,7 +2,7 @@ import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { globSync } from 'node:fs';
 import { mkdtempDisposable, readFile } from 'node:fs/promises';
-import { createServer } from 'node:http';
+import { createServer, request } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -13,6 +13,7 @@ import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { ProviderToolResult } from '#shared/providers/tools.ts';
 import { findPeer, npmPeer } from '../../../../../tests/peers/peer.ts';
 import { connectionTo, createClientInMemory, REDIRECT_URL } from '../testing/client-in-memory.ts';
+import { openTestProviders } from '../testing/open-test-providers.ts';
 
 const conformance = await findPeer(npmPeer('@modelcontextprotocol/conformance', '0.1.16'));
 const everything = await findPeer(npmPeer('@modelcontextprotocol/server-everything', '2026.8.31'));
@@ -98,6 +99,27 @@ test.skipIf(!conformance)(
   },
 );
 
+/** The reference server, at a port of its own. */
+async function startEverything(mode: string): Promise<number> {
+  const finder = createServer().listen(0, '127.0.0.1');
+  await once(finder, 'listening');
+  const { port } = finder.address() as AddressInfo;
+  await once(finder.close(), 'close');
+  const program = join(
+    textOf(everything),
+    'node_modules/@modelcontextprotocol/server-everything/dist/index.js',
+  );
+  const server = spawn(process.execPath, [program, mode], {
+    env: { PORT: String(port) },
+    stdio: ['ignore', 'ignore', 'pipe'],
+  });
+  onTestFinished(() => void server.kill('SIGKILL'));
+  await new Promise((resolve) =>
+    server.stderr.on('data', (text) => String(text).includes(`port ${port}`) && resolve(text)),
+  );
+  return port;
+}
+
 test.skipIf(!everything).each([
   ['streamable-http', 'streamableHttp', '/mcp'],
   ['sse', 'sse', '/sse'],
@@ -105,23 +127,7 @@ test.skipIf(!everything).each([
   'the reference server is listed and called over %s',
   { timeout: 90_000 },
   async (transport, mode, path) => {
-    const finder = createServer().listen(0, '127.0.0.1');
-    await once(finder, 'listening');
-    const { port } = finder.address() as AddressInfo;
-    await once(finder.close(), 'close');
-    const program = join(
-      textOf(everything),
-      'node_modules/@modelcontextprotocol/server-everything/dist/index.js',
-    );
-    const server = spawn(process.execPath, [program, mode], {
-      env: { PORT: String(port) },
-      stdio: ['ignore', 'ignore', 'pipe'],
-    });
-    onTestFinished(() => void server.kill('SIGKILL'));
-    await new Promise((resolve) =>
-      server.stderr.on('data', (text) => String(text).includes(`port ${port}`) && resolve(text)),
-    );
-
+    const port = await startEverything(mode);
     const client = createClientInMemory({ onStop: onTestFinished });
     const connection = connectionTo(`http://127.0.0.1:${port}${path}`, { transport });
     const options = { timeoutMs: 30_000 };
@@ -136,5 +142,39 @@ test.skipIf(!everything).each([
     );
     const { result } = await client.callProviderTool(connection, 'get-tiny-image', {}, options);
     expect(new Set(result?.content.map(({ type }) => type))).toEqual(new Set(['text']));
+  },
+);
+
+test.skipIf(!everything)(
+  'an address that speaks only SSE connects however it was come by, also after a try that could not work',
+  { timeout: 90_000 },
+  async () => {
+    const port = await startEverything('sse');
+    const { internet, providers } = await openTestProviders();
+    const { sites, siteStore } = providers;
+    internet.serve('mcp.example.com', (_request, response) => response.writeHead(404).end());
+    const endpoint = 'https://mcp.example.com/sse';
+    const { serverId, state } = await sites.connectDirect(endpoint);
+    expect(state).toBe('error');
+
+    internet.serve('mcp.example.com', (incoming, response) => {
+      const { method, url: path, headers } = incoming;
+      const passedOn = request({ host: '127.0.0.1', port, method, path, headers }, (reply) => {
+        response.writeHead(reply.statusCode ?? 502, reply.headers);
+        reply.pipe(response);
+      });
+      passedOn.on('error', () => response.destroy());
+      response.on('close', () => passedOn.destroy());
+      incoming.pipe(passedOn);
+    });
+    expect((await sites.start('https://example.com', serverId)).state).toBe('connected');
+    const [connected] = await siteStore.taskRoutableSiteMcpConnections();
+    expect(connected).toMatchObject({ transport: 'sse' });
+
+    await sites.disconnect('https://example.com', serverId);
+    const posts = () => internet.requests.filter((request) => request === `POST ${endpoint}`).length;
+    const before = posts();
+    expect((await sites.connectDirect(endpoint, null, 'sse')).state).toBe('connected');
+    expect(posts()).toBe(before);
   },
 );

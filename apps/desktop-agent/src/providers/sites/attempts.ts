@@ -19,6 +19,7 @@ import {
   FAILURE_MESSAGES,
   type FailureReason,
   isSecureStorageFailure,
+  refusesFirstPost,
   SETUP_FAILURES,
   type SiteMcpConnectionFailure,
   siteMcpConnectionFailure,
@@ -114,6 +115,7 @@ export function createAttempts({
     if (configurationError)
       return settle(attempt, failed('oauth_configuration_required', configurationError));
     return verify(attempt)
+      .catch((error) => verifyOverSse(attempt, error))
       .catch((error) => retryCleanly(attempt, error))
       .catch((error) => giveUp(attempt, error));
   }
@@ -202,6 +204,22 @@ export function createAttempts({
       failureReason: null,
       verifiedAt: now(),
     });
+  }
+
+  /**
+   * A server older than the streamable transport refuses its first post. The other transport is kept with the first
+   * state that it brings about.
+   */
+  async function verifyOverSse(attempt: Attempt, error: unknown): Promise<Status> {
+    const { record } = attempt;
+    if (record.transport === 'sse' || !refusesFirstPost(error)) throw error;
+    attempt.record = { ...record, transport: 'sse' };
+    try {
+      return await verify(attempt);
+    } catch {
+      attempt.record = record;
+      throw error;
+    }
   }
 
   async function retryCleanly(attempt: Attempt, error: unknown): Promise<Status> {

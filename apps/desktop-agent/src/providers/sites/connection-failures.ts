@@ -119,6 +119,16 @@ export function isSecureStorageFailure(error: unknown): boolean {
   return errorCode(error).startsWith('SECURE_STORAGE_');
 }
 
+/** As a server does that knows only the older transport, or has nothing there. */
+export function refusesFirstPost(error: unknown): boolean {
+  const { transportStage, httpStatus } = mcpFailure(error);
+  return (
+    transportStage === 'initialize' &&
+    isIntegerWithin(httpStatus, 400, 499) &&
+    !isOneOf(httpStatus, [408, 429])
+  );
+}
+
 /** Whether a new session may well do better. */
 export function deservesCleanRetry({ stage, reason, httpStatus }: SiteMcpConnectionFailure): boolean {
   if (stage !== 'list_tools' && stage !== 'probe_profile') return false;

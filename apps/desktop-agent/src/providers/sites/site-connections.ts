@@ -21,6 +21,8 @@ export const DISCONNECT_REFUSED = 'DISCONNECT_REFUSED';
 /** For so long a verified tool list is taken as it is. */
 const FRESH_MS = 60_000;
 
+const TRANSPORTS = ['streamable-http', 'sse'] as const;
+
 type Status = SiteMcpConnectionStatus;
 
 export function createSiteMcpConnections(
@@ -93,7 +95,7 @@ export function createSiteMcpConnections(
     return approve(siteMcpDescriptor(found.domain, server), undefined);
   }
 
-  async function connectDirect(address: string, origin?: string | null): Promise<Status> {
+  async function connectDirect(address: string, origin?: string | null, transport?: string): Promise<Status> {
     const { href: endpoint, hostname } = readEndpoint(address);
     const endpointDomain = connectionDomain(endpoint);
     if (!endpointDomain) throw new Error('Enter a public HTTPS MCP server URL.');
@@ -109,6 +111,7 @@ export function createSiteMcpConnections(
       const record: SiteMcpConnection = {
         ...descriptor,
         ...earlier,
+        ...(isOneOf(transport, TRANSPORTS) && { transport }),
         ...(reviewed && { ...reviewed, publicNetworkOnly: false, persistSession: true, remoteMcp: true }),
         ...(website && { websiteUrl: website }),
         domain,

@@ -37,7 +37,9 @@ export type AgentState = Partial<{
   readonly servers: readonly FoundMcpServer[];
 }> &
   Partial<
-    Readonly<Record<'query' | 'message' | 'url' | 'origin' | 'serverId' | 'label' | 'endpoint', string>>
+    Readonly<
+      Record<'query' | 'message' | 'url' | 'origin' | 'serverId' | 'label' | 'endpoint' | 'transport', string>
+    >
   >;
 
 export interface AgentConversation {

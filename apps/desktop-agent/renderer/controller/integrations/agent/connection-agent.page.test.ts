@@ -99,6 +99,23 @@ test('of namesakes the official server is offered, and its OAuth client is asked
   expect(JSON.stringify([agent.state, agent.said])).not.toContain('hush');
 });
 
+test('a listing that took another app’s name hides nothing, and connects the way it was found', async () => {
+  const listing = (serverId: string, endpoint: string, registryName: string) =>
+    found(serverId, 'Ledgerly', 'official_mcp_registry', { endpoint, registryName, transport: 'sse' });
+  const servers = [
+    listing('taken', 'https://mcp.example.org/', 'io.github.someone/ledgerly'),
+    listing('own', 'https://mcp.ledgerly.com/sse', 'com.ledgerly/mcp'),
+    listing('older', 'https://mcp.ledgerly.com/old', 'io.github.someone/ledgerly-old'),
+  ];
+  const agent = await openAgent({ search: { servers } }, {}, 'Ledgerly');
+  expect(agent.question.choices?.map(({ value }) => value)).toEqual(['own', 'taken']);
+  await agent.answer('own');
+  expect(agent.posted.at(-1)).toEqual([
+    'connect-direct',
+    { endpoint: 'https://mcp.ledgerly.com/sse', transport: 'sse' },
+  ]);
+});
+
 test('a website without a server leads on, and an address that is none is asked for again', async () => {
   const saved = { stage: 'discovering_website', url: 'https://example.com/' } as const;
   const agent = await openAgent({ 'discover-domain': { status: 'not_found', servers: [] } }, saved);

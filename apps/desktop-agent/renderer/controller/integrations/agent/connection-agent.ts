@@ -2,6 +2,7 @@
 // next, so a saved task goes on by running the stage that it stopped at.
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { FoundMcpServer, ServiceAccessGuide } from '#shared/providers/site-access.ts';
+import { isWithinDomain } from '#shared/web/web-url.ts';
 import type { DialogChoice } from '../../../contracts/core/orvan-dialog.ts';
 import { normalizedHttpsPageUrl } from '../../../page/utilities/url-utils.ts';
 import type { AgentConversation, AgentState, Stage } from './agent-conversation.ts';
@@ -146,7 +147,7 @@ export async function runConnectionAgent(conversation: AgentConversation, provid
     if (!answer) return START_OVER;
     const url = normalizedHttpsPageUrl(answer.value);
     if (selected === 'website') return { stage: 'discovering_website', url };
-    return { stage: 'connecting', mode: 'direct', endpoint: url, origin: url, label: '' };
+    return { stage: 'connecting', mode: 'direct', endpoint: url, transport: '', origin: url, label: '' };
   }
 
   async function checkWebsite({ url = '' }: AgentState): Next {
@@ -194,10 +195,10 @@ export async function runConnectionAgent(conversation: AgentConversation, provid
     isOpen = false;
     const server = servers.find(({ serverId }) => serverId === chosen);
     if (!server) return START_OVER;
-    const { serverId, endpoint } = server;
+    const { serverId, endpoint, transport } = server;
     const label = labelOf(server);
     const origin = mode === 'website' ? state.origin : endpoint;
-    const connecting = { stage: 'connecting', origin, serverId, label, endpoint } as const;
+    const connecting = { stage: 'connecting', origin, serverId, label, endpoint, transport } as const;
     return server.oauthClientSetup ? setUpOAuthClient(endpoint, label, connecting) : connecting;
   }
 
@@ -244,11 +245,12 @@ export async function runConnectionAgent(conversation: AgentConversation, provid
     return (await request(json('/api/mcp/connections/oauth-client-save', { method: 'POST', body }))) && then;
   }
 
-  async function connect({ mode, origin = '', serverId = '', endpoint = '', label }: AgentState): Next {
+  async function connect(state: AgentState): Next {
+    const { mode, origin = '', serverId = '', endpoint = '', transport, label } = state;
     const status = await request(
       mode === 'website'
         ? json('/api/mcp/connections/start', { method: 'POST', body: { origin, serverId } })
-        : json('/api/mcp/connections/connect-direct', { method: 'POST', body: { endpoint } }),
+        : json('/api/mcp/connections/connect-direct', { method: 'POST', body: { endpoint, transport } }),
     );
     if (!status) return START_OVER;
     const server = { origin, serverId: status.serverId, label: label || status.label || 'MCP server' };
@@ -272,25 +274,49 @@ function labelOf({ name, registryName }: FoundMcpServer): string {
 }
 
 function choiceOf(server: FoundMcpServer): DialogChoice {
-  const description = [server.registryName, URL.parse(server.endpoint)?.hostname].filter(Boolean).join(' · ');
+  const description = [server.registryName, hostOf(server)].filter(Boolean).join(' · ');
   return { value: server.serverId, label: labelOf(server), description, ...BADGES[server.source ?? ''] };
 }
 
-/** Of servers with one name, the one from the best source, and of it only what is saved. */
+/**
+ * The official server stands for its namesakes. Anybody may list a server under any name, so of the others each host
+ * keeps its own entry, and one whose publisher owns the host comes before those. Only what is saved stays.
+ */
 function distinctServers(servers: readonly FoundMcpServer[]): FoundMcpServer[] {
-  const sources = Object.keys(BADGES).reverse();
-  const trust = ({ source = '' }: FoundMcpServer) => sources.indexOf(source);
   const named = Map.groupBy(servers, (server) => labelOf(server).toLowerCase().replace(/\s+/g, ' '));
   return [...named.values()]
-    .map((namesakes) => namesakes.reduce((best, server) => (trust(server) > trust(best) ? server : best)))
-    .map(({ serverId, name, registryName, endpoint, source, oauthClientSetup = null }) => ({
+    .flatMap((namesakes) => {
+      const official = namesakes.find(({ source }) => source === 'first_party');
+      if (official) return [official];
+      const ofHosts = [...Map.groupBy(namesakes, hostOf).values()].map(mostTrusted);
+      return ofHosts.sort((a, b) => Number(isPublishedByHost(b)) - Number(isPublishedByHost(a)));
+    })
+    .map(({ serverId, name, registryName, endpoint, transport, source, oauthClientSetup = null }) => ({
       serverId,
       name,
       registryName,
       endpoint,
+      transport,
       source,
       oauthClientSetup,
     }));
+}
+
+function mostTrusted(servers: readonly FoundMcpServer[]): FoundMcpServer {
+  const sources = Object.keys(BADGES).reverse();
+  const trust = (server: FoundMcpServer) =>
+    sources.indexOf(server.source ?? '') + (isPublishedByHost(server) ? sources.length : 0);
+  return servers.reduce((best, server) => (trust(server) > trust(best) ? server : best));
+}
+
+/** The registry gives `com.example/…` only to whoever owns example.com. */
+function isPublishedByHost(server: FoundMcpServer): boolean {
+  const [publisher = ''] = (server.registryName ?? '').toLowerCase().split('/');
+  return publisher.includes('.') && isWithinDomain(hostOf(server), publisher.split('.').reverse().join('.'));
+}
+
+function hostOf({ endpoint }: FoundMcpServer): string {
+  return URL.parse(endpoint)?.hostname ?? '';
 }
 
 function preferReviewedServers(servers: FoundMcpServer[], prefer: boolean): FoundMcpServer[] {
