@@ -33,6 +33,11 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
     take: () => 'before-page',
     run: ({ window }) => request(window),
   });
+  /** For keys that editors have a use of their own for, such as to replace text. */
+  const unlessUsed = (chords: Chord[], request: (from: ShellWindow) => unknown): Shortcut => ({
+    ...everywhere(chords, request),
+    take: ({ place }) => (place === 'tab' ? 'after-page' : 'before-page'),
+  });
   /** The shell page opens its address entry itself, for typed keys and for those replayed from elsewhere. */
   const addressEntry = (chords: Chord[], request: (from: ShellWindow) => unknown): Shortcut => ({
     chords,
@@ -54,8 +59,8 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
     everywhere(primary('n', NO_SHIFT), commands.requestNewTask),
     everywhere(primary('p', SHIFT), commands.requestNewPrivateTask),
     everywhere(primary('t', SHIFT), commands.requestReopenBrowserTab),
-    everywhere([{ key: 'h', control: true, alt: false }], commands.requestBrowserHistory),
-    everywhere([{ key: 'j', control: true, alt: false }], commands.requestBrowserDownloads),
+    unlessUsed([{ key: 'h', control: true, alt: false }], commands.requestBrowserHistory),
+    unlessUsed([{ key: 'j', control: true, alt: false }], commands.requestBrowserDownloads),
     {
       chords: ESCAPE,
       take: ({ place, tab }) => (place !== 'other' && tab?.htmlFullscreenWindow ? 'before-page' : undefined),

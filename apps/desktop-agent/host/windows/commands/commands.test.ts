@@ -101,7 +101,6 @@ test.each([
   ['control+n', ['orvan-task:new']],
   ['meta+shift+P', ['orvan-task:new-private']],
   ['control+shift+T', ['reopen']],
-  ['control+h', ['orvan-browser:open-internal-document', { url: 'orvanta://history', title: 'History' }]],
   ['control+shift+Tab', strip({ action: 'cycle', offset: -1 })],
   ['control+1', strip({ action: 'select-index', index: 0, last: false })],
   ['meta+9', strip({ action: 'select-index', index: 8, last: true })],
@@ -115,6 +114,14 @@ test.each([
 ])('%s acts on the window that it is pressed in, unseen by the page', (keys, action) => {
   const { done, press } = open('linux');
   expect([press(keys), done]).toEqual(['host', [action]]);
+});
+
+test.each([
+  ['control+h', 'History'],
+  ['control+j', 'Downloads'],
+])('%s opens %s where the page has no use of its own for it', (keys, title) => {
+  const { done, press } = open('linux');
+  expect([press(keys), done]).toMatchObject(['page', [['orvan-browser:open-internal-document', { title }]]]);
 });
 
 test.each(['control+alt+t', 'meta+h', 'control+a', 'control+shift+1', 'control+s', 'alt+F5'])(
