@@ -13,6 +13,7 @@ import { createApiInvites } from './api-invites.ts';
 import { createCalendarApi } from './api-meetings.ts';
 import { createCalendarEvents } from './events.ts';
 import { calendarInviteDraftFields } from './invite-fields.ts';
+import { addCalendarInviteGuests, submitCalendarInvite } from './invite-form.ts';
 import { createInviteInputs } from './invite-inputs.ts';
 import { googleCalendarInvitationReview } from './invite-plan.ts';
 import { createInvitationRevision } from './invite-review.ts';
@@ -28,7 +29,11 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
     areas.providers.directory.discoverProviderConnection(name),
   );
   const api = createCalendarApi(account, events, productPolicy);
-  const invites = createApiInvites(account, events, rootDir);
+  const apiInvites = createApiInvites(account, events, rootDir);
+  const invites = {
+    ...apiInvites,
+    runGoogleCalendarInvitePlan: changingCalendar(apiInvites.runGoogleCalendarInvitePlan),
+  };
   const page = createCalendarPage({
     ai,
     browser,
@@ -73,6 +78,11 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
     normalizeQuery: (parameters) => ai.normalizeCalendarQueryWithBackend(parameters, 'calendar_widget'),
   });
 
+  /** Whatever is said to have come of it: an invitation whose reply was lost may be there. */
+  function changingCalendar<Args extends unknown[], Result>(work: (...args: Args) => Promise<Result>) {
+    return (...args: Args) => work(...args).finally(() => service.calendarChanged());
+  }
+
   /** For private sessions and single steps, which leave nothing in the cache. */
   const getCalendarMeetings: ExecuteAction = async ({ parameters, runtime: given, turn }) =>
     read({
@@ -105,6 +115,10 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
       runGoogleCalendarInvitePlan: invites.runGoogleCalendarInvitePlan,
       reviseCalendarApproval: createInvitationRevision({ invites, ai, services }),
     } satisfies Partial<GoogleApps>,
+    planSteps: {
+      calendar_add_guests: addCalendarInviteGuests,
+      calendar_submit_invite: changingCalendar(submitCalendarInvite),
+    },
     executors: {
       get_calendar_meetings: getCalendarMeetings,
       send_calendar_invite: createSendInvite({ account, invites, inputs, ai, browser, automation }),

@@ -16,6 +16,7 @@ const event = (summary: string, start: string, end: string, more = {}) => ({
     : { start: { date: start }, end: { date: end } }),
   ...more,
 });
+const TODAY = { scope: 'day', dayOffset: 0 };
 const titles = (result: unknown) =>
   (result as CalendarMeetingsResult | null)?.meetings?.map(({ title }) => title);
 
@@ -90,6 +91,22 @@ test('the widget is never shown the meetings of an account that is gone', async 
     requiredPermissions: ['calendar_read'],
   });
   expect((await get('/api/integrations/status')).body.ok).toBe(true);
+});
+
+test('a meeting that was added since is there when the person asks again, and in the widget when it was invited to', async () => {
+  const { post, server, turn, approve } = await openTestGoogle(['calendar', 'calendar_read']);
+  const ask = async () =>
+    titles(await turn({ action: 'get_calendar_meetings', effect: 'read', task: TODAY }));
+  const widget = async () =>
+    titles((await post('/api/command', { action: 'get_calendar_meetings', params: TODAY })).body);
+  expect([await ask(), await widget()]).toEqual([[], []]);
+  await server.ask(EVENTS, event('Fair', localDateKey(Date.now(), 0), localDateKey(Date.now(), 1)));
+  expect(await ask()).toEqual(['Fair']);
+
+  const task = { title: 'Review', attendees: [BOB], startsAt: `${localDateKey(Date.now(), 0)} 23:00` };
+  const review = await turn({ action: 'send_calendar_invite', task: { ...task, durationMinutes: 30 } });
+  expect(await approve(review)).toMatchObject({ ok: true });
+  expect([await widget(), await ask()]).toEqual(Array(2).fill(['Fair', 'Review']));
 });
 
 test('without an OAuth client the widget goes by the browser’s sign-in', async () => {

@@ -77,6 +77,8 @@ export function createCalendarService(options: CalendarServiceOptions) {
   const pending = new Map<string, { request: Promise<CalendarMeetingsResult>; complete: boolean }>();
   /** Rises when the connection changes: what was read before is never kept. */
   let generation = 0;
+  /** Rises when we have changed the calendar: a read that began before is answered, but not kept. */
+  let changes = 0;
   const inTurn = createSequence();
   let policyLoad: Promise<unknown> | null = null;
   let isUsed = false;
@@ -181,6 +183,7 @@ export function createCalendarService(options: CalendarServiceOptions) {
   async function fetchAndKeep(read: CalendarRead, key: string): Promise<CalendarMeetingsResult> {
     const { scope, dayOffset, background } = read;
     const began = generation;
+    const known = changes;
     const result = await options.read(read);
     if (generation !== began) return CONNECTION_CHANGED;
     const { needsLogin = false } = result;
@@ -193,8 +196,8 @@ export function createCalendarService(options: CalendarServiceOptions) {
     if (generation !== began) return CONNECTION_CHANGED;
     if (needsLogin) await clear();
     if (needsLogin || !result.ok) return result;
-    // Midnight has passed, or the time zone has changed.
-    if (keyOf(read) !== key) return { ...result, selection: selection() };
+    // Midnight has passed, or the time zone or the calendar itself has changed.
+    if (keyOf(read) !== key || known !== changes) return { ...result, selection: selection() };
 
     const cachedAt = new Date(now()).toISOString();
     const expiresAt = Math.min(now() + ttl(scope), selection().expiresAt);
@@ -212,6 +215,13 @@ export function createCalendarService(options: CalendarServiceOptions) {
     cache.clear();
     pending.clear();
     await snapshots.clear().catch(ignore);
+  }
+
+  /** For what we write there ourselves. */
+  function calendarChanged(): void {
+    changes++;
+    cache.clear();
+    pending.clear();
   }
 
   /** The stored agenda of today or tomorrow, however old. */
@@ -246,7 +256,7 @@ export function createCalendarService(options: CalendarServiceOptions) {
     isUsed = true;
   }
 
-  return Object.freeze({ clear, readSnapshot, markUsed, suggestionContext, run });
+  return Object.freeze({ clear, calendarChanged, readSnapshot, markUsed, suggestionContext, run });
 }
 
 function missingPolicy(authRequired: boolean): Error {

@@ -4,7 +4,6 @@ import type { GoogleProviderAccess } from '../../providers/contract.ts';
 import type { ActionExecutors } from '../../turns/executors/action-executor.ts';
 import type { CalendarApi } from '../calendar/api-meetings.ts';
 import { createCalendar } from '../calendar/calendar.ts';
-import { addCalendarInviteGuests, submitCalendarInvite } from '../calendar/invite-form.ts';
 import type { CalendarService } from '../calendar/service.ts';
 import type { CalendarInvites } from '../calendar-invites.ts';
 import { createGoogleDocs } from '../docs/documents.ts';
@@ -85,11 +84,7 @@ export function createGoogle(
         if (isGmailSourceUrl(url)) return captureGmailMessagePage;
         return googleSheetsSpreadsheetReference(url) ? captureGoogleSheetPage : undefined;
       },
-      planSteps: {
-        calendar_add_guests: addCalendarInviteGuests,
-        calendar_submit_invite: submitCalendarInvite,
-        ...docs.planSteps,
-      },
+      planSteps: { ...calendar.planSteps, ...docs.planSteps },
     },
     executors: {
       ...calendar.executors,

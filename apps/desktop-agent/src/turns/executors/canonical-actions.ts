@@ -7,7 +7,8 @@ export function createCanonicalActionRunner({
 }: Pick<RuntimeServices, 'googleApps'>): NonNullable<TurnCallbacks['canonicalActionRunner']> {
   return async ({ runtime, action, params }) => {
     if (action !== 'get_calendar_meetings') return null;
-    const options = { forceRefresh: false, allowSemanticExtraction: true };
+    // Whoever asks wants to know how it stands now, also after a change in Google's own calendar.
+    const options = { forceRefresh: true, allowSemanticExtraction: true };
     const execution = await calendarService.run(runtime, action, params, options);
     calendarService.markUsed();
     return execution;
