@@ -6,7 +6,7 @@ import { linkedPageInsertionIndex } from './arranging.ts';
 import { linkedPageTargetAllowed } from './links.ts';
 import { browserFileUrl } from './local-files.ts';
 import { nextBrowserZoom } from './navigation.ts';
-import { browserPageDetachSuccessor } from './tab.ts';
+import { browserPageDetachSuccessor, untitledPageName } from './tab.ts';
 
 it.each([
   ['foreground-tab', 'a', 1],
@@ -70,4 +70,14 @@ it.each([
   ['file:///plan.pdf', ''],
 ])('compares %s as "%s"', (url, comparable) => {
   expect(comparableBrowserUrl(url)).toBe(comparable);
+});
+
+it.each([
+  ['https://shop.example/files/Invoice%2012.PDF?dl=1', 'Invoice 12.PDF'],
+  ['https://shop.example/100%.pdf', '100%.pdf'],
+  ['https://shop.example/orders.html', 'shop.example'],
+  ['file:///home/me/My%20plan.pdf', 'My plan.pdf'],
+  ['about:blank', 'New tab'],
+])('calls the untitled page %s %s', (address, name) => {
+  expect(untitledPageName(address)).toBe(name);
 });

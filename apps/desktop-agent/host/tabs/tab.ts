@@ -202,15 +202,28 @@ export function minimizedPageRecord(
 
 export function browserPageTitle(tab: Tab): string {
   const { title } = tab.view.state;
-  const address = tab.pendingUrl || tab.currentUrl;
   return (
     tab.displayTitle ||
     tab.discardedPage?.title ||
     (title.startsWith(BLANK_URL) ? '' : title) ||
-    parseWebUrl(address)?.hostname ||
-    localFileName(address) ||
-    'New tab'
+    untitledPageName(tab.pendingUrl || tab.currentUrl)
   );
+}
+
+/** What a page without a title is called: a document by its file, any other page by its site. */
+export function untitledPageName(address: string): string {
+  const url = parseWebUrl(address);
+  return (url ? pdfName(url) || url.hostname : localFileName(address)) || 'New tab';
+}
+
+function pdfName({ pathname }: URL): string {
+  const name = pathname.slice(pathname.lastIndexOf('/') + 1);
+  if (!/.\.pdf$/i.test(name)) return '';
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    return name;
+  }
 }
 
 /** The address that the host asked for while it is really on its way, else the empty text. */
@@ -256,7 +269,7 @@ export function closedBrowserPageSnapshot(tab: Tab | MinimizedTabRecord): Closed
     'view' in tab ? { url: keptUrl(tab), title: tab.discardedPage?.title || tab.view.state.title } : tab;
   return {
     url,
-    title: title || 'New tab',
+    title: title || untitledPageName(url),
     backgroundRetention: tab.backgroundRetention,
     ...belongingOf(tab),
     ...savedAppOf(tab),

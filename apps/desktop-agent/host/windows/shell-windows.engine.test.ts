@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import { insideOf } from '#shell/shell.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import { openTestTabs } from '../tabs/testing/open-test-tabs.ts';
@@ -30,7 +31,12 @@ test('the tabs of a window close with it, but those of the primary one move to t
 
   await third.close();
   expect(listed(primary)).toEqual(['a', 'b']);
-  await primary.close();
+  // As the person does. Both pages live on while the engine waits for an answer.
+  void insideOf(shell)
+    .framePages.any(primary)
+    .session.send('Page.close')
+    .catch(() => {});
+  await expect.poll(() => primary.state.closed).toBe(true);
   expect(workspace.current).toBe(heir);
   expect(workspace.workspaceWindows).toHaveLength(1);
   expect(listed(heir)).toEqual(['a', 'b']);

@@ -1,5 +1,4 @@
 import { isIntegerWithin } from '#shared/checks.ts';
-import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
 import type { RecentlyClosedEntry } from '#shared/tabs/history.ts';
 import type { ClosedTabSnapshot } from '#shared/tabs/pages.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
@@ -8,6 +7,7 @@ import type { TabNavigation } from '../navigation.ts';
 import type { PageList } from '../page-list.ts';
 import type { PageViews } from '../page-views.ts';
 import type { IncognitoSessions } from '../session/private-sessions.ts';
+import { safeRestoredTabUrl } from '../session/saved-session.ts';
 import type { TabSession } from '../session/tab-session.ts';
 import type { SpareView } from '../spare-view.ts';
 import { closedBrowserPageSnapshot, type MinimizedTabRecord, type Tab } from '../tab.ts';
@@ -84,7 +84,7 @@ export function createTabClosing(parts: {
   function remember(closed: Tab | MinimizedTabRecord): void {
     if (closed.incognito || ('view' in closed && closed.internalDocument)) return;
     const snapshot = closedBrowserPageSnapshot(closed);
-    if (snapshot.url !== BLANK_URL && !isWebUrl(snapshot.url)) return;
+    if (!safeRestoredTabUrl(snapshot.url)) return;
     recentlyClosedBrowserPages.unshift(snapshot);
     recentlyClosedBrowserPages.splice(MOST_RECENTLY_CLOSED);
   }

@@ -2,7 +2,6 @@
 import { pause } from '#common/schedule.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
-import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../../app/host-log.ts';
 import type { ProfileMember } from '../../profile/local-profile.ts';
@@ -11,7 +10,7 @@ import { backgroundRetentionForKnownProvider } from '../memory/retention.ts';
 import type { TabNavigation } from '../navigation.ts';
 import type { PageList } from '../page-list.ts';
 import { newTabId, type PageViews } from '../page-views.ts';
-import { isSavedAppPage, type MinimizedTabRecord, minimizedPageRecord } from '../tab.ts';
+import { isSavedAppPage, type MinimizedTabRecord, minimizedPageRecord, untitledPageName } from '../tab.ts';
 import { GLOBAL_SPACE_KEY, spaceKeyOf, type TabStore } from '../tab-store.ts';
 import type { IncognitoSessions } from './private-sessions.ts';
 import type { BrowserSessionState, SessionTabRecord } from './saved-session.ts';
@@ -20,6 +19,8 @@ import type { TabSession } from './tab-session.ts';
 /** The window's own page comes first. A tab that the person selects meanwhile opens at once. */
 const OPEN_AFTER_MS = 1_000;
 const OPENED_AT_ONCE = 2;
+/** Hundreds of pages would slow the machine down. The other tabs wait until they are shown. */
+const MOST_OPENED = 50;
 
 export interface TabRestoring {
   /**
@@ -27,7 +28,7 @@ export interface TabRestoring {
    * for their pages. Nothing happens while the session is being saved.
    */
   restoreBrowserSessionState(window: ShellWindow | undefined): void;
-  /** Makes the pages of the waiting tabs, and loads those that are not deferred. Never fails. */
+  /** Makes the pages of the waiting tabs, up to a limit, and loads those that are not deferred. Never fails. */
   openWaitingTabs(): Promise<void>;
   /** A window that takes the place of the last one gets the tabs which that one had. */
   windowOpened(window: ShellWindow): void;
@@ -96,8 +97,13 @@ export function createTabRestoring(parts: {
 
   async function openWaitingTabs(): Promise<void> {
     await pause(OPEN_AFTER_MS);
+    let left = MOST_OPENED;
     const oneAfterAnother = async () => {
-      for (let record = nextWaiting(); record && !quitting(); record = nextWaiting()) await open(record);
+      while (left-- > 0 && !quitting()) {
+        const record = nextWaiting();
+        if (!record) return;
+        await open(record);
+      }
     };
     await Promise.all(Array.from({ length: OPENED_AT_ONCE }, oneAfterAnother));
   }
@@ -162,7 +168,7 @@ function recordFor(saved: SessionTabRecord): MinimizedTabRecord {
   if (minimized && !isSavedAppPage(saved) && url !== BLANK_URL) return record;
   return {
     ...record,
-    title: title || parseWebUrl(url)?.hostname || 'New tab',
+    title: title || untitledPageName(url),
     taskOwnerId: saved.taskOwnerId,
     backgroundRetention: saved.backgroundRetention ?? backgroundRetentionForKnownProvider(url),
     // A minimized saved app goes on working out of sight.

@@ -5,6 +5,7 @@ import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { BackgroundRetention, SavedAppLaunch, TabBelonging } from '#shared/tabs/pages.ts';
 import { withoutHandoffFragment } from '#shared/web/handoff-fragment.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
+import { browserFileUrl } from '../local-files.ts';
 import {
   backgroundRetentionFrom,
   isSavedAppPage,
@@ -14,7 +15,6 @@ import {
   taskOwnerIdFrom,
 } from '../tab.ts';
 
-const MOST_TABS = 50;
 const LONGEST_TAB_ID = 240;
 const LONGEST_FAVICON_URL = 8_192;
 
@@ -25,8 +25,8 @@ export interface SessionTabRecord extends TabBelonging, SavedAppLaunch {
   readonly url: string;
   /** It comes back without loading, until it is shown. */
   readonly deferred?: boolean;
-  /** Kept only for a deferred tab, and the icon only for a minimized one. */
   readonly title?: string;
+  /** Kept only for a minimized tab. */
   readonly faviconUrl?: string;
   readonly active: boolean;
   readonly backgroundRetention: BackgroundRetention | null;
@@ -46,7 +46,7 @@ export function sanitizeState(value: unknown): BrowserSessionState {
   /** Tabs that are left out move the later ones up. */
   const places = new Map<number, number>();
   for (const [index, given] of listOf(state.tabs).entries()) {
-    const tab = tabs.length < MOST_TABS && sanitizeTab(given, tabs);
+    const tab = sanitizeTab(given, tabs);
     if (tab) places.set(index, tabs.push(tab) - 1);
   }
 
@@ -78,7 +78,8 @@ function sanitizeTab(value: unknown, earlier: readonly SessionTabRecord[]): Sess
     ...(minimized && { minimized }),
     tabId: unique('tabId', durableTabId(tab.tabId)),
     url,
-    ...(deferred && { deferred, title: shortText(tab.title) }),
+    ...(deferred && { deferred }),
+    ...(url !== BLANK_URL && { title: shortText(tab.title) }),
     ...(deferred && minimized && { faviconUrl: shortText(tab.faviconUrl, LONGEST_FAVICON_URL) }),
     active: tab.active === true && !minimized && !earlier.some(({ active }) => active),
     spaceId: spaceIdFrom(tab.spaceId),
@@ -99,11 +100,11 @@ function durableTabId(value: unknown): string | null {
   return id && id.length <= LONGEST_TAB_ID && !hasControl ? id : null;
 }
 
-/** A blank page or a web address, without login, sign-in code and tokens. The empty text for anything else. */
+/** A blank page, a local file or a web address, without login, sign-in code and tokens. Else the empty text. */
 export function safeRestoredTabUrl(value: unknown): string {
   const text = textOf(value).trim();
   if (text === BLANK_URL) return text;
-  const url = parseWebUrl(text);
+  const url = parseWebUrl(text) ?? URL.parse(browserFileUrl(text));
   if (!url) return '';
   removeSecretParameters(url, { toReturn: true });
   return withoutHandoffFragment(Object.assign(url, { username: '', password: '' })).href;

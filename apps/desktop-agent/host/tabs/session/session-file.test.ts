@@ -25,7 +25,7 @@ const sessionAt = (name: string) => sanitizeState({ tabs: [{ url: `https://${nam
 test('only sound tabs are kept, and each space goes on naming its own', () => {
   const { tabs, lastActivePageBySpace } = sanitizeState({
     tabs: [
-      { url: 'file:///notes.html', active: true },
+      { url: 'file:///notes.txt', active: true },
       {
         url: 'https://a.example/',
         tabId: 'a',
@@ -43,9 +43,10 @@ test('only sound tabs are kept, and each space goes on naming its own', () => {
       },
       { url: ' about:blank ', tabId: 'bad\n id', deferred: true, active: true, savedAppId: 'stray' },
       { url: 'https://app.example/', minimized: true, savedAppLaunch: true, savedAppId: 'app' },
-      ...Array.from({ length: 60 }, () => ({ url: 'https://many.example/' })),
+      { url: 'file:///notes.html', title: 'Notes' },
+      ...Array.from({ length: 500 }, () => ({ url: 'https://many.example/' })),
     ],
-    lastActivePageBySpace: { global: 2, dropped: 0, beyond: 51, none: null },
+    lastActivePageBySpace: { global: 2, dropped: 0, last: 505, none: null },
   });
   const plain = {
     spaceId: null,
@@ -54,7 +55,7 @@ test('only sound tabs are kept, and each space goes on naming its own', () => {
     savedAppLaunch: false,
   };
   const nobodys = { ...plain, tabId: null, taskOwnerId: null, active: false };
-  expect(tabs.slice(0, 4)).toEqual([
+  expect(tabs.slice(0, 5)).toEqual([
     {
       ...nobodys,
       url: 'https://a.example/',
@@ -65,12 +66,20 @@ test('only sound tabs are kept, and each space goes on naming its own', () => {
       title: 'A',
       faviconUrl: '',
     },
-    { ...nobodys, url: 'https://b.example/', active: true },
+    { ...nobodys, url: 'https://b.example/', active: true, title: 'B' },
     { ...nobodys, url: 'about:blank' },
-    { ...nobodys, url: 'https://app.example/', minimized: true, savedAppLaunch: true, savedAppId: 'app' },
+    {
+      ...nobodys,
+      url: 'https://app.example/',
+      minimized: true,
+      title: '',
+      savedAppLaunch: true,
+      savedAppId: 'app',
+    },
+    { ...nobodys, url: 'file:///notes.html', title: 'Notes' },
   ]);
-  expect(tabs).toHaveLength(50);
-  expect(lastActivePageBySpace).toEqual({ global: 1 });
+  expect(tabs).toHaveLength(505);
+  expect(lastActivePageBySpace).toEqual({ global: 1, last: 504 });
 });
 
 test.each([

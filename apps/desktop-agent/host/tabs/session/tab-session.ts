@@ -2,6 +2,7 @@ import { join } from 'node:path';
 
 import { scheduleQuietly } from '#common/schedule.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import { hostLog } from '../../app/host-log.ts';
 import type { WorkspaceWindows } from '../../windows/contract.ts';
 import { belongingOf, keptUrl, type MinimizedTabRecord, savedAppOf, type Tab } from '../tab.ts';
@@ -50,7 +51,7 @@ export function createTabSession(parts: {
     noteSelection();
     const tabs = store
       .ordered()
-      .filter((tab) => !tab.incognito && (!('view' in tab) || (tab.userVisible && !tab.internalDocument)))
+      .filter(isWorthSaving)
       .map((tab) => sessionTabRecord(tab.id === replacement?.id ? replacement : tab, selectedId));
     const places = [...store.spaces.lastActiveBrowserPageBySpace].map(([space, id]) => [
       space,
@@ -122,6 +123,13 @@ export function createTabSession(parts: {
       file = createBrowserSessionStateStore(join(dataFolder, 'browser-session.json'));
     },
   } satisfies TabSession);
+}
+
+/** An empty tab that nobody has used is none that anybody misses. */
+function isWorthSaving(tab: Tab | MinimizedTabRecord): boolean {
+  const isListed = !('view' in tab) || (tab.userVisible && !tab.internalDocument);
+  const url = 'view' in tab ? keptUrl(tab) : tab.url;
+  return isListed && !tab.incognito && (url !== BLANK_URL || tab.taskOwnerId !== null);
 }
 
 function sessionTabRecord(tab: Tab | MinimizedTabRecord, selectedId: string): SessionTabRecord {

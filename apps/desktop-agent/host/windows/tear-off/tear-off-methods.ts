@@ -42,7 +42,7 @@ export function connectTearOff(
   });
 
   ipc.handleForCaller('orvan-browser:detach-page', async ({ view: { window } }, id, at) => {
-    const tab = tabs.get(id);
+    const tab = tabs.get(id) ?? (await tabs.reviveMinimizedBrowserPage(id));
     const point = pointFrom(at?.screenX, at?.screenY);
     const reason = moves.refusalFor(tab, window);
     if (!tab || reason) return { ok: false, reason, pages: pagesOf(window) };
