@@ -16,6 +16,7 @@ import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import type { InviteContext } from '../../hosted/ai/operations/calendar.ts';
 import type { CapturedPlan } from '../../planner/connections/cross-app-source.ts';
 import { plannedAction } from '../../planner/planned-action.ts';
+import { retainedTask } from '../../planner/retained-task.ts';
 import type { PreparedInputs } from '../calendar-invites.ts';
 import type { InviteSourceTurn, SourcedPlan } from '../google-apps.ts';
 import { calendarInviteDraftFields, SEND_INVITE } from './invite-fields.ts';
@@ -162,8 +163,8 @@ export const invitationText = (task: JsonRecord) => textOf(task.content ?? task.
 /** The earlier draft under what was planned now, without what the planner has called open again. */
 function draftOf(planned: PlannedTurn, turn: InviteSourceTurn, unresolved: readonly string[]): JsonRecord {
   const { pendingTask, planningSource, activeBrowserUrl, activeBrowserPage } = turn;
-  const isContinued = planned.relationship === 'continue_pending' && pendingTask?.action === SEND_INVITE;
-  const earlier: JsonRecord = isContinued ? pendingTask : {};
+  const waiting = planned.relationship === 'continue_pending' ? retainedTask(pendingTask ?? null) : null;
+  const earlier: JsonRecord = waiting?.action === SEND_INVITE ? waiting : {};
   const given = Object.fromEntries(Object.entries(planned.task ?? {}).filter(([, value]) => value != null));
   // A planner that has nothing for the guests repeats the goal.
   const written = given.description === planned.goal?.outcome ? undefined : given.description;

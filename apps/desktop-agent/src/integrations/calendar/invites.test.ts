@@ -77,6 +77,32 @@ test('what was changed in the card stays changed when the next message changes s
   ]);
 });
 
+test('as a step of a longer task, too, guests get what the card showed, and nothing that was written for us', async () => {
+  const { turn, post, approve, sentEvents } = await openCalendar();
+  const step = (id: string, capability: string, input: JsonRecord) => ({
+    ...{
+      id,
+      capability,
+      input,
+      dependsOn: [],
+      approvalRequired: true,
+      verification: 'Invite people to a meeting',
+    },
+  });
+  const invite = step('invite', action, {
+    ...{ ...draft, startsAt: '2027-03-01 12:00', attendees: [BOB, 'zoe@example.com'] },
+  });
+  const mail = step('mail', 'send_email', { recipient: BOB, subject: 'Lunch', body: 'See you there.' });
+  const task_plan = { schemaVersion: 1, goal: 'Invite, then mail', steps: [invite, mail] };
+  const { permission } = await turn({ action: 'task_plan', details: { task_plan } });
+  const { approvalToken } = membersOf(permission);
+  await post('/api/permissions/revise-calendar', { approvalToken, inputs: { attendees: BOB } });
+  const details = { relationship: 'continue_pending' };
+  await approve(await turn({ action, task: { durationMinutes: 90 }, details }));
+  expect(await sentEvents()).toMatchObject([{ attendees: [{ email: BOB }] }]);
+  expect((await sentEvents()).map((event) => membersOf(event).description ?? '')).toEqual(['']);
+});
+
 test('a plan that is run again sends nothing, and one whose fate is unknown is not called failed', async () => {
   const { invites, plan, server, sentEvents } = await openCalendar();
   const approved = await plan();

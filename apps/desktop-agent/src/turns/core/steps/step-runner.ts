@@ -1,4 +1,4 @@
-import { textOf } from '#shared/checks.ts';
+import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { type PlannedTurn, parsePlannedTask } from '#shared/turns/plan.ts';
 import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
 import type { AnswerQuestion } from '../../answers/answer-question.ts';
@@ -32,7 +32,7 @@ export function createStepRunner(options: StepRunnerOptions): RunStep {
         turn,
       });
     }
-    const task = { ...parsePlannedTask(input), action: capability };
+    const task = { ...parsePlannedTask(input), ...invitationWords(capability, input), action: capability };
     const goal = {
       service: task.service ?? null,
       effect: approvalRequired ? 'state_change' : 'read',
@@ -41,4 +41,9 @@ export function createStepRunner(options: StepRunnerOptions): RunStep {
     const planned: PlannedTurn = { status: 'ready', action: capability, task, goal };
     return executionOf(await carryOutAction({ planned, message, runtime, turn }));
   };
+}
+
+/** What the guests of an invitation read. Without it they would get the description that a step is given for us. */
+function invitationWords(capability: string, { content, description }: JsonRecord): JsonRecord {
+  return capability === 'send_calendar_invite' ? { content: textOf(content ?? description) } : {};
 }
