@@ -21,8 +21,8 @@ describe('an envelope', () => {
     ['a namespace nobody knows', { ...call, namespace: 'toString' }, false],
     ['no method', { ...call, method: '' }, false],
     ['arguments that are no list', { ...call, args: { 0: 'x' } }, false],
-    ['eight levels in one argument', { ...call, args: [nested(8)] }, true],
-    ['nine levels in one argument', { ...call, args: [nested(9)] }, false],
+    ['as many levels as a saved task may have', { ...call, args: [nested(64)] }, true],
+    ['one level more', { ...call, args: [nested(65)] }, false],
     ['a list', [call], false],
     ['nothing', undefined, false],
   ])('%s', (_name, envelope, valid) => {
@@ -31,9 +31,9 @@ describe('an envelope', () => {
 
   it('gives the body of a route call the full depth, but not what stands beside it', () => {
     const api = { ...call, namespace: 'api', method: 'POST /api/x' };
-    expect(isValidEnvelope({ ...api, args: [{ headers: {}, body: nested(8) }] })).toBe(true);
-    expect(isValidEnvelope({ ...api, args: [{ headers: {}, body: nested(9) }] })).toBe(false);
-    expect(isValidEnvelope({ ...api, args: [{ headers: nested(8) }] })).toBe(false);
+    expect(isValidEnvelope({ ...api, args: [{ headers: {}, body: nested(64) }] })).toBe(true);
+    expect(isValidEnvelope({ ...api, args: [{ headers: {}, body: nested(65) }] })).toBe(false);
+    expect(isValidEnvelope({ ...api, args: [{ headers: nested(64) }] })).toBe(false);
   });
 });
 
@@ -43,8 +43,8 @@ describe('a value', () => {
     ['a text one too long', 'x'.repeat(18 * 1024 * 1024 + 1), false],
     ['as many bytes as allowed', new Uint8Array(20 * 1024 * 1024), true],
     ['one byte more', new Uint8Array(20 * 1024 * 1024 + 1), false],
-    ['500 items', Array(500).fill(null), true],
-    ['501 items', Array(501).fill(null), false],
+    ['10,000 items', Array(10_000).fill(null), true],
+    ['one item more', Array(10_001).fill(null), false],
     ['120 keys', record(120), true],
     ['121 keys', record(121), false],
     ['a key of 121 characters', { ['k'.repeat(121)]: 1 }, false],

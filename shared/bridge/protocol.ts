@@ -37,11 +37,12 @@ export type BridgeErrorCode = (typeof BRIDGE_ERROR_CODE)[keyof typeof BRIDGE_ERR
 
 /**
  * A JSON body with 12 MiB of files in base64 fits in one text; anything larger travels as bytes.
- * A list that can grow longer than this goes in batches.
+ * A list that can grow longer than this goes in batches. A task that is saved with its steps and what was approved
+ * nests some fifteen levels; the depth only keeps whoever walks the value from running out of stack.
  */
 const BRIDGE_LIMITS = Object.freeze({
-  maximumArrayLength: 500,
-  maximumDepth: 8,
+  maximumArrayLength: 10_000,
+  maximumDepth: 64,
   maximumObjectKeys: 120,
   maximumStringLength: 18 * 1024 * 1024,
   maximumBinaryLength: 20 * 1024 * 1024,
