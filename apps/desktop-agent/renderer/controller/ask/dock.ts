@@ -45,9 +45,10 @@ export function createAskDock(page: PageParts) {
     if (hasJustAsked && needsPage(task)) void promote(task);
   }
 
-  /** It has a question, and stands beside no tab in which the user could open a page for it. */
-  const needsPage = ({ status, activePageContext }: AskTask) =>
+  /** It has a question, and stands beside no tab in which the user could open a page for it. An approval needs none. */
+  const needsPage = ({ status, activePageContext, result }: AskTask) =>
     status === 'needs_input' &&
+    result?.execution?.reason !== 'permission_required' &&
     !activePageContext &&
     session.viewId() === feature('browserAssistantSession').homeViewId;
 

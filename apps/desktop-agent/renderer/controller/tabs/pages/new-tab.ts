@@ -152,10 +152,12 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     }
   }
 
-  /** From Home or a task, a blank tab that this Space has already serves as the new one. */
-  function spareBlankPage({ taskContext, incognito }: NewTabOptions): string | undefined {
+  /** From Home or a task, a blank tab that this Space has already serves as the new one, unless Ask is to stand there. */
+  function spareBlankPage(options: NewTabOptions): string | undefined {
+    const { taskContext, incognito, openAssistant } = options;
     const { activeBrowserViewId, openBrowserPageState, openingBrowserPage } = browser.snapshot();
-    if (activeBrowserViewId || openingBrowserPage || taskContext !== false || incognito) return undefined;
+    if (activeBrowserViewId || openingBrowserPage) return undefined;
+    if (taskContext !== false || incognito || openAssistant) return undefined;
     const isFree = (id: string) => !tabs.ownerOfNative(id) && !resources.closingBrowserTabIds.has(id);
     const ofSpace = openBrowserPageState.filter(
       (one) => spaceOfPage(one) === workspace.snapshot().activeSpaceId,
