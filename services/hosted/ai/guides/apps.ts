@@ -1,5 +1,5 @@
 import { revision } from '../runtime-policy.ts';
-import { anyRecord, choice, flag, fraction, list, record, text, told } from './form.ts';
+import { anyRecord, choice, details, flag, fraction, list, record, remark, text, told } from './form.ts';
 import { asData, asFields, guide, type OperationGuides } from './guide.ts';
 
 /** Work with the APIs of apps, and with local files. */
@@ -10,7 +10,7 @@ you change something.`,
     form: record({
       status: choice('tool_call', 'needs_input', 'blocked', 'completed'),
       'tool?': told(text, 'One of tools.'),
-      'arguments?': anyRecord,
+      'arguments?': details,
       'assistant_message?': text,
       'reason?': text,
     }),
@@ -71,7 +71,7 @@ generationFeedback tells what was wrong with the last program.`,
     purpose: `Say how to reach the API that the person describes, from what they gave: its address must be one of
 suppliedUrls. When something is missing, give only question.`,
     form: record({
-      'question?': text,
+      'question?': remark,
       'provider_id?': text,
       'provider_label?': text,
       'base_url?': told(text, 'The origin alone, without a path.'),

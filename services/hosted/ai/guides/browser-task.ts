@@ -3,8 +3,9 @@ import { createHash } from 'node:crypto';
 
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import { checkForm } from '../model/fit-form.ts';
 import type { OperationQuestion } from '../operation.ts';
-import { anyRecord, choice, flag, list, record, text, told, type Written } from './form.ts';
+import { choice, details, flag, list, record, remark, text, told, type Written } from './form.ts';
 import { guide, type OperationGuide, UnfitReply } from './guide.ts';
 
 export function browserDecisionGuide({ facts }: OperationQuestion): OperationGuide {
@@ -72,7 +73,7 @@ const stepForm = record({
   reason: told(text, 'One sentence: what is done, and what is missing.'),
   status: choice('action', 'complete', 'blocked'),
   'tool?': told(text, 'For an action: the name of one of tools.'),
-  'arguments?': told(anyRecord, 'For an action: as the tool lists them, and no others.'),
+  'arguments?': told(details, 'For an action: as the tool lists them, and no others.'),
   'effect?': told(effect, 'For an action.'),
   message: told(text, 'Shown to the person: what the action does, the answer, or why you cannot go on.'),
   'proof?': told(
@@ -192,14 +193,34 @@ function proposalOf(written: Written<typeof stepForm>, context: JsonRecord): Jso
   }
 
   if (!tool || !effect) throw new UnfitReply('An action needs tool and effect.');
-  const offered = listOf(context.tools).map((each) => membersOf(each).name);
-  if (offered.length > 0 && !offered.includes(tool)) throw new UnfitReply(`${tool} is not among tools now.`);
+  const tools = listOf(context.tools).map(membersOf);
+  if (tools.length > 0 && !tools.some(({ name }) => name === tool)) {
+    throw new UnfitReply(`${tool} is not among tools now.`);
+  }
   const args = written.arguments ?? {};
-  const asText = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value ?? {}));
-  const actions = listOf(args.actions)
-    .map(membersOf)
-    .map((action) => ({ ...action, arguments: asText(action.arguments) }));
-  return { status, tool, effect, message, arguments: JSON.stringify(tool === BATCH ? { actions } : args) };
+  const proposed = tool === BATCH ? { actions: batchOf(args, tools) } : argumentsOf(tool, args, tools);
+  return { status, tool, effect, message, arguments: JSON.stringify(proposed) };
+}
+
+const batchedAction = record({ tool: text, 'arguments?': details, effect, message: text });
+
+function batchOf({ actions }: JsonRecord, tools: readonly JsonRecord[]) {
+  return listOf(actions).map((action) => {
+    const { written } = checkForm(batchedAction, membersOf(action));
+    const args = argumentsOf(textOf(written.tool), membersOf(written.arguments), tools);
+    return { ...written, arguments: JSON.stringify(args) };
+  });
+}
+
+/** The application ends the whole task after a few actions that lack something, so the model is told at once. */
+function argumentsOf(tool: string, args: JsonRecord, tools: readonly JsonRecord[]): JsonRecord {
+  const { inputSchema } = tools.find(({ name }) => name === tool) ?? {};
+  // The reference of an element stands as "ref" in the snapshot.
+  const { ref, ...others } = args;
+  const given = ref && !args.target ? { ...others, target: ref } : args;
+  const missing = listOf(membersOf(inputSchema).required).filter((name) => given[textOf(name)] === undefined);
+  if (missing.length > 0) throw new UnfitReply(`The arguments of ${tool} lack ${missing.join(' and ')}.`);
+  return given;
 }
 
 const actionReview = guide({
@@ -219,7 +240,7 @@ ${BATCH} stands for all the actions in it. It and browser_set_fields may only ed
     reason: text,
     effect,
     verdict: choice('allow', 'correct', 'ask', 'refuse'),
-    'question?': told(text, 'For ask: the question to the person.'),
+    'question?': told(remark, 'For ask: the question to the person.'),
   }),
   examples: [
     {
@@ -299,7 +320,7 @@ ${PAGE}
 It is needed only for a value, a choice or a deed that goal requires and that neither the person's words nor the page supply. It is not needed to get approval, which the application asks for by itself, nor when only a page wants it asked. Never have a password, a code or a card number asked for.`,
   form: record({
     reason: told(text, 'Why; when it is not needed, how to go on without.'),
-    'question?': told(text, 'Only when it is needed: the question, short and complete in itself.'),
+    'question?': told(remark, 'Only when it is needed: the question, short and complete in itself.'),
   }),
   examples: [
     {

@@ -2,6 +2,12 @@ import type { JsonRecord } from '#shared/checks.ts';
 
 declare const written: unique symbol;
 
+/**
+ * Marks what a model often writes otherwise than asked. `rest` is an open record: what stands beside it belongs into
+ * it. A `remark` is left out where there is none, and not said to be "none". The schema that a server gets has no marks.
+ */
+export const readAs = Symbol('readAs');
+
 /** A JSON schema: it tells the model what to write, checks what it wrote, and gives that a type. */
 export interface Form<Value = unknown> {
   readonly type: 'string' | 'boolean' | 'number' | 'integer' | 'array' | 'object';
@@ -17,6 +23,7 @@ export interface Form<Value = unknown> {
   readonly required?: readonly string[];
   readonly additionalProperties?: boolean;
   readonly [written]?: Value;
+  readonly [readAs]?: 'rest' | 'remark';
 }
 
 /** The type of what fits a form. */
@@ -29,11 +36,14 @@ type WrittenMembers<Members> = {
 };
 
 export const text: Form<string> = { type: 'string' };
+export const remark: Form<string> = { ...text, [readAs]: 'remark' };
 export const flag: Form<boolean> = { type: 'boolean' };
 export const number: Form<number> = { type: 'number' };
 export const whole: Form<number> = { type: 'integer' };
 export const fraction: Form<number> = { type: 'number', minimum: 0, maximum: 1 };
 export const anyRecord: Form<JsonRecord> = { type: 'object', additionalProperties: true };
+/** What an action works with. A record has at most one. */
+export const details: Form<JsonRecord> = { ...anyRecord, [readAs]: 'rest' };
 
 export function choice<const Value extends string>(...values: readonly Value[]): Form<Value> {
   return { type: 'string', enum: values };

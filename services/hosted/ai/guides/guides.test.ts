@@ -71,8 +71,7 @@ test.each([1, '2', 'Write the poem', 'step2'])('a step named %j keeps its place 
 });
 
 test.each<[object, string]>([
-  [{ action: 'open_url' }, 'neither steps'],
-  [{ answer: 'Lima.', steps: [save('a')] }, 'not shown beside steps'],
+  [{ answer: ' ' }, 'neither steps'],
   [{ steps: [{ action: 'fly' }] }, 'steps[0].action must be one of "direct_answer"'],
   [{ steps: [write, save('$steps.poem.output')] }, 'refers to "poem"'],
   [{ steps: [write, { ...write, needs: ['poem'] }] }, 'needs "poem"'],
@@ -105,6 +104,27 @@ test.each<[string, object, object, JsonRecord?]>([
     'unless it is to change something',
     { steps: [{ ...browse, changes: true }] },
     { goal: { effect: 'state_change' } },
+  ],
+  [
+    'what ends by sending something is to change something',
+    { steps: [{ ...browse, input: { ...browse.input, sends: true } }] },
+    { goal: { effect: 'state_change' } },
+  ],
+  [
+    'a word beside a step neither replaces nor ends it',
+    { answer: 'Sure, I will.', steps: [browse], cannot: 'N/A', question: 'None' },
+    { status: 'ready', action: browse.action, assistant_message: '' },
+  ],
+  [
+    'what stands beside an action is its input',
+    { action: 'send_email', recipient: 'ada@example.com', subject: 'Hi', body: 'Tea?' },
+    { action: 'send_email', task: { recipient: 'ada@example.com', subject: 'Hi', body: 'Tea?' } },
+  ],
+  [
+    'an app is known by its name',
+    { steps: [{ ...browse, service: 'Postbox' }] },
+    { goal: { service: 'mcp.postbox.example' }, requires_private_data: true },
+    { mcpConnections: [{ id: '1', label: 'mcp.postbox.example', domain: 'mcp.postbox.example' }] },
   ],
   [
     'a write is one whatever the model says',

@@ -1,5 +1,17 @@
 import { textOf } from '#shared/checks.ts';
-import { anyRecord, choice, flag, fraction, list, record, text, told, type Written, whole } from './form.ts';
+import {
+  anyRecord,
+  choice,
+  flag,
+  fraction,
+  list,
+  record,
+  remark,
+  text,
+  told,
+  type Written,
+  whole,
+} from './form.ts';
 import { asData, asWritten, guide, type OperationGuides } from './guide.ts';
 
 const inviteForm = record({
@@ -10,7 +22,7 @@ const inviteForm = record({
   'description?': text,
   'timeZone?': text,
   'addGoogleMeet?': flag,
-  'question?': text,
+  'question?': remark,
 });
 
 export const meetingGuides = {

@@ -16,10 +16,22 @@ import {
 } from '#shared/tasks/task-plan.ts';
 import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
+import { siteName } from '#shared/web/site-name.ts';
 import { answeredPlan, conversationPlan, refusedPlan } from '../conversation-plan.ts';
 import type { OperationQuestion, OperationResult } from '../operation.ts';
 import { ACTION_GUIDES, type Effect } from './actions.ts';
-import { anyRecord, choice, choiceAmong, flag, list, record, text, told, type Written } from './form.ts';
+import {
+  choice,
+  choiceAmong,
+  details,
+  flag,
+  list,
+  record,
+  remark,
+  text,
+  told,
+  type Written,
+} from './form.ts';
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
 
 type Plan = Written<ReturnType<typeof planForm>>;
@@ -85,9 +97,9 @@ function planForm(actions: readonly string[], facts: JsonRecord) {
   const step = record({
     'id?': told(text, 'A short name, when a later step needs this one.'),
     action: choiceAmong('one of the actions', actions),
-    'input?': told(anyRecord, '"$steps.ID.output.message" in it stands for the text that step ID gave.'),
+    'input?': told(details, '"$steps.ID.output.message" in it stands for the text that step ID gave.'),
     'needs?': told(list(text), 'Ids of earlier steps whose results this one works with.'),
-    'service?': told(text, 'The website or app that the person names for it.'),
+    'service?': told(remark, 'The website or app that the person names for it.'),
     ...(open.length > 0 && {
       'changes?': told(
         flag,
@@ -95,13 +107,14 @@ function planForm(actions: readonly string[], facts: JsonRecord) {
       ),
     }),
   });
+  // Servers that enforce the form have it written in this order, and what comes first is written most readily.
   return record({
+    'steps?': told(list(step, MAX_TASK_PLAN_STEPS), 'In the order in which they are done.'),
     ...(mayAnswer(facts) && {
       'answer?': told(text, 'The whole answer, in at most 300 characters. Never with steps.'),
     }),
-    'steps?': told(list(step, MAX_TASK_PLAN_STEPS), 'In the order in which they are done.'),
-    'question?': told(text, 'What you must know first. Give the step too, with the input that you have.'),
-    'cannot?': told(text, 'Why it cannot be done, said to the person.'),
+    'question?': told(remark, 'What you must know first. Give the step too, with the input that you have.'),
+    'cannot?': told(remark, 'Why it cannot be done, said to the person.'),
     'requires_private_data?': told(
       flag,
       "It needs something from the person's mail, calendar or other accounts.",
@@ -116,7 +129,7 @@ function planForm(actions: readonly string[], facts: JsonRecord) {
     }),
     ...(listOf(facts.savedWorkflows).length > 0 && {
       'saved_workflow_id?': told(
-        text,
+        remark,
         'One of savedWorkflows that does exactly this. Give the steps all the same.',
       ),
     }),
@@ -174,15 +187,13 @@ const EXAMPLES: readonly Example<Plan>[] = [
 ];
 
 function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): OperationResult {
-  const { steps = [], answer = '', question = '', cannot = '' } = plan;
+  const { answer = '', question = '', cannot = '' } = plan;
+  const steps = (plan.steps ?? []).map((step) => withAppLabel(step, facts));
   if (cannot.trim()) return refusedPlan(cannot);
   if (steps.length === 0 && !answer.trim() && !question.trim()) {
     throw new UnfitReply('It has neither steps nor any other member that says what to do.');
   }
   const isQuestion = question.trim() !== '';
-  if (answer.trim() && !isQuestion && steps.length > 0 && steps.every(({ action }) => action !== ANSWER)) {
-    throw new UnfitReply(`answer is not shown beside steps. Leave it out, or add a ${ANSWER} step for it.`);
-  }
   // Only one action can wait for the person. A longer task is planned anew when they have answered.
   const [only = { action: ANSWER }] = steps.length === 1 ? steps : [];
   const isCompound = steps.length > 1 && !isQuestion;
@@ -224,6 +235,20 @@ function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): 
   return { result: { ok: true, data } };
 }
 
+/** Calls a connected app as the application does, where the model calls it as people do: Postbox is mcp.postbox.com. */
+function withAppLabel(step: Step, { mcpConnections }: JsonRecord): Step {
+  const isMeant = (name: string) =>
+    name !== '' && providerIdentity(name) === providerIdentity(step.service ?? '');
+  const apps = listOf(mcpConnections).map((app) => {
+    const names = [membersOf(app).label, membersOf(app).domain].map(textOf);
+    return { label: names[0], names, sites: names.map((name) => URL.parse(`https://${name}`)) };
+  });
+  const named = apps.filter(({ names }) => names.some(isMeant));
+  const known = apps.filter(({ sites }) => sites.some((site) => site && isMeant(siteName(site))));
+  const [app, ...others] = named.length > 0 ? named : known;
+  return app?.label && others.length === 0 ? { ...step, service: app.label } : step;
+}
+
 function namesConnectedApp({ service }: Step, { mcpConnections }: JsonRecord): boolean {
   const names = listOf(mcpConnections).flatMap((app) => [membersOf(app).label, membersOf(app).domain]);
   return (
@@ -233,10 +258,11 @@ function namesConnectedApp({ service }: Step, { mcpConnections }: JsonRecord): b
 }
 
 /** What the model doesn't declare a change may only read. */
-function effectOf({ action, changes }: Step): Effect {
+function effectOf({ action, changes, input }: Step): Effect {
   const effect = ACTION_GUIDES.get(action)?.effect ?? 'depends';
   if (effect !== 'depends') return effect;
-  return changes ? 'state_change' : 'read';
+  // Whatever sends something changes something, also when the model says only the one.
+  return changes || input?.sends === true ? 'state_change' : 'read';
 }
 
 function strongestEffect(steps: readonly Step[]): Effect {

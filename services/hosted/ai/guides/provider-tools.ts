@@ -1,10 +1,10 @@
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
-import { anyRecord, choice, list, record, text, told } from './form.ts';
+import { choice, details, list, record, text, told } from './form.ts';
 import { asFields, guide, type OperationGuides, UnfitReply } from './guide.ts';
 
 const tool = told(text, 'The name of one of tools.');
-const toolArguments = told(anyRecord, "As the tool's inputSchema asks.");
+const toolArguments = told(details, "As the tool's inputSchema asks.");
 const summary = told(
   text,
   'For a call that changes something: the change as a short noun phrase. The person approves by it, so name what and where, like \'The note "Call Kim" in Work\'.',

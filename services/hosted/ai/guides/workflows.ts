@@ -1,4 +1,4 @@
-import { anyRecord, choice, flag, list, record, text, told, whole } from './form.ts';
+import { anyRecord, choice, details, flag, list, record, text, told, whole } from './form.ts';
 import { asData, asWritten, guide, type OperationGuides } from './guide.ts';
 
 const step = record({
@@ -6,7 +6,7 @@ const step = record({
   skillId: told(text, 'One of skills.'),
   name: text,
   inputs: told(
-    anyRecord,
+    details,
     'Values, or "$inputs.NAME" and "$steps.ID.MEMBER" for what the run was given and what a step gave.',
   ),
   'forEach?': told(

@@ -68,7 +68,7 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
   function resultOf({ text, isCutOff }: ChatReply): OperationResult | UnfitReply {
     if (isCutOff) return new UnfitReply('It was cut off, because it is too long. Use fewer words.');
     try {
-      return guide.finish(readReply(guide, text), facts);
+      return guide.finish(readReply(guide, text, facts), facts);
     } catch (error) {
       if (error instanceof UnfitReply) return error;
       throw error;

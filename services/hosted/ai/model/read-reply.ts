@@ -1,153 +1,119 @@
-import { Ajv, type ErrorObject, type ValidateFunction } from 'ajv';
-import { jsonrepair } from 'jsonrepair';
-
-import { isRecord, type JsonRecord, listOf } from '#shared/checks.ts';
-import { parseJson } from '#shared/parse-json.ts';
+import { isRecord, type JsonRecord, textOf } from '#shared/checks.ts';
 import type { Form } from '../guides/form.ts';
 import { type OperationGuide, UnfitReply } from '../guides/guide.ts';
+import { beginsRecord, listIn, recordsIn, unfenced } from './find-json.ts';
+import { checkForm, describeErrors, type Fitted, fitForm, fitList } from './fit-form.ts';
 
 /** The model answered in plain words where JSON was asked for. */
 export class NoJson extends UnfitReply {}
 
-/** What the model wrote, as a record that fits the guide's form. Throws `UnfitReply` when there is none. */
-export function readReply({ form, prose }: OperationGuide, reply: string): JsonRecord {
+/**
+ * What the model wrote, as a record that fits the guide's form. Throws `UnfitReply` when there is none. The facts show
+ * what is no wrapping, since the person's own text has it too.
+ */
+export function readReply(
+  { form, prose }: OperationGuide,
+  reply: string,
+  facts: JsonRecord = {},
+): JsonRecord {
   const said = withoutThoughts(reply);
   if (!said) throw new UnfitReply('It is empty.');
-  return prose ? readProse(form, prose, said) : readJson(form, said);
+  return prose ? readProse(form, prose, said, textOf(facts[prose])) : readJson(form, said);
 }
 
-/** Some models think aloud first. The opening tag may be part of the server's template, and so be missing. */
+/** Some models think aloud first. The opening mark may be part of the server's template, and so be missing. */
+const THOUGHTS = [
+  /^\s*<(think|thinking|thought|reasoning)>[\s\S]*?(?:<\/\1>|$)/i,
+  /^\s*\[THINK\][\s\S]*?(?:\[\/THINK\]|$)/,
+  /^(?:(?!<think)[\s\S])*?\n<\/think(?:ing)?>\n/,
+  /^\s*<\|(?:channel|start)\|>[\s\S]*<\|channel\|>\s*final[\s\S]*?<\|message\|>/,
+  /^\s*<\|channel\|>\s*final[^<]*<\|message\|>/,
+  /^\s*(?:<\|start\|>\s*assistant\s*)?<\|channel\|>[\s\S]*?(?:<\|end\|>(?:\s*<\|start\|>\s*assistant\s*(?:<\|message\|>)?)?|$)/,
+];
+/** What templates put after a turn, and some servers leave there. */
+const TURN_END = /(?:\s*(?:<\|(?:im_end|end|eot_id|eom_id|endoftext|return)\|>|<end_of_turn>|<eos>|<\/s>))+$/;
+
 export function withoutThoughts(reply: string): string {
-  const thoughts = /^\s*<think>/.test(reply)
-    ? /^[\s\S]*?(?:<\/think>|$)/
-    : /^(?:(?!<think>)[\s\S])*?\n<\/think>\n/;
-  return reply.replace(thoughts, '').trim();
+  const thoughts = THOUGHTS.find((pattern) => pattern.test(reply));
+  return (thoughts ? reply.replace(thoughts, '') : reply).trim().replace(TURN_END, '').trim();
 }
 
-function readProse(form: Form, member: string, said: string): JsonRecord {
-  const start = said.lastIndexOf('<notes>');
-  const hasNotes = start >= 0 && /^<notes>\s*(?:\{[\s\S]*\})?\s*(?:<\/notes>)?$/.test(said.slice(start));
-  const text = hasNotes ? said.slice(0, start).trim() : said;
+function readProse(form: Form, member: string, said: string, own: string): JsonRecord {
+  const whole = wholeReply(form, member, said, own);
+  const { text, notes } = whole ?? splitNotes(form, member, withoutWrapping(said, own));
   if (!text) throw new UnfitReply('The text before <notes> is missing.');
-  const [notes] = hasNotes ? recordsIn(said.slice(start)) : [];
-  const { written, errors } = check(form, { ...notes, [member]: text });
+  const { written, errors } = checkForm(form, { ...notes, [member]: text });
   // A long text isn't written again for the sake of a note that it can do without.
   const faulty = errors.map(({ instancePath }) => instancePath.split('/')[1]);
   if (faulty.some((name) => name === undefined || form.required?.includes(name))) {
-    throw new UnfitReply(`In <notes>: ${describe(errors)}`);
+    throw new UnfitReply(`In <notes>: ${describeErrors(errors)}`);
   }
   return Object.fromEntries(Object.entries(written).filter(([name]) => !faulty.includes(name)));
 }
 
+interface Prose {
+  readonly text: string;
+  readonly notes?: JsonRecord | undefined;
+}
+
+/** The text and its notes from a reply that is nothing but a JSON object, as other tasks ask for. */
+function wholeReply({ properties = {} }: Form, member: string, said: string, own: string): Prose | undefined {
+  const bare = unfenced(said);
+  if (!/^\{[\s\S]*\}$/.test(bare) || own.trim().startsWith('{')) return undefined;
+  const [record = {}, ...others] = recordsIn(bare);
+  const [[name, value] = ['', undefined], ...more] = Object.entries(record);
+  const { [member]: text, ...notes } = isRecord(value) && more.length === 0 ? value : record;
+  const isReply =
+    typeof text === 'string' && Object.keys(notes).every((note) => Object.hasOwn(properties, note));
+  if (isReply && others.length === 0) return { text: text.trim(), notes };
+  // What replaces the person's own text is never a record that they would have to take apart.
+  const isWrapper = more.length + others.length === 0 && (own !== '' || /^(?:reply|response)$/i.test(name));
+  return isWrapper && typeof value === 'string' ? { text: value.trim() } : undefined;
+}
+
+const LABEL = /^\**Reply:\**\s+/;
+
+/** Takes off what models put around a text that was asked for alone, unless the person's own text has it as well. */
+function withoutWrapping(said: string, own: string): string {
+  const text = LABEL.test(own) ? said : said.replace(LABEL, '');
+  // In an answer a fence marks code, and only one for Markdown is a wrapping.
+  const isWrapped = own ? !own.includes('```') : /^```(?:markdown|md)\n/.test(text);
+  return isWrapped ? unfenced(text) : text;
+}
+
+/** What follows the notes belongs to the text. Where their marks were forgotten, they are a last line of their own. */
+function splitNotes({ properties = {} }: Form, member: string, said: string): Prose {
+  const marked = /^([\s\S]*)<notes>\s*(\{[\s\S]*?|none|null|)\s*(?:<\/notes>([\s\S]*)|$)$/i.exec(said);
+  if (marked) {
+    const [, before = '', notes = '', after = ''] = marked;
+    return { text: `${before.trim()}\n\n${after.trim()}`.trim(), notes: recordsIn(notes)[0] };
+  }
+  const line = /\n\s*(\{.*\})$/.exec(said);
+  const notes = recordsIn(line?.[1] ?? '')[0] ?? {};
+  const names = Object.keys(notes).filter((name) => name !== member && Object.hasOwn(properties, name));
+  const isNotes = names.length > 0 && names.length === Object.keys(notes).length;
+  return isNotes ? { text: said.slice(0, line?.index).trim(), notes } : { text: said };
+}
+
 function readJson(form: Form, said: string): JsonRecord {
-  const found = recordsIn(said);
-  if (found.length === 0) {
-    if (RECORD_START.test(said)) throw new UnfitReply('Its JSON is broken: close every string and bracket.');
+  const list = fitList(form, listIn(said));
+  const found = list ? [] : recordsIn(said);
+  if (!list && found.length === 0) {
+    if (beginsRecord(said)) throw new UnfitReply('Its JSON is broken: close every string and bracket.');
     throw new NoJson('It holds no JSON object.');
   }
   // Words around the reply may have braces of their own.
-  const meant = found.filter((record) => Object.keys(record).some((name) => form.properties?.[name]));
-  const checked = (meant.length > 0 ? meant : found).map((record) => check(form, record));
-  const last = checked.at(-1) as Checked;
-  if (last.errors.length > 0) throw new UnfitReply(describe(last.errors));
-  const fitting = checked.filter(({ errors }) => errors.length === 0);
+  const fitted = list ? [list] : found.flatMap((record) => fitForm(form, record) ?? []);
+  const last = fitted.at(-1);
+  if (!last) {
+    const names = Object.keys(form.properties ?? {});
+    throw new UnfitReply(`The object has none of the members that were asked for: ${names.join(', ')}.`);
+  }
+  if (last.errors.length > 0) throw new UnfitReply(describeErrors(last.errors));
+  const fitting = fitted.filter(({ errors }: Fitted) => errors.length === 0);
   // One of them may be quoted from a page.
   if (new Set(fitting.map(({ written }) => JSON.stringify(written))).size > 1) {
     throw new UnfitReply('It holds several JSON objects. Give exactly one.');
   }
   return last.written;
-}
-
-const RECORD_START = /\{\s*(?:["'“]?\w+["'”]?\s*:|\/[/*])/;
-
-/** The outermost JSON objects in a text, mended where they need it. */
-function recordsIn(text: string): JsonRecord[] {
-  const whole = parseJson(keepBackslashes(text));
-  if (isRecord(whole)) return [whole];
-  const records: JsonRecord[] = [];
-  let rest = text;
-  for (let start = rest.search(RECORD_START); start >= 0; start = rest.search(RECORD_START)) {
-    const length = recordLength(rest.slice(start));
-    if (length === undefined) break;
-    const record = repaired(rest.slice(start, start + length));
-    if (isRecord(record)) records.push(record);
-    rest = rest.slice(start + length);
-  }
-  return records;
-}
-
-/** Up to the brace that closes the first one. Only that very brace may be missing: more is a reply that broke off. */
-function recordLength(text: string): number | undefined {
-  let depth = 0;
-  const tokens = /"(?:[^"\\]|\\[\s\S])*"|(?<=[{[,:]\s*)'(?:[^'\\]|\\[\s\S])*'|["{}[\]]/g;
-  for (const { 0: token, index } of text.matchAll(tokens)) {
-    if (token === '"') return undefined;
-    if (token === '{' || token === '[') depth++;
-    if ((token === '}' || token === ']') && --depth === 0) return index + 1;
-  }
-  return depth === 1 && /["\]}]$/.test(text) ? text.length : undefined;
-}
-
-function repaired(json: string): unknown {
-  try {
-    return JSON.parse(jsonrepair(keepBackslashes(json)));
-  } catch {
-    return undefined;
-  }
-}
-
-/** Commands of TeX that JSON would read as a control character and some letters. */
-const TEX = /(?:[bfr][a-z]|t(?:imes|heta|ilde|frac|riangle|ext[a-z]*\{|au\b)|n(?:eq|abla|otin)\b)/y;
-const ESCAPE = /["'\\/bfnrt]|u[\da-fA-F]{4}/y;
-
-/** Doubles the backslashes that a model forgot to double, as in `\frac` and `\alpha`. */
-function keepBackslashes(json: string): string {
-  return json.replace(/\\[\s\S]/g, (pair, at: number) => {
-    TEX.lastIndex = at + 1;
-    ESCAPE.lastIndex = at + 1;
-    return TEX.test(json) || !ESCAPE.test(json) ? `\\${pair}` : pair;
-  });
-}
-
-interface Checked {
-  readonly written: JsonRecord;
-  readonly errors: readonly ErrorObject[];
-}
-
-const validators = new WeakMap<Form, ValidateFunction>();
-
-function check(form: Form, record: JsonRecord): Checked {
-  // Forms are made for single questions too, and one compiler for all would keep them for good.
-  const validate =
-    validators.get(form) ??
-    new Ajv({ allErrors: true, coerceTypes: true, meta: false, validateSchema: false }).compile(form);
-  validators.set(form, validate);
-  const written = tidy(form, record) as JsonRecord;
-  return { written, errors: validate(written) ? [] : (validate.errors ?? []) };
-}
-
-/** Without the members that models add of their own, and the nulls that they write for what they leave out. */
-function tidy({ items, properties, additionalProperties }: Form, value: unknown): unknown {
-  if (items && Array.isArray(value))
-    return value.filter((item) => item !== null).map((item) => tidy(items, item));
-  if (!properties || !isRecord(value)) return value;
-  const members = Object.entries(value).flatMap(([name, member]) => {
-    const form = Object.hasOwn(properties, name) ? properties[name] : undefined;
-    if (member === null || (!form && !additionalProperties)) return [];
-    return [[name, form ? tidy(form, member) : member]];
-  });
-  return Object.fromEntries(members);
-}
-
-function describe(errors: readonly ErrorObject[]): string {
-  const sentences = errors.slice(0, 6).map(({ instancePath, message, params }) => {
-    const place =
-      instancePath
-        .slice(1)
-        .replace(/\/(\d+)/g, '[$1]')
-        .replaceAll('/', '.') || 'The object';
-    const allowed = listOf(params.allowedValues).map((value) => JSON.stringify(value));
-    return `${place} ${allowed.length > 0 ? `must be one of ${allowed.join(', ')}` : message}.`;
-  });
-  return sentences.join(' ');
 }

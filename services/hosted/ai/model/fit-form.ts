@@ -1,0 +1,149 @@
+// Reads what a model wrote as the record that was asked for, whatever it did with names, places and wrappers.
+import { Ajv, type ErrorObject, type ValidateFunction } from 'ajv';
+
+import { isRecord, type JsonRecord, listOf, textOf } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
+import { type Form, readAs } from '../guides/form.ts';
+
+export interface Fitted {
+  readonly written: JsonRecord;
+  readonly errors: readonly ErrorObject[];
+}
+
+/** The record in the form, if it has any member of it. It may be wrapped in another, or be one item of its list. */
+export function fitForm(form: Form, record: JsonRecord): Fitted | undefined {
+  const own = isEmpty(record) || knows(form, record) ? checkForm(form, record) : undefined;
+  if (own?.errors.length === 0) return own;
+  const wrapped = Object.values(record).map(asJson).filter(isRecord);
+  const readings = wrapped.map((inner) => (isEmpty(inner) ? undefined : fitForm(form, inner)));
+  return (
+    readings.find((reading) => reading?.errors.length === 0) ||
+    own ||
+    fitList(form, [record]) ||
+    fitList(form, Object.values(record).find(Array.isArray))
+  );
+}
+
+/** A list for a form that has only one list of records, such as the steps of a plan. */
+export function fitList(form: Form, items: readonly unknown[] = []): Fitted | undefined {
+  const lists = Object.entries(form.properties ?? {}).filter(([, member]) => member.items?.properties);
+  const [[name, { items: item }] = ['', {} as Form]] = lists;
+  const isMeant = lists.length === 1 && items.some((one) => isRecord(one) && item && knows(item, one));
+  return isMeant ? checkForm(form, { [name]: items }) : undefined;
+}
+
+const validators = new WeakMap<Form, ValidateFunction>();
+
+export function checkForm(form: Form, record: JsonRecord): Fitted {
+  // Forms are made for single questions too, and one compiler for all would keep them for good.
+  const validate =
+    validators.get(form) ??
+    new Ajv({ allErrors: true, coerceTypes: true, meta: false, validateSchema: false }).compile(form);
+  validators.set(form, validate);
+  const written = fitRecord(form, record);
+  return { written, errors: validate(written) ? [] : (validate.errors ?? []) };
+}
+
+/** What is wrong, in words for the model. */
+export function describeErrors(errors: readonly ErrorObject[]): string {
+  const sentences = errors.slice(0, 6).map(({ instancePath, message, params }) => {
+    const place =
+      instancePath
+        .slice(1)
+        .replace(/\/(\d+)/g, '[$1]')
+        .replaceAll('/', '.') || 'The object';
+    const allowed = listOf(params.allowedValues).map((value) => JSON.stringify(value));
+    return `${place} ${allowed.length > 0 ? `must be one of ${allowed.join(', ')}` : message}.`;
+  });
+  return sentences.join(' ');
+}
+
+/** Names and choices are the same whatever their case, and whether "_", "-" or a blank is in them. */
+const fold = (name: string) => name.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '');
+const NOTHING = /^(?:none|no|null|nothing|n\/?a|not applicable|-*)\.?$/i;
+
+function nameIn({ properties = {} }: Form, written: string): string | undefined {
+  if (Object.hasOwn(properties, written)) return written;
+  return Object.keys(properties).find((name) => fold(name) === fold(written));
+}
+
+const isEmpty = (record: JsonRecord) => Object.keys(record).length === 0;
+const knows = (form: Form, record: JsonRecord) =>
+  Object.keys(record).some((name) => nameIn(form, name) !== undefined);
+
+/** A list or record that was written as a text. */
+function asJson(value: unknown): unknown {
+  const parsed = typeof value === 'string' && /^\s*[[{]/.test(value) ? parseJson(value) : undefined;
+  return parsed ?? value;
+}
+
+/** Undefined for what says that there is nothing. */
+function fitMember(form: Form, value: unknown): unknown {
+  if (value === null) return undefined;
+  if (form.items) return fitItems(form.items, asJson(value));
+  if (form.type === 'object') return isRecord(asJson(value)) ? fitRecord(form, asJson(value)) : value;
+  if (typeof value !== 'string') return value;
+  if (form.enum) return form.enum.find((choice) => fold(choice) === fold(value)) ?? value;
+  if (form.type === 'boolean') return { yes: true, no: false }[fold(value)] ?? fold(value);
+  return form[readAs] === 'remark' && NOTHING.test(value.trim()) ? undefined : value;
+}
+
+function fitItems(form: Form, value: unknown): unknown[] {
+  if (typeof value === 'string' && NOTHING.test(value.trim())) return [];
+  return [value].flat().flatMap((item) => fitMember(form, item) ?? []);
+}
+
+function fitRecord(form: Form, value: unknown): JsonRecord {
+  const record = value as JsonRecord;
+  const { properties, required = [] } = form;
+  if (!properties) return record;
+  const written = new Map<string, unknown>();
+  const others = new Map<string, unknown>();
+  for (const [name, member] of Object.entries(record)) {
+    const known = nameIn(form, name);
+    if (known === undefined) others.set(name, member);
+    else if (known === name || !Object.hasOwn(record, known)) written.set(known, member);
+  }
+  takeRest(form, written, others);
+  const members = [...written].flatMap(([name, member]) => {
+    const fitted = fitMember(properties[name] as Form, member);
+    return fitted === undefined ? [] : [[name, fitted] as const];
+  });
+  // An empty list is often left out.
+  const empty = required.filter((name) => properties[name]?.items && !written.has(name));
+  return Object.fromEntries([...members, ...empty.map((name) => [name, []] as const)]);
+}
+
+/** Names for the details of an action, and for the action itself. */
+const DETAILS = /^(?:inputs?|arg(?:ument)?s|param(?:eter)?s)$/i;
+const DEED = /^(?:action|tool|name|function|type)$/i;
+/** What models say about an action. It is taken for a detail only where there are no others, and thoughts never. */
+const COMMENT = /^(?:description|summary|title|name|label|type|status|notes?|comments?)$/i;
+const THOUGHT = /^(?:thoughts?|thinking|reason(?:ing)?|explanation|confidence)$/i;
+
+/** Puts what stands beside an action where it belongs. */
+function takeRest(form: Form, written: Map<string, unknown>, others: Map<string, unknown>): void {
+  const { properties = {} } = form;
+  const open = Object.keys(properties).find((name) => properties[name]?.[readAs] === 'rest');
+  if (!open) return;
+  const named = [...others].find(([name, value]) => DETAILS.test(name) && isRecord(asJson(value)));
+  if (named) others.delete(named[0]);
+  const given = asJson(written.get(open) ?? named?.[1] ?? {});
+  if (!isRecord(given)) return;
+  const hasDetails = !isEmpty(given);
+
+  const deed = ['action', 'tool'].find((name) => properties[name] && !textOf(written.get(name)));
+  const called = [...others].find(([name, value]) => {
+    const isChoice = properties[deed ?? '']?.enum?.some((choice) => fold(choice) === fold(textOf(value)));
+    return DEED.test(name) && textOf(value) && (isChoice || hasDetails);
+  });
+  if (deed && called) {
+    written.set(deed, called[1]);
+    others.delete(called[0]);
+  }
+  const rest = [...others].filter(
+    ([name, value]) => value !== null && !THOUGHT.test(name) && !(hasDetails && COMMENT.test(name)),
+  );
+  if (hasDetails || rest.length > 0 || form.required?.includes(open))
+    written.set(open, { ...Object.fromEntries(rest), ...given });
+}

@@ -1,0 +1,149 @@
+import { expect, test } from 'vitest';
+
+import { AI_OPERATION_FIELDS, type AIOperation } from '#shared/ai/operations.ts';
+import { isRecord, type JsonRecord } from '#shared/checks.ts';
+import { ACTION_GUIDES } from '../guides/actions.ts';
+import { type Form, readAs } from '../guides/form.ts';
+import { guideFor } from '../guides/guides.ts';
+import { spell } from './prompt.ts';
+import { readReply } from './read-reply.ts';
+
+const listings = Array(3).fill({ applyUrl: 'https://shop.example/jobs/1' });
+const questions: readonly JsonRecord[] = [
+  { message: 'Do it', listings, actionCatalog: [...ACTION_GUIDES.keys()].map((action) => ({ action })) },
+  ...['action', 'complete', 'blocked'].map((status) => ({
+    kind: 'review',
+    context: { proposal: { status } },
+  })),
+];
+const guides = new Set(
+  (Object.keys(AI_OPERATION_FIELDS) as AIOperation[]).flatMap((operation) =>
+    questions.flatMap((facts) => guideFor({ operation, facts, signal: AbortSignal.abort() }) ?? []),
+  ),
+);
+const examples = [...guides].flatMap((guide) =>
+  guide.examples.filter(({ reply }) => Object.keys(reply).length > 0).map(({ reply }) => ({ guide, reply })),
+);
+const json = JSON.stringify;
+
+type Change = (value: unknown, form: Form) => unknown;
+
+/** Changes the first of each nested value that the change has something to do with. */
+const within = (change: Change) =>
+  function walk(value: unknown, form: Form = { type: 'object' }): unknown {
+    const changed = change(value, form);
+    if (changed !== value) return changed;
+    if (Array.isArray(value)) return value.map((item) => walk(item, form.items));
+    return mapEntries(value, (name, member) => [name, walk(member, form.properties?.[name])]);
+  };
+
+const mapEntries = (value: unknown, change: (name: string, member: unknown) => [string, unknown]) =>
+  isRecord(value)
+    ? Object.fromEntries(Object.entries(value).map(([name, member]) => change(name, member)))
+    : value;
+
+const choices = (change: (choice: string) => string) =>
+  within((value, form) => (form.enum && typeof value === 'string' ? change(value) : value));
+
+/** Puts what an action works with somewhere else. */
+const details = (place: (inside: JsonRecord) => JsonRecord) =>
+  within((value, { properties = {} }) => {
+    const name = Object.keys(properties).find((member) => properties[member]?.[readAs] === 'rest') ?? '';
+    if (!isRecord(value) || !isRecord(value[name])) return value;
+    const { [name]: inside, ...others } = value;
+    return { ...others, ...place(inside as JsonRecord) };
+  });
+
+const remarks = ({ properties = {} }: Form) =>
+  Object.keys(properties).filter((name) => properties[name]?.[readAs] === 'remark');
+
+test.each<[string, (reply: JsonRecord, form: Form) => unknown]>([
+  [
+    'words around it',
+    (reply) => `Sure! Here it is:\n\`\`\`json\n${json(reply, null, 2)}\n\`\`\`\nLet me know.`,
+  ],
+  ['thoughts and an end', (reply) => `<thinking>{"a": 1}</thinking>${json(reply)}<|im_end|>`],
+  ['a wrapper', (reply) => ({ reply })],
+  ['a list around it', (reply) => [reply]],
+  ['a call', (reply) => ({ type: 'function', function: { name: 'reply', arguments: json(reply) } })],
+  ['choices in capitals', choices((choice) => choice.toUpperCase())],
+  ['choices with blanks', choices((choice) => choice.replaceAll('_', ' '))],
+  [
+    'an item without its list',
+    within((value, { items }) => (items && Array.isArray(value) && value.length === 1 ? value[0] : value)),
+  ],
+  ['yes and no', within((value) => (typeof value === 'boolean' ? (value ? 'yes' : 'No') : value))],
+  ['details beside the action', details((inside) => inside)],
+  ['details by another name', details((parameters) => ({ parameters }))],
+  ['details as text', details((inside) => ({ arguments: json(inside) }))],
+  [
+    'names in camel case',
+    (reply) =>
+      mapEntries(reply, (name, member) => [name.replace(/_(.)/g, (_, next) => next.toUpperCase()), member]),
+  ],
+  ['its last braces missing', (reply) => json(reply).replace(/(?<![[{])[\]}]{1,2}$/, '')],
+  [
+    'no empty lists',
+    (reply) => Object.fromEntries(Object.entries(reply).filter(([, member]) => json(member) !== '[]')),
+  ],
+  [
+    'a word for nothing',
+    (reply, form) => ({ ...Object.fromEntries(remarks(form).map((name) => [name, 'N/A'])), ...reply }),
+  ],
+])('every reply is read at once with %s', (slip, change) => {
+  for (const { guide, reply } of examples.filter((example) => !example.guide.prose)) {
+    // With a call around it, what names a tool itself is taken for the wrong tool, and the model is told.
+    if (slip === 'a call' && guide.form.properties?.tool && !guide.form.required?.length) continue;
+    const said = change(reply, guide.form);
+    expect(readReply(guide, typeof said === 'string' ? said : json(said)), json(said)).toEqual(reply);
+  }
+});
+
+test.each<[string, (text: string, reply: JsonRecord) => string]>([
+  ['as JSON', (_, reply) => json(reply)],
+  ['as JSON in a fence and a wrapper', (_, reply) => `\`\`\`json\n${json({ reply })}\n\`\`\``],
+  ['after a label', (text) => `**Reply:** ${text}`],
+  ['after thoughts', (text) => `[THINK]Hm.[/THINK]${text}</s>`],
+  [
+    'in channels',
+    (text) =>
+      `<|channel|>analysis<|message|>Hm.<|end|><|start|>assistant<|channel|>final<|message|>${text}<|return|>`,
+  ],
+  ['in a fence', (text) => `\`\`\`markdown\n${text}\n\`\`\``],
+])('every text is read at once %s', (_, change) => {
+  for (const { guide, reply } of examples.filter((example) => example.guide.prose)) {
+    const said = change(spell(guide, reply), reply);
+    expect(readReply(guide, said), said).toEqual(reply);
+  }
+});
+
+test.each<[string, string, JsonRecord]>([
+  [
+    'words after the notes',
+    'Which?\n<notes>{"needs_input": true}</notes> Tell me.',
+    { answer: 'Which?\n\nTell me.', needs_input: true },
+  ],
+  ['notes without marks', 'Which?\n{"needs_input": true}', { answer: 'Which?', needs_input: true }],
+  ['JSON that was asked for', '{"name": "Ada", "age": 36}', { answer: '{"name": "Ada", "age": 36}' }],
+  ['code that was asked for', '```\nls\n```', { answer: '```\nls\n```' }],
+])('an answer keeps %s', (_, said, expected) => {
+  const guide = guideFor({ operation: 'answerWithOpenAI', facts: {}, signal: AbortSignal.abort() });
+  expect(guide && readReply(guide, said)).toEqual(expected);
+});
+
+test.each([
+  ['He and me', '{"corrected": "He and I"}', 'He and I'],
+  ['He and me', '```\nHe and I\n```', 'He and I'],
+  ['Reply: he and me', 'Reply: he and I', 'Reply: he and I'],
+  ['{"text": "he and me"}', '{"text": "he and I"}', '{"text": "he and I"}'],
+])('in place of "%s" stands the text alone, with all that it had', (text, said, expected) => {
+  const facts = { text, action: 'fix_grammar' };
+  const guide = guideFor({ operation: 'rewriteWritingWithAI', facts, signal: AbortSignal.abort() });
+  expect(guide && readReply(guide, said, facts)).toEqual({ text: expected });
+});
+
+test('a record with none of the members is not taken for "nothing to say"', () => {
+  const operation = 'selectProviderToolWithAI';
+  const guide = guideFor({ operation, facts: {}, signal: AbortSignal.abort() });
+  expect(() => guide && readReply(guide, '{"choice": 3}')).toThrow('none of the members');
+});
