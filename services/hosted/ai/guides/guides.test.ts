@@ -159,3 +159,12 @@ test.each<[string, string, JsonRecord]>([
   const reply = { answer, steps: [{ action: 'direct_answer' }] };
   expect(plan(reply, { ...everything, ...facts })).not.toHaveProperty('inline_answer');
 });
+
+test('an invitation without a start is asked for it, also when the model has no question', () => {
+  const facts = { request: 'Invite Ada' };
+  const guide = guideFor({ operation: 'extractCalendarInviteInputs', facts, signal });
+  expect(guide?.finish({ title: 'Review', attendees: ['ada@example.com'] }, facts).result).toMatchObject({
+    status: 'needs_input',
+    clarification: { message: 'When should it start?', fields: ['startsAt'] },
+  });
+});

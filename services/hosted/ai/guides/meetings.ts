@@ -157,10 +157,21 @@ write down. In doubt they are words.`,
   }),
 } satisfies OperationGuides;
 
+/** Asked when the model has no question for a detail that it has not found either. */
+const NEEDED = {
+  title: 'What should the invitation be called?',
+  attendees: 'Whom should I invite? I need their email addresses.',
+  startsAt: 'When should it start?',
+} as const;
+
 function finishInvite({ question, ...inputs }: Written<typeof inviteForm>) {
   const envelope = { schemaVersion: 1, capability: 'send_calendar_invite', ok: true } as const;
   const guests = (inputs.attendees ?? []).join(', ');
-  if (!question) {
+  const fields = (['title', 'attendees', 'startsAt'] as const).filter(
+    (name) => !textOf(name === 'attendees' ? guests : inputs[name]).trim(),
+  );
+  const asked = question || (fields[0] && NEEDED[fields[0]]);
+  if (!asked) {
     const whole = {
       durationMinutes: 30,
       description: '',
@@ -171,11 +182,7 @@ function finishInvite({ question, ...inputs }: Written<typeof inviteForm>) {
     return { result: { ...envelope, status: 'ready' as const, inputs: whole } };
   }
   const { description: _, attendees: _listed, ...found } = inputs;
-  const fields = (['title', 'attendees', 'startsAt'] as const).filter((name) => !textOf(inputs[name]));
-  const clarification = { message: question, fields };
-  const partialInputs = {
-    ...found,
-    ...(guests && { attendees: guests }),
-  };
+  const partialInputs = { ...found, ...(guests && { attendees: guests }) };
+  const clarification = { message: asked, fields };
   return { result: { ...envelope, status: 'needs_input' as const, partialInputs, clarification } };
 }
