@@ -1,5 +1,5 @@
 // What a failure of the MCP client means.
-import { membersOf } from '#shared/checks.ts';
+import { isOneOf, membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 
 /** What our own layers and the MCP client write on an error. Anything may have been thrown. */
@@ -28,13 +28,26 @@ export function providerAuthenticationError(error: unknown): boolean {
     asksForSignIn(error) ||
     status === 401 ||
     (status === 403 && /insufficient[_\- ]?scope|after trying upscoping/i.test(message)) ||
-    /\b(401|unauthorized)\b/i.test(message)
+    // In the words of a tool a mere number may be that of a record.
+    (isProtocolError(error) ? /\bunauthorized\b/i : /\b(401|unauthorized)\b/i).test(message)
   );
 }
 
 /** The server turned the request away, so a write has certainly not happened. */
 export function isRefusal(error: unknown): boolean {
-  return asksForSignIn(error) || [401, 403].includes(httpStatusOf(error));
+  if (isProtocolError(error)) return refusesRequest(error);
+  return asksForSignIn(error) || isExpiredMcpSessionError(error) || [401, 403].includes(httpStatusOf(error));
+}
+
+/** The server understood the message, and answered it with an error in place of a result. */
+export function isProtocolError(error: unknown): boolean {
+  return mcpFailure(error).name === 'ProtocolError';
+}
+
+/** An invalid request, an unknown method or invalid arguments. Some servers say the last of what the tool returned. */
+function refusesRequest(error: unknown): boolean {
+  const isOfResult = /output (schema|validation)|structured content/i.test(errorMessage(error));
+  return isOneOf(mcpFailure(error).code, [-32600, -32601, -32602]) && !isOfResult;
 }
 
 /** A server says 404 to a session that it no longer holds. To `initialize`, it says that the address is wrong. */

@@ -72,7 +72,10 @@ export function mcpSessionFetch(request: FetchLike): FetchLike {
 /** As servers say it that are older than the rule to answer 404. */
 async function saysSessionExpired(response: Response, init: RequestInit | undefined): Promise<boolean> {
   if (response.status !== 400 || !new Headers(init?.headers).has('mcp-session-id')) return false;
-  return (await response.clone().text()).trim() === 'Invalid session ID';
+  const text = await response.clone().text();
+  return /\b(invalid|no valid|unknown|expired) session\b|\bsession (id )?(not found|(is |has )?(invalid|expired))\b/i.test(
+    text,
+  );
 }
 
 /**

@@ -1,6 +1,7 @@
 import * as v from 'valibot';
 
-import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { ProviderToolResult } from '#shared/providers/tools.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
@@ -8,7 +9,13 @@ import { externalOperationKey } from '../../execution/operation-key.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import type { OAuthRecords } from '../oauth/oauth-records.ts';
 import type { ProviderCallOptions, SiteMcpStore } from '../types.ts';
-import { isExpiredMcpSessionError, isRefusal, mcpFailure, providerAuthenticationError } from './failures.ts';
+import {
+  isExpiredMcpSessionError,
+  isProtocolError,
+  isRefusal,
+  mcpFailure,
+  providerAuthenticationError,
+} from './failures.ts';
 import { LONGEST_TOOL_NAME, sanitizeToolResult, sanitizeTools } from './sanitize.ts';
 import { DEFAULT_TIMEOUT_MS, type ProviderSession, type Sessions } from './sessions.ts';
 
@@ -37,7 +44,20 @@ export function createMcpTools({
     });
   }
 
+  /** Servers end idle sessions, and turn away what comes to one. That is sent once more, in a new session. */
   function call(
+    connection: ProviderConnection,
+    tool: string,
+    args: unknown,
+    options: ProviderCallOptions,
+  ): Promise<ProviderToolResult> {
+    return callOnce(connection, tool, args, options).catch((error) => {
+      if (getRequestCancellationSignal()?.aborted || !isExpiredMcpSessionError(error)) throw error;
+      return callOnce(connection, tool, args, options);
+    });
+  }
+
+  function callOnce(
     connection: ProviderConnection,
     tool: string,
     args: unknown,
@@ -64,7 +84,7 @@ export function createMcpTools({
             { name, arguments: isRecord(args) ? args : {} },
             { signal, timeout, toolDefinition },
           ),
-      );
+      ).catch(errorAsResult);
       return { result: sanitizeToolResult(result) };
     });
   }
@@ -135,4 +155,10 @@ export function createMcpTools({
   }
 
   return Object.freeze({ list, call, providerReconnectRequired });
+}
+
+/** Whether a server tells of a refusal in a result or in an error, whoever called hears its words. */
+function errorAsResult(error: unknown): JsonRecord {
+  if (!isProtocolError(error) || providerAuthenticationError(error)) throw error;
+  return { isError: true, content: [{ type: 'text', text: errorMessage(error) }] };
 }

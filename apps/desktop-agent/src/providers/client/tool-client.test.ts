@@ -1,6 +1,7 @@
 import { mkdtempDisposable } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { ProtocolError } from '@modelcontextprotocol/server';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
 import { withExecutionContext } from '../../execution/scope.ts';
@@ -53,6 +54,41 @@ test('a saved session is resumed after a restart, and one that has expired is be
   expect((await restarted.listProviderTools(connection)).tools).toHaveLength(2);
   expect(handshakes()).toBe(2);
 });
+
+test('a write that comes to an ended session is made once, in a new one', async () => {
+  const { server, client, connection } = await open({ keepsSessions: true });
+  await client.listProviderTools(connection);
+  server.endSessions();
+  expect((await client.callProviderTool(connection, 'add_note', { text: 'a' })).result?.isError).toBe(false);
+  // As servers say it that follow an early example.
+  server.interfere('tools/call', (response) =>
+    response.writeHead(400).end('{"error":{"message":"Bad Request: No valid session ID provided"}}'),
+  );
+  await client.callProviderTool(connection, 'add_note', { text: 'b' });
+  expect(server.calls.map((call) => call.arguments.text)).toEqual(['a', 'b']);
+});
+
+test.for([
+  [-32602, 'Board 401 does not exist.', true],
+  [-32603, 'The database is away.', false],
+  [-32602, 'Output validation error: Invalid structured content', false],
+] as const)(
+  'the error %i “%s” is a result for a read, and for a write only where nothing has happened',
+  async ([code, message, isRefusal]) => {
+    const run = () => {
+      throw new ProtocolError(code, message);
+    };
+    const { client, connection } = await open({ tools: { note: { run } } });
+    const outcome = (readOnly: boolean) =>
+      client.callProviderTool(connection, 'note', {}, { readOnly }).then(
+        ({ result }) => result?.isError === true && result.content[0],
+        ({ outcomeUnknown }) => outcomeUnknown,
+      );
+    const told = { type: 'text', text: message };
+    expect(await outcome(true)).toEqual(told);
+    expect(await outcome(false)).toEqual(isRefusal ? told : true);
+  },
+);
 
 test('a mistyped address is no expired session, and its failure does not quote the server', async () => {
   const { client, connection } = await open();
