@@ -163,6 +163,18 @@ export function createTextChanges(
     for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
   }
 
+  /**
+   * The person's own undo right after a change takes back all of it, in one go. Left to the browser, it would be one
+   * place at a time, each time with what had been replaced selected, for the next key to delete.
+   */
+  async function undoByHand(field: ChangingField): Promise<void> {
+    // What stands in another field is not the editor's to take back.
+    if (lastChange) lastChange = { ...lastChange, subject: undefined };
+    const { ok } = await undo(field);
+    // Pressed again, it is the editor's.
+    if (!ok) lastChange = undefined;
+  }
+
   async function undo(field: ChangingField): Promise<EditorAnswers['undo'] | EditorRefusal> {
     const change = lastChange;
     if (!change) return refuse('nothing');
@@ -222,22 +234,12 @@ export function createTextChanges(
     capture: captureScope,
     apply,
     undo,
+    undoByHand,
     dictate,
     canUndo: (field: FieldHandle) => lastChange !== undefined && text.read(field) === lastChange.after,
     /** Somebody else changed the text. */
-    edited(field: FieldHandle, isUndo: boolean): void {
-      const change = lastChange;
+    edited(): void {
       lastChange = undefined;
-      if (!isUndo || !change?.selection) return;
-      const now = text.read(field);
-      const isBack = now === change.before;
-      // The editor takes it back step by step; we can still take back the rest.
-      if (!isBack) lastChange = { ...change, after: now };
-      // The browser selects what had been replaced, and does so after it has told of the change.
-      setTimeout(() => {
-        if (isBack && change.selection) reselect(field, change.selection);
-        else getSelection()?.collapseToEnd();
-      });
     },
     forget(): void {
       capture = undefined;

@@ -98,17 +98,9 @@ test('a rewrite keeps links, formats and lists, and no next key takes anything a
     await rewrite(editor, (now) => now.replace('map', 'plan'), 'draft');
     await view.evaluate(caret);
 
-    // The editor's own undo takes as many steps as there are changes, and ours takes back what is left of them.
+    // The editor's own undo takes back all of a change, and the next key nothing more.
     await rewrite(editor, (now) => now.replace('plan', 'map').replace('things', 'thongs'), 'draft');
     await view.press({ key: 'z', control: true });
-    if ((await content()) !== correct(before))
-      expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
-    expect(await content()).toBe(correct(before));
-    await rewrite(editor, (text) => text.replace('plan', 'map').replace('things', 'thongs'), 'draft');
-    await vi.waitFor(async () => {
-      await view.press({ key: 'z', control: true });
-      expect(await content()).toBe(correct(before));
-    });
     await view.insertText('!');
     expect(await content()).toBe(typed(correct(before)));
   }

@@ -136,20 +136,36 @@ export function runWritingPage(
     const { element, listening } = field;
     const { signal } = listening;
     const moved = () => schedule('render', 'geometry');
-    function edited({ inputType }: Event & { readonly inputType?: string }): void {
+    function edited(): void {
       field.revision += 1;
       if (field.applying) return;
-      changes.edited(field, inputType === 'historyUndo');
+      changes.edited();
       schedule('render', 'changed');
     }
-    element.addEventListener('input', (event) => field.composing || edited(event), { signal });
+    element.addEventListener('input', () => field.composing || edited(), { signal });
     function compose(event: Event): void {
       field.composing = event.type === 'compositionstart';
-      if (!field.composing) edited(event);
+      if (!field.composing) edited();
     }
     for (const type of ['compositionstart', 'compositionend'])
       element.addEventListener(type, compose, { signal });
     (element as HTMLElement).addEventListener('keydown', pressed, { signal, capture: true });
+    /** By its keys, or by a menu. */
+    function undone(event: Event): void {
+      const isUndo =
+        event instanceof KeyboardEvent
+          ? event.key.toLowerCase() === 'z' &&
+            (event.ctrlKey || event.metaKey) &&
+            !event.shiftKey &&
+            !event.altKey
+          : (event as InputEvent).inputType === 'historyUndo';
+      if (!isUndo || !event.isTrusted || field.applying || !changes.canUndo(field)) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      void changes.undoByHand(field).then(() => schedule('render', 'changed'));
+    }
+    for (const type of ['keydown', 'beforeinput'])
+      element.addEventListener(type, undone, { signal, capture: true });
     document.addEventListener('selectionchange', () => field.applying || schedule('changed'), { signal });
     for (let place: Window = window; ; place = place.parent) {
       place.addEventListener('scroll', moved, { signal, capture: true, passive: true });
