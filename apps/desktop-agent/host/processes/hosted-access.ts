@@ -53,7 +53,7 @@ async function startLocalService(folder: string, env: Readonly<NodeJS.ProcessEnv
   const { startHostedService } = await import('../../../../services/hosted/start-hosted-service.ts');
   const service = await startHostedService({
     folder,
-    model: url ? { url, name, key } : undefined,
+    model: url ? { url, name, key, contextTokens: Number(env.ORVAN_MODEL_CONTEXT) || undefined } : undefined,
     imageModel: specialModelOf(env, env.ORVAN_IMAGE_MODEL_URL, env.ORVAN_IMAGE_MODEL_NAME),
     transcriptionModel: specialModelOf(env, env.ORVAN_TRANSCRIPTION_URL, env.ORVAN_TRANSCRIPTION_NAME),
     keepsRequests: false,

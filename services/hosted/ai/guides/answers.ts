@@ -20,6 +20,7 @@ function answerGuide(purpose: string) {
     purpose: `${purpose}\nYou only write here. Never say that you did, sent or saved something unless the data shows it.`,
     form: answerForm,
     prose: 'answer',
+    mayBreakOff: true,
     examples: [
       {
         given: '"What is half of a third?"',

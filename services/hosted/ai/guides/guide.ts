@@ -24,6 +24,8 @@ export interface Guide<Value, Made extends OperationResult = OperationResult> {
   readonly keepWhole?: readonly string[];
   /** A model that takes no pictures cannot do this at all. */
   readonly needsPictures?: true;
+  /** A long text that was cut off is shown as far as it goes, and says so. */
+  readonly mayBreakOff?: true;
   /** What to go on with when the model answers twice in plain words, without any JSON. */
   readonly withoutJson?: NoInfer<Value>;
 }

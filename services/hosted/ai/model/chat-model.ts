@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { isFilledText, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { OperationResult } from '../operation.ts';
+import { recordsIn } from './find-json.ts';
 
 /** A server that the person connected, for language, pictures or speech. */
 export interface ModelServer {
@@ -14,8 +15,12 @@ export interface ModelServer {
 }
 
 export interface ModelSettings extends ModelServer {
-  /** How long the server may send nothing at all. */
+  /** How many tokens its context has, where the person says so. */
+  readonly contextTokens?: number | undefined;
+  /** How long the server may send nothing at all, beside the time that it needs to read. */
   readonly silenceMs?: number;
+  /** How many tokens of a prompt even a slow machine reads in a second. */
+  readonly readingRate?: number;
 }
 
 export type MessagePart =
@@ -36,6 +41,8 @@ export interface ChatRequest {
 
 export interface ChatReply {
   readonly text: string;
+  /** What it thought aloud, when its server keeps that apart. */
+  readonly thoughts: string;
   /** The model ran out of room before it was done. */
   readonly isCutOff: boolean;
   readonly usage?: OperationResult['usage'];
@@ -51,21 +58,30 @@ export class ModelRefusal extends ModelFailure {
   readonly retryAfterSeconds: number | undefined;
   /** What it minds about the request. `request` when it doesn't say; none when the request is not to blame. */
   readonly objection: Objection | undefined;
+  /** The size of its context, when the request was too long and it says how long one may be. */
+  readonly contextTokens: number | undefined;
 
-  constructor(status: number, reason: string, retryAfterSeconds?: number) {
+  constructor(status: number, reason: string, retryAfterSeconds?: number, told?: unknown) {
     super(refusalText(status, reason, retryAfterSeconds));
     this.retryAfterSeconds = retryAfterSeconds;
     this.objection = objectionOf(status, reason);
+    const size = /context[a-z ]{0,24}(?:\D{0,4})(\d{3,})/i.exec(reason)?.[1] ?? told;
+    this.contextTokens = this.objection === 'length' ? Number(size) || undefined : undefined;
   }
 }
 
-/** Members of a request that help where they are understood, and that not every server accepts. */
-const EXTRAS = ['response_format', 'stream_options'] as const;
+/** What helps where it is understood, and what not every server accepts. `system` is the role of the instructions. */
+const EXTRAS = ['response_format', 'stream_options', 'temperature', 'system'] as const;
 type Extra = (typeof EXTRAS)[number];
 type Objection = Extra | 'length' | 'pictures' | 'request';
 
 /** A model on the person's own machine may have to be loaded first. The planner is given up on after 120 seconds. */
 const SILENCE_MS = 90_000;
+/** Many servers are silent while they read. The application waits 300 seconds for an operation. */
+const READING_RATE = 30;
+const LONGEST_SILENCE_MS = 290_000;
+/** A form is filled in, and not made up. */
+const FORM_TEMPERATURE = 0.2;
 const LONGEST_WAIT_SECONDS = 30;
 const MOST_WAITS = 2;
 
@@ -77,24 +93,42 @@ export function createChatModel(settings: ModelSettings): ChatModel {
     const extras = {
       response_format: schema && { type: 'json_schema', json_schema: { name: 'reply', schema } },
       stream_options: { include_usage: true },
+      temperature: schema && FORM_TEMPERATURE,
+      system: true,
     };
     const wanted = EXTRAS.filter((name) => extras[name] && !refusedExtras.has(name));
     let sent = wanted;
     for (;;) {
       try {
-        const members = Object.fromEntries(sent.map((name) => [name, extras[name]]));
-        const reply = await askPatiently(settings, { messages, ...members }, signal);
+        const members = sent.flatMap((name) => (name === 'system' ? [] : [[name, extras[name]]]));
+        const turns = sent.includes('system') ? messages : withoutSystem(messages);
+        const body = { messages: turns, ...Object.fromEntries(members) };
+        const reply = await askPatiently(settings, body, signal);
         // Only an answer shows that it was the extra which the server minded.
         for (const name of wanted) if (!sent.includes(name)) refusedExtras.add(name);
-        return reply;
+        const thought = schema && !reply.text.trim() && recordsIn(reply.thoughts).at(-1);
+        return thought ? { ...reply, text: JSON.stringify(thought) } : reply;
       } catch (error) {
         const objection = error instanceof ModelRefusal && error.objection;
-        const fewer = objection === 'request' ? [] : sent.filter((name) => name !== objection);
+        const isUnsaid = objection === 'request' && sent.length > 1;
+        const fewer = sent.filter((name) =>
+          isUnsaid ? name === 'system' : name !== objection && objection !== 'request',
+        );
         if (fewer.length === sent.length) throw error;
         sent = fewer;
       }
     }
   };
+}
+
+/** The instructions at the head of the first turn, for models that know no others. */
+function withoutSystem([system, first, ...later]: readonly ChatMessage[]): readonly ChatMessage[] {
+  if (!system || !first) return [];
+  const content =
+    typeof first.content === 'string'
+      ? `${system.content}\n\n${first.content}`
+      : [{ type: 'text', text: textIn(system.content) } as const, ...first.content];
+  return [{ ...first, content }, ...later];
 }
 
 /** Waits when a busy server says how long, unless that is longer than anybody would. */
@@ -119,7 +153,8 @@ async function askOnce(settings: ModelSettings, body: object, signal: AbortSigna
   if (!response.ok || failure) {
     const reason = reasonIn(failure ?? pieces[0]) || (/^\s*[<{[]/.test(text) ? '' : text.trim());
     const told = settings.key ? reason.replaceAll(settings.key, '…') : reason;
-    throw new ModelRefusal(response.status, told, retryAfter(response));
+    const size = membersOf((failure ?? pieces[0])?.error).n_ctx;
+    throw new ModelRefusal(response.status, told, retryAfter(response), size);
   }
   if (!pieces.some(({ choices }) => Array.isArray(choices))) {
     if (response.headers.get('content-type')?.includes('event-stream')) throw new ModelFailure(BROKE_OFF);
@@ -134,7 +169,8 @@ const BROKE_OFF = 'The language model broke off in the middle of its answer. Try
 
 /** Sends a request and reads all that comes back, for as long as something keeps coming. */
 async function exchange(settings: ModelSettings, body: object, signal: AbortSignal) {
-  const { name, key, silenceMs = SILENCE_MS } = settings;
+  const { name, key } = settings;
+  const silenceMs = patienceFor(settings, body);
   const silence = new AbortController();
   const timer = setTimeout(() => silence.abort(), silenceMs);
   let response: Response | undefined;
@@ -168,6 +204,19 @@ async function exchange(settings: ModelSettings, body: object, signal: AbortSign
   }
 }
 
+function patienceFor(settings: ModelSettings, body: object): number {
+  const { silenceMs = SILENCE_MS, readingRate = READING_RATE } = settings;
+  const { messages = [] } = body as { messages?: readonly ChatMessage[] };
+  return Math.min(silenceMs + (tokensIn(messages) / readingRate) * 1000, LONGEST_SILENCE_MS);
+}
+
+/** About how many tokens a model makes of the text in some messages. It rather guesses too many. */
+export function tokensIn(messages: readonly ChatMessage[]): number {
+  const text = messages.map(({ content }) => textIn(content)).join('');
+  const others = text.replace(/[\0-\x7F]+/g, '').length;
+  return Math.ceil((text.length - others) / 3.6 + others / 1.5);
+}
+
 function endpointOf({ url }: ModelSettings): string {
   return `${url.replace(/\/+$/, '').replace(/\/chat\/completions$/, '')}/chat/completions`;
 }
@@ -184,12 +233,22 @@ function joinPieces(pieces: readonly JsonRecord[], hasEnded: boolean): ChatReply
   if (ending === 'content_filter') throw new ModelFailure('The language model’s filter stopped its answer.');
   const usage = membersOf(pieces.findLast((piece) => piece.usage)?.usage);
   const { prompt_tokens: input, completion_tokens: output } = usage;
+  const said = choices.map(({ delta, message }) => membersOf(delta ?? message));
   return {
-    text: choices.map(({ delta, message }) => textIn(membersOf(delta ?? message).content)).join(''),
+    text: said.map(({ content }) => textIn(content)).join('') || callIn(said),
+    thoughts: said.map(({ reasoning_content, reasoning }) => textOf(reasoning_content ?? reasoning)).join(''),
     isCutOff: /length|max_tokens/i.test(textOf(ending)),
     ...(typeof input === 'number' &&
       typeof output === 'number' && { usage: { input_tokens: input, output_tokens: output } }),
   };
+}
+
+/** Some models call a tool that nobody offered them, with their reply as its arguments. */
+function callIn(said: readonly JsonRecord[]): string {
+  const calls = said.flatMap(({ tool_calls }) => listOf(tool_calls).map(membersOf));
+  const first = calls.filter(({ index = 0 }) => index === 0).map((call) => membersOf(call.function));
+  const name = first.map((call) => textOf(call.name)).join('');
+  return name && JSON.stringify({ name, arguments: first.map((call) => textOf(call.arguments)).join('') });
 }
 
 function textIn(content: unknown): string {
@@ -213,8 +272,10 @@ function retryAfter({ status, headers }: Response): number | undefined {
 const OBJECTIONS: readonly (readonly [Objection, RegExp])[] = [
   [
     'length',
-    /context.{0,20}(?:length|size|window|limit)|too long|too many tokens|(?:maximum|exceed).{0,60}tokens/i,
+    /context.{0,20}(?:length|size|window|limit)|n_ctx|too (?:long|large)|too many tokens|(?:maximum|exceed).{0,60}tokens/i,
   ],
+  ['temperature', /temperature/i],
+  ['system', /system.{0,12}(?:role|message|prompt)|role.{0,12}system/i],
   ['stream_options', /stream_options|include_usage/i],
   ['response_format', /response.format|json.?schema|grammar|structured output/i],
   ['pictures', /image|\bvision|multi.?modal|content.{0,30}string/i],

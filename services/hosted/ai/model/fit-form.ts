@@ -27,8 +27,11 @@ export function fitForm(form: Form, record: JsonRecord): Fitted | undefined {
 /** A list for a form that has only one list of records, such as the steps of a plan. */
 export function fitList(form: Form, items: readonly unknown[] = []): Fitted | undefined {
   const lists = Object.entries(form.properties ?? {}).filter(([, member]) => member.items?.properties);
-  const [[name, { items: item }] = ['', {} as Form]] = lists;
-  const isMeant = lists.length === 1 && items.some((one) => isRecord(one) && item && knows(item, one));
+  const [[name, { items: item = {} as Form }] = ['', {} as Form]] = lists;
+  const isItem = (one: unknown) =>
+    isRecord(one) &&
+    (knows(item, one) || (restOf(item) && Object.keys(one).some((key) => DETAILS.test(key))));
+  const isMeant = lists.length === 1 && items.some(isItem);
   return isMeant ? checkForm(form, { [name]: items }) : undefined;
 }
 
@@ -121,10 +124,14 @@ const DEED = /^(?:action|tool|name|function|type)$/i;
 const COMMENT = /^(?:description|summary|title|name|label|type|status|notes?|comments?)$/i;
 const THOUGHT = /^(?:thoughts?|thinking|reason(?:ing)?|explanation|confidence)$/i;
 
+/** The member into which everything belongs that stands beside an action. */
+const restOf = ({ properties = {} }: Form) =>
+  Object.keys(properties).find((name) => properties[name]?.[readAs] === 'rest');
+
 /** Puts what stands beside an action where it belongs. */
 function takeRest(form: Form, written: Map<string, unknown>, others: Map<string, unknown>): void {
   const { properties = {} } = form;
-  const open = Object.keys(properties).find((name) => properties[name]?.[readAs] === 'rest');
+  const open = restOf(form);
   if (!open) return;
   const named = [...others].find(([name, value]) => DETAILS.test(name) && isRecord(asJson(value)));
   if (named) others.delete(named[0]);

@@ -49,6 +49,28 @@ test.each<[string, ModelReply, object?]>([
     (response) => response.end(JSON.stringify({ choices: [{ message: { content: JSON_TEXT } }] })),
   ],
   [
+    'puts it into its thoughts',
+    (response) => {
+      sendPiece(response, {
+        delta: { reasoning_content: `Perhaps {"reason": "hm", "index": 0}. No: ${JSON_TEXT}` },
+      });
+      response.end('data: [DONE]\n\n');
+    },
+  ],
+  [
+    'calls a tool instead',
+    (response) => {
+      const [name, args] = ['reply', JSON_TEXT.slice(0, 9)];
+      sendPiece(response, { delta: { tool_calls: [{ index: 0, function: { name, arguments: args } }] } });
+      const rest = { arguments: JSON_TEXT.slice(9) };
+      sendPiece(response, {
+        delta: { tool_calls: [{ index: 0, function: rest }] },
+        finish_reason: 'tool_calls',
+      });
+      response.end('data: [DONE]\n\n');
+    },
+  ],
+  [
     'keeps the line open after its end',
     (response) =>
       sendPiece(response, { delta: { content: JSON_TEXT } }, () => response.write('data: [DONE]\n\n')),
@@ -154,6 +176,7 @@ test.each<[string, Behaviour, string]>([
 test('notices a silent model, and waits for one that keeps thinking', async () => {
   const silent = await openModel([(response) => sendPiece(response, { delta: { content: '{' } })], {
     silenceMs: 50,
+    readingRate: 1e6,
   });
   expect(await silent.select()).toMatchObject({
     error: { message: expect.stringContaining('said nothing') },
@@ -170,6 +193,16 @@ test('notices a silent model, and waits for one that keeps thinking', async () =
   expect((await slow.select()).result).toEqual(GOOD);
 });
 
+test('gives a long prompt the time to be read', async () => {
+  const readsLong: Behaviour = async (response, request) => {
+    await sleep(300);
+    says(GOOD)(response, request);
+  };
+  // The prompt has some 300 tokens, so it may take seconds.
+  const { select } = await openModel([readsLong], { silenceMs: 20, readingRate: 50 });
+  expect((await select()).result).toEqual(GOOD);
+});
+
 test.each([429, 503])('waits as long as a server says with status %i', async (status) => {
   const { select } = await openModel([refuses(status, {}, { 'retry-after': '0.2' }), GOOD]);
   const start = performance.now();
@@ -181,6 +214,7 @@ test.each([
   ['response_format', 'This response_format type is unavailable now'],
   ['stream_options', 'Unknown parameter: stream_options'],
   ['response_format', 'Bad request'],
+  ['temperature', 'temperature does not support 0.2 with this model'],
 ] as const)('sends no %s again after "%s"', async (member, message) => {
   const { select, asked } = await openModel([
     (response, request) =>
@@ -236,6 +270,51 @@ test('drops old turns and the end of evidence for a small context, but never cut
   expect(await ask('rewriteWritingWithAI', { text: pageEvidence.visibleText })).toMatchObject({
     status: 502,
   });
+});
+
+test('gives the instructions to a model that knows no system role', async () => {
+  const { select, asked } = await openModel([
+    (response, request) =>
+      (request.messages[0]?.role === 'system'
+        ? refuses(500, { error: { message: 'System role not supported' } })
+        : says(GOOD))(response, request),
+  ]);
+  expect([(await select()).result, (await select()).result]).toEqual([GOOD, GOOD]);
+  expect(asked).toHaveLength(3);
+  expect(asked[2]?.messages).toEqual([
+    { role: 'user', content: expect.stringMatching(/Choose the search result[\s\S]*jazz/) },
+  ]);
+});
+
+const CONTEXT = 2048;
+const lengthOf = (request: object) => JSON.stringify(request).length;
+
+test.each<[string, Behaviour, Partial<ModelSettings>, number]>([
+  ['that the person names', says('Yes.'), { contextTokens: CONTEXT }, 1],
+  ['that the server names', refuses(400, { error: { message: 'Too long', n_ctx: CONTEXT } }), {}, 2],
+  ['to which the server cuts a prompt', says('I see no page.', 'stop', CONTEXT), {}, 2],
+  ['that is full after a few words', says('Yes, the', 'length', CONTEXT - 3), {}, 2],
+])('a page is shortened to a context %s, and the next one at once', async (_, tooLong, settings, calls) => {
+  const { ask, asked } = await openModel(
+    [(response, request) => (lengthOf(request) > 4 * CONTEXT ? tooLong : says('Yes.'))(response, request)],
+    settings,
+  );
+  const lines = Array.from({ length: 400 }, (_line, number) => `Room ${number} is on another floor.`);
+  const pageEvidence = { visibleText: [...lines, 'Breakfast ends at ten.', ...lines].join('\n') };
+  const facts = { message: 'When does breakfast end?', pageEvidence };
+  expect(await ask('answerAskPageWithAI', facts)).toMatchObject({ result: { data: { answer: 'Yes.' } } });
+  expect(asked).toHaveLength(calls);
+  expect(JSON.stringify(asked.at(-1))).toMatch(/Room 0 .*Breakfast ends at ten.*contextPartial\W+true/s);
+  await ask('answerAskPageWithAI', facts);
+  expect(asked).toHaveLength(calls + 1);
+});
+
+test('shows a long answer as far as it goes when the model ran out of room', async () => {
+  const { ask, asked } = await openModel([says('The tides rise and fall. '.repeat(40), 'length')]);
+  expect(await ask('answerWithOpenAI', { message: 'Explain tides.' })).toMatchObject({
+    result: { data: { answer: expect.stringMatching(/^The tides .*breaks off here/s) } },
+  });
+  expect(asked).toHaveLength(1);
 });
 
 test('gives the conversation as turns that alternate, and keeps what a page says inside its block', async () => {

@@ -13,13 +13,17 @@ import {
   ModelFailure,
   ModelRefusal,
   type ModelSettings,
+  tokensIn,
 } from './chat-model.ts';
-import { gatherMaterial, type Material, promptMessages, shorten } from './prompt.ts';
+import { type ContextSize, createContextSize } from './context-size.ts';
+import { gatherMaterial, type Material, promptMessages } from './prompt.ts';
 import { NoJson, readReply, withoutThoughts } from './read-reply.ts';
+import { shorten } from './shorten.ts';
 
 /** Lets a language model answer the operations, each by its guide. */
 export function answerWithModel(settings: ModelSettings): AnswerOperation {
   const model = createChatModel(settings);
+  const contextSize = createContextSize(settings.contextTokens);
 
   return async (question): Promise<OperationReply> => {
     const { operation, personalAgentProfile, signal } = question;
@@ -29,11 +33,8 @@ export function answerWithModel(settings: ModelSettings): AnswerOperation {
     const guide = guideFor(question);
     if (!guide) return NOT_OFFERED;
     try {
-      return await answer(
-        createAsker(model, gatherMaterial(guide, facts, personalAgentProfile), signal),
-        guide,
-        facts,
-      );
+      const material = gatherMaterial(guide, facts, personalAgentProfile);
+      return await answer(createAsker({ model, contextSize, signal }, material), guide, facts);
     } catch (error) {
       if (!(error instanceof ModelFailure)) throw error;
       // The person runs the model too, and may have to look after it: a turn without a plan says what ails it.
@@ -66,9 +67,12 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
   throw new ModelFailure(second.isCutOff ? NO_ROOM : UNUSABLE);
 
   function resultOf({ text, isCutOff }: ChatReply): OperationResult | UnfitReply {
-    if (isCutOff) return new UnfitReply('It was cut off, because it is too long. Use fewer words.');
+    const isShown = guide.mayBreakOff && withoutThoughts(text).length > LONG_TEXT;
+    if (isCutOff && !isShown) {
+      return new UnfitReply('It was cut off, because it is too long. Use fewer words.');
+    }
     try {
-      return guide.finish(readReply(guide, text, facts), facts);
+      return guide.finish(readReply(guide, isCutOff ? `${text}…\n\n${BROKE_OFF}` : text, facts), facts);
     } catch (error) {
       if (error instanceof UnfitReply) return error;
       throw error;
@@ -76,6 +80,8 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
   }
 }
 
+const LONG_TEXT = 600;
+const BROKE_OFF = '*The answer breaks off here: the language model ran out of room. Ask it to go on.*';
 const UNUSABLE = 'The language model gave no usable answer. Try again, or connect another one.';
 const NO_ROOM =
   'The language model ran out of room before its answer was whole. Ask for less at once, or let its server write longer answers.';
@@ -103,22 +109,48 @@ function addUsage(first: ChatReply['usage'], second: ChatReply['usage']): ChatRe
 /** Asks the model about one operation, with these turns after the prompt. */
 type Ask = (later: readonly ChatMessage[]) => Promise<ChatReply>;
 
-/** Shows the model less and less, until its server takes the request. */
-function createAsker(model: ChatModel, whole: Material, signal: AbortSignal): Ask {
+interface AskedModel {
+  readonly model: ChatModel;
+  readonly contextSize: ContextSize;
+  readonly signal: AbortSignal;
+}
+
+/** Shows the model no more than it can read, and less and less until its server takes the request. */
+function createAsker({ model, contextSize, signal }: AskedModel, whole: Material): Ask {
   const schema = whole.guide.prose ? undefined : whole.guide.form;
   let material = whole;
+  let wasTooLong = false;
 
   return async (later) => {
     for (;;) {
+      material = fitting(material, later);
+      const messages = [...promptMessages(material), ...later];
       try {
-        return await model({ messages: [...promptMessages(material), ...later], schema, signal });
+        const reply = await model({ messages, schema, signal });
+        const less = !wasTooLong && contextSize.wasTooSmallFor(messages, reply) && shorten(material);
+        if (!less) return reply;
+        // Once: the server may have another reason to end its answers early.
+        wasTooLong = true;
+        material = less;
       } catch (error) {
+        if (error instanceof ModelRefusal && error.objection === 'length') {
+          contextSize.learnFrom(error, messages);
+        }
         const less = error instanceof ModelRefusal && lessOf(material, error);
         if (!less) throw error;
         material = less;
       }
     }
   };
+
+  function fitting(given: Material, later: readonly ChatMessage[]): Material {
+    const messages = [...promptMessages(given), ...later];
+    const excess = contextSize.excessOf(messages);
+    if (excess <= 0) return given;
+    const share = 1 - excess / tokensIn(messages);
+    const less = shorten(given, Math.min(Math.max(share, 0.3), 0.9));
+    return less ? fitting(less, later) : given;
+  }
 }
 
 function lessOf(material: Material, { objection, message }: ModelRefusal): Material | null {

@@ -158,34 +158,9 @@ function asText(value: unknown): string {
   return typeof value === 'string' ? value : JSON.stringify(value);
 }
 
-/** Lists that grow at their end while a conversation or a task goes on. */
-const HISTORIES = ['conversationMessages', 'conversation', 'messages', 'transcript', 'journal', 'done'];
-const SHORTEST_CUT = 500;
-
-/**
- * About half of the material, for a model whose context is too small: histories lose their older half, long texts
- * their end. What the person wants stays whole. Null when there is nothing left to take away.
- */
-export function shorten(material: Material): Material | null {
-  const { guide, facts } = material;
-  const orders = guide.orders ?? ORDERS;
-  const shorter = mapMembers(facts, (value, name) => (orders.includes(name) ? value : halve(value, name)));
-  return JSON.stringify(shorter).length < JSON.stringify(facts).length
-    ? { ...material, facts: shorter }
-    : null;
-
-  function halve(value: unknown, name = ''): unknown {
-    if (guide.keepWhole?.includes(name)) return value;
-    if (isRecord(value)) return mapMembers(value, halve);
-    if (Array.isArray(value)) {
-      const isLongHistory = HISTORIES.includes(name) && value.length > 2;
-      return isLongHistory ? value.slice(-Math.ceil(value.length / 2)) : value.map((item) => halve(item));
-    }
-    if (typeof value !== 'string' || value.length < 2 * SHORTEST_CUT) return value;
-    return `${value.slice(0, value.length / 2).toWellFormed()}\n[The rest is left out: it is too long.]`;
-  }
-}
-
-function mapMembers(record: JsonRecord, change: (value: unknown, name: string) => unknown): JsonRecord {
+export function mapMembers(
+  record: JsonRecord,
+  change: (value: unknown, name: string) => unknown,
+): JsonRecord {
   return Object.fromEntries(Object.entries(record).map(([name, value]) => [name, change(value, name)]));
 }

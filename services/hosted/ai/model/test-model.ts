@@ -14,6 +14,7 @@ export interface ModelRequest {
   readonly messages: readonly ChatMessage[];
   readonly response_format?: { readonly json_schema: { readonly schema: object } };
   readonly stream_options?: object;
+  readonly temperature?: number;
 }
 
 /** A text to stream, a record to stream as JSON, or whatever else a server may do. */
@@ -39,12 +40,12 @@ export async function startTestModel(...replies: readonly ModelReply[]) {
 }
 
 /** Streams a reply in small pieces, as models do. */
-export function says(reply: string | object, finishReason = 'stop'): Behaviour {
+export function says(reply: string | object, finishReason = 'stop', read = 7): Behaviour {
   const text = typeof reply === 'string' ? reply : JSON.stringify(reply);
   return (response) => {
     for (const content of text.match(/.{1,7}/gsu) ?? []) sendPiece(response, { delta: { content } });
     sendPiece(response, { delta: {}, finish_reason: finishReason });
-    const usage = { prompt_tokens: 7, completion_tokens: 3 };
+    const usage = { prompt_tokens: read, completion_tokens: 3 };
     response.end(`data: ${JSON.stringify({ choices: [], usage })}\n\ndata: [DONE]\n\n`);
   };
 }

@@ -20,7 +20,7 @@ export function quoteWithPages(question: string, text: string): string[] {
 }
 
 /** The passages of a text that share the most telling words with a question, or none. */
-export function quotePassages(question: string, text: string): string[] {
+export function quotePassages(question: string, text: string, most = MOST_PASSAGES): string[] {
   const passages = [...new Set(splitPassages(text))].map((passage) => ({ passage, words: wordsOf(passage) }));
   // A word tells little when much of the text has it, whatever the language.
   const telling = [...wordsOf(question)].filter((word) => {
@@ -34,7 +34,7 @@ export function quotePassages(question: string, text: string): string[] {
   const best = Math.max(1, ...scored.map(({ score }) => score));
   return scored
     .filter(({ score }) => score === best)
-    .slice(0, MOST_PASSAGES)
+    .slice(0, most)
     .map(({ passage }) => passage);
 }
 
