@@ -1,15 +1,19 @@
 // What counts as a secret in a web address.
-import { isRecord } from '../checks.ts';
+import { isRecord, type JsonRecord } from '../checks.ts';
+import { parseJson } from '../parse-json.ts';
 
 /** Whoever has one of these is signed in. */
-const SIGN_IN_TOKENS = ['access_token', 'id_token', 'refresh_token'];
+const SIGN_IN_TOKENS = ['accesstoken', 'idtoken', 'refreshtoken'];
 /** The address of a page that somebody shared may have one of these too, and leads nowhere without it. */
-const SECRETS = [...SIGN_IN_TOKENS, 'auth', 'code', 'otp', 'password', 'secret', 'token'];
+const SECRETS = [
+  ...[...SIGN_IN_TOKENS, 'apikey', 'auth', 'authtoken', 'code', 'otp', 'password', 'secret', 'token'],
+  ...['session', 'sessionid', 'sig', 'signature'],
+];
 
 /** Takes the secrets out of the query and the fragment. `toReturn` leaves what it takes to open the page again. */
 export function removeSecretParameters(url: URL, { toReturn = false } = {}): void {
   const secrets = toReturn ? SIGN_IN_TOKENS : SECRETS;
-  const isSecret = (key: string) => secrets.includes(key.toLowerCase());
+  const isSecret = (key: string) => secrets.includes(key.toLowerCase().replace(/[-_]/g, ''));
   for (const key of [...url.searchParams.keys()]) if (isSecret(key)) url.searchParams.delete(key);
   if (url.hash) url.hash = withoutSecretPairs(url.hash.slice(1), isSecret);
 }
@@ -25,8 +29,8 @@ function withoutSecretPairs(fragment: string, isSecret: (key: string) => boolean
   return kept.length > 0 ? `${path}${kept.join('&')}` : path.slice(0, -1);
 }
 
-/** Where the text of a page says which page it is. */
-const OF_PAGE = /^(- Page URL: |### Page\n)(https?:\/\/\S+)$/gim;
+/** Where the text of a page says which page it is, or where a link leads. */
+const OF_PAGE = /^(- Page URL: |### Page\n|[ \t]*- \/url: "?)(https?:\/\/[^\s"]+)/gim;
 /** Stands in a told address for what was taken out. */
 const STAND_IN = /([?&])hidden-secret=\d+(&?)/g;
 
@@ -54,6 +58,8 @@ export function hideAddressSecrets<Facts>(facts: Facts) {
   function restore(answer: unknown): unknown {
     if (meant.size === 0) return answer;
     if (typeof answer !== 'string') return mapMembers(answer, restore);
+    const members = answer.includes('hidden-secret=') ? recordIn(answer) : null;
+    if (members) return JSON.stringify(restore(members));
     // In a sentence the address is told without its secrets.
     return meant.get(answer) ?? answer.replace(STAND_IN, (_whole, sign, more) => (more ? sign : ''));
   }
@@ -63,6 +69,11 @@ export function hideAddressSecrets<Facts>(facts: Facts) {
 /** Changes the addresses that have secrets. `tell` gets each as it was, and what is left of it. */
 function mapAddresses(value: unknown, tell: (address: string, left: URL) => string): unknown {
   if (typeof value !== 'string') return mapMembers(value, (member) => mapAddresses(member, tell));
+  const members = recordIn(value);
+  if (members) {
+    const told = JSON.stringify(mapAddresses(members, tell));
+    return told === JSON.stringify(members) ? value : told;
+  }
   return toldAddress(value).replace(OF_PAGE, (_line, lead, address) => `${lead}${toldAddress(address)}`);
 
   function toldAddress(text: string): string {
@@ -73,6 +84,12 @@ function mapAddresses(value: unknown, tell: (address: string, left: URL) => stri
     Object.assign(url, { username: '', password: '' });
     return url.href === href ? text : tell(text, url);
   }
+}
+
+/** What a step is to do travels as the text of a record. */
+function recordIn(text: string): JsonRecord | null {
+  const value = text.startsWith('{') && text.includes('://') ? parseJson(text) : null;
+  return isRecord(value) ? value : null;
 }
 
 function mapMembers(value: unknown, change: (member: unknown) => unknown): unknown {

@@ -51,9 +51,10 @@ const SHAPES: readonly RegExp[] = [
  */
 const CARD_NUMBER =
   /(?<![\w/#.-]|(?<!card|karte|number|nummer)=)([2-6]\d{3}([ -]?)\d{4}\2\d{4}\2\d{4}|3[47]\d\d([ -]?)\d{6}\3\d{5})(?: ?\/ ?\d{3,4})?(?![\w/-]|\.\d)/gi;
-/** "Order 4539578763621486", "Bestellnummer: …" */
+/** "Order 4539578763621486", "Bestellnummer: …", but not "Pay my order: 4242…" */
 const isNumbered = (number: string, before: string) =>
   /^\d+$/.test(number) &&
+  !/\b(?:pay|card|(?:be)?zahl|karte)/i.test(before) &&
   /\b(?:order|invoice|ticket|booking|tracking|parcel|bestell(?:ung)?|rechnungs?|auftrags?|sendungs?)(?:[ -]?(?:no\.?|number|id|nr\.?|nummer))?:? $/i.test(
     before,
   );

@@ -147,10 +147,12 @@ test('a model hears of no token in an address, and what it names is the page tha
   const { ai, service, asked } = await openTestAI();
   const page = 'https://shop.example/reset?token=s3cret&step=2#access_token=s3cret';
   const told = 'https://shop.example/reset?step=2&hidden-secret=1';
-  service.reply('planGoogleDocEdits', { result: { edits: [{ url: told }] } });
-  const documentText = `- Page URL: ${page}\n- Page Title: Reset\n### Page\n${page}\n### Native dialog`;
-  const facts = { instruction: page, documentText, sourceMaterial: 'https://ada:s3cret@shop.example/' };
-  expect(await ai.requestAIOperation('planGoogleDocEdits', facts)).toEqual({ edits: [{ url: page }] });
+  const step = (url: string) => ({ url, arguments: JSON.stringify({ url }) });
+  service.reply('planGoogleDocEdits', { result: { edits: [step(told)] } });
+  const documentText = `- Page URL: ${page}\n### Page\n${page}\n- link "Reset":\n  - /url: ${page}`;
+  const sourceMaterial = JSON.stringify({ url: page, login: 'https://ada:s3cret@shop.example/' });
+  const facts = { instruction: page, documentText, sourceMaterial };
+  expect(await ai.requestAIOperation('planGoogleDocEdits', facts)).toEqual({ edits: [step(page)] });
   expect(JSON.stringify(asked('planGoogleDocEdits'))).toContain(told);
   expect(JSON.stringify(asked('planGoogleDocEdits'))).not.toContain('s3cret');
 });

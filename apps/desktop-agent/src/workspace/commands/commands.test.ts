@@ -184,6 +184,14 @@ test('git reaches nothing above a working folder that is only a part of a reposi
     expect(await run(question), question).toMatchObject({ reason: 'workspace_command_not_allowed' });
   }
 
+  // Every file of the repository has an id, and four digits of it are enough.
+  for (const name of ['HEAD^{tree}', 'HEAD:a.txt']) {
+    const question = `git show ${git('rev-parse', name).toString().slice(0, 8)}`;
+    expect(spawnSync(question, { cwd, shell: true }).stdout.length).toBeGreaterThan(0);
+    expect((await run(question)).message).toContain('HEAD:./file');
+  }
+  expect(await run('git show HEAD:./b.txt')).toMatchObject({ ok: true, output: 'merged' });
+
   git('init', '-q', rootDir);
   const ofProfile = await runReadOnlyWorkspaceCommand(workspace, { command: 'git status' });
   expect(ofProfile.message).toContain('not a git repository');

@@ -73,6 +73,11 @@ export async function executeGit(
       const checks = folders.map((path) => isInside(path).catch(() => true));
       if ((await Promise.all(checks)).includes(false)) throw outside();
     }
+    if (isAround) {
+      const types = revisionsOf(args).map((name) => run(['cat-file', '-t', name]).catch(() => null));
+      const named = (await Promise.all(types)).map((type) => type?.stdout.trim());
+      if (named.includes('blob') || named.includes('tree')) throw notByItsId();
+    }
     const { stdout } = await run(isAround ? withinFolder(args) : args);
     // Without its advice, which it writes as errors.
     return { stdout, output: stdout.trim().replaceAll(view, gitDir) };
@@ -85,6 +90,12 @@ const outside = () =>
   codedError(
     'workspace_path_not_allowed',
     'The Git repository of this folder leads to files outside the folder that was opened.',
+  );
+
+const notByItsId = () =>
+  codedError(
+    'workspace_path_not_allowed',
+    'Only a part of this repository is open. Name its files by a revision and a path, as in HEAD:./file.',
   );
 
 async function findRepository(cwd: string, system: System): Promise<Repository> {
@@ -137,6 +148,17 @@ async function showIn(view: string, entry: string): Promise<void> {
   else if (basename(entry) !== 'index') await copyFile(entry, place);
 }
 
+/** Whatever git may take for a revision or an object. `HEAD:./file` counts by its revision, `a..b` by both ends. */
+function revisionsOf(args: readonly string[]): string[] {
+  const end = args.indexOf('--');
+  return args
+    .slice(1, end < 0 ? undefined : end)
+    .filter((argument) => !argument.startsWith('-'))
+    .flatMap((argument) => argument.replace(/:.*/s, '').split(/\.{2,3}/))
+    .map((name) => name.replace(/^\^/, ''))
+    .filter(Boolean);
+}
+
 /** Of a repository that begins above the opened folder, only the folder's own files are told. */
 function withinFolder([subcommand = '', ...args]: readonly string[]): string[] {
   if (['log', 'show', 'diff'].includes(subcommand)) {
@@ -145,6 +167,8 @@ function withinFolder([subcommand = '', ...args]: readonly string[]): string[] {
     const kept = args.filter((argument) => argument !== '--follow' && argument !== '--no-renames');
     return [subcommand, '--relative', '--no-follow', '--find-renames', ...kept];
   }
+  // Lines that were copied from another file would be told with its name.
+  if (subcommand === 'blame') return [subcommand, ...args.filter((argument) => !/^-\w*C/.test(argument))];
   const namesFiles = args.some((argument) => !/^(?:-|:[!^])/.test(argument));
   return [subcommand, ...args, ...(subcommand === 'status' && !namesFiles ? ['.'] : [])];
 }
