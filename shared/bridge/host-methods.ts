@@ -179,6 +179,8 @@ export const HOST_METHODS = {
   submitTaskInteraction: { channel: 'orvan-task:submit-interaction', takes: ['text', 'orNull'] },
   publishTaskState: { channel: 'orvan-task:publish-state', takes: ['text', 'orNull'] },
   notifyTask: { channel: 'orvan-task:notify', takes: ['asIs'] },
+  keepUnsentTexts: { channel: 'orvan-task:keep-unsent-texts', takes: ['list'] },
+  takeUnsentTexts: { channel: 'orvan-task:take-unsent-texts' },
 
   // History, recently closed and downloads
   getAddressSuggestions: { channel: 'orvan-browser:address-suggestions', takes: ['asIs', 'asIs'] },

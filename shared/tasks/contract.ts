@@ -3,6 +3,7 @@ import type { ConversationChange, TaskHistoryEntry } from '../turns/history.ts';
 import type { ProposalChange } from '../turns/proposal.ts';
 import type { DetachPoint } from '../windows/tear-off.ts';
 import type { InteractionEpochs, TaskSession, TaskSessionResult } from './task-session.ts';
+import type { UnsentText } from './unsent-text.ts';
 
 export interface TasksContract extends AreaContract {
   methods: {
@@ -35,6 +36,10 @@ export interface TasksContract extends AreaContract {
     ): TaskSessionResult;
     /** Answers what a task asks that another window runs. */
     submitTaskInteraction(taskId: string, answer: unknown): TaskSessionResult | null;
+    /** Keeps all that waits in this window to be sent, also for the time after it and after the application. */
+    keepUnsentTexts(texts: readonly UnsentText[]): Done;
+    /** Gives a window that is alone what others have left, once. */
+    takeUnsentTexts(): Done & { readonly texts: readonly UnsentText[] };
   };
   events: {
     /** What was answered in another window. */

@@ -46,10 +46,12 @@ test(
     await ui.reload();
     await expectBeside('Jam', ofJam);
     await expectBeside('Tea', ofTea);
+    expect(await ui.inputValue('#browser-assistant-command')).toBe('unsent');
     await application.quit();
     ui = await (await launch().firstWindow()).page();
     await expectBeside('Jam', ofJam);
     await expectBeside('Tea', ofTea);
+    await expect.poll(() => ui.inputValue('#browser-assistant-command'), PATIENT).toBe('unsent');
   },
 );
 

@@ -1,11 +1,17 @@
+import { unsentTextsFrom } from '#shared/tasks/unsent-text.ts';
 import type { Host, HostArea } from '../area.ts';
+import { boundedIpcArgs } from '../bridge/argument-bounds.ts';
 import type { Tasks } from './contract.ts';
 import { answerTaskSessionMethods, sessionIdOf } from './session-methods.ts';
 import { createTaskNotifier } from './task-notifications.ts';
 import { createTaskSessionStore } from './task-sessions.ts';
+import { createUnsentTexts } from './unsent-texts.ts';
+
+const MOST_CHARACTERS = 1_000_000;
 
 export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
   const sessions = createTaskSessionStore();
+  const unsent = createUnsentTexts();
   const { mainIpc, events } = bridge;
 
   async function openTask(taskId: string): Promise<void> {
@@ -32,7 +38,26 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
         () => shell.windows.focused !== null && shell.windows.focused !== undefined,
       );
       mainIpc.handle('orvan-task:notify', (_, notice) => notifyTask(notice));
-      windows.listen({ closed: (window) => sessions.removeWindow(sessionIdOf(window)) });
+      mainIpc.handleForCaller(
+        'orvan-task:keep-unsent-texts',
+        ({ view }, texts) => {
+          unsent.keep(view.window, unsentTextsFrom(texts));
+          return { ok: true };
+        },
+        { validate: (args) => boundedIpcArgs(args, { maximumStringLength: MOST_CHARACTERS }) },
+      );
+      mainIpc.handleForCaller('orvan-task:take-unsent-texts', async ({ view }) => {
+        const isAlone = windows.workspace.workspaceWindows.length === 1;
+        return { ok: true, texts: isAlone ? await unsent.take(view.window) : [] };
+      });
+      windows.listen({
+        closed(window) {
+          sessions.removeWindow(sessionIdOf(window));
+          unsent.windowClosed(window);
+        },
+      });
     },
+    profileMembers: [unsent.profileMember],
+    finish: unsent.saved,
   };
 }

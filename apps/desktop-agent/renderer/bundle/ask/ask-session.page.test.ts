@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import type { PageListEntry } from '#shared/tabs/pages.ts';
 import type { AgentTurnRequest } from '#shared/turns/request.ts';
 import type { AskSessionPage } from '../../contracts/ask/session.ts';
 import type { ApiRequestOptions } from '../../contracts/globals/api.ts';
@@ -72,7 +73,15 @@ function openSession({ entry, execution }: { entry?: object; execution?: object 
     return { ...turns[count]!, done };
   }
   show('a', A);
-  return { session, show, send, turns, saved, said: () => session.thread().messages.map(({ text }) => text) };
+  return {
+    session,
+    browser,
+    show,
+    send,
+    turns,
+    saved,
+    said: () => session.thread().messages.map(({ text }) => text),
+  };
 }
 
 test('a conversation counts its turns, keeps the site where it began, and shows no secret', async () => {
@@ -139,6 +148,32 @@ test('what is written and not sent stays beside its page in a new chat, and when
   expect([session.thread().draft, session.thread().threadId]).toEqual(['Half a thought', id]);
   session.restoreBrowserAssistantThread('a', { fresh: true });
   expect([session.thread().draft, session.thread().threadId]).toEqual(['Half a thought', '']);
+});
+
+test('what waits beside a page can be handed to the next page of the window, which finds the conversation all the same', async () => {
+  const { session, show, send, browser } = openSession();
+  const listed = ['a', 'p'].map((id) => ({ id, incognito: id === 'p' }) as PageListEntry);
+  browser.patch({ openBrowserPageState: listed });
+  // As the window does, which looks at every change.
+  session.threads.subscribe(session.unsentTexts);
+  void send('One');
+  await session.runAssistantTask('Two', ON_PAGE);
+  session.threads.patch('a', { draft: 'Three' });
+  show('p', A, true);
+  session.threads.patch('p', { draft: 'Nobody’s business' });
+  browser.patch({ openBrowserPageState: [], activeBrowserViewId: 'a', activeBrowserIncognito: false });
+  const left = session.unsentTexts();
+  expect(left).toMatchObject([{ viewId: 'a', text: 'Two\n\nThree' }]);
+
+  const entry = { id: 'saved', result: { ok: true }, browserContext: { kind: 'page_chat', url: A } };
+  const next = openSession({ entry: { ...entry, messages: [{ role: 'user', text: 'One' }] } });
+  next.session.putBackText(left[0]!);
+  await next.session.findConversation();
+  await expect.poll(next.said).toEqual(['One']);
+  expect(next.session.thread().draft).toBe('Two\n\nThree');
+  next.show('a', B);
+  next.session.putBackText(left[0]!);
+  expect(next.session.thread().draft).toBe('');
 });
 
 test('what others add to a conversation is there with the next question, but never takes the place of a turn at work', async () => {

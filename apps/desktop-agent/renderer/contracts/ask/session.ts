@@ -1,3 +1,4 @@
+import type { TextBesidePage } from '#shared/tasks/unsent-text.ts';
 import type { ConversationMessage as SavedMessage, TaskBrowserContext } from '#shared/turns/history.ts';
 import type { PageChatOperations } from '../tabs/beside-tasks/operations.ts';
 import type { BillingOperations } from '../tasks/answers/operations.ts';
@@ -136,6 +137,12 @@ export interface AskPages
   findConversation(): Promise<void>;
   /** Lets the conversation of one view go on in another as well. */
   shareConversation(fromViewId: string, toViewId: string): void;
+  /** What waits in the views to be sent, but for private ones. */
+  unsentTexts(): readonly TextBesidePage[];
+  /** Puts such a text into its field again if that stands beside the same page. Sends nothing. */
+  putBackText(unsent: TextBesidePage): void;
+  /** The text of a turn's question as it waits beside its page; undefined when it has none. */
+  besideItsPage(turn: AskTurnId, text: string): TextBesidePage | undefined;
 }
 
 export interface AgentBuilderChat {

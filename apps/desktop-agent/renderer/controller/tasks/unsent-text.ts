@@ -1,5 +1,10 @@
-import { isFilledText, isRecord, listOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import {
+  isBesidePage,
+  type TextInTasks,
+  type UnsentText as Unsent,
+  unsentTextsFrom,
+} from '#shared/tasks/unsent-text.ts';
 import type { TaskTabSnapshot } from '../../contracts/globals/task-tabs.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
@@ -21,38 +26,28 @@ interface Draft {
   readonly isPrivate: boolean;
 }
 
-interface Piece {
-  /** None for Home. */
-  readonly taskId: string | null;
-  readonly text: string;
-}
-
 /** All of Home's pages write the same next task. */
 const HOME = '';
 
 /**
  * The drafts: each task and Home keep their own unsent text, files and privacy, while others use the same composer.
  *
- * The text is also handed to the page that follows in this window: the host loads it anew when the runtime has died. It
- * travels in the window's name, which the engine holds in memory. Page storage would do as well but is written to the
- * disk, and people type secrets. The next page gets the name as it was when its load began, before this page hears of
- * its end, so the name follows every change.
+ * The text, with what Ask holds beside pages, is also handed to the page that follows in this window: the host loads it
+ * anew when the runtime has died. It travels in the window's name, which the engine holds in memory. The next page gets
+ * the name as it was when its load began, before this page hears of its end, so the name follows every change. The host
+ * hears of every change, too, and keeps the text for the time after this window.
  */
 export function createUnsentText(page: PageParts): UnsentText {
   const { task, tabs, workspace, privacy } = page.stores;
   const starter = window.OrvanRenderer.surfaceState('taskStarter');
   const composer = window.OrvanRenderer.surfaceState('taskComposer');
   const attachments = feature('chatAttachments');
-  const left = listOf(parseJson(window.name)).filter(isPiece);
-  let leftOnHome = joined(left.filter(({ taskId }) => taskId === null));
+  const { askSession } = page;
+  let leftOnHome = '';
   /** Of the tasks that are not in the composer. */
   const drafts = new Map<string, Draft>();
-  for (const { taskId } of left) {
-    const text = joined(left.filter((piece) => piece.taskId === taskId));
-    if (taskId) drafts.set(taskId, { text, isPrivate: false });
-  }
   /** By the id of the task. */
-  const onTheWay = new Map<string, Piece>();
+  const onTheWay = new Map<string, Unsent>();
   let writtenTaskId = task.snapshot().currentTaskId;
   let shown = HOME;
   /** While something else is on screen. */
@@ -63,16 +58,41 @@ export function createUnsentText(page: PageParts): UnsentText {
 
   function keep(): void {
     const home = { taskId: null, text: isHomePrivate || privacy.isDraft() ? '' : homeText() };
-    const pieces = [{ taskId: null, text: leftOnHome }, home, ...onTheWay.values(), ...ofTasks()];
-    window.name = JSON.stringify(pieces.filter(isPiece));
+    const all = [{ taskId: null, text: leftOnHome }, home, ...onTheWay.values(), ...ofTasks()];
+    const texts = unsentTextsFrom([...all, ...askSession.unsentTexts()]);
+    const name = JSON.stringify(texts);
+    // An answer that grows in Ask is no change.
+    if (name === window.name) return;
+    window.name = name;
+    void window.orvanBrowser?.keepUnsentTexts?.(texts);
+  }
+
+  /** Each goes before what its place has already: that was written later. */
+  function putBack(texts: readonly Unsent[]): void {
+    for (const unsent of texts.toReversed()) {
+      if (isBesidePage(unsent)) askSession.putBackText(unsent);
+      else if (unsent.taskId) putBackInTask(unsent.taskId, unsent.text);
+      else leftOnHome = joined(unsent.text, leftOnHome);
+    }
+    keep();
+  }
+
+  function putBackInTask(taskId: string, text: string): void {
+    if (taskId !== writtenTaskId) {
+      drafts.set(taskId, { isPrivate: false, text: joined(text, drafts.get(taskId)?.text) });
+      return;
+    }
+    composer.patch('command', { value: joined(text, composer.get('command').value) });
+    page.taskView.resizeFollowupComposer();
   }
 
   /** A question counts as unsent until the runtime has it. A task that it doesn't know either begins again on Home. */
-  function sending({ id = '', messages = [], result }: TaskTabSnapshot): () => void {
+  function sending({ id = '', lastTurnId, messages = [], result }: TaskTabSnapshot): () => void {
     if (result?.status === 'working') {
       const questions = messages.filter(({ role }) => role === 'user');
       const taskId = questions.length > 1 ? id : null;
-      onTheWay.set(id, { taskId, text: questions.at(-1)?.text ?? '' });
+      const text = questions.at(-1)?.text ?? '';
+      onTheWay.set(id, askSession.besideItsPage({ id, lastTurnId }, text) ?? { taskId, text });
       keep();
     }
     return () => {
@@ -80,7 +100,7 @@ export function createUnsentText(page: PageParts): UnsentText {
     };
   }
 
-  function ofTasks(): Piece[] {
+  function ofTasks(): TextInTasks[] {
     const written = { text: composer.get('command').value ?? '', isPrivate: privacy.isCurrent() };
     const all = new Map(writtenTaskId ? [...drafts, [writtenTaskId, written]] : drafts);
     const taskIds = new Set([...tabs.pages().map(({ taskId }) => taskId), ...all.keys()]);
@@ -111,7 +131,7 @@ export function createUnsentText(page: PageParts): UnsentText {
     const kept = currentTaskId ? drafts.get(currentTaskId)?.text : '';
     if (currentTaskId) drafts.delete(currentTaskId);
     writtenTaskId = currentTaskId;
-    composer.patch('command', { value: [kept, typed].filter(Boolean).join('\n\n') });
+    composer.patch('command', { value: joined(kept, typed) });
     page.taskView.resizeFollowupComposer();
     showDraft();
   }
@@ -140,7 +160,7 @@ export function createUnsentText(page: PageParts): UnsentText {
   function putBackOnHome(): void {
     if (!leftOnHome) return;
     // Whoever has begun to write again goes on at the end.
-    const value = [leftOnHome, homeText()].filter(Boolean).join('\n\n');
+    const value = joined(leftOnHome, homeText());
     leftOnHome = '';
     starter.patch('start-command', { value });
     page.taskView.resizeHomeComposer();
@@ -152,14 +172,19 @@ export function createUnsentText(page: PageParts): UnsentText {
     composer.subscribe('command', keep),
     task.subscribe(changeTask),
     workspace.subscribe(showDraft),
+    askSession.threads.subscribe(keep),
   ]) {
     page.lifetime.add(end);
   }
+  putBack(unsentTextsFrom(parseJson(window.name)));
+  window.orvanBrowser
+    ?.takeUnsentTexts?.()
+    .then(({ texts }) => {
+      putBack(unsentTextsFrom(texts));
+      putBackOnHome();
+    })
+    .catch(reportError);
   return Object.freeze({ keep, sending, isLeftIn, putBackOnHome });
 }
 
-const joined = (pieces: readonly Piece[]) => pieces.map(({ text }) => text).join('\n\n');
-
-function isPiece(value: unknown): value is Piece {
-  return isRecord(value) && isFilledText(value.text) && (value.taskId === null || isFilledText(value.taskId));
-}
+const joined = (...texts: readonly unknown[]) => texts.filter(Boolean).join('\n\n');

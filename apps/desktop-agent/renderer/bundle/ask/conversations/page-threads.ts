@@ -1,4 +1,5 @@
 import { isWebUrl } from '#shared/tabs/addresses.ts';
+import type { TextBesidePage } from '#shared/tasks/unsent-text.ts';
 import type { AskPages, AskSessionPage, AskThread, AskView } from '../../../contracts/ask/session.ts';
 import type { PageChatActivation, SavedPageChat } from '../../../contracts/tabs/beside-tasks/operations.ts';
 import { HOME_ADDRESS } from '../../../page/workspace/tab-document.ts';
@@ -27,6 +28,8 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   const recentlyClosed = new Map<string, AskThread>();
   /** The chat key for which each view's saved conversation was looked for. */
   const searched = new Map<string, string>();
+  /** Views whose text may outlive this page. */
+  const notPrivate = new Set<string>();
 
   const currentUrl = () => browser.snapshot().currentBrowserUrl;
 
@@ -97,7 +100,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     const chatKey = threadKeyForUrl(url);
     function isWanted(): boolean {
       const thread = threads.get(viewId);
-      return thread.chatKey === chatKey && !thread.threadId && !thread.draft;
+      return thread.chatKey === chatKey && !thread.threadId;
     }
     if (!isWebUrl(url) || !chatKey || view.isPrivate() || searched.get(viewId) === chatKey || !isWanted())
       return;
@@ -124,9 +127,37 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     await restoreBound();
   }
 
+  function unsentIn(viewId: string): TextBesidePage[] {
+    const { queue, draft, chatKey, spaceId } = threads.get(viewId);
+    const isListed = viewId === HOME_VIEW_ID || browser.listedPage(viewId)?.incognito === false;
+    if (isListed) notPrivate.add(viewId);
+    // A private page that closes leaves the list before its text is gone.
+    if (!notPrivate.has(viewId) || view.isPrivate(viewId)) return [];
+    const typed = queue.filter(({ options }) => !options.suppressInitialUserMessage);
+    const text = [...typed.map(({ command }) => command), draft].filter(Boolean).join('\n\n');
+    return text ? [{ viewId, chatKey, spaceId, text }] : [];
+  }
+
+  function putBackText({ viewId, chatKey, spaceId, text }: TextBesidePage): void {
+    const thread = threads.get(viewId);
+    const isNew = !threads.views().includes(viewId);
+    if (!isNew && thread.chatKey !== chatKey) return;
+    notPrivate.add(viewId);
+    const draft = [text, thread.draft].filter(Boolean).join('\n\n');
+    threads.patch(viewId, { draft, ...(isNew && { chatKey, spaceId }) });
+  }
+
   return {
     findConversation,
     shareConversation,
+    unsentTexts: () => threads.views().flatMap(unsentIn),
+    putBackText,
+    besideItsPage(turn, text) {
+      const viewId = threads.viewOf(turn);
+      if (viewId === undefined || viewId === HOME_VIEW_ID) return undefined;
+      const { chatKey, spaceId } = threads.get(viewId);
+      return { viewId, chatKey, spaceId, text };
+    },
     restoreBrowserAssistantThread,
     activateTaskConversationView,
     showFinishedTurn: saved.showFinishedTurn,

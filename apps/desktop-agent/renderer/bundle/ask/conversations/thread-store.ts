@@ -53,6 +53,7 @@ export function createThreadStore() {
 
   return Object.freeze({
     ...shared,
+    views: () => [...threads.keys()],
     viewsOf,
     viewsShowing,
     /** Two tabs may show one conversation. It goes on in both, or each would save over the other's turns. */

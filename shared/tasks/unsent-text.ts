@@ -1,0 +1,32 @@
+import { isFilledText, isRecord, listOf } from '../checks.ts';
+
+/** What the person has written and not sent, or sent only into the queue behind a turn. */
+export type UnsentText = TextInTasks | TextBesidePage;
+
+/** In the composer of a task or of Home. */
+export interface TextInTasks {
+  /** None for Home. */
+  readonly taskId: string | null;
+  readonly text: string;
+}
+
+/** In Ask. */
+export interface TextBesidePage {
+  readonly viewId: string;
+  /** The site and the Space that it is meant for. */
+  readonly chatKey: string;
+  readonly spaceId?: string | null;
+  readonly text: string;
+}
+
+/** Leaves out whatever is none. */
+export const unsentTextsFrom = (value: unknown): UnsentText[] => listOf(value).filter(isUnsentText);
+
+export const isBesidePage = (unsent: UnsentText): unsent is TextBesidePage => 'viewId' in unsent;
+
+function isUnsentText(value: unknown): value is UnsentText {
+  if (!isRecord(value) || !isFilledText(value.text)) return false;
+  const { taskId, viewId, chatKey, spaceId = null } = value;
+  if (viewId === undefined) return taskId === null || isFilledText(taskId);
+  return isFilledText(viewId) && typeof chatKey === 'string' && (spaceId === null || isFilledText(spaceId));
+}
