@@ -163,7 +163,8 @@ export interface WorkflowsContract extends AreaContract {
       result: Ok<{ validation: { stepCount: number; risk?: string; complete: boolean } }> | WorkflowRefusal;
     };
     'POST /api/workflows/run-recorded': {
-      body: { id: string; submitForReview?: boolean };
+      /** It works on the page of this id: the one beside the task. */
+      body: { id: string; submitForReview?: boolean; activeBrowserPageId?: string };
       result: Ok<{ result: WorkflowReplay; taskResult: AgentTurnResult }> | WorkflowRefusal;
     };
     'POST /api/workflows/submit-recorded': { body: { id: string }; result: Ok<{ result: WorkflowReplay }> };

@@ -26,6 +26,8 @@ export interface RecordedTarget {
   readonly selectors?: readonly string[];
   /** The address of the page or frame that held it. */
   readonly pageUrl?: string;
+  /** The selector of the frame that it stood in. An editor's frame seldom has an address of its own. */
+  readonly frame?: string;
   readonly role?: string;
   readonly label?: string;
   readonly scope?: RecordedScope;

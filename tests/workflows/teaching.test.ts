@@ -53,6 +53,19 @@ async function stopAndSave(window: Page, name: string): Promise<void> {
   await window.getByRole('button', { name: 'Keep local' }).click();
 }
 
+const runAutomation = (shell: Page, wanted: string) =>
+  shell.evaluate(async (name) => {
+    const { groups } = await window.OrvanApi.json('/api/workflows');
+    const found = groups.flatMap(({ workflows }) => workflows).find((one) => one.name === name);
+    await window.orvanBrowser?.internalAction?.({ type: 'run-workflow', workflowId: found?.id ?? '' });
+  }, wanted);
+
+const titleBesideTask = (shell: Page) =>
+  shell.evaluate(async () => {
+    const { pages = [] } = (await window.orvanBrowser?.listPages?.()) ?? {};
+    return pages.find(({ active }) => active)?.title;
+  });
+
 test.skipIf(!todomvc)(
   'what was shown in a to-do list replays after a restart without the AI, on a changed page',
   async ({ launch, service }) => {
@@ -90,8 +103,18 @@ test.skipIf(!todomvc)(
     await again.getByRole('tab').first().click();
     await say(again, 'tidy my list', 'start-command');
     await expect.poll(lastAnswer(again)).toBe('Replayed “Tidy my list”.');
-    expect(await (await tabAt(second, url)).inputValue('#entry')).toBe('Bread');
+    const filledIn = await tabAt(second, url);
+    expect(await filledIn.inputValue('#entry')).toBe('Bread');
     expect(asked).toEqual([]);
+
+    // The next run works on the page that it shows, and leaves that of the other conversation alone.
+    await runAutomation(again, 'Tidy my list');
+    const ran = await vi.waitUntil(async () => {
+      const page = await tabAt(second, url);
+      return page !== filledIn && (await page.inputValue('#entry')) === 'Bread' && page;
+    }, 60_000);
+    await ran.evaluate(() => (document.title = 'Ran here'));
+    await expect.poll(() => titleBesideTask(again)).toBe('Ran here');
   },
 );
 

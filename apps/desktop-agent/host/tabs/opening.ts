@@ -39,7 +39,7 @@ export interface ReuseOptions {
   readonly exactUrl?: boolean | undefined;
   /** Only a tab of this Space, null being Work. Without it, one of any. */
   readonly spaceId?: string | null | undefined;
-  /** The task that the page is for. */
+  /** The task that the page is for; null for one that is yet to begin. */
   readonly taskOwnerId?: string | null | undefined;
 }
 
@@ -294,25 +294,34 @@ export function createTabOpening(parts: {
           tab.userVisible === userVisible && tab.incognito === (incognito === true) && !tab.internalDocument,
       )
       .filter((tab) => isOfSpace(tab, spaceId) && identityOf(browserPageDestination(tab)) === wanted);
-    if (!taskOwnerId) return found[0];
-    // A task that shows the same address keeps its page.
-    return found.find((tab) => tab.taskOwnerId === taskOwnerId) ?? found.find((tab) => !tab.taskOwnerId);
+    return firstFor(taskOwnerId, found);
   }
 
   /** The same among the restored tabs whose views have not been made yet. */
   function findWaitingTab(window: ShellWindow, options: OpenPageOptions) {
-    const { url = '', incognito, reuseExactUrl, launchContextSpaceId } = options;
+    const { url = '', incognito, reuseExactUrl, launchContextSpaceId, taskOwnerId } = options;
     const identityOf = reuseExactUrl ? comparableBrowserUrl : webHost;
     if (incognito || !identityOf(url)) return undefined;
-    return store
+    const found = store
       .minimizedRecords()
       .filter((tab) => isOfSpace(tab, launchContextSpaceId))
-      .find(
+      .filter(
         (tab) => tab.waiting && store.windowOf(tab) === window && identityOf(tab.url) === identityOf(url),
       );
+    return firstFor(taskOwnerId, found);
   }
 
   return Object.freeze({ openBrowserPage, createNativeBrowserPage, findReusableBrowserView });
+}
+
+/** A task takes its own page, or one that no task has: the others keep what is being done on theirs. */
+function firstFor<Found extends Pick<TabBelonging, 'taskOwnerId'>>(
+  taskOwnerId: string | null | undefined,
+  found: readonly Found[],
+): Found | undefined {
+  if (taskOwnerId === undefined) return found[0];
+  const ownedBy = (owner: string | null) => found.find((tab) => tab.taskOwnerId === owner);
+  return (taskOwnerId ? ownedBy(taskOwnerId) : undefined) ?? ownedBy(null);
 }
 
 /** A tab that is taken for an address joins the caller's Space, and would be missed in its own. */

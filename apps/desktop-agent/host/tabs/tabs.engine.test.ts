@@ -238,6 +238,9 @@ describe('opening', () => {
     const second = await host.open({ url, taskOwnerId: 'second', reuseExactUrl: true });
     expect(second.id).not.toBe(first.id);
     expect((await host.open({ url, taskOwnerId: 'second', reuseExactUrl: true })).id).toBe(second.id);
+    const ofNone = await host.open({ url, taskOwnerId: null, reuseExactUrl: true });
+    expect([first.id, second.id]).not.toContain(ofNone.id);
+    expect((await host.open({ url, taskOwnerId: null, reuseExactUrl: true })).id).toBe(ofNone.id);
   });
 
   it('keeps a private page out of the minimized tab that its key names', async () => {

@@ -20,7 +20,9 @@ export function describeElement(element: Element): RecordedTarget & { readonly s
 
   function isOnly(one: Element, selector: string): boolean {
     try {
-      const matches = roots.flatMap((root) => [...root.querySelectorAll(selector)]);
+      const matches = (one === frameElement ? rootsIn(one.ownerDocument) : roots).flatMap((root) => [
+        ...root.querySelectorAll(selector),
+      ]);
       return matches.length === 1 && matches[0] === one;
     } catch {
       return false;
@@ -28,10 +30,12 @@ export function describeElement(element: Element): RecordedTarget & { readonly s
   }
 
   function structuralPath(one: Element): string {
+    // Editors in a frame often let people write into the whole document.
+    if (one === document.body && document.body.isContentEditable) return 'body';
     const path: string[] = [];
     for (
       let at: Element | null = one;
-      at && at !== document.body && path.length < 12;
+      at && at !== at.ownerDocument.body && path.length < 12;
       at = at.parentElement
     ) {
       const { localName } = at;
@@ -116,6 +120,8 @@ export function describeElement(element: Element): RecordedTarget & { readonly s
     selector: own.selectors[0] ?? '',
     ...own,
     pageUrl: location.href,
+    // Another site's frame has an address of its own to be found by.
+    frame: self === top ? undefined : ((frameElement && selectorsOf(frameElement)[0]) ?? 'iframe'),
     scope: scope && (scope.selectors.length > 0 || (scope.role && scope.label)) ? scope : undefined,
     control: {
       tag: element.localName,

@@ -23,7 +23,6 @@ export function installWorkflowRecorder(
   const FILL_DEBOUNCE_MS = 350;
   const DRAG_THRESHOLD_PX = 8;
   const KEYS = ['Enter', 'Escape', 'Tab', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight', ' '];
-  const EDITABLE = 'input, textarea, select, [contenteditable="true"], [contenteditable="plaintext-only"]';
   const CLICKABLE = 'a, button, input, select, textarea, summary, [role], [tabindex]';
 
   const pending = new Map<HTMLElement, ReturnType<typeof setTimeout>>();
@@ -33,6 +32,15 @@ export function installWorkflowRecorder(
   let isAfterDrag = false;
   let pointerStart: { readonly event: PointerEvent; readonly end: DragEnd } | null = null;
   let nativeDrag: { readonly end: DragEnd } | null = null;
+
+  /** The field that the element belongs to, or the whole of the text that can be edited there. */
+  function fieldOf(element: Element): HTMLElement | null {
+    const field = element.closest<HTMLElement>('input, textarea, select');
+    if (field || !(element as HTMLElement).isContentEditable) return field;
+    let text = element as HTMLElement;
+    while (text !== document.body && text.parentElement?.isContentEditable) text = text.parentElement;
+    return text;
+  }
 
   const typeOf = (element: Element) => (element instanceof HTMLInputElement ? element.type : '');
   const isToggle = (element: Element) => /^(checkbox|radio)$/.test(typeOf(element));
@@ -74,7 +82,7 @@ export function installWorkflowRecorder(
   }
 
   on('input', (_event, at) => {
-    const field = at.closest<HTMLElement>(EDITABLE);
+    const field = fieldOf(at);
     if (!field) return;
     reported.delete(field);
     if (isSensitive(field) || !takesText(field)) return;
@@ -83,7 +91,7 @@ export function installWorkflowRecorder(
   });
 
   on('change', (_event, at) => {
-    const field = at.closest<HTMLElement>(EDITABLE);
+    const field = fieldOf(at);
     if (field && !reported.has(field)) emitField(field);
   });
 
@@ -100,7 +108,7 @@ export function installWorkflowRecorder(
 
   on('keydown', ({ key, isComposing }, at) => {
     isAfterKey = false;
-    const field = at.closest<HTMLElement>(EDITABLE);
+    const field = fieldOf(at);
     // A blank between words is part of the text.
     if (!KEYS.includes(key) || isComposing || (key === ' ' && field && takesText(field))) return;
     flush();
@@ -117,7 +125,7 @@ export function installWorkflowRecorder(
   type DragEnd = { readonly element: Element; readonly position: { x: number; y: number } } | null;
 
   function dragEnd(element: Element | null, { clientX, clientY }: MouseEvent): DragEnd {
-    if (!element || isSensitive(element)) return null;
+    if (!element || element.matches('html, body') || isSensitive(element)) return null;
     const { left, top, width, height } = element.getBoundingClientRect();
     const position = { x: (clientX - left) / width, y: (clientY - top) / height };
     return Object.values(position).every((part) => part >= 0 && part < 1) ? { element, position } : null;

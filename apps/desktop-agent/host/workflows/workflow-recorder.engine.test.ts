@@ -13,6 +13,11 @@ const site = await startTestSite({
     <div id="note" contenteditable="true" style="height: 40px"></div>
     <ul><li><span data-testid="from">From</span></li><li><span class="to css-1x2y3z">To</span></li></ul>
     <a id="next" href="/next" target="_blank">Next</a>`,
+  '/editors': `<!doctype html><textarea></textarea>
+    <iframe id="text" srcdoc="<body contenteditable style='height: 90vh'>"></iframe>
+    <iframe id="notes" srcdoc="<body contenteditable style='height: 90vh'>"></iframe>
+    <iframe id="code"></iframe><script>const written = code.contentDocument;
+    written.open(); written.write('<textarea style="width: 95%; height: 90vh">'); written.close();</script>`,
   '/next': '<!doctype html><a id="on" href="/last">On</a>',
 });
 const stage = await openTestTabs();
@@ -21,8 +26,8 @@ await stage.openWindow();
 afterAll(() => Promise.all([stage[Symbol.asyncDispose](), site[Symbol.asyncDispose]()]));
 
 let opened = 0;
-async function record(incognito = false) {
-  const url = `${site.origin}/form?${++opened}`;
+async function record(incognito = false, path = '/form') {
+  const url = `${site.origin}${path}?${++opened}`;
   await stage.host.open({ url, bounds, incognito });
   const tab = await stage.loaded(url);
   await recorder.start(tab);
@@ -104,6 +109,20 @@ test('a password or code is never reported, also once it is shown, and typed tex
   ]);
   expect(JSON.stringify(steps)).not.toMatch(/hunter|zebra/);
   expect(steps.at(-1)?.label).toBeUndefined();
+});
+
+test('what is typed into the editors of a page is kept, each with the frame that it stands in', async () => {
+  const tab = await record(false, '/editors');
+  for (const [frame, text] of Object.entries({ '#text': 'ab', '#notes': 'cd', '#code': 'ef' })) {
+    await point(tab, frame);
+    await type(tab, ...text);
+  }
+  const typed = (await stop()).steps.filter(({ action }) => action === 'fill');
+  expect(typed).toMatchObject([
+    { frame: '#text', selector: 'body', value: 'ab' },
+    { frame: '#notes', selector: 'body', value: 'cd' },
+    { frame: '#code', selector: 'textarea', value: 'ef' },
+  ]);
 });
 
 test('a page can add no step, by the console or by events of its own', async () => {

@@ -131,7 +131,7 @@ function isStep(value: unknown): value is RecordedStep {
 function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep): void {
   if ([step.url, step.pageUrl].some(isProtectedAuthenticationUrl)) return;
   const last = steps.at(-1);
-  if (last?.action === step.action && last.selector === step.selector) {
+  if (last?.action === step.action && last.selector === step.selector && last.frame === step.frame) {
     const isSoonAfter = (step.recordedAt ?? 0) - (last.recordedAt ?? 0) < REPEATED_CLICK_MS;
     if (step.action === 'goto' && last.url === step.url) return;
     if (step.action === 'click' && last.label === step.label && last.pageUrl === step.pageUrl && isSoonAfter)

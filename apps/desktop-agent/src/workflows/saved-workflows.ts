@@ -42,6 +42,8 @@ export interface SavedWorkflows {
 }
 
 export interface ReplayOptions {
+  /** The page that the user watches. Without one the replay opens its own: what is open elsewhere is in use. */
+  readonly page?: BrowserPage | null;
   readonly acquireBrowserPageLock: (page: BrowserPage) => Promise<() => void>;
   /** Once verified, it goes to the community's review. */
   readonly submitForReview?: boolean;

@@ -29,10 +29,10 @@ export interface TeachingOperations {
 
 /** Running automations that were recorded. */
 export interface ReplayOperations {
-  /** Fails with the runtime's `code` and `retryable`. The signal stops the replay itself. */
+  /** Works on the page of that id. Fails with the runtime's `code` and `retryable`. The signal stops the replay itself. */
   replayRecordedWorkflow(
     workflowId: string,
-    options?: { readonly submitForReview?: boolean; readonly signal?: AbortSignal },
+    options?: { readonly pageId?: string; readonly submitForReview?: boolean; readonly signal?: AbortSignal },
   ): Promise<ReplayReply>;
   /** The automation that a command names, if any. */
   recordedWorkflowLaunchMatch(command: string): Promise<RecordedWorkflow | null>;

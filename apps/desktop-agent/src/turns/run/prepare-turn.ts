@@ -1,5 +1,6 @@
 import type { EvidenceCache } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
+import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { openTurnBrowser, type TurnBrowser } from '../browser/turn-browser.ts';
@@ -12,7 +13,7 @@ import {
   replayFollowedWorkflow,
 } from '../workflows/refresh-evidence.ts';
 import { replayWorkflow } from '../workflows/replay-workflow.ts';
-import type { Turn } from './turn.ts';
+import { type Turn, turnBrowserOwner } from './turn.ts';
 
 /** A turn with all that carrying it out may need. */
 export interface PreparedTurn {
@@ -38,13 +39,17 @@ export async function prepareTurn(
   // The browser may have taken its time, and what is repeated now acts on the world.
   throwIfRequestCancelled(turn.signal);
   const { recorded } = workflows;
+  const besideTask = <Result>(replay: () => Result) =>
+    withBrowserExecutionOwner(turnBrowserOwner(turn), replay);
   const replayed =
     recorded &&
     (await clock.time('Recorded workflow replay', () =>
-      replayWorkflow(recorded, inputs.startedAt, browser, services),
+      besideTask(() => replayWorkflow(recorded, inputs.startedAt, browser, services)),
     ));
   return clock.time('Context preparation', async () => {
-    const followed = recorded ? null : await replayFollowedWorkflow(turn, inputs, browser, services);
+    const followed = recorded
+      ? null
+      : await besideTask(() => replayFollowedWorkflow(turn, inputs, browser, services));
     return {
       turn,
       inputs,

@@ -2,9 +2,9 @@ import type { EvidenceCache } from '#shared/turns/execution.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { WorkflowReplay } from '#shared/workflows/recording.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import type { TurnBrowser } from '../browser/turn-browser.ts';
 import type { TurnInputs } from '../inputs/turn-inputs.ts';
 import type { Turn } from '../run/turn.ts';
+import { type ReplayBrowser, replayOptions } from './replay-workflow.ts';
 
 /** The workflow behind the last answer, which a follow-up is about. */
 export interface FollowedWorkflow {
@@ -17,7 +17,7 @@ export interface FollowedWorkflow {
 export async function replayFollowedWorkflow(
   { privateSession }: Turn,
   { activePageContext, threadState: { pendingTask, evidenceCache } }: TurnInputs,
-  { acquireBrowserPageLock }: Pick<TurnBrowser, 'acquireBrowserPageLock'>,
+  browser: ReplayBrowser,
   { savedWorkflows }: Pick<RuntimeServices, 'savedWorkflows'>,
 ): Promise<FollowedWorkflow | null> {
   const workflowId = evidenceCache?.workflowId;
@@ -25,7 +25,7 @@ export async function replayFollowedWorkflow(
   const workflow = await savedWorkflows.getUserWorkflow(workflowId);
   if (!workflow) return null;
   const replay = await savedWorkflows
-    .replayRecordedWorkflow(workflow, { acquireBrowserPageLock })
+    .replayRecordedWorkflow(workflow, replayOptions(workflow, browser))
     .catch(() => null);
   return { workflow, replay };
 }

@@ -1,7 +1,19 @@
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
+import type { ReplayOptions } from '../../workflows/contract.ts';
 import type { TurnBrowser } from '../browser/turn-browser.ts';
+
+export type ReplayBrowser = Pick<TurnBrowser, 'acquireBrowserPageLock' | 'activeBrowserPage'>;
+
+/** A workflow of the site that stands beside the conversation works there. Any other leaves that page alone. */
+export function replayOptions(
+  { recording }: WorkflowDefinition,
+  { acquireBrowserPageLock, activeBrowserPage: page }: ReplayBrowser,
+): ReplayOptions {
+  const isAtSite = URL.parse(page?.url() ?? '')?.origin === URL.parse(recording?.startUrl ?? '')?.origin;
+  return { acquireBrowserPageLock, page: isAtSite ? page : null };
+}
 
 /**
  * Repeats the recorded steps of a workflow as the whole answer of a turn. A replay that fails may have done a part of
@@ -10,12 +22,12 @@ import type { TurnBrowser } from '../browser/turn-browser.ts';
 export async function replayWorkflow(
   workflow: WorkflowDefinition,
   startedAt: string,
-  { acquireBrowserPageLock }: Pick<TurnBrowser, 'acquireBrowserPageLock'>,
+  browser: ReplayBrowser,
   { savedWorkflows }: Pick<RuntimeServices, 'savedWorkflows'>,
 ): Promise<AgentTurnResult> {
   const begin = performance.now();
   try {
-    const replay = await savedWorkflows.replayRecordedWorkflow(workflow, { acquireBrowserPageLock });
+    const replay = await savedWorkflows.replayRecordedWorkflow(workflow, replayOptions(workflow, browser));
     const totalMs = Math.round(performance.now() - begin);
     return savedWorkflows.recordedWorkflowTaskResult(workflow, replay, { startedAt, totalMs });
   } catch {

@@ -113,6 +113,18 @@ test.each([
   ],
   [{ name: 'x', inputs: { type: 'array' } }, 'Workflow inputs must be an object schema.'],
   [{ name: 'x', recording: {} }, 'Perform at least one action on the page before saving this workflow.'],
+  [
+    {
+      name: 'x',
+      recording: {
+        steps: [
+          { action: 'click', selector: '#a' },
+          { action: 'fill', value: 'Milk' },
+        ],
+      },
+    },
+    expect.stringContaining('Something that you typed or chose could not be kept'),
+  ],
 ])('%j is not saved', async (fields, error) => {
   const { post, listed } = await openLibrary();
   expect(await post('/api/workflows', fields)).toMatchObject({ status: 400, body: { error } });

@@ -95,6 +95,7 @@ function sanitizeTarget(target: JsonRecord): RecordedTarget | null {
     selector: selectors[0],
     selectors: Array.isArray(target.selectors) && selectors.length > 0 ? selectors : undefined,
     pageUrl: webAddress(target.pageUrl),
+    frame: cut(target.frame, 500) || undefined,
     role: role || undefined,
     label: label || undefined,
     scope: sanitizeRecordedScope(target.scope) ?? undefined,
@@ -161,6 +162,21 @@ function cleanSelectors(selectors: readonly unknown[]): string[] {
 export const REUSED_RESULT =
   'This recording reused a result that was already present on the page and did not capture the action that created it. Record it again from a clean starting state and include the missing action.';
 
+const NOT_FOUND_AGAIN =
+  'Something that you typed or chose could not be kept: nothing on the page tells its field apart from others, or there were too many steps. Record it again without that field, and fill it in yourself after each run.';
+
+/** Whether a replay would leave out something that was filled in. What is left out as a secret is meant to be. */
+function losesTypedStep(value: unknown): boolean {
+  const steps = listOf(membersOf(value).steps).map(membersOf);
+  return steps.some(
+    (step, place) =>
+      isOneOf(step.action, ['fill', 'select', 'check']) &&
+      step.sensitive !== true &&
+      !isSensitiveRecordedStep(step) &&
+      (place >= MOST_STEPS || !sanitizeStep(step)),
+  );
+}
+
 /** The recording to store. Throws what the user has to do instead, going by the AI's analysis where there is one. */
 export function assertRecordingCanBeSaved(value: unknown, analysis: JsonRecord = {}): StoredRecording {
   const { requiresRerecord, ...recording } = sanitizeRecording(value);
@@ -171,6 +187,7 @@ export function assertRecordingCanBeSaved(value: unknown, analysis: JsonRecord =
       'Perform at least one action on the page before saving this workflow.',
     );
   }
+  if (losesTypedStep(value)) throw refuse('WORKFLOW_RERECORD_REQUIRED', NOT_FOUND_AGAIN);
   if (analysis.recording_complete === false || oneLine(analysis.reason).startsWith('RECORDING_INCOMPLETE:')) {
     const missing = oneLine(analysis.missing_prerequisite, 240);
     const advice = missing ? `Missing: ${missing}` : 'Record it again and include the missing action.';

@@ -96,7 +96,8 @@ export function readFormState(isSecretField: (field: Element) => boolean): Recor
     return !/^(file|hidden|submit|button|reset|image)$/.test(field.type) && !isSecretField(field);
   }
 
-  return [...document.querySelectorAll<HTMLInputElement>('input, textarea, select, [contenteditable="true"]')]
+  const all = 'input, textarea, select, [contenteditable]:not([contenteditable="false" i])';
+  return [...document.querySelectorAll<HTMLInputElement>(all)]
     .filter((field) => isShown(field) && mayBeRead(field))
     .slice(0, 100)
     .map((field) => ({

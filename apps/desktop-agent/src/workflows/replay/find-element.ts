@@ -2,6 +2,7 @@
 import type { Frame, Locator, Page } from 'playwright-core';
 
 import { isOneOf } from '#shared/checks.ts';
+import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { RecordedStep, RecordedTarget } from '#shared/workflows/recording.ts';
 import { oneLine } from '../one-line.ts';
 import { elementLabel, firstLabels } from './elements.in-page.ts';
@@ -15,18 +16,24 @@ const MOST_LABELS = 200;
 /** For an element that was there a moment ago. */
 const READ = { timeout: 1000 };
 
-type Root = Page | Frame | Locator;
+type Root = Frame | Locator;
 type Role = (typeof ROLES)[number];
 
 export const TARGET_NOT_FOUND = 'recorded target was not found';
 
-export async function recordedElementLocator(
-  page: Page,
-  step: RecordedTarget & Partial<Pick<RecordedStep, 'action'>>,
-): Promise<Locator | null> {
+type Wanted = RecordedTarget & Partial<Pick<RecordedStep, 'action'>>;
+
+export async function recordedElementLocator(page: Page, step: Wanted): Promise<Locator | null> {
+  for (const frame of await recordedDocuments(page, step)) {
+    const found = await findInDocument(page, frame, step);
+    if (found) return found;
+  }
+  return null;
+}
+
+async function findInDocument(page: Page, frame: Frame, step: Wanted): Promise<Locator | null> {
   const { label, selector, selectors = [] } = step;
-  const frame = recordedLocatorRoot(page, step);
-  const scope = await recordedScopeLocator(page, step);
+  const scope = await recordedScopeLocator(page, frame, step);
   const root = scope ?? frame;
   // A selector was recorded for the whole document, and may name what lies outside the scope.
   const select = (one: string) => (scope ? frame.locator(one).and(scope.locator('*')) : frame.locator(one));
@@ -59,7 +66,8 @@ export async function semanticNavigationTarget(page: Page, step: RecordedStep): 
   if (!role || label.length < 4 || step.control?.submit || step.control?.inputType === 'submit') return null;
   const fits = (other: string) =>
     other.length >= 4 && (label.endsWith(` ${other}`) || other.endsWith(` ${label}`));
-  return firstLabelled(recordedLocatorRoot(page, step), role, fits);
+  const [document = page.mainFrame()] = await recordedDocuments(page, step);
+  return firstLabelled(document, role, fits);
 }
 
 function normalizedRecordedRole(value = ''): Role | null {
@@ -73,17 +81,46 @@ function normalizedRecordedControlLabel(label = ''): string {
   return oneLine(plain.replace(/[+-]?\p{Sc}?\s*\d+(?:[.,]\d+)*/gu, '{number}'));
 }
 
-function recordedLocatorRoot(page: Page, { pageUrl = '' }: RecordedTarget): Page | Frame {
+/** Where the element may stand: in the document of its address, else in a frame that the page itself has filled. */
+async function recordedDocuments(page: Page, { pageUrl = '', frame }: RecordedTarget): Promise<Frame[]> {
   const recorded = URL.parse(pageUrl);
-  const holdsIt = (frame: Frame) => {
-    const url = URL.parse(frame.url());
+  const holdsIt = (one: Frame) => {
+    const url = URL.parse(one.url());
     return url?.origin === recorded?.origin && url?.pathname === recorded?.pathname;
   };
-  return (recorded && [page.mainFrame(), ...page.frames()].find(holdsIt)) || page;
+  const main = page.mainFrame();
+  const inner = page.frames().filter((one) => one !== main);
+  const filled = framesFilledByPage(page);
+  if (!frame) return [...new Set([(recorded && [main, ...inner].find(holdsIt)) || main, ...filled])];
+
+  // A field of the page itself may look the same, and is another one. So may that of the next editor.
+  const possible = [...new Set([...inner.filter((one) => recorded && holdsIt(one)), ...filled])];
+  const fits = await Promise.all(possible.map((one) => standsAt(one, frame)));
+  const fitting = possible.filter((_, place) => fits[place]);
+  return fitting.length > 0 ? fitting : possible;
 }
 
-async function recordedScopeLocator(page: Page, target: RecordedTarget): Promise<Locator | null> {
-  const root = recordedLocatorRoot(page, target);
+const standsAt = (frame: Frame, selector: string) =>
+  frame
+    .frameElement()
+    .then((element) => element.evaluate((one, wanted) => (one as Element).matches(wanted), selector))
+    .catch(() => false);
+
+/** Frames without an address of their own, as editors have them, and none in what the page embeds of other sites. */
+export function framesFilledByPage(page: Page): Frame[] {
+  const ownUrl = (frame: Frame) =>
+    frame.url() === frame.parentFrame()?.url() ? null : parseWebUrl(frame.url());
+  const siteOf = (frame: Frame | null): string | undefined =>
+    frame ? (ownUrl(frame)?.origin ?? siteOf(frame.parentFrame())) : undefined;
+  const main = page.mainFrame();
+  return page.frames().filter((frame) => frame !== main && !ownUrl(frame) && siteOf(frame) === siteOf(main));
+}
+
+async function recordedScopeLocator(
+  page: Page,
+  root: Frame,
+  target: RecordedTarget,
+): Promise<Locator | null> {
   if (!target.scope) return null;
   const { selectors = [], label } = target.scope;
   const recorded = await firstVisibleRecordedLocator(

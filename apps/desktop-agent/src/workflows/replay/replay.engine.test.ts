@@ -71,6 +71,7 @@ async function openReplay(markup: string, steps: RecordedStep[], path = '') {
     replay: async (submitForReview = false) =>
       replays.replayRecordedWorkflow(await stored(), {
         submitForReview,
+        page: tab.page,
         acquireBrowserPageLock: async () => () => {},
       }),
   };
@@ -134,6 +135,26 @@ test('an unchanged outcome needs no AI, which never learns a selector, a typed v
   ).toEqual([1, 1]);
   expect(JSON.stringify(ai.analyzeRecordedWorkflowWithAI.mock.calls)).not.toMatch(/kettle|#q|127\.0/);
   expect(JSON.stringify(ai.verifyTaskEvidenceWithAI.mock.calls)).not.toContain('424242');
+});
+
+test('text is typed into the editor in whose frame it was recorded, and is seen there', async () => {
+  const editors = `<textarea id="main"></textarea><iframe id="one"></iframe><iframe id="two"></iframe>
+    <iframe id="three" srcdoc="<body contenteditable>"></iframe><script>for (const { contentDocument: written } of [one, two]) {
+    written.open(); written.write('<textarea></textarea>'); written.close(); }</script>`;
+  const fill = (frame: string, selector: string, value: string): RecordedStep => ({
+    ...{ action: 'fill', selectors: [selector], frame, value },
+  });
+  const { replay, page } = await openReplay(editors, [
+    fill('#two', 'textarea', 'Milk'),
+    fill('#three', 'body', 'Done'),
+  ]);
+  expect(await replay()).toMatchObject({ stepCount: 2, adaptiveAttemptCount: 0 });
+  const field = (frame: string) => page.frameLocator(frame).locator('textarea').inputValue();
+  expect([await page.inputValue('#main'), await field('#one'), await field('#two')]).toEqual([
+    '',
+    '',
+    'Milk',
+  ]);
 });
 
 test('a navigation that a click causes is watched, with whatever id it now has', async () => {

@@ -16,6 +16,8 @@ import {
   acquireNativeBrowserRenderLease,
   type BrowserWork,
   createBrowserPageLease,
+  currentBrowserExecutionOwner,
+  sendBrowserExecution,
 } from '../../browser/contract.ts';
 import {
   getRequestCancellationSignal,
@@ -132,7 +134,7 @@ async function planReplay({ analyze }: ReplayTools, workflow: WorkflowDefinition
   };
 }
 
-/** Takes the workflow's page, or a new one. A page is held with its lock, and keeps rendering while it is hidden. */
+/** Takes the page that the user watches, or a new one. It is held with its lock, and keeps rendering while it is hidden. */
 async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan, options: ReplayOptions) {
   const { workflow, startUrl } = plan;
   const { context } = runtime;
@@ -141,6 +143,8 @@ async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan
     workflowHost: normalizeDomain(workflow.domain),
     applicationOrigin: tools.serverOrigin,
   };
+  const first = options.page ?? (await tools.browser.createPage(runtime, { owner: 'task' }));
+  const isSeen = options.page || currentBrowserExecutionOwner();
   const pageAmong = (pages: readonly Page[]) => selectRecordedWorkflowPage(pages, site);
   const lease = createBrowserPageLease(async (page) => {
     const unlock = await options.acquireBrowserPageLock(page);
@@ -153,12 +157,18 @@ async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan
     };
   });
   const stage = {
-    page: pageAmong(context.pages()) ?? (await tools.browser.createPage(runtime)),
+    page: first,
     async moveTo(page: Page) {
       await lease.moveTo(page);
       stage.page = page;
+      void stage.show();
     },
-    ...{ runtime, context, pageAmong, release: lease.release },
+    show: () => sendBrowserExecution(runtime, stage.page, workflow.name).catch(() => {}),
+    ...{ runtime, context, pageAmong },
+    release() {
+      lease.release();
+      if (!isSeen) first.close().catch(() => {});
+    },
     ...{ workflowHost: site.workflowHost, patience: tools.patience },
   };
   await stage.moveTo(stage.page);

@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Frame, Page } from 'playwright-core';
 
 import { type AIReply, parseReply } from '#shared/ai/replies/replies.ts';
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
@@ -14,6 +14,7 @@ import { oneLine } from '../one-line.ts';
 import { type RecordedWorkflowFacts, recordedWorkflowOutcomeGoal } from '../recording/recording-format.ts';
 import { recordedFinalPageUrl, recordedUrlStateMatches } from './addresses.ts';
 import { readFormState } from './elements.in-page.ts';
+import { framesFilledByPage } from './find-element.ts';
 import type { ValidationRecords } from './validation-records.ts';
 import type { Patience } from './walk-steps.ts';
 
@@ -78,12 +79,28 @@ async function readPage(page: Page, { settling }: Patience) {
   await pauseUnlessCancelled(settling, getRequestCancellationSignal());
   const read = <Value>(what: () => Promise<Value>) =>
     readBrowserContext(() => what().catch(() => null), { timeoutMs: 10_000 });
-  const [visibleText, title, fields] = await Promise.all([
-    read(() => page.locator('body').innerText({ timeout: 10_000 })),
+  const textIn = (frame: Frame) => frame.locator('body').innerText({ timeout: 10_000 });
+  const fieldsIn = (frame: Frame) => frame.evaluate(withHelper(isSecretField, readFormState));
+  // What was typed into an editor often stands in a frame of its own.
+  const editors = framesFilledByPage(page);
+  const [visibleText, title, fields, ...inEditors] = await Promise.all([
+    read(() => textIn(page.mainFrame())),
     read(() => page.title()),
-    read(() => page.evaluate(withHelper(isSecretField, readFormState))),
+    read(() => fieldsIn(page.mainFrame())),
+    ...editors.map((frame) =>
+      read(async () => {
+        const isShown = await frame.locator('body').isVisible();
+        return isShown ? { text: await textIn(frame), fields: await fieldsIn(frame) } : null;
+      }),
+    ),
   ]);
-  return { url: page.url(), title: textOf(title), visibleText: textOf(visibleText), fields };
+  const shown = inEditors.filter((editor) => editor !== null);
+  return {
+    url: page.url(),
+    title: textOf(title),
+    visibleText: [textOf(visibleText), ...shown.map(({ text }) => text)].filter(Boolean).join('\n'),
+    fields: fields && [...fields, ...shown.flatMap((editor) => editor.fields)],
+  };
 }
 
 function askVerifier(

@@ -10,7 +10,6 @@ import {
   getRequestCancellationSignal,
   throwIfRequestCancelled,
 } from '../../execution/request-cancellation.ts';
-import { executionProgress } from '../../execution/scope.ts';
 import type { RuntimeContext } from '../../runtime/browser-runtimes.ts';
 import { isAuthenticationPageUrl, isPlainlySignInUrl, recordedUrlStateMatches } from './addresses.ts';
 import { showsSignInField } from './elements.in-page.ts';
@@ -27,6 +26,8 @@ export type Patience = Record<keyof typeof PATIENCE, number>;
 export interface Stage {
   readonly page: Page;
   moveTo(page: Page): Promise<void>;
+  /** Brings the page beside the task that has no other. */
+  show(): Promise<void>;
   readonly context: Pick<RuntimeContext, 'pages'>;
   readonly workflowHost: string;
   readonly patience: Patience;
@@ -60,7 +61,7 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
 
   for (const step of steps) {
     throwIfRequestCancelled();
-    executionProgress('browser_action');
+    void stage.show();
     if (await isSignInPage(stage.page)) return { ...walk, needsLogin: true };
     try {
       walk[(await perform(step, walk.stepIndex)) ? 'executedStepCount' : 'skippedStepCount']++;
@@ -71,6 +72,7 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
     }
     walk.stepIndex++;
   }
+  await stage.show();
   return (await isSignInPage(stage.page)) ? { ...walk, needsLogin: true } : walk;
 }
 

@@ -6,6 +6,7 @@ import { withRequestCancellation } from '../../execution/request-cancellation.ts
 import type { Home } from '../../home/contract.ts';
 import { withResponseDeltaHandler } from '../../hosted/ai/scope/answer-snapshots.ts';
 import { readJsonRequest } from '../../runtime/body-readers.ts';
+import type { BrowserPage } from '../../runtime/browser-runtimes.ts';
 import type { RouteRequest } from '../../runtime/route.ts';
 import type { RouteTable } from '../../runtime/route-table.ts';
 import { sendJson } from '../../runtime/send-json.ts';
@@ -151,13 +152,25 @@ export function authoringRoutes(services: Services, { authoring, engine }: RunPa
 
 /** Replaying recorded workflows. A caller that gives up stops the replay. */
 export function replayRoutes(services: Services, { library, replays }: RunParts): RouteTable {
-  const { browserAutomation, hostedServices, taskUsage } = services;
+  const { browser, browserAutomation, hostedServices, taskUsage } = services;
 
-  async function replay(signal: AbortSignal, workflow: WorkflowDefinition, submitForReview: boolean) {
+  /** Fails when that tab is gone: the user watches it, and no other stands in. */
+  async function pageOf(tabId: string): Promise<BrowserPage | null> {
+    if (!tabId) return null;
+    const { resolveNativeBrowserPage, requireBrowserTarget } = browserAutomation;
+    return requireBrowserTarget(await resolveNativeBrowserPage(await browser.getRuntime(), tabId));
+  }
+
+  async function replay(
+    signal: AbortSignal,
+    workflow: WorkflowDefinition,
+    { submitForReview, tabId = '' }: { readonly submitForReview: boolean; readonly tabId?: string },
+  ) {
     await hostedServices.requestAccess();
-    return withRequestCancellation(signal, () =>
+    return withRequestCancellation(signal, async () =>
       replays.replayRecordedWorkflow(workflow, {
         submitForReview,
+        page: await pageOf(tabId),
         acquireBrowserPageLock: (page) =>
           browserAutomation.browserPageOperations.acquire(page, boundedLockWait()),
       }),
@@ -166,14 +179,17 @@ export function replayRoutes(services: Services, { library, replays }: RunParts)
 
   return {
     'POST /api/workflows/run-recorded'(request, reply) {
-      const { id, submitForReview } = readJsonRequest(request);
+      const { id, submitForReview, activeBrowserPageId } = readJsonRequest(request);
       return answer(reply, 'WORKFLOW_REPLAY_FAILED', async () => {
         const workflow = await library.getWorkflow(textOf(id));
         if (!workflow)
           throw codedError('WORKFLOW_NOT_FOUND', 'Workflow was not found.', { retryable: false });
         taskUsage.recordAcceptedTask();
         const started = new Date();
-        const result = await replay(request.signal, workflow, submitForReview === true);
+        const result = await replay(request.signal, workflow, {
+          submitForReview: submitForReview === true,
+          tabId: textOf(activeBrowserPageId).trim(),
+        });
         const timing = { startedAt: started.toISOString(), totalMs: Date.now() - started.getTime() };
         return { ok: true, result, taskResult: recordedWorkflowTaskResult(workflow, result, timing) };
       });
@@ -182,7 +198,7 @@ export function replayRoutes(services: Services, { library, replays }: RunParts)
       const { id } = readJsonRequest(request);
       return answer(reply, null, async () => {
         const workflow = found(await library.getUserWorkflow(textOf(id)));
-        return { ok: true, result: await replay(request.signal, workflow, true) };
+        return { ok: true, result: await replay(request.signal, workflow, { submitForReview: true }) };
       });
     },
   };

@@ -3,7 +3,7 @@ import { membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
 import type { OAuthCallback, SeenPage, SignIn } from '../../../contracts/tabs/beside-tasks/operations.ts';
-import type { TaskResult, TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
+import type { LocalTurnContext, TaskResult, TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
 import {
   authenticationServiceForBrowserUrl,
   browserPageLooksLikeAuthentication,
@@ -92,7 +92,10 @@ export function createSignIn(page: PageParts): SignIn {
       // The user has not asked again.
       suppressInitialUserMessage: true,
       preserveBrowser: true,
-      ...(workflowId && { execute: (signal: AbortSignal) => replayAfterLogin(page, workflowId, signal) }),
+      ...(workflowId && {
+        execute: (signal: AbortSignal, { taskId }: LocalTurnContext) =>
+          replayAfterLogin(page, workflowId, { signal, pageId: page.stores.tabs.nativeIdFor(taskId) }),
+      }),
     };
   }
 
@@ -136,13 +139,13 @@ export function createSignIn(page: PageParts): SignIn {
 async function replayAfterLogin(
   page: PageParts,
   workflowId: string,
-  signal: AbortSignal,
+  where: { readonly signal: AbortSignal; readonly pageId: string },
 ): Promise<TaskResult> {
   const replayed = { action: 'recorded_workflow_replay', workflowId };
   try {
-    return (await page.recording.replayRecordedWorkflow(workflowId, { signal })).taskResult;
+    return (await page.recording.replayRecordedWorkflow(workflowId, where)).taskResult;
   } catch (failure) {
-    signal.throwIfAborted();
+    where.signal.throwIfAborted();
     const detail = errorMessage(failure) || 'The saved automation could not be replayed after login.';
     return {
       ok: false,

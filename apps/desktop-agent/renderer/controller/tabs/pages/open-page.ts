@@ -252,7 +252,8 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
       spaceId: universalApp ? null : spaceId,
       launchContextSpaceId: universalApp ? (options.launchContextSpaceId ?? null) : spaceId,
       backgroundRetention: options.backgroundRetention ?? retention,
-      taskOwnerId: options.taskOwnerId || undefined,
+      // A task that is yet to begin must not take the page of another.
+      taskOwnerId: options.taskOwnerId || (taskContext && byAddress ? null : undefined),
       savedAppLaunch,
       savedAppId,
       savedAppAccountId,

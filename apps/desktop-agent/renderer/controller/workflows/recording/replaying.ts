@@ -25,7 +25,8 @@ export const replayRecordedWorkflow: ReplayOperations['replayRecordedWorkflow'] 
 ) => {
   const late = AbortSignal.timeout(REPLAY_TIMEOUT_MS);
   const signal = AbortSignal.any([late, ...(options.signal ? [options.signal] : [])]);
-  const body = { id, submitForReview: options.submitForReview === true };
+  const { pageId: activeBrowserPageId } = options;
+  const body = { id, submitForReview: options.submitForReview === true, activeBrowserPageId };
   try {
     const reply = await (
       await window.OrvanApi.request('/api/workflows/run-recorded', { method: 'POST', body, signal })
@@ -59,7 +60,8 @@ export function createReplaying(page: PageParts): ReplayOperations {
         ...(startUrl && { preserveBrowser: true, activePageContext: true }),
         displayMessage: `@${taskTitle}`,
         taskTitle,
-        execute: (signal) => replayAsTask(workflow, signal),
+        execute: (signal, { taskId }) =>
+          replayAsTask(workflow, { signal, pageId: page.stores.tabs.nativeIdFor(taskId) }),
       });
     } catch (error) {
       const detail = errorMessage(error) || 'Could not open this automation as a task.';
@@ -104,10 +106,13 @@ export function createReplaying(page: PageParts): ReplayOperations {
 }
 
 /** A replay that fails blocks its task, and does not fail the turn. */
-async function replayAsTask({ id }: RecordedWorkflow, signal: AbortSignal): Promise<TaskResult> {
+async function replayAsTask(
+  { id }: RecordedWorkflow,
+  { signal, pageId }: { readonly signal: AbortSignal; readonly pageId: string },
+): Promise<TaskResult> {
   const begin = performance.now();
   try {
-    return (await replayRecordedWorkflow(id, { signal })).taskResult;
+    return (await replayRecordedWorkflow(id, { signal, pageId })).taskResult;
   } catch (error) {
     signal.throwIfAborted();
     const said = errorMessage(error);

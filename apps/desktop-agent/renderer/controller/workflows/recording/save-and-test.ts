@@ -63,6 +63,7 @@ export async function saveAndTestPendingRecording(
   signal.throwIfAborted();
   return replayRecordedWorkflow(pending.savedWorkflowId, {
     submitForReview: pending.submitForReview,
+    pageId: owner.browserViewId,
     signal,
   });
 }
