@@ -1,6 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { startTestSite } from '#shell/testing/test-site.ts';
+import { conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import { click, complete, scriptAgent } from '../browser/scripted-agent.ts';
 import { expect, test } from '../fixture/test.ts';
 import { ask, asked, echoAnswers, openAsk, PATIENT, SLOW, visit } from './ask-fixture.ts';
@@ -89,6 +90,13 @@ test(
     await expect.poll(async () => (await asked(ui)()).at(-1), PATIENT).toBe('It has the number 12.');
     await ui.getByRole('tab', { name: 'Thanks', selected: true }).waitFor();
     expect([orders().length, await ui.isVisible('#browser-assistant-panel')]).toEqual([1, true]);
+
+    // "Open …" is done when the page is there.
+    const task = { url_or_query: shop.origin };
+    const data = conversationPlan({ status: 'ready', action: 'open_url', task });
+    service.reply('planConversationTurn', { result: { ok: true, data } });
+    await ask(ui, 'Open the shop again');
+    await ui.getByRole('tab', { name: 'Shop', selected: true }).waitFor(PATIENT);
 
     // A blank page gives a question no page, and is private all the same.
     echoAnswers(service);

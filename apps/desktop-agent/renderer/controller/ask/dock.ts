@@ -1,4 +1,5 @@
 // The dock, the card that reports a turn which the panel doesn't show, and the way from either to the task's screen.
+import { isWebUrl } from '#shared/tabs/addresses.ts';
 import type { AskTask } from '../../contracts/ask/session.ts';
 import { brandText } from '../../page/utilities/brand-text.ts';
 import { prefersReducedMotion } from '../../page/utilities/text-utils.ts';
@@ -43,6 +44,15 @@ export function createAskDock(page: PageParts) {
     if (task && shell.get('assistant-preview').hidden === false) showPreview(task);
     const hasJustAsked = isSameTurn && before?.status === 'working' && task.status === 'needs_input';
     if (hasJustAsked && needsPage(task)) void promote(task);
+    if (isSameTurn && before?.status === 'working') openWhatWasAskedFor(task);
+  }
+
+  /** "Open shop.example" is done only when its page is there, beside the one that Ask stands at. */
+  function openWhatWasAskedFor({ status, result }: AskTask): void {
+    const { url, browserHandoff } = result?.execution ?? {};
+    if (status !== 'completed' || browserHandoff?.autoOpen !== true || !url || !isWebUrl(url)) return;
+    const originatingViewId = session.viewId();
+    page.browser.openNewBrowserTab({ url, taskContext: false, originatingViewId }).catch(reportError);
   }
 
   /** It has a question, and stands beside no tab in which the user could open a page for it. An approval needs none. */
