@@ -21,3 +21,18 @@ test.each([
   expect(downloadTo.mock.calls).toEqual(isFile ? [[view, currentUrl, path]] : []);
   expect(savePage.mock.calls).toEqual(isFile ? [] : [[path]]);
 });
+
+test('a PDF that answered a form is not asked for again, and the person hears how to keep it', async () => {
+  const [downloadTo, message] = [vi.fn(), vi.fn(async () => ({ button: 0, checked: false }))];
+  const saving = createPageSaving(
+    { saveFile: vi.fn(), message },
+    { downloadTo, recordDirectDownload: vi.fn() },
+  );
+  const view = { state: { title: '' }, evaluate: async () => 'application/pdf' };
+  const currentUrl = 'https://shop.test/invoice';
+  await saving.saveBrowserPage({ view, currentUrl, answersForm: true } as unknown as Tab);
+  expect(downloadTo).not.toHaveBeenCalled();
+  expect(message).toHaveBeenCalledWith(
+    expect.objectContaining({ detail: expect.stringContaining('download button') }),
+  );
+});

@@ -69,6 +69,7 @@ export function createPageSaving(
   /** A PDF, a picture or a text that fills the tab is saved as the file that it is. */
   async function saveShownFile(tab: Tab, contentType: string): Promise<void> {
     const { view, currentUrl } = tab;
+    if (tab.answersForm) return refuseAnswer(view.window, contentType);
     const url = new URL(currentUrl);
     const own = (url.protocol !== 'blob:' && lastSegmentOf(url)) || view.state.title || 'Download';
     const name = contentType === 'application/pdf' && !/\.pdf$/i.test(own) ? `${own}.pdf` : own;
@@ -79,6 +80,16 @@ export function createPageSaving(
       else await writeFile(path, await view.call(readShownFile, [currentUrl]));
       await listSaved(tab, path);
     });
+  }
+
+  /** Asked for by its address alone, the site might send something else. */
+  async function refuseAnswer(window: ShellWindow, contentType: string): Promise<void> {
+    const detail =
+      contentType === 'application/pdf'
+        ? 'It came in answer to a form. The download button above it saves it as it is.'
+        : 'It came in answer to a form, and the site might send another one now.';
+    const message = 'This file can’t be asked for again.';
+    await dialogs.message({ window, message, detail, buttons: ['OK'], kind: 'info' }).catch(() => {});
   }
 
   function saveBrowserContextPdf(tab: Tab): Promise<void> {
