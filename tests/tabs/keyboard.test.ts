@@ -18,8 +18,10 @@ test('what opens by itself leaves the page the keyboard, and Escape brings it ba
         window.orvanBrowser?.getWindowState?.(),
         window.orvanBrowser?.getSurfacePresentation?.(),
       ]);
-      return `${state?.shellFocused ? 'this page' : 'the letter'}, ${surface?.mode}`;
+      const owner = state?.shellFocused ? 'this page' : 'the letter';
+      return `${state?.focused ? owner : 'nobody'}, ${surface?.mode}`;
     });
+  await letter.getByRole('textbox').click();
   await expect.poll(whoTypes).toBe('the letter, native');
   const changes = await ui.evaluateHandle(() => {
     const seen: unknown[] = [];
@@ -38,6 +40,9 @@ test('what opens by itself leaves the page the keyboard, and Escape brings it ba
   expect(await ui.evaluate(() => document.activeElement?.localName)).toBe('body');
   expect(await changes.jsonValue()).toEqual([]);
   await question.getByRole('button', { name: 'Dismiss permission request' }).click();
+  // The click takes the keyboard along, and gives it back a moment later: perhaps in the midst of what follows.
+  await expect.poll(() => changes.jsonValue()).toContain('keyboard');
+  await expect.poll(whoTypes).toBe('the letter, native');
 
   // Twice: the second one must not lead away from the page.
   for (const from of ['#browser-address', '#browser-reload']) {

@@ -1,3 +1,4 @@
+import { createEpoch } from '#shared/epoch.ts';
 import type { WindowStateMessage } from '#shared/windows/contract.ts';
 import type { Keyboard } from '../../../contracts/tabs/beside-tasks/operations.ts';
 import { feature } from '../../feature.ts';
@@ -21,6 +22,8 @@ export function createKeyboard(page: PageParts): Keyboard {
   const host = window.orvanBrowser;
   /** The web page had it last, and no key was pressed here since. */
   let belongsToWebPage = false;
+  /** This page has asked for the keyboard; a click from before that no longer gives it back. */
+  const claims = createEpoch();
 
   const showsWebPage = () => page.browserSurface.committed?.mode === 'native' && !cover.isClaimed();
 
@@ -39,6 +42,7 @@ export function createKeyboard(page: PageParts): Keyboard {
   }
 
   async function toThisPage(pageId?: string | null) {
+    claims.begin();
     return (await host?.focusShell?.(pageId ? { pageId } : undefined).catch(() => null)) ?? null;
   }
 
@@ -47,10 +51,11 @@ export function createKeyboard(page: PageParts): Keyboard {
     // A control that was pressed with a key keeps the keyboard, and so does text that may be about to be copied.
     const givesBack = belongsToWebPage ? `${BROWSER_BARS}, ${CONTROLS}` : BROWSER_BARS;
     if (detail === 0 || !(target instanceof Element && target.closest(givesBack))) return;
+    const isLatest = claims.watch();
     // What the click has opened may take the focus a moment later.
     await nextFrame();
     await nextFrame();
-    if (isAtRest() && !document.querySelector(OPENED)) void toWebPage();
+    if (isLatest() && isAtRest() && !document.querySelector(OPENED)) void toWebPage();
   }
 
   function followWindow({ focused, shellFocused }: Partial<WindowStateMessage>): void {
