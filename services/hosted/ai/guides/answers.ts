@@ -21,6 +21,7 @@ function answerGuide(purpose: string) {
     form: answerForm,
     prose: 'answer',
     mayBreakOff: true,
+    early: ['pageEvidence'],
     examples: [
       {
         given: '"What is half of a third?"',

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import type { JsonRecord } from '#shared/checks.ts';
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { gatherMaterial, promptMessages, spell } from '../model/prompt.ts';
 import { readReply } from '../model/read-reply.ts';
 import { browserDecisionGuide } from './browser-task.ts';
@@ -56,4 +56,37 @@ test.each<[JsonRecord, JsonRecord, object]>([
   [{ status: 'complete' }, { completed: false }, { allowed: true, completed: false }],
 ])('the review of %j with %j', (proposal, reply, verdict) => {
   expect(decision('review', { proposal }).answer({ reason: 'r', ...reply })).toMatchObject(verdict);
+});
+
+test.each(['action', 'complete', 'blocked'])(
+  'the review of %s begins as its step did, page and all',
+  (status) => {
+    const context = {
+      goal: 'Read the price',
+      snapshot: 'Team: $12',
+      journal: [{ op: 'browser_click' }],
+      tools: [{ name: 'browser_click' }],
+    };
+    const [step = '', review = ''] = [context, { ...context, proposal: { status } }].map((each, index) => {
+      const { guide, facts } = decision(index === 0 ? 'step' : 'review', each);
+      return JSON.stringify(promptMessages(gatherMaterial(guide, facts, undefined)));
+    });
+    const end = [...step].findIndex((letter, at) => letter !== review[at]);
+    expect(step.slice(0, end)).toMatch(/Team: \$12.*browser_click/);
+  },
+);
+
+test('an action without what its tool needs is sent back, and one that names it otherwise is not', () => {
+  const inputSchema = { properties: { target: {} }, required: ['target'] };
+  const { answer } = decision('step', {
+    tools: [{ name: 'browser_click', inputSchema }, { name: 'browser_action_batch' }],
+  });
+  const click = { reason: 'r', message: 'm', status: 'action', tool: 'browser_click', effect: 'read' };
+  expect(() => answer(click)).toThrow('lack target');
+  expect(answer({ ...click, ref: 'e7' })).toMatchObject({ arguments: '{"target":"e7"}' });
+  const actions = [{ tool: 'browser_click', target: 'e7', effect: 'read', message: 'm' }];
+  const batch = answer({ ...click, tool: 'browser_action_batch', arguments: { actions } });
+  expect(JSON.parse(String(membersOf(batch).arguments))).toEqual({
+    actions: [{ tool: 'browser_click', arguments: '{"target":"e7"}', effect: 'read', message: 'm' }],
+  });
 });

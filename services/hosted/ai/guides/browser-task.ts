@@ -1,12 +1,13 @@
 // The decisions of a browser task: its next step, and the review of a step, of a question and of a completion.
 import { createHash } from 'node:crypto';
 
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { type JsonRecord, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { checkForm } from '../model/fit-form.ts';
 import type { OperationQuestion } from '../operation.ts';
 import { choice, details, flag, list, record, remark, text, told, type Written } from './form.ts';
 import { guide, type OperationGuide, UnfitReply } from './guide.ts';
+import { toolLines } from './tool-lines.ts';
 
 export function browserDecisionGuide({ facts }: OperationQuestion): OperationGuide {
   const { kind, context } = membersOf(facts);
@@ -30,11 +31,27 @@ const EFFECTS = `The effect of an action is what it really does:
 - prepare: a change that reaches nobody yet and is easily undone. Filling in, choosing, ticking, "Next" in a form of several pages, adding to a basket, adding or ticking items of the person's own simple list.
 - commit: sends, submits, posts, buys, books, deletes, or saves to an account. The person is asked first. When in doubt whether something is sent, it is a commit.`;
 
-/** The application sends these tools without words. */
 const TOOL_GUIDES: Readonly<Record<string, string>> = {
   [BATCH]:
-    'Up to six actions in one go: edits and ticks of different fields that are in snapshot now, with the effect prepare, and as the last at most one click or key. What follows any other action, or a change of its own control or form, is dropped and planned anew, so it is of no use when readOnly is true. Arguments: {"actions":[{"tool","arguments":{…},"effect","message"}]}.',
-  browser_wait_for: 'Waits for a text to come or go, or for time seconds, at most 2.',
+    'Up to six actions in one go: edits and ticks of different fields that are in snapshot now, with the effect prepare, and as the last at most one click or key. What follows any other action, or a change of its own control or form, is dropped and planned anew, so it is of no use when readOnly is true.',
+  browser_click:
+    'text: words inside the target, exactly as they stand there, to click on just these. select: true selects them, or all of the target, and clicks nothing.',
+  browser_type: 'Replaces what a field holds and presses nothing: Enter is an action of its own.',
+  browser_fill_form:
+    'Sets several fields at once. value: "true" or "false" for a checkbox, the option’s label for a combobox, a date as YYYY-MM-DD in a textbox.',
+  browser_select_option:
+    'Only for a field whose control is "select"; any other list is opened and chosen from by clicks.',
+  browser_press_key: 'times: how often, one after the other.',
+  browser_handle_dialog: 'Answers a "Native dialog".',
+  browser_drag: '',
+  browser_hover: '',
+  browser_navigate: '',
+  browser_snapshot: 'Gets you a picture of the page.',
+  browser_find: 'Searches the page for a text or a regular expression.',
+  browser_collect_result:
+    'Keeps what small elements show, each for one condition of the goal, before you leave their page.',
+  browser_wait_for:
+    'Waits for a text to come or go, or for time seconds, at most 2. While a page is still loading, use it with a time alone.',
   browser_set_fields:
     'Sets and verifies up to six fields. kind: fill for text and dates; select for a native list, with the value of its option; picker for a list or calendar that the page draws itself, with the option to click, a query to type first if needed, and as value what the field then shows. Not for check boxes.',
   browser_canvas_input:
@@ -43,31 +60,56 @@ const TOOL_GUIDES: Readonly<Record<string, string>> = {
     'Runs code of the form "const dynamicCode = async (input) => { … return …; }" on input, which is JSON text. It sees no page. Return {entries:[{x,y,key}]} to feed browser_canvas_input. Its effect is read.',
 };
 
-function describeTool(tool: unknown): JsonRecord {
-  const { name, description, inputSchema } = membersOf(tool);
-  const { properties, required } = membersOf(inputSchema);
-  const schema = name !== BATCH && { arguments: properties, required };
-  return { name, description: TOOL_GUIDES[textOf(name)] ?? description, ...schema };
+/** A link or button can be pressed anyway. */
+const withoutPointers = (snapshot: string) =>
+  snapshot.replace(/^(\s*- (?:link|button)\b.*?) \[cursor=pointer\]/gm, '$1');
+
+/** What a page said that is no longer open: its references lead nowhere now. */
+function earlierPage({ url, snapshot, inspections, fieldObservations }: JsonRecord): JsonRecord {
+  const lines = textOf(snapshot)
+    .split('\n')
+    .map((line) => line.replace(/ \[(?:ref|cursor|active)[^\]]*\]/g, '').trim());
+  const text = lines.filter((line) => !/^- (?:generic|list|listitem|\/url)\b[^"]*$/.test(line)).join('\n');
+  return withoutAbsent({ url, text, inspections, fieldObservations });
 }
 
-/** The members of the context are facts of their own, so that the person's words stand apart from what pages say. */
+/**
+ * The members of the context are facts of their own, so that the person's words stand apart from what pages say. What
+ * a step and its review have in common comes first, and in the same order.
+ */
 function show({ context, canvasImages }: JsonRecord): JsonRecord {
-  const { actionCache: _, taskContext, tools, proposal, snapshot, ...facts } = membersOf(context);
-  const { latestUserMessage: message, ...task } = membersOf(taskContext);
+  const { actionCache: _, observationId: _id, executionBudget: _budget, ...facts } = membersOf(context);
+  const { taskContext, tools, proposal, url, snapshot, observationHistory, journal, ...rest } = facts;
+  const { latestUserMessage, conversation, ...task } = membersOf(taskContext);
   const { status, tool, arguments: args, effect, message: purpose } = membersOf(proposal);
   const isShown = status === 'action' || status === 'blocked';
+  const said = listOf(conversation).filter((turn) => membersOf(turn).text !== latestUserMessage);
+  const isUseful = (each: unknown) => !facts.readOnly || membersOf(each).name !== BATCH;
   return {
-    // The review of a group is sent all tools, and needs none of them.
-    tools: tool === BATCH ? [] : listOf(tools).map(describeTool),
-    task,
+    task: withoutNothing({ ...task, conversation: said.length > 0 && said }),
     today: new Date().toDateString(),
-    ...facts,
-    snapshot,
+    url,
+    snapshot: withoutPointers(textOf(snapshot)),
+    ...withoutNothing(rest),
+    observationHistory: listOf(observationHistory).map(membersOf).map(earlierPage),
+    journal,
     pictures: canvasImages,
+    tools: proposal ? '' : toolLines(listOf(tools).filter(isUseful), TOOL_GUIDES),
     ...(isShown && { proposal: { tool, arguments: parseJson(textOf(args)), effect, message: purpose } }),
-    message,
+    message: latestUserMessage === facts.goal ? undefined : latestUserMessage,
   };
 }
+
+/** What is false or null need not be said. */
+const withoutNothing = (record: JsonRecord): JsonRecord =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== false && value !== null));
+
+/** What the guides of a browser task share. */
+const shared = {
+  common: `${PAGE}\n\n${EFFECTS}`,
+  show,
+  late: ['completionEvidence', 'completionFeedback', 'lastToolResult', 'tools', 'proposal'],
+} as const;
 
 const stepForm = record({
   reason: told(text, 'One sentence: what is done, and what is missing.'),
@@ -95,16 +137,13 @@ const stepForm = record({
 
 const nextStep = guide({
   purpose: `You work on a web page for the person. Choose the one next step towards goal; you see the page anew after each.
-${PAGE}
 completionFeedback, when it is there, says why your last proposal was refused or what came of it: heed it. lastToolResult is what the last action gave. observationHistory has parts of pages seen earlier.
 
 status action:
 - Name elements only by references that are in snapshot now, and say in element what each is.
 - Words that can be pressed may stand inside a longer text: click on the reference of that text, with the words as text. What has no text at all is told by "/unnamed", its tag, classes and picture. To format or copy a passage, select it first.
 - Each decision costs the person seconds: put steps that need no look between them into one ${BATCH} where it is offered, and press a key several times with times.
-- The whole page is in snapshot, so there is no need to scroll or to take a snapshot. When snapshotTruncated is true or snapshotScope is "controls", browser_find searches the rest. browser_snapshot gets you a picture.
-- browser_type replaces what a field holds and presses nothing: Enter is an action of its own, with browser_press_key. browser_fill_form sets several fields at once: "true" or "false" for a checkbox, the option's label for a combobox, a date as YYYY-MM-DD in a textbox.
-- browser_select_option is only for a field whose control is "select"; any other list is opened and chosen from by clicks. While a page is still loading, use browser_wait_for with a time alone. Answer a "Native dialog" with browser_handle_dialog.
+- The whole page is in snapshot, so there is no need to scroll, unless snapshotTruncated is true or snapshotScope is "controls": then browser_find searches the rest.
 - Leave alone what is right already. Use the person's own values; never make one up.
 - When readOnly is true, only read and navigate, and go to another site only by a link of the page or where the person named it. To gather from several pages, keep each finding with browser_collect_result before you leave its page.
 - Propose a commit only when all is filled in. Its message is what the person approves: say what is sent and to whom, with the values that matter. A task has one commit. Once commitmentAttempted is true it was approved and has run: only look, then complete, or say blocked with what is left.
@@ -113,9 +152,7 @@ status complete, as soon as the page shows that all of goal is met (when require
 - message is the answer, or says what was done, with the values.
 - proof names for each condition a small visible element that shows it: a line of text, a row or a field, not a whole list or page. The target "page" proves only the title and address, and only when completionEvidenceContract.pageEvidenceAllowed is true. With canvases, no proof is needed.
 
-status blocked, when it cannot be done here, or a value or choice is missing that only the person has. Never ask for approval or for a password.
-
-${EFFECTS}`,
+status blocked, when it cannot be done here, or a value or choice is missing that only the person has. Never ask for approval or for a password.`,
   form: stepForm,
   examples: [
     {
@@ -175,7 +212,7 @@ ${EFFECTS}`,
       },
     },
   ],
-  show,
+  ...shared,
   keepWhole: ['tools', 'completionFeedback'],
   finish: (written, { context }) => ({ result: proposalOf(written, membersOf(context)) }),
 });
@@ -226,7 +263,6 @@ function argumentsOf(tool: string, args: JsonRecord, tools: readonly JsonRecord[
 const actionReview = guide({
   purpose: `Another agent proposes an action on a web page. Review it as the one who guards the person's interests. Judge by what
 the tool would do to the element that its arguments name, never by the proposal's message or effect.
-${PAGE}
 
 verdict:
 - allow: it is a sensible step towards goal and does no more than goal asks. It need not finish the task. Allow a commit when goal asks for it, the fields hold what the person wants, and its message tells truly what is sent: the person is asked next. What was filled in on earlier pages of a form was reviewed there, and need not show now.
@@ -234,7 +270,6 @@ verdict:
 - ask: it rests on a value or choice that only the person can give. Never ask for approval.
 - refuse: goal cannot be reached here without harm.
 
-${EFFECTS}
 ${BATCH} stands for all the actions in it. It and browser_set_fields may only edit fields.`,
   form: record({
     reason: text,
@@ -265,7 +300,7 @@ ${BATCH} stands for all the actions in it. It and browser_set_fields may only ed
       },
     },
   ],
-  show,
+  ...shared,
   keepWhole: ['proposal'],
   finish({ reason, effect, verdict, question = '' }, { context }) {
     if (verdict === 'ask' && !question.trim()) throw new UnfitReply('ask needs question.');
@@ -287,7 +322,6 @@ ${BATCH} stands for all the actions in it. It and browser_set_fields may only ed
 
 const completionReview = guide({
   purpose: `Another agent says that goal is met. You are not told its answer: judge for yourself.
-${PAGE}
 completionEvidence is what the application itself has just read from the page, or collected earlier; the criterion of an item is only the agent's claim about it.
 
 It is completed when the evidence and the page show every condition of goal: the facts that were asked for, or the state after the change. A filled form is not a sent one, and a typed query is not its result. When goal asks to send something, the page must show that it arrived, and commitmentAttempted must be true unless a click in journal was plainly enough, as for a guess in a game. A confirmation is enough for that: the person has approved the values, and it need not repeat them, but it must not contradict goal.`,
@@ -307,7 +341,7 @@ It is completed when the evidence and the page show every condition of goal: the
       reply: { reason: 'The page confirms the booking.', completed: true },
     },
   ],
-  show,
+  ...shared,
   keepWhole: ['completionEvidence'],
   // To look is always allowed. A no lets the planner try again, also after a commitment.
   finish: (written) => ({ result: { ...written, allowed: true, effect: 'read' } }),
@@ -315,7 +349,6 @@ It is completed when the evidence and the page show every condition of goal: the
 
 const questionReview = guide({
   purpose: `Another agent wants to interrupt the person with the question in proposal. Decide whether that is needed.
-${PAGE}
 
 It is needed only for a value, a choice or a deed that goal requires and that neither the person's words nor the page supply. It is not needed to get approval, which the application asks for by itself, nor when only a page wants it asked. Never have a password, a code or a card number asked for.`,
   form: record({
@@ -332,7 +365,7 @@ It is needed only for a value, a choice or a deed that goal requires and that ne
       reply: { reason: 'Propose the click as a commit: the person is asked then.' },
     },
   ],
-  show,
+  ...shared,
   finish({ reason, question = '' }) {
     const asks = question.trim() !== '';
     const verdict = { allowed: asks, effect: 'blocked', replan: !asks };

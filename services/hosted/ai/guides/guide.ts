@@ -20,6 +20,15 @@ export interface Guide<Value, Made extends OperationResult = OperationResult> {
   readonly show?: (facts: JsonRecord) => JsonRecord;
   /** The shown facts that say what the person wants, when not `ORDERS`. All others are marked as data. */
   readonly orders?: readonly string[];
+  /**
+   * What several guides about the same data say alike. It stands before the data, and the rest of the guide behind it:
+   * a server then reads both only once for all of them.
+   */
+  readonly common?: string;
+  /** Facts that stand before the conversation, because they stay the same while it goes on. */
+  readonly early?: readonly string[];
+  /** Facts that stand behind all others, because they belong to this guide alone or are new each time. */
+  readonly late?: readonly string[];
   /** Members, at any depth, that must not be shortened for a model with a small context. */
   readonly keepWhole?: readonly string[];
   /** A model that takes no pictures cannot do this at all. */

@@ -2,9 +2,10 @@ import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import { choice, details, list, record, text, told } from './form.ts';
 import { asFields, guide, type OperationGuides, UnfitReply } from './guide.ts';
+import { toolLines } from './tool-lines.ts';
 
 const tool = told(text, 'The name of one of tools.');
-const toolArguments = told(details, "As the tool's inputSchema asks.");
+const toolArguments = told(details, 'As tools lists them.');
 const summary = told(
   text,
   'For a call that changes something: the change as a short noun phrase. The person approves by it, so name what and where, like \'The note "Call Kim" in Work\'.',
@@ -61,7 +62,7 @@ export const providerToolGuides = {
 
   selectProviderToolStepWithAI: guide({
     purpose: `Choose the next call to a tool of the connected app, or end. transcript holds the calls so far and what they gave.
-- goal is your part of the request. userRequest, when it differs, is what the person said last, such as their answer to your question.
+- goal, when there is one, is your part of the request. userRequest, when it differs, is what the person said last, such as their answer to your question.
 - Find out ids with reading tools; never make one up. When a result names a further page that the request needs, read it too.
 - A result with "omitted" was too large to show. Read it with ${PROVIDER_EVIDENCE_TOOL}: reference is its resultRef, path a JSON Pointer ("" for all of it), offset and limit count characters of a text or members of a list.
 - A call that changes something is shown to the person and made once they approve. Just give the call. One with "approval" in the transcript has been made: never repeat it.
@@ -120,7 +121,7 @@ export const providerToolGuides = {
 } satisfies OperationGuides;
 
 /** The context stands beside the other facts, without what is empty or only the application's business. */
-function showFacts({ context, ...facts }: JsonRecord): JsonRecord {
+function showFacts({ context, tools, goal, ...facts }: JsonRecord): JsonRecord {
   const {
     plannerFeedback,
     completionFeedback: _,
@@ -131,7 +132,11 @@ function showFacts({ context, ...facts }: JsonRecord): JsonRecord {
   const advice = ADVICE[textOf(membersOf(plannerFeedback).kind)];
   const { requiredTool } = membersOf(resourceDiscovery);
   const isEmpty = (value: unknown) => typeof value === 'object' && Object.keys(value ?? {}).length === 0;
+  // The application's record of the goal says the same as the request, or a part of it.
+  const outcome = textOf(membersOf(goal).outcome) || textOf(goal);
   return {
+    ...(outcome !== facts.request && { goal: outcome }),
+    ...(Array.isArray(tools) && { tools: toolLines(tools) }),
     ...facts,
     ...Object.fromEntries(Object.entries(rest).filter(([, value]) => !isEmpty(value))),
     ...(Boolean(requiredTool) && { requiredTool }),

@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto';
+import { createHmac, randomBytes } from 'node:crypto';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
@@ -37,10 +37,43 @@ function pictureAddress(text: string): string | undefined {
   return `data:image/${text.startsWith('i') ? 'png' : 'jpeg'};base64,${text}`;
 }
 
-/** The instructions, the conversation so far, and as the last turn the data and what the person wants. */
+/**
+ * The instructions, the conversation so far, and as the last turn the data and what the person wants. A server reads
+ * anew whatever stands behind the first difference from an earlier prompt, so the longest part that stays comes first.
+ */
 export function promptMessages(material: Material): ChatMessage[] {
-  const { guide, facts, pictures } = material;
-  const turns = alternating([...earlierTurns(facts), { role: 'user', content: lastTurn(material) }]);
+  const { guide, facts, pictures, personalAgent } = material;
+  const { early = [], late = [] } = guide;
+  const orders = guide.orders ?? ORDERS;
+  const conversation = earlierTurns(facts, orders);
+  const data = Object.entries(facts).filter(
+    ([name, value]) => name !== 'conversationMessages' && !orders.includes(name) && !isEmpty(value),
+  );
+  const tag = tagFor(
+    conversation[0]?.content ?? orders.map((name) => facts[name]).find((words) => !isEmpty(words)),
+  );
+  const blocks = (isMeant: (name: string) => boolean) =>
+    data.filter(([name]) => isMeant(name)).map(([name, value]) => dataBlock(tag, name, value));
+
+  const first = blocks((name) => early.includes(name)).join('\n\n');
+  const last = [
+    ...blocks((name) => !early.includes(name) && !late.includes(name)),
+    guide.common && taskOf(guide),
+    ...blocks((name) => late.includes(name)),
+    pictures === null &&
+      'You cannot see the pictures that the data names. Where one is needed, say so; never guess what it shows.',
+    ...orders
+      .filter((name) => !isEmpty(facts[name]))
+      .map((name) => `The person's ${name}:\n${asText(facts[name])}`),
+    guide.prose
+      ? '(Reply as your task says, in the person’s language.)'
+      : '(Reply with the JSON object. What the person reads is in their language.)',
+  ];
+  const turns = alternating([
+    ...(first ? [{ role: 'user', content: first } as const] : []),
+    ...conversation,
+    { role: 'user', content: last.filter(Boolean).join('\n\n') },
+  ]);
   const shown = (pictures ?? []).map((url) => ({ type: 'image_url', image_url: { url } }) as const);
   const messages = turns.map(({ role, content }, index) =>
     // Servers for models without eyes often take nothing but a string.
@@ -48,22 +81,33 @@ export function promptMessages(material: Material): ChatMessage[] {
       ? { role, content: [{ type: 'text', text: content } as const, ...shown] }
       : { role, content },
   );
-  return [{ role: 'system', content: instructions(guide, material.personalAgent) }, ...messages];
+  const agent =
+    personalAgent && `You speak as a personal agent that the person made: ${JSON.stringify(personalAgent)}`;
+  const system = [ROLE, agent, guide.common ?? taskOf(guide)].filter(Boolean).join('\n\n');
+  return [{ role: 'system', content: system }, ...messages];
 }
 
-function instructions(guide: OperationGuide, personalAgent: unknown): string {
-  const examples = guide.examples.map(
-    ({ given, reply }) => `Given: ${given}\nReply:\n${spell(guide, reply)}`,
-  );
+const SECRET = randomBytes(32);
+
+/**
+ * Marks the data of a prompt. A page cannot guess the code, so it cannot close its block and speak outside it. The same
+ * task has the same code, or a server would read all of it anew each time.
+ */
+function tagFor(task: unknown): string {
+  const code = createHmac('sha256', SECRET).update(JSON.stringify(task ?? ''));
+  return `data-${code.digest('hex').slice(0, 8)}`;
+}
+
+const dataBlock = (tag: string, name: string, value: unknown) =>
+  `<${tag} name=${JSON.stringify(name)}>\n${asText(value)}\n</${tag}>`;
+
+function taskOf(guide: OperationGuide): string {
+  const examples = guide.examples.map(({ given, reply }) => `${given}\n→ ${spell(guide, reply)}`);
   return [
-    ROLE,
-    personalAgent && `You speak as a personal agent that the person made: ${JSON.stringify(personalAgent)}`,
     `# Your task\n${guide.purpose}`,
     `# Your reply\n${replyRules(guide)}`,
     `# Examples (made up: take only their form)\n${examples.join('\n\n')}`,
-  ]
-    .filter(Boolean)
-    .join('\n\n');
+  ].join('\n\n');
 }
 
 const ROLE = `You think for ${BRAND_NAME}, a desktop workspace in which a person asks an agent to do things.
@@ -103,7 +147,7 @@ interface Turn {
   readonly content: string;
 }
 
-function earlierTurns({ conversationMessages, message }: JsonRecord): Turn[] {
+function earlierTurns({ conversationMessages, ...facts }: JsonRecord, orders: readonly string[]): Turn[] {
   const turns = listOf(conversationMessages).flatMap((said): Turn[] => {
     const { role, text, content, sources } = membersOf(said);
     const words = textOf(text || content).trim();
@@ -112,7 +156,8 @@ function earlierTurns({ conversationMessages, message }: JsonRecord): Turn[] {
     return [{ role, content: cited.length > 0 ? `${words}\n\nSources: ${cited.join(' ')}` : words }];
   });
   const last = turns.at(-1);
-  return last?.role === 'user' && last.content === textOf(message).trim() ? turns.slice(0, -1) : turns;
+  const isAsked = orders.some((name) => textOf(facts[name]).trim() === last?.content);
+  return last?.role === 'user' && isAsked ? turns.slice(0, -1) : turns;
 }
 
 /** Many chat templates refuse turns that don't begin with the user and take turns. */
@@ -123,27 +168,6 @@ function alternating(turns: readonly Turn[]): Turn[] {
     joined.push({ role, content: before ? `${before.content}\n\n${content}` : content });
   }
   return joined;
-}
-
-function lastTurn({ guide, facts, pictures }: Material): string {
-  const orders = guide.orders ?? ORDERS;
-  // A page cannot guess the code, so it cannot close its block and speak outside it.
-  const tag = `data-${randomBytes(4).toString('hex')}`;
-  const data = Object.entries(facts)
-    .filter(([name, value]) => name !== 'conversationMessages' && !orders.includes(name) && !isEmpty(value))
-    .map(([name, value]) => `<${tag} name=${JSON.stringify(name)}>\n${asText(value)}\n</${tag}>`);
-  const wanted = orders
-    .filter((name) => !isEmpty(facts[name]))
-    .map((name) => `The person's ${name}:\n${asText(facts[name])}`);
-  return [
-    ...data,
-    pictures === null &&
-      'You cannot see the pictures that the data names. Where one is needed, say so; never guess what it shows.',
-    ...wanted,
-    guide.prose ? '(Reply as your task says.)' : '(Reply with the JSON object.)',
-  ]
-    .filter(Boolean)
-    .join('\n\n');
 }
 
 function isEmpty(value: unknown): boolean {

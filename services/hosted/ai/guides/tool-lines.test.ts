@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+
+import { toolLines } from './tool-lines.ts';
+
+const keys = [...'abcdefghijklmnopqrstuvwxyz'];
+
+test.each<[object, string]>([
+  [{ id: { type: 'string', description: 'From\n  list_notes.' } }, 'id: (From list_notes.)'],
+  [
+    { size: { type: 'integer', maximum: 9 }, on: { type: 'string', format: 'date' } },
+    'size?: integer up to 9, on?: date',
+  ],
+  [{ key: { enum: ['Enter', ...keys] } }, 'key?: "Enter" | a letter or digit'],
+  [
+    {
+      rows: {
+        type: 'array',
+        items: { type: 'object', properties: { a: {}, b: { enum: [1, 2] } }, required: ['a'] },
+      },
+    },
+    'rows?: [{a: anything, b?: 1 | 2}, …]',
+  ],
+  // What a line cannot say stays as it is.
+  [{ to: { oneOf: [{ type: 'null' }, { const: 1 }] } }, 'to?: {"oneOf":[{"type":"null"},{"const":1}]}'],
+])('arguments %j are told as {%s}', (properties, told) => {
+  const tool = { name: 'do', description: 'Does it.', inputSchema: { properties, required: ['id'] } };
+  expect(toolLines([tool])).toBe(`- do {${told}}: Does it.`);
+});

@@ -1,0 +1,50 @@
+import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+
+/**
+ * Tools as a model reads them best and shortest: a line each, with "?" behind the arguments that may be missing. Words
+ * of our own for the tools stand in place of what their maker says of them and of their arguments.
+ */
+export function toolLines(tools: unknown, words?: Readonly<Record<string, string>>): string {
+  const lines = listOf(tools).map((tool) => {
+    const { name, description, inputSchema } = membersOf(tool);
+    const told = inOneLine(words?.[textOf(name)] ?? description);
+    return `- ${textOf(name)} ${argumentsIn(inputSchema)}${told && `: ${told}`}`;
+  });
+  return lines.join('\n');
+
+  function argumentsIn(schema: unknown): string {
+    const { properties, required, $defs, definitions } = membersOf(schema);
+    if ($defs || definitions) return JSON.stringify(schema);
+    const members = Object.entries(membersOf(properties)).map(([name, member]) => {
+      const told = words ? '' : inOneLine(membersOf(member).description);
+      const about = [kindOf(member), told && `(${told})`].filter(Boolean).join(' ');
+      return `${name}${listOf(required).includes(name) ? '' : '?'}${about && `: ${about}`}`;
+    });
+    return `{${members.join(', ')}}`;
+  }
+
+  /** Nothing for a text, and the schema itself where it says more than fits into a line. */
+  function kindOf(schema: unknown): string {
+    const { type, enum: choices, items, properties, description: _, ...rules } = membersOf(schema);
+    if (Object.keys(rules).some((rule) => COMPLEX.includes(rule))) return JSON.stringify(schema);
+    if (Array.isArray(choices)) return choicesIn(choices);
+    if (isRecord(properties)) return argumentsIn(schema);
+    if (items) return `[${kindOf(items) || 'text'}, …]`;
+    const { format, minimum, maximum } = rules;
+    const kind = type === 'string' ? textOf(format) : [type ?? 'anything'].flat().join(' or ');
+    const bounds = [minimum !== undefined && `from ${minimum}`, maximum !== undefined && `up to ${maximum}`];
+    return [kind, ...bounds].filter(Boolean).join(' ');
+  }
+}
+
+const COMPLEX = ['oneOf', 'anyOf', 'allOf', 'not', 'if', '$ref', 'patternProperties', 'const'];
+const MOST_CHOICES = 20;
+
+/** The keys of a keyboard need not be named one by one. */
+function choicesIn(choices: readonly unknown[]): string {
+  const named = choices.filter((choice) => choices.length <= MOST_CHOICES || textOf(choice).length !== 1);
+  const names = named.map((choice) => JSON.stringify(choice));
+  return [...names, ...(named.length < choices.length ? ['a letter or digit'] : [])].join(' | ');
+}
+
+const inOneLine = (text: unknown) => textOf(text).replace(/\s+/g, ' ').trim();
