@@ -1,5 +1,5 @@
 import { normalizeEvidenceVerification } from '#shared/ai/evidence/verification.ts';
-import { isFilledText, type JsonRecord, membersOf } from '#shared/checks.ts';
+import { isFilledText, isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { OperationResult } from '../operation.ts';
 import { choice, flag, fraction, list, record, text, told, type Written } from './form.ts';
 import { asData, asWritten, guide, type OperationGuides } from './guide.ts';
@@ -91,6 +91,20 @@ Of a connected app the evidence is a transcript of tool calls. Judge only the pa
           reason: 'The evidence names no delivery day.',
         },
       },
+      {
+        given: 'The request asks only for the price, and the evidence shows it.',
+        reply: {
+          checks: [
+            {
+              requirement: 'Tell the price',
+              evidence_basis: 'Price: €24',
+              answer_support: 'costs €24',
+              satisfied: true,
+            },
+          ],
+          reason: 'The evidence shows the price.',
+        },
+      },
     ],
     keepWhole: ['answer'],
     finish(written, { verificationHistory }) {
@@ -111,6 +125,10 @@ Of a connected app the evidence is a transcript of tool calls. Judge only the pa
       {
         given: 'The request is about Paris, Texas; the answer is about France.',
         reply: { reason: 'It is about another Paris.', relevant: false },
+      },
+      {
+        given: 'The request is when the museum opens; the answer is that it opens at nine.',
+        reply: { reason: 'It tells the time that was asked for.', relevant: true },
       },
     ],
     finish: asData,
@@ -148,18 +166,31 @@ Of a connected app the evidence is a transcript of tool calls. Judge only the pa
     finish: asData,
   }),
   answerBrowsingTime: guide({
-    purpose: `Answer a question about how much time went to which websites. Durations are in milliseconds; tell them in hours and minutes. previousMs is the period before.`,
+    purpose: `Answer a question about how much time went to which websites. previous is the period before.`,
     form: record({ message: text }),
     prose: 'message',
     examples: [
       {
-        given: 'Today: 5400000 in all, 3600000 of it on news.example.',
+        given: 'Today: 1 h 30 min in all, 1 h 0 min of it on news.example.',
         reply: { message: 'You browsed for 1 h 30 min today, an hour of it on news.example.' },
       },
     ],
+    show: (facts) => membersOf(withDurations(facts)),
     finish: asWritten,
   }),
 } satisfies OperationGuides;
+
+/** Tells milliseconds in hours and minutes: `totalMs` becomes `total`. */
+function withDurations(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withDurations);
+  if (!isRecord(value)) return value;
+  const members = Object.entries(value).map(([name, member]) => {
+    if (!/ms$/i.test(name) || typeof member !== 'number') return [name, withDurations(member)];
+    const minutes = Math.round(member / 60_000);
+    return [name.replace(/ms$/i, '') || 'time', `${Math.floor(minutes / 60)} h ${minutes % 60} min`];
+  });
+  return Object.fromEntries(members);
+}
 
 /** The answer that the planner has written already, and that the application would not take from the plan. */
 export function answerFromPlan({

@@ -1,3 +1,4 @@
+import { listOf } from '#shared/checks.ts';
 import { DOCUMENT_TYPES, FORM_FIELD_TYPES } from '#shared/web/form-fields.ts';
 import { anyRecord, choice, fraction, list, record, text, told, whole } from './form.ts';
 import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
@@ -75,7 +76,8 @@ group is the amount, a second one its unit or currency. Case is ignored.`,
     },
   }),
   selectMediaResult: guide({
-    purpose: 'Choose the search result that the query means. index counts from 0; -1 when none fits.',
+    purpose:
+      'Choose the search result that the query means. index is its number in candidates; -1 when none fits.',
     form: record({ reason: text, index: whole }),
     examples: [
       {
@@ -83,6 +85,7 @@ group is the amount, a second one its unit or currency. Case is ignored.`,
         reply: { reason: 'It is the recording itself, not a review.', index: 1 },
       },
     ],
+    show: ({ candidates, ...facts }) => ({ ...facts, candidates: numbered(candidates) }),
     finish: asWritten,
   }),
   classifyFormWithAI: guide({
@@ -158,3 +161,9 @@ value, exactly as written, and evidencePassages: the numbers of the lines.`,
     finish: asData,
   }),
 } satisfies OperationGuides;
+
+/** Each with the number that the application knows it by, so that a model need not count. */
+const numbered = (candidates: unknown) =>
+  listOf(candidates)
+    .map((candidate, index) => `${index}: ${candidate}`)
+    .join('\n');

@@ -168,3 +168,23 @@ test('an invitation without a start is asked for it, also when the model has no 
     clarification: { message: 'When should it start?', fields: ['startsAt'] },
   });
 });
+
+test.each([
+  ['14:30', 870],
+  ['2:30 pm', 870],
+  ['12 am', 0],
+  ['24:00', 1440],
+  [undefined, null],
+])('a meeting that starts at %s begins %s minutes after midnight', (start, startMinutes) => {
+  const guide = guideFor({ operation: 'extractCalendarBrowserMeetings', facts: {}, signal });
+  const meetings = [{ id: 'e1', title: 'Stand-up', start }];
+  expect(guide?.finish({ meetings }, {}).result).toMatchObject({ meetings: [{ startMinutes }] });
+});
+
+test('browsing time is told in hours, so that no model has to divide', () => {
+  const facts = { browsingTime: { totalMs: 5_400_000, sites: [{ site: 'news.example', ms: 60_000 }] } };
+  const guide = guideFor({ operation: 'answerBrowsingTime', facts, signal });
+  expect(guide?.show?.(facts)).toEqual({
+    browsingTime: { total: '1 h 30 min', sites: [{ site: 'news.example', time: '0 h 1 min' }] },
+  });
+});

@@ -12,7 +12,7 @@ import {
   type Written,
   whole,
 } from './form.ts';
-import { asData, asWritten, guide, type OperationGuides } from './guide.ts';
+import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
 
 const inviteForm = record({
   'title?': text,
@@ -28,24 +28,25 @@ const inviteForm = record({
 export const meetingGuides = {
   extractCalendarBrowserMeetings: guide({
     purpose: `Read the meetings of that date from the events of a calendar page. title is copied from the event's text letter
-by letter. Minutes count from midnight; leave them out where the event tells no time.`,
+by letter. Leave the times out where the event tells none.`,
     form: record({
-      meetings: list(record({ id: text, title: text, 'startMinutes?': whole, 'endMinutes?': whole })),
+      meetings: list(
+        record({ id: text, title: text, 'start?': told(text, 'HH:MM, up to 24:00.'), 'end?': text }),
+      ),
     }),
     examples: [
       {
         given: 'Event e1 says: 9:30 to 10am, Stand-up.',
-        reply: { meetings: [{ id: 'e1', title: 'Stand-up', startMinutes: 570, endMinutes: 600 }] },
+        reply: { meetings: [{ id: 'e1', title: 'Stand-up', start: '09:30', end: '10:00' }] },
       },
     ],
     finish({ meetings }) {
-      const times = { startMinutes: null, endMinutes: null };
-      return {
-        result: {
-          ok: true,
-          meetings: meetings.map((meeting) => ({ ...times, ...meeting })),
-        },
-      };
+      const times = meetings.map(({ start, end, ...meeting }) => ({
+        ...meeting,
+        startMinutes: minutesOf(start),
+        endMinutes: minutesOf(end),
+      }));
+      return { result: { ok: true, meetings: times } };
     },
   }),
   extractCalendarInviteInputs: guide({
@@ -134,6 +135,8 @@ yes or no to exactly this is other.`,
       confidence: told(fraction, '1 is certain.'),
     }),
     examples: [
+      { given: 'The reply is: yes, go ahead.', reply: { decision: 'approve', confidence: 0.98 } },
+      { given: 'The reply is: no, leave it.', reply: { decision: 'reject', confidence: 0.98 } },
       { given: 'The reply is: yes, but to Bob instead.', reply: { decision: 'other', confidence: 0.95 } },
     ],
     keepWhole: ['proposal'],
@@ -143,19 +146,37 @@ yes or no to exactly this is other.`,
     purpose: `The person dictates into a text field. Tell whether these words are an order to send the text off, or words to
 write down. In doubt they are words.`,
     form: record({
+      reason: text,
       action: choice('submit', 'insert_text'),
       confidence: fraction,
-      reason: text,
     }),
     examples: [
       {
         given: 'The text is: I will send it tomorrow.',
         reply: { reason: 'It is a sentence to the reader.', action: 'insert_text', confidence: 0.97 },
       },
+      {
+        given: 'The text is: send it now.',
+        reply: {
+          reason: 'It is an order, and no sentence to the reader.',
+          action: 'submit',
+          confidence: 0.97,
+        },
+      },
     ],
     finish: asWritten,
   }),
 } satisfies OperationGuides;
+
+/** From midnight, as the calendar counts. A model may copy "2:30 pm" from the page. */
+function minutesOf(time = ''): number | null {
+  const [, hours, minutes = 0, half] = /^\s*(\d{1,2})(?:[:.](\d{2}))?\s*([ap])?/i.exec(time) ?? [];
+  if (!hours) return null;
+  const hour = half ? (Number(hours) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hours);
+  const sum = hour * 60 + Number(minutes);
+  if (sum > 24 * 60) throw new UnfitReply(`${time} is no time of the day.`);
+  return sum;
+}
 
 /** Asked when the model has no question for a detail that it has not found either. */
 const NEEDED = {

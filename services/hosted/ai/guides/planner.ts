@@ -161,6 +161,19 @@ const EXAMPLES: readonly Example<Plan>[] = [
     },
   },
   {
+    given: '"What do kettles cost at shop.example?"',
+    reply: {
+      steps: [
+        {
+          action: BROWSE,
+          input: { url_or_query: 'https://shop.example', description: 'Find out what kettles cost.' },
+          service: 'shop.example',
+          changes: false,
+        },
+      ],
+    },
+  },
+  {
     given: '"Write a poem about rain and save it as rain.txt."',
     reply: {
       steps: [

@@ -54,7 +54,7 @@ export const researchGuides = {
   }),
   researchJobListingsWithAI: guide({
     purpose: `Choose from the listings the jobs that fit the candidate: what they can do, and what they wish for. Leave out
-the others. listing counts from 0. score is how well the job fits, from 0 to 100.`,
+the others. listing is its number. score is how well the job fits, from 0 to 100.`,
     form: record({
       matches: list(record({ listing: whole, 'experienceRequired?': text, score: percent })),
     }),
@@ -66,6 +66,10 @@ the others. listing counts from 0. score is how well the job fits, from 0 to 100
       },
       { given: 'None of the listings has to do with what the candidate does.', reply: { matches: [] } },
     ],
+    show: ({ listings, ...facts }) => ({
+      ...facts,
+      listings: listOf(listings).map((listing, number) => ({ number, ...membersOf(listing) })),
+    }),
     finish({ matches }, { listings }) {
       const jobs = matches.map(({ listing, ...judged }) => {
         const { description: _, ...job } = membersOf(listOf(listings)[listing]);
@@ -78,11 +82,15 @@ the others. listing counts from 0. score is how well the job fits, from 0 to 100
   }),
   verifyPublicJobListing: guide({
     purpose: 'Tell by the page whether the job can still be applied for.',
-    form: record({ status: choice('open', 'closed', 'unknown'), reason: text }),
+    form: record({ reason: text, status: choice('open', 'closed', 'unknown') }),
     examples: [
       {
         given: 'The page says: This position has been filled.',
         reply: { reason: 'The page says that it has been filled.', status: 'closed' },
+      },
+      {
+        given: 'The page describes the job and has a button Apply now.',
+        reply: { reason: 'One can still apply.', status: 'open' },
       },
     ],
     finish: asData,

@@ -81,12 +81,12 @@ the recording reaches its goal, and by what one sees that it worked. Opening pag
 step that sends, publishes, pays, saves or deletes does, and so as a rule does one whose control submits a form by post. What
 was typed is never shown to you, and its absence does not make a recording incomplete.`,
     form: record({
+      reason: text,
       safe_step_count: whole,
       recording_complete: flag,
       'missing_prerequisite?': text,
       risk: choice('read_only', 'navigation', 'form_fill', 'state_change'),
       success_criteria: text,
-      reason: text,
     }),
     examples: [
       {
@@ -106,6 +106,7 @@ was typed is never shown to you, and its absence does not make a recording incom
     purpose: 'Name the candidate that does exactly the same as the command, or none.',
     form: record({ id: told(text, 'The id of the candidate, or none.') }),
     examples: [
+      { given: 'The command is: what is my balance? Candidate w3 reads the balance.', reply: { id: 'w3' } },
       { given: 'The command reads the balance; the only candidate reads payouts.', reply: { id: 'none' } },
     ],
     finish: ({ id }) => ({ result: id }),

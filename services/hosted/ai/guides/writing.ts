@@ -76,8 +76,13 @@ nothing that the blog post does not say.`,
     form: record({ sites: list(record({ id: text, decision: choice('approve', 'reject', 'none') })) }),
     examples: [
       {
-        given: 'The policy allows only banks; site s1 is a newspaper.',
-        reply: { sites: [{ id: 's1', decision: 'reject' }] },
+        given: 'The policy allows only banks; site s1 is a newspaper, and s2 a bank.',
+        reply: {
+          sites: [
+            { id: 's1', decision: 'reject' },
+            { id: 's2', decision: 'approve' },
+          ],
+        },
       },
     ],
     orders: ['policy'],
@@ -135,7 +140,6 @@ What merely closes a first notice dismisses it; what leaves a view of settings w
     purpose: `Change the cookie settings as the person says. Give only the members that change, and tell in reply what you did.
 When you are not sure what they want, set understood to false and ask.`,
     form: record({
-      reply: text,
       understood: flag,
       'enabled?': flag,
       'answer?': choice('off', 'approve', 'reject'),
@@ -143,6 +147,7 @@ When you are not sure what they want, set understood to false and ask.`,
       'siteRules?': list(record({ host: text, answer: choice('approve', 'reject', 'remove') })),
       'blockCookies?': flag,
       'cookieExceptions?': list(record({ host: text, allow: flag })),
+      reply: text,
     }),
     examples: [
       {

@@ -45,10 +45,14 @@ export function shorten(material: Material, share = 0.5): Material | null {
         : value.map((item) => shortenValue(item));
     }
     if (typeof value !== 'string' || value.length < 2 * SHORTEST_CUT) return value;
-    return shortenText(value, Math.max(SHORTEST_CUT, Math.floor(value.length * share)));
+    const room = Math.max(SHORTEST_CUT, Math.floor(value.length * share));
+    const text = name === 'snapshot' ? withoutDetails(value, room) : value;
+    return text.length <= room ? text : shortenText(text, room);
   }
 
-  function shortenText(text: string, room: number): string {
+  function shortenText(whole: string, room: number): string {
+    // It may have been shortened before.
+    const text = whole.replaceAll(QUOTED, '').replaceAll(LEFT_OUT, '').trimEnd();
     const quoted: string[] = [];
     let left = room / 2;
     for (const passage of quotePassages(wanted, text.slice(room / 2), MOST_QUOTED)) {
@@ -57,9 +61,20 @@ export function shorten(material: Material, share = 0.5): Material | null {
     }
     const beginning = text.slice(0, room - quoted.join('\n').length).toWellFormed();
     const found = quoted.filter((passage) => !beginning.includes(passage));
-    const rest = found.length > 0 ? ['[From the rest, which is too long to show:]', ...found] : [LEFT_OUT];
+    const rest = found.length > 0 ? [QUOTED, ...found] : [LEFT_OUT];
     return [beginning, ...rest].join('\n');
   }
 }
 
+/** A tree of elements with its long texts cut, and then without addresses and mere containers: controls matter more. */
+function withoutDetails(snapshot: string, room: number): string {
+  const brief = snapshot.replace(/^(.*?\]: .{80}).{20,}$/gm, '$1…');
+  if (brief.length <= room) return brief;
+  return brief.replace(
+    /^ *- (?:\/url: .*|(?:generic|list|listitem|navigation)(?: \[(?:ref|active)[^\]]*\])*:)\n/gm,
+    '',
+  );
+}
+
+const QUOTED = '[From the rest, which is too long to show:]';
 const LEFT_OUT = '[The rest is left out: it is too long.]';
