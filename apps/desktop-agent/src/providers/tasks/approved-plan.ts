@@ -1,6 +1,6 @@
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import { executeProviderPlan } from './plans.ts';
+import { executeProviderPlan, tellResult } from './plans.ts';
 import {
   needsInput,
   providerExecutionRoute,
@@ -73,7 +73,7 @@ async function runAndResume(
     approved: true,
   });
   if (!result) return notCarriedOut(plan, execution);
-  if (!sequence) return execution;
+  if (!sequence) return tellResult(tools, plan, execution);
 
   const written = {
     tool: plan.tool.name,

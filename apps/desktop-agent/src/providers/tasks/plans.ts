@@ -1,7 +1,7 @@
 // A plan is one call. A read runs at once; whatever may change something is shown first, and runs once it is approved.
 import { createHash } from 'node:crypto';
 
-import type { JsonRecord } from '#shared/checks.ts';
+import { type JsonRecord, textOf } from '#shared/checks.ts';
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { argumentLabel, recipientsOf, shownArguments } from '../../turns/approvals/shown-arguments.ts';
@@ -84,7 +84,7 @@ export async function executeProviderPlan(
   if (cost.error) return failed(cost.error);
   if (plan.risk !== 'read_only' && !approved) {
     const held = { ...plan, accountEmail: access?.accountEmail };
-    return { execution: approvalChallenge(tools, held, cost.preview ?? null) };
+    return { execution: approvalChallenge(tools, held, cost.preview ?? null, readOnly) };
   }
 
   const sent = approved
@@ -152,19 +152,47 @@ export async function executeProviderPlan(
   }
 }
 
+/** Says in words what a call gave that was all there was to do. What the app sent, often mere data, is the output. */
+export async function tellResult(
+  { ai }: ProviderTaskTools,
+  { request, goal, tool }: ProviderPlan,
+  execution: TaskExecution,
+): Promise<TaskExecution> {
+  const { ok, action, message = '', outputText: content } = execution;
+  if (!ok) return execution;
+  const output = { kind: 'document', title: tool.title || tool.name, content };
+  const summary = await ai
+    .summarizeCompletedExecution({
+      message: request,
+      execution: { ok, action, output },
+      fallback: message.slice(0, 4000),
+      goal: textOf(goal?.outcome),
+    })
+    .catch(() => '');
+  return { ...execution, message: summary || message };
+}
+
 function approvalChallenge(
   { publishing }: ProviderTaskTools,
   plan: ProviderPlan,
   costPreview: CostPreview | null,
+  isRead: boolean,
 ): TaskExecution {
-  const { connection, tool } = plan;
+  const { connection, tool, goal } = plan;
   const review = publishing().providerPublishingReview(plan);
+  const app = providerDisplayLabel(connection);
   const isNext = plan.sequence?.transcript.some(({ approval }) => approval);
   const summary = review.document
-    ? `Review the ${isNext ? 'next ' : ''}proposed action in ${providerDisplayLabel(connection)}`
+    ? `Review the ${isNext ? 'next ' : ''}proposed action in ${app}`
     : plan.summary.replace(/\.$/, '');
+  // The summary is the AI's, and a tool's result may have dictated it. What will run is said above it.
+  const what = tool.title || argumentLabel(tool.name);
   const sentences = [
-    review.document ? `${summary}.` : `${summary} is ready for your review.`,
+    review.document
+      ? `${summary}.`
+      : goal?.effect === 'read'
+        ? `Let ${app} run “${what}” to answer this?${isRead ? '' : ' It may do more than read.'}`
+        : `${summary} is ready for your review.`,
     // The first sentence is the same for each image and for the text itself.
     review.document && `${plan.summary.replace(/\.$/, '')}.`,
     costPreview && `Estimated BigQuery processing: ${costPreview.estimatedBytesLabel}.`,
@@ -175,7 +203,6 @@ function approvalChallenge(
   ];
   const body = redactSensitiveFields(publishing().mediaApprovalBody(plan));
   const { fields, isWhole } = shownArguments(body);
-  const app = providerDisplayLabel(connection);
   const toolName = tool.title || tool.name;
   return {
     ok: false,
@@ -190,8 +217,7 @@ function approvalChallenge(
       scope: approvalScope(plan),
       label: summary,
     },
-    // The summary is the AI's, and a tool's result may have dictated it. What will run is said above it.
-    subject: { what: tool.title || argumentLabel(tool.name), where: app, toWhom: recipientsOf(body) },
+    subject: { what, where: app, toWhom: recipientsOf(body) },
     approvalPreview: {
       fields,
       ...(!isWhole && { isCut: true }),

@@ -34,6 +34,27 @@ test('one read is enough for a workflow, which can never write', async () => {
   expect(tasks.server.calls).toHaveLength(1);
 });
 
+test('a tool without hints asks before it reads, and what it sends is told in words', async () => {
+  const list = { items: [{ id: 'i1', title: 'Milk' }], next_cursor: null };
+  const tasks = await openWithChoice(call('search_items', { query: 'milk' }), {
+    tools: { search_items: { run: () => list } },
+  });
+  const held = await tasks.execute('read');
+  expect(held).toMatchObject({
+    reason: 'permission_required',
+    message:
+      'Let Notes run “Search items” to answer this? It may do more than read. Nothing has changed yet.',
+  });
+  tasks.service.reply('summarizeCompletedExecution', ({ facts }) => ({
+    result: JSON.stringify(facts).includes('Milk') ? 'Milk is on your list.' : 'Nothing is there.',
+  }));
+  expect(await tasks.approve(held)).toMatchObject({
+    ok: true,
+    message: 'Milk is on your list.',
+    outputText: JSON.stringify(list),
+  });
+});
+
 test('a single write is held, and one whose reply is lost is not called a failure', async () => {
   const tasks = await openWithChoice(call('add_note'), {
     tools: { add_note: tools.add_note },

@@ -2,7 +2,7 @@ import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
-import { createProviderPlan, executeProviderPlan } from './plans.ts';
+import { createProviderPlan, executeProviderPlan, tellResult } from './plans.ts';
 import { providerFailureExecution } from './records.ts';
 import { providerPlannerContext } from './sequence/ask-planner.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
@@ -49,7 +49,11 @@ export async function runSingleTool(
     },
   );
   const hasFailed = execution.reason === 'provider_action_failed' && !execution.outcomeUnknown;
-  return { execution, isFailedRead: isRead && hasFailed && !connection.setupTool };
+  return {
+    // A workflow wants what the app sent.
+    execution: task.readOnly ? execution : await tellResult(tools, plan, execution),
+    isFailedRead: isRead && hasFailed && !connection.setupTool,
+  };
 }
 
 function boundArguments(written: unknown, source: unknown): JsonRecord | null {

@@ -14,7 +14,10 @@ export interface ProviderTaskTools
   readonly productPolicy: ProductPolicy;
   readonly ai: Pick<
     HostedAI,
-    'selectProviderToolWithAI' | 'selectProviderToolStepWithAI' | 'verifyTaskEvidenceWithAI'
+    | 'selectProviderToolWithAI'
+    | 'selectProviderToolStepWithAI'
+    | 'verifyTaskEvidenceWithAI'
+    | 'summarizeCompletedExecution'
   >;
   readonly client: Pick<
     ProviderToolClient,
