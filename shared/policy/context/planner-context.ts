@@ -37,7 +37,7 @@ export function plannerContextFacts(facts: PlannerCandidates, limits: PlannerCon
     mcpConnections: listOf(facts.mcpConnections)
       .slice(0, limits.mcpConnections)
       .map((connection) => ({
-        ...pick(membersOf(connection), ['id', 'label', 'domain']),
+        ...pick(membersOf(connection), ['id', 'label', 'aliases', 'domain']),
         tools: briefly(membersOf(connection).tools, limits.toolsPerConnection, [
           'name',
           'title',

@@ -130,7 +130,8 @@ export function create(runtime: Runtime): RuntimeArea<Providers> {
         runApprovedProviderPlan: (plan, options) => runApprovedProviderPlan(taskTools, plan, options),
         listGenericApiConnections: apis.listGenericApiConnections,
         // A store that cannot be read must not keep the user from asking anything at all.
-        listConnectedApps: () => siteStore.taskRoutableSiteMcpConnections().catch(() => []),
+        listConnectedApps: async () =>
+          (await siteStore.taskRoutableSiteMcpConnections().catch(() => [])).map(directory.withReviewedNames),
         bundledProviderConnectionsForSearch: directory.bundledProviderConnectionsForSearch,
         lookupServiceAccessGuidance: providers.guidance.lookupServiceAccessGuidance,
       },

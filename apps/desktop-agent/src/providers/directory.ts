@@ -4,7 +4,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
 import type { ConnectedProvider, OAuthAdapter } from '#shared/policy/execution/connected-providers.ts';
 import { executionPolicy, providerIdentity } from '#shared/policy/execution-policy.ts';
-import type { ProviderConnection, ProviderOAuth } from '#shared/providers/connection.ts';
+import type { ProviderConnection, ProviderOAuth, SiteMcpConnection } from '#shared/providers/connection.ts';
 import type { ProductPolicy } from '../hosted/policy/product-policy.ts';
 import { isConnectionOf } from '../planner/connections/match-connection.ts';
 import { GITHUB_WEB } from './github/requests.ts';
@@ -101,6 +101,12 @@ export function createProviderDirectory({
     return { ...connection, id, endpoint, label, oauth, configurationError, remoteMcp: true };
   }
 
+  /** Jira belongs to the connection to Atlassian, which is stored without that name. */
+  function withReviewedNames(connection: SiteMcpConnection): SiteMcpConnection {
+    const reviewed = bundledProviderConnectionForEndpoint(connection.endpoint);
+    return { ...connection, aliases: [...new Set([...connection.aliases, ...(reviewed?.aliases ?? [])])] };
+  }
+
   /** The policy's go before those that came with a catalog package. */
   function withReviewedProviderCapabilities<Connection extends ProviderConnection>(
     connection: Connection,
@@ -117,6 +123,7 @@ export function createProviderDirectory({
     bundledProviderConnectionsForSearch: (query) => ranked(query).map(define),
     bundledProviderConnectionForEndpoint,
     withReviewedProviderConfiguration,
+    withReviewedNames,
     withReviewedProviderCapabilities,
     configuredProviderOAuthClient({ id, endpoint }) {
       const adapter = entryForEndpoint(

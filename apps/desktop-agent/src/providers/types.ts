@@ -54,6 +54,8 @@ export interface ProviderDirectory {
   withReviewedProviderConfiguration<Connection extends ProviderConnection>(
     connection: Connection,
   ): Connection;
+  /** Adds the names by which a request may mean a reviewed provider. */
+  withReviewedNames(connection: SiteMcpConnection): SiteMcpConnection;
   withReviewedProviderCapabilities<Connection extends ProviderConnection>(connection: Connection): Connection;
   /** The OAuth client that this build has for a reviewed provider. */
   configuredProviderOAuthClient(

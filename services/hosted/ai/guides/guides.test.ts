@@ -127,6 +127,12 @@ test.each<[string, object, object, JsonRecord?]>([
     { mcpConnections: [{ id: '1', label: 'mcp.postbox.example', domain: 'mcp.postbox.example' }] },
   ],
   [
+    'an app is known by its other names',
+    { steps: [{ ...browse, service: 'Jira' }] },
+    { goal: { service: 'Jira' }, requires_private_data: true },
+    { mcpConnections: [{ id: '1', label: 'Atlassian', domain: 'atlassian.com', aliases: ['Jira'] }] },
+  ],
+  [
     'a write is one whatever the model says',
     { steps: [{ ...save('a'), changes: false }] },
     { action: 'create_workspace_file', risk: 'state_change', request_kind: 'external_action' },

@@ -79,7 +79,7 @@ function purpose(actions: readonly string[], facts: JsonRecord): string {
     'Ask a question only for what the person alone can tell. When the actions cannot do all that is asked, give only cannot, and say there which part they could do.',
     listOf(facts.mcpConnections).length > 0 &&
       actions.includes(BROWSE) &&
-      `mcpConnections are apps that the person has connected. For what their tools can do, plan one ${BROWSE} step with the app's label as service and without url_or_query. It makes as many calls as it needs.`,
+      `mcpConnections are apps that the person has connected, aliases their other names. For what their tools can do, plan one ${BROWSE} step with the app's label as service and without url_or_query. It makes as many calls as it needs.`,
     Boolean(facts.pendingTask) &&
       'pendingTask waits for the person. When the message tells what it lacks, changes it or agrees to it, plan its action with the new input and set relationship to "continue_pending". When they refuse it or call it off, set refuses_pending and answer them.',
   ];
@@ -263,7 +263,9 @@ function withAppLabel(step: Step, { mcpConnections }: JsonRecord): Step {
 }
 
 function namesConnectedApp({ service }: Step, { mcpConnections }: JsonRecord): boolean {
-  const names = listOf(mcpConnections).flatMap((app) => [membersOf(app).label, membersOf(app).domain]);
+  const names = listOf(mcpConnections)
+    .map(membersOf)
+    .flatMap(({ label, domain, aliases }) => [label, domain, ...listOf(aliases)]);
   return (
     Boolean(service) &&
     names.some((name) => providerIdentity(textOf(name)) === providerIdentity(textOf(service)))

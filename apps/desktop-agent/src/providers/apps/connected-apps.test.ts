@@ -36,7 +36,7 @@ test('every grant is listed without its secret, removed by its owner, and rememb
   const list = async () => listOf((await get('/api/connected-apps')).body.connections).map(membersOf);
   const live = await list();
   expect(live).toMatchObject([
-    { type: 'mcp', name: 'mcp.example.com', status: 'connected' },
+    { type: 'mcp', name: 'Example', status: 'connected' },
     { type: 'provider', name: 'Atlassian', reconnect: { kind: 'mcp', serverId: atlassian } },
     {
       type: 'provider',

@@ -1,12 +1,14 @@
 import type { ServerResponse } from 'node:http';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
+import { matchingConnectedMcp } from '../../planner/connections/match-connection.ts';
 import { siteMcpConnectionId } from '../directory.ts';
 import { PRIVATE_HOST } from '../testing/divert-tls.ts';
 import { serveMcp } from '../testing/mcp-server.ts';
 import { serveOAuth } from '../testing/oauth-server.ts';
 import { openTestProviders } from '../testing/open-test-providers.ts';
 import { createSiteMcpConnections } from './site-connections.ts';
+import { siteMcpDescriptor } from './site-store.ts';
 
 const ORIGIN = 'https://example.com';
 
@@ -230,11 +232,21 @@ test('a request that names another known service never goes to the open site’s
   });
   const labelFor = async (service: string, activeUrl?: string) =>
     (await providers.directory.discoverProviderConnection(service, { activeUrl }))?.label;
-  expect(await labelFor('Example.com')).toBe('mcp.example.com');
+  expect(await labelFor('Example.com')).toBe('Example');
   expect(await labelFor('my notes')).toBeUndefined();
-  expect(await labelFor('my notes', 'https://www.example.com/a')).toBe('mcp.example.com');
+  expect(await labelFor('my notes', 'https://www.example.com/a')).toBe('Example');
   expect(await labelFor('GitHub issues', 'https://www.example.com/a')).toBe('GitHub');
   expect(await labelFor('weather', 'https://www.example.com/a')).toBeUndefined();
+});
+
+test('a request for Jira means the connection to Atlassian', async () => {
+  const { providers, services } = await open();
+  const [reviewed] = providers.directory.bundledProviderConnectionsForSearch('Jira');
+  const server = { name: 'Atlassian', endpoint: String(reviewed?.endpoint) };
+  const record = siteMcpDescriptor('atlassian.com', server);
+  await providers.siteStore.saveSiteMcpConnection({ ...record, state: 'connected', tools: [] });
+  const apps = await services.connectedProviders.listConnectedApps();
+  expect(matchingConnectedMcp(apps, { service: 'Jira' })?.label).toBe('Atlassian');
 });
 
 test('a reviewed provider without its OAuth client says so, and one that wants the user’s own takes it', async () => {

@@ -105,18 +105,22 @@ export function createSiteMcpConnections(
     const descriptor = siteMcpDescriptor(domain, { name: hostname, endpoint, sourceUrl: endpoint });
 
     return exclusive(descriptor.connectionId, `start ${domain}`, async () => {
-      const before = await stored(descriptor.connectionId);
+      const { connectionId, label } = descriptor;
+      const { [connectionId]: before, ...others } = await store.siteMcpConnections();
       const earlier = before?.domain === domain ? before : undefined;
+      const isTaken = Object.values(others).some((other) => other.label === label);
       const reviewed = directory.bundledProviderConnectionForEndpoint(endpoint);
       const record: SiteMcpConnection = {
         ...descriptor,
         ...earlier,
+        // Earlier versions called every server by its address.
+        ...((earlier?.label ?? hostname) === hostname && { label: isTaken ? hostname : label }),
         ...(isOneOf(transport, TRANSPORTS) && { transport }),
         ...(reviewed && { ...reviewed, publicNetworkOnly: false, persistSession: true, remoteMcp: true }),
         ...(website && { websiteUrl: website }),
         domain,
-        aliases: [...new Set([hostname, domain, ...(before?.aliases ?? [])])],
-        connectionId: descriptor.connectionId,
+        aliases: [...new Set([hostname, domain, ...(isTaken ? [] : [label]), ...(before?.aliases ?? [])])],
+        connectionId,
       };
       return approve(record, earlier);
     });

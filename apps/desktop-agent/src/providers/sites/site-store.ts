@@ -8,6 +8,7 @@ import {
 import type { McpServerCandidate } from '#shared/providers/site-access.ts';
 import { discoveryDomain } from '#shared/web/discovery-domain.ts';
 import { siteMcpConnectionId } from '../directory.ts';
+import { providerDisplayLabel } from '../display-label.ts';
 import { openKeyedStore } from '../keyed-store.ts';
 import type { DiscoveryOptions, SiteMcpStore } from '../types.ts';
 
@@ -67,7 +68,7 @@ export function siteMcpDescriptor(
     id: `site_mcp_${connectionId}`,
     connectionId,
     domain,
-    label: name,
+    label: providerDisplayLabel({ label: name }),
     endpoint,
     transport: transport || 'streamable-http',
     websiteUrl: `https://${domain}`,

@@ -1,13 +1,13 @@
 // A plan is one call. A read runs at once; whatever may change something is shown first, and runs once it is approved.
-import { createHash } from 'node:crypto';
 
+import { createHash } from 'node:crypto';
 import { type JsonRecord, textOf } from '#shared/checks.ts';
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { argumentLabel, recipientsOf, shownArguments } from '../../turns/approvals/shown-arguments.ts';
+import { providerDisplayLabel } from '../display-label.ts';
 import {
   PROVIDER_ACTION,
-  providerDisplayLabel,
   providerFailureExecution,
   providerLoginExecution,
   providerManualActionExecution,

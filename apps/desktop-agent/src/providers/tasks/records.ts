@@ -9,6 +9,7 @@ import type { PlannedGoal } from '#shared/turns/plan.ts';
 import type { AgentTurnResult, PlanStep } from '#shared/turns/result.ts';
 import { googleWorkspaceAccessRequest } from '../../integrations/contract.ts';
 import { pendingTaskForExecution } from '../../turns/results/waiting-task.ts';
+import { providerDisplayLabel } from '../display-label.ts';
 import type { ProviderTurn } from './types.ts';
 
 /** Who answers: a connection, or only the name of a service. */
@@ -19,16 +20,6 @@ type Asked = Pick<ProviderTurn, 'planned' | 'message'>;
 export const PROVIDER_ACTION = { action: 'connected_provider_action', source: 'connected_provider' } as const;
 
 export const NO_OTHER_WAY = 'No browser or public-web fallback was used.';
-
-const GENERIC_WORDS = new Set(['com', 'io', 'org', 'net', 'mcp', 'server', 'service']);
-
-/** The name by which messages call a provider: "mcp.acme.com" is "Acme". */
-export function providerDisplayLabel(connection: NamedProvider): string {
-  const label = connection.label.trim();
-  if (label && !/[/.]/.test(label)) return label;
-  const word = label.match(/[a-z0-9]+/gi)?.findLast((piece) => !GENERIC_WORDS.has(piece.toLowerCase()));
-  return word ? word.charAt(0).toUpperCase() + word.slice(1) : label || 'the connected provider';
-}
 
 export function providerExecutionTurn(
   connection: NamedProvider,

@@ -1,4 +1,5 @@
 // The way of a planned task to the app that serves it: which connection, whether it lets us in, and with which tools.
+
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isOneOf, textOf } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
@@ -8,6 +9,7 @@ import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { isAtlassianMcpConnection, jiraSiteOrigin, requestedJiraSite } from '../../integrations/contract.ts';
 import { isExpiredMcpSessionError, mcpFailure } from '../client/failures.ts';
+import { providerDisplayLabel } from '../display-label.ts';
 import { serviceAccessMessage } from '../service-access-message.ts';
 import {
   accessGuide,
@@ -24,7 +26,6 @@ import {
 } from './missing-route.ts';
 import {
   NO_OTHER_WAY,
-  providerDisplayLabel,
   providerExecutionTurn,
   providerFailureExecution,
   providerFailureTurn,

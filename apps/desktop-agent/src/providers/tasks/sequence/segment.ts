@@ -1,5 +1,6 @@
 // A segment is one stretch of a sequence: it ends with an answer, a question, an approval or a failure.
 // Here is what it remembers, and the ways in which it fails.
+
 import { appendDiagnosticEvent } from '#common/logs/profile-logs.ts';
 import {
   isFilledText,
@@ -16,9 +17,10 @@ import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
 import { sanitizeToolResult } from '../../client/sanitize.ts';
+import { providerDisplayLabel } from '../../display-label.ts';
 import { providerEvidenceContext } from '../../provider-evidence.ts';
 import { canContinueDelegatedBrowserTask } from '../missing-route.ts';
-import { providerDisplayLabel, providerFailureExecution } from '../records.ts';
+import { providerFailureExecution } from '../records.ts';
 import type { ProviderTaskTools } from '../task-tools.ts';
 import { safeArguments } from '../tools/arguments.ts';
 import { isErrorEntry } from '../tools/results.ts';
