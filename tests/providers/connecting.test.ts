@@ -84,12 +84,20 @@ test(
     await ui.getByLabel('MCP server URL').last().fill(server.endpoint);
     await press(ui, 'Connect server');
     await decide(await next(/interaction/), 'Allow');
-    await ui.locator('#messages').getByRole('paragraph').filter({ hasText: 'Buy milk' }).waitFor();
+    const answers = ui.locator('#messages').getByRole('paragraph').filter({ hasText: 'Buy milk' });
+    await answers.waitFor();
+
+    await oauth.revoke();
+    await ui.locator('#command').click();
+    await say(ui, 'List my notes');
+    await press(ui, 'Reconnect Github');
+    await decide(await next(/interaction/), 'Allow');
+    await answers.nth(1).waitFor();
 
     const page = await openConnections(ui, next);
     await row(page, 'connected');
-    await disconnect(page, 'mcp');
-    await press(page, /^Connect mcp/);
+    await disconnect(page, 'Github');
+    await press(page, /^Connect Github/);
     await decide(await next(/interaction/), 'Deny');
     await page.getByRole('button', { name: 'Retry' }).waitFor();
     await ui.getByRole('tab', { name: 'Connections' }).click();

@@ -5,7 +5,6 @@ import type { PersonalShortcutsFeature } from '../../contracts/home/spaces.ts';
 import { Button } from '../core/controls/button.tsx';
 import { createObservableStore, useObservableStore } from '../core/observable-store.ts';
 import { Popover } from '../core/popover/popover.tsx';
-import { library } from './apps/library.ts';
 
 const store = createObservableStore<{
   readonly shortcuts: readonly HomeShortcut[] | null;
@@ -17,10 +16,9 @@ export const personalShortcuts: PersonalShortcutsFeature = {
   render: (shortcuts) => void store.patch({ shortcuts }),
 };
 
-/** How many apps are saved, with a menu of the sites that Home suggests and the way to the connections. */
+/** A menu of the sites that Home suggests, and the way to the connections. */
 export function ConnectedAppsMenu() {
   const { shortcuts, handlers } = useObservableStore(store);
-  const { apps } = useObservableStore(library);
   const [isOpen, setOpen] = useState(false);
   useEffect(() => setOpen(false), [shortcuts === null]);
   if (!shortcuts) return null;
@@ -35,12 +33,11 @@ export function ConnectedAppsMenu() {
         aria-haspopup="menu"
         aria-expanded={isOpen}
         data-shortcut-more
-        title={apps.length === 1 ? '1 saved app' : `${apps.length} saved apps`}
+        title="Suggested sites and connected apps"
         onClick={() => setOpen(!isOpen)}
       >
         <LayoutGrid size={14} aria-hidden="true" />
-        <span className="top-toolbar-name">Connected</span>{' '}
-        <small id="toolbar-connected-count" data-drawn-text={apps.length} />
+        <span className="top-toolbar-name">Connected</span>
       </Button>
       {isOpen && (
         <Popover

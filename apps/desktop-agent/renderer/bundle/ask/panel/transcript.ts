@@ -146,7 +146,7 @@ function hint(execution: Execution, first: MessageAction | undefined): string {
 
 function apiOption(execution: Execution, recovery: Actions | null): Actions {
   return usesBrowserInstead(execution)
-    ? (recovery ?? []).filter(({ action }) => action === 'open_integrations')
+    ? (recovery ?? []).filter(({ action }) => action === 'connect_mcp')
     : [];
 }
 

@@ -7,6 +7,7 @@ import { SavedAppIcon } from '../../home/contract.ts';
 import { listen, onConnectionState } from '../connection-events.ts';
 import { VerificationCode } from '../form-parts.tsx';
 import { ManualConnectionForm } from '../manual-form.tsx';
+import { openConnectionAgent } from '../open-connection-agent.ts';
 import {
   type ConnectedAppsStore,
   createConnectedAppsStore,
@@ -33,9 +34,14 @@ export function ConnectedAppsSection() {
           <h2>Connected apps</h2>
           <small>Apps connected to Ask. Signing in to a website is separate.</small>
         </div>
-        <Button type="button" size="compact" disabled={isLoading || busy !== null} onClick={apps.load}>
-          {isLoading ? 'Refreshing…' : 'Refresh connected apps'}
-        </Button>
+        <div className="connection-buttons">
+          <Button type="button" size="compact" disabled={isLoading || busy !== null} onClick={apps.load}>
+            {isLoading ? 'Refreshing…' : 'Refresh connected apps'}
+          </Button>
+          <Button type="button" size="compact" variant="primary" onClick={openConnectionAgent}>
+            Connect an app
+          </Button>
+        </div>
       </header>
       <p role="status">{isLoading && !records ? 'Loading connected apps…' : message || whenQuiet}</p>
       <ul className="connected-apps" aria-busy={isLoading}>

@@ -8,10 +8,9 @@ import { Button } from '../../core/controls/button.tsx';
 import { Select } from '../../core/controls/select.tsx';
 import { listen } from '../connection-events.ts';
 import { broadcastConnectionsChanged } from '../connections-changed.ts';
+import { openConnectionAgent } from '../open-connection-agent.ts';
 import { Card, Category } from '../page/card.tsx';
 import { WordpressConnectionForm } from './blog-form.tsx';
-
-const CONNECTION_AGENT = 'orvanta.mcp_connection';
 
 /** The blogs to which documents can be uploaded: the "Publishing" part of the Connections page. */
 export function WordpressConnectionsSection() {
@@ -123,7 +122,7 @@ export function WordpressConnectionsSection() {
             {isHosted ? (
               <>
                 <p>Connect your WordPress.com account through the account authorization flow.</p>
-                <Button type="button" onClick={connectHosted}>
+                <Button type="button" onClick={openConnectionAgent}>
                   Connect WordPress.com
                 </Button>
               </>
@@ -150,8 +149,4 @@ export function WordpressConnectionsSection() {
       ))}
     </Category>
   );
-}
-
-function connectHosted(): void {
-  void window.orvanBrowser?.internalAction?.({ type: 'launch-agent', agentId: CONNECTION_AGENT });
 }

@@ -1,5 +1,5 @@
 // A task waits while the user signs in on its page, and goes on by itself afterwards.
-import { membersOf } from '#shared/checks.ts';
+import { isOneOf, membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
 import type { OAuthCallback, SeenPage, SignIn } from '../../../contracts/tabs/beside-tasks/operations.ts';
@@ -15,6 +15,8 @@ import { hasPendingTurn, isTurnWorking } from '../../tasks/contract.ts';
 
 /** A sign-in passes through several addresses: only one at which the page stays counts. */
 const SETTLE_MS = 220;
+
+const PROVIDER_SIGN_INS = ['provider_login_required', 'provider_authentication_required'] as const;
 
 const NOT_CONNECTED = 'Couldn’t finish connecting';
 const OAUTH_FAILURES: Readonly<Record<string, readonly [title: string, detail: string]>> = {
@@ -99,6 +101,15 @@ export function createSignIn(page: PageParts): SignIn {
     };
   }
 
+  /** The person has come back from the sign-in that the answer on screen asked for. */
+  function goOnWithConnectedTask(taskId: string): void {
+    const { currentTaskId, currentExecution: waiting, currentTaskCommand } = task.snapshot();
+    const command = waiting?.executableCommand || currentTaskCommand;
+    const asksForIt = isOneOf(waiting?.reason, PROVIDER_SIGN_INS) && !membersOf(waiting).mcpAuthorization;
+    if (currentTaskId !== taskId || !command || !asksForIt || isWorking()) return;
+    void page.turns.runAgentTurn(command, loginContinuationOptions()).catch(reportError);
+  }
+
   /** Nothing may be approved on a page that has turned into a sign-in meanwhile. */
   function reconcileApprovalWithAuthenticationPage(seen: SeenPage): void {
     const { currentExecution: waiting, currentTaskCommand } = task.snapshot();
@@ -131,7 +142,8 @@ export function createSignIn(page: PageParts): SignIn {
     loginContinuationOptions,
     reconcileApprovalWithAuthenticationPage,
     scheduleLoginContinuationCheck: (seen) => scheduleCheck(seen, watchWait()),
-    completeOAuthCallback: (callback, pageId) => completeOAuthCallback(page, callback, pageId),
+    completeOAuthCallback: (callback, pageId) =>
+      completeOAuthCallback(page, callback, pageId, goOnWithConnectedTask),
   };
 }
 
@@ -159,7 +171,12 @@ async function replayAfterLogin(
 }
 
 /** A provider's sign-in has ended in a tab: leads back to the task or page that began it. */
-async function completeOAuthCallback(page: PageParts, callback: OAuthCallback, pageId: string) {
+async function completeOAuthCallback(
+  page: PageParts,
+  callback: OAuthCallback,
+  pageId: string,
+  goOn: (taskId: string) => void,
+) {
   const { provider } = callback;
   if (provider !== 'connected_provider' && provider !== 'google_workspace') return false;
   const { browser } = page.stores;
@@ -196,5 +213,6 @@ async function completeOAuthCallback(page: PageParts, callback: OAuthCallback, p
   const asked = taskId ? feature('taskInput').describe(taskId)?.options : undefined;
   if (taskId && membersOf(asked).authorizationProvider === provider)
     feature('taskInput').submitResult({ confirmed: true }, taskId);
+  else if (taskId && provider === 'connected_provider') goOn(taskId);
   return true;
 }

@@ -78,3 +78,11 @@ test.each<[string, object | null, readonly string[]]>([
   const offered = actions.answerActionsForExecution(execution as Partial<TaskExecution> | null);
   expect(offered.map(({ label }) => label)).toEqual(labels);
 });
+
+test('after an answer by way of the website, the app that was missing can be connected', () => {
+  const recoveries = [{ service: 'Jira', reason: 'provider_connection_required' }];
+  const providerFallback = { route: 'browser', recoveries, notice: '' } as const;
+  expect(actions.answerActionsForExecution({ providerFallback })).toMatchObject([
+    { action: 'connect_mcp', provider: 'Jira' },
+  ]);
+});

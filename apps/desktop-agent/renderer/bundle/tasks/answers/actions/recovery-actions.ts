@@ -35,8 +35,10 @@ export function recoveryActionsWithApiOption(
   surface = '',
 ): readonly MessageAction[] | null {
   const actions = connectionRecoveryActions(execution, command, openCommand, surface);
-  if (membersOf(execution.providerFallback).route !== 'browser') return actions;
-  return [...(actions ?? []), { label: 'Connect API/MCP', action: 'open_integrations' }];
+  const { route, recoveries } = membersOf(execution.providerFallback);
+  if (route !== 'browser') return actions;
+  const provider = textOf(membersOf(listOf(recoveries).at(-1)).service);
+  return [...(actions ?? []), { label: 'Connect API/MCP', action: 'connect_mcp', provider }];
 }
 
 function connectionRecoveryActions(
