@@ -135,6 +135,10 @@ export interface WorkflowsContract extends AreaContract {
         inputs?: JsonRecord;
         approved?: boolean;
         approvalToken?: string;
+        /** A no to what the token stands for ends the run. */
+        refused?: boolean;
+        /** What the user wrote instead of pressing a button. Only a plain no does anything. */
+        reply?: string;
         retry?: boolean;
       };
       progress: RunProgress;

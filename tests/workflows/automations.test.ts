@@ -143,11 +143,13 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   await shell.reload();
   await approval.waitFor();
   await press(shell, 'Cancel');
+  await says(shell, 'You said no to “Publish”');
   expect(await attempts()).toEqual([0]);
 
+  // Only whoever runs it again is asked again.
   await shell.locator('#sidebar-tasks').click();
   await shell
-    .getByRole('button', { name: /^(Continue|Resume)/ })
+    .getByRole('button', { name: /^Run again/ })
     .first()
     .click();
   await press(shell, 'Approve');

@@ -37,7 +37,8 @@ export function createTodoOperations(page: PageParts): TodoOperations {
 
   async function view(todo: TodoRecord): Promise<unknown> {
     const { id, status, workflowRunId, taskHistoryId } = todo;
-    if (workflowRunId)
+    // What has been done stands in the conversation that did it.
+    if (workflowRunId && !(status === 'done' && taskHistoryId))
       return page.workflows.viewWorkflowRun(workflowRunId, { resume: status === 'needs_input' });
     if (!taskHistoryId) return run(todo);
     leaveTasksPage();

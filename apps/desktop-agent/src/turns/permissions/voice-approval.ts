@@ -39,12 +39,13 @@ export async function voiceApprovalDecision(
   // The step may have been decided in another way meanwhile.
   if ((await proposals.peek(approvalToken)) !== approval) return expired();
 
-  const decision = decisionOf(membersOf(meaning));
+  const decision = replyDecision(membersOf(meaning));
   if (decision === 'reject') await refuse(approvalToken);
   return { status: 200, body: { ok: true, decision } };
 }
 
-function decisionOf({ decision, confidence }: JsonRecord): VoiceDecision {
+/** What the interpreter's answer decides. */
+export function replyDecision({ decision, confidence }: JsonRecord): VoiceDecision {
   const isCertain = typeof confidence === 'number' && confidence >= CERTAINTY;
   return isCertain && isOneOf(decision, DECISIONS) ? decision : 'unclear';
 }

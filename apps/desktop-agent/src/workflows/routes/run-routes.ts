@@ -1,6 +1,12 @@
 import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
-import type { RunProgress, RunReply, WorkflowDefinition, WorkflowRun } from '#shared/workflows/contract.ts';
+import {
+  isPendingApproval,
+  type RunProgress,
+  type RunReply,
+  type WorkflowDefinition,
+  type WorkflowRun,
+} from '#shared/workflows/contract.ts';
 import { redactSensitiveWorkflowOutputs } from '#shared/workflows/redaction.ts';
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
 import type { Home } from '../../home/contract.ts';
@@ -11,6 +17,7 @@ import type { RouteRequest } from '../../runtime/route.ts';
 import type { RouteTable } from '../../runtime/route-table.ts';
 import { sendJson } from '../../runtime/send-json.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
+import { replyDecision } from '../../turns/permissions/voice-approval.ts';
 import type { Authoring } from '../authoring/authoring.ts';
 import type { WorkflowLibrary } from '../library/library.ts';
 import { found } from '../library/user-store.ts';
@@ -22,7 +29,7 @@ import { recordedWorkflowTaskResult } from '../turns/replay-results.ts';
 import { answer, nameIn } from './library-routes.ts';
 
 type Services = SkillCallTools &
-  Pick<RuntimeServices, 'hostedServices' | 'taskUsage'> & {
+  Pick<RuntimeServices, 'ai' | 'hostedServices' | 'taskUsage'> & {
     readonly areas: { readonly home: Pick<Home, 'addTodo' | 'updateTodo'> };
   };
 
@@ -35,7 +42,7 @@ export interface RunParts {
 
 /** Running and resuming composed workflows. */
 export function runRoutes(services: Services, { library, engine }: RunParts): RouteTable {
-  const { hostedServices, agentsAndSkills, googleApps } = services;
+  const { ai, hostedServices, agentsAndSkills, googleApps } = services;
 
   async function findRunnable({ id, agentId, agentRevision }: JsonRecord): Promise<WorkflowDefinition> {
     const workflow = found(
@@ -49,6 +56,13 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
     if (!workflow.steps?.length)
       throw new Error('This saved workflow does not contain composed skill steps.');
     return workflow;
+  }
+
+  async function isRefusal({ message, pending }: WorkflowRun, written: string): Promise<boolean> {
+    if (!isPendingApproval(pending)) return false;
+    const names = pending.steps.map(({ name }) => name).join(', ');
+    const proposal = `${message ?? ''} ${names}`.trim();
+    return replyDecision(await ai.interpretVoiceApproval({ message: written, proposal })) === 'reject';
   }
 
   return {
@@ -93,15 +107,19 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
     },
 
     'POST /api/workflows/resume'(request, reply) {
-      const { runId, inputs, approved, approvalToken, retry } = readJsonRequest(request);
+      const { runId, inputs, approved, approvalToken, retry, reply: written } = readJsonRequest(request);
+      const { refused } = readJsonRequest(request);
       const work = async (): Promise<RunReply> => {
         await hostedServices.requestAccess();
         const stored = await engine.getWorkflowRun(textOf(runId));
+        const isNo = refused === true || (stored && written && (await isRefusal(stored, textOf(written))));
+        if (stored && written && !isNo) return { ok: true, run: stored, todo: null };
         const run = await engine.resumeWorkflowRun(textOf(runId), {
           ...createSkillCalls(services),
           inputs: isRecord(inputs) ? inputs : undefined,
           approved: approved === true,
           approvalToken: textOf(approvalToken),
+          refused: isNo === true,
           retry: retry === true,
           // A run has its own copy of the workflow, and goes on without the catalog.
           workflowDefinition: stored && (await library.getWorkflow(stored.workflowId).catch(() => null)),

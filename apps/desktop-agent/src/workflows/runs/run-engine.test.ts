@@ -88,6 +88,23 @@ test('an approval holds for its token and its inputs, and only once', async () =
   expect(called()).toEqual(['mail']);
 });
 
+test('a no ends the run for good, and only a retry asks again', async () => {
+  const { start, resume, called } = await openEngine();
+  const run = await start([step('find', 'read'), step('mail', 'send', { to: 'ada@example.com' })]);
+  const { approvalToken } = approval(run);
+  const refused = await resume(run, { refused: true, approvalToken });
+  expect(refused).toMatchObject({
+    status: 'failed',
+    message: expect.stringContaining('You said no to “send”'),
+  });
+  expect(await resume(run, approval(run))).toMatchObject({ status: 'failed', pending: null });
+  const again = await resume(run, { retry: true });
+  expect([again.status, called()]).toEqual(['needs_approval', []]);
+  const { status } = await resume(run, approval(again));
+  expect([status, called()]).toEqual(['completed', ['find', 'mail']]);
+  expect((await resume(run, { retry: true })).completedAt).toBe((await resume(run)).completedAt);
+});
+
 test('an approval says what is sent, and one that uses an earlier result waits for it', async () => {
   const { start, resume, executeSkill, called } = await openEngine();
   const mail = { to: 'eve@example.com', cc: ['bob@example.com', 'zoe@example.com'], body: '' };

@@ -1,6 +1,7 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import {
   isPendingApproval,
+  type PendingApproval,
   type WorkflowDefinition,
   type WorkflowRun,
   type WorkflowStepRun,
@@ -13,7 +14,14 @@ import { withAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
 import { type TaskBilling, workflowBillingOptions } from '../../hosted/credits/task-billing.ts';
 import { applySchemaDefaults, stepIsActive } from './bindings.ts';
 import { type Continuation, continueRun, type SkillCalls } from './continue-run.ts';
-import { createRun, failedStepState, failureResult, workflowApprovalHash } from './run-record.ts';
+import {
+  createRun,
+  failedStepState,
+  failureResult,
+  type StopState,
+  stepRunOf,
+  workflowApprovalHash,
+} from './run-record.ts';
 import { createRunStore } from './run-store.ts';
 
 export interface RunEngineTools {
@@ -33,6 +41,8 @@ export interface ResumeOptions extends SkillCalls {
   readonly inputs?: JsonRecord;
   readonly approved?: boolean;
   readonly approvalToken?: string;
+  /** The user has said no to what the token stands for: the run ends there. */
+  readonly refused?: boolean;
   /** Failed steps run again. */
   readonly retry?: boolean;
   /** The workflow as it is saved now. */
@@ -106,7 +116,8 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
     repairLegacyWorkflowSnapshot(run, options.workflowDefinition);
 
     const failed = run.stepRuns.filter(({ status }) => status === 'failed');
-    if (!retry && (run.status === 'failed' || run.status === 'completed')) return run;
+    if (run.status === 'completed' || (!retry && run.status === 'failed')) return run;
+    if (options.refused) return settle(run, refuseApproval(run, options.approvalToken));
     if (!retry && failed[0]) {
       const message = failed[0].message || 'This step failed. Retry explicitly to continue.';
       return settle(run, { ...failedStepState(failed[0], message), failure: run.failure });
@@ -171,11 +182,27 @@ function changeInputs(run: WorkflowRun, inputs: JsonRecord): void {
   if (workflowApprovalHash(run) !== before) run.approvedStepIds = [];
 }
 
+function askedApproval({ pending }: WorkflowRun, token: string | undefined): PendingApproval {
+  if (isPendingApproval(pending) && pending.token === token) return pending;
+  throw new Error('Workflow approval is invalid or expired.');
+}
+
+/** Only an explicit retry asks again. */
+function refuseApproval(run: WorkflowRun, token: string | undefined): StopState {
+  const { steps } = askedApproval(run, token);
+  const names = steps.map(({ name, skillId }) => `“${name || skillId}”`).join(' and ');
+  const message = `You said no to ${names}, so nothing of that was done.`;
+  for (const { id } of steps) failedStepState(stepRunOf(run, id), 'Not done: you said no.');
+  return {
+    status: 'failed',
+    message,
+    pending: null,
+    failure: { reason: 'approval_refused', supportCode: null, status: null },
+  };
+}
+
 function takeApproval(run: WorkflowRun, token: string | undefined): void {
-  const { pending } = run;
-  if (!isPendingApproval(pending) || pending.token !== token) {
-    throw new Error('Workflow approval is invalid or expired.');
-  }
+  const pending = askedApproval(run, token);
   if (pending.inputHash !== workflowApprovalHash(run)) {
     throw new Error('Workflow inputs changed. Review this action again before approving.');
   }

@@ -91,7 +91,7 @@ export function createTaskInteractions(
     showCard({
       ...options,
       onConfirm: () => settle(approval, true),
-      onCancel: () => settle(approval, false),
+      onCancel: () => redirect(approval, () => options.onRefuse?.()),
       ...(onEdit && { onEdit: (values) => redirect(approval, () => onEdit(values)) }),
       ...(onAlternate && { onAlternate: () => redirect(approval, onAlternate) }),
     });
@@ -108,6 +108,7 @@ export function createTaskInteractions(
       taskId: given,
       preserveAgentPreferences = false,
       preserveTaskInteractions = false,
+      reply = '',
     } = {}) {
       const taskId = given ?? currentTaskId();
       const isOnScreen = taskId === currentTaskId();
@@ -123,6 +124,7 @@ export function createTaskInteractions(
         if (!preserveAgentPreferences) registry.getFeature('agentPreferences')?.clear();
       }
       if (preserveTaskInteractions) return;
+      if (reply) pendingOf(taskId)?.options.onReply?.(reply);
       endApproval(false, taskId);
       sources.closeInlineJiraSetup(taskId);
     },
@@ -151,6 +153,7 @@ export function createTaskInteractions(
     answerPublishedApproval(taskId, { approvalId, confirmed }) {
       const pending = pendingOf(taskId);
       if (!pending || pending.id !== approvalId) return false;
+      if (confirmed !== true) pending.options.onRefuse?.();
       endApproval(confirmed === true, taskId);
       return true;
     },

@@ -29,6 +29,10 @@ export interface InlineApprovalOptions {
   /** A second way forward, such as another account. */
   readonly alternateLabel?: string;
   readonly onAlternate?: () => void;
+  /** Cancel was pressed. An approval also ends without an answer, when its task goes on to something else. */
+  readonly onRefuse?: () => void;
+  /** Something was written in the task, which ends the approval. It may be a no. */
+  readonly onReply?: (text: string) => void;
 }
 
 export interface InlineApproval extends InlineApprovalOptions {

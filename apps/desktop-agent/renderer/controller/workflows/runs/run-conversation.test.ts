@@ -89,6 +89,24 @@ test('nothing is asked in another task, and nothing is resumed without a yes', a
   expect([(await drive(invitation('t'))).status, posted]).toEqual(['needs_approval', []]);
 });
 
+test('Cancel ends the run, and so may what is written in place of an answer', async () => {
+  const { drive, posted, taskLifecycle } = converse([{ run: runOf('failed') }, {}]);
+  taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onRefuse }) => {
+    onRefuse?.();
+    return false;
+  });
+  expect((await drive(invitation('t'))).status).toBe('failed');
+  taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onReply }) => {
+    onReply?.('Rather not');
+    return false;
+  });
+  await drive(invitation('u'));
+  expect(posted).toEqual([
+    ['resume', { runId: 'r', refused: true, approvalToken: 't' }],
+    ['resume', { runId: 'r', reply: 'Rather not', approvalToken: 'u' }],
+  ]);
+});
+
 test('Calendar is connected through its setbacks, and the run then goes on', async () => {
   const started = { authorizationUrl: 'https://sign-in.example/' };
   const waiting = { authorization: { status: 'authorizing' } };

@@ -140,16 +140,24 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
   }
 
   async function approve(run: WorkflowRun, pending: PendingApproval): Promise<Resumption | null> {
-    const chosen: { inputs?: JsonRecord; changeAccount?: true } = {};
+    const approvalToken = pending.token;
+    const chosen: { inputs?: JsonRecord; changeAccount?: true; refused?: true } = {};
     const isApproved = await taskLifecycle.openInlineTaskApproval(
       approvalCard(run, pending, {
         onEdit: (inputs) => Object.assign(chosen, { inputs }),
         onAlternate: () => Object.assign(chosen, { changeAccount: true }),
+        onRefuse: () => Object.assign(chosen, { refused: true }),
+        // The task goes on with what was written, while a no ends the run.
+        onReply: (reply) =>
+          void api
+            .json('/api/workflows/resume', { method: 'POST', body: { runId: run.id, approvalToken, reply } })
+            .catch(() => null),
       }),
     );
     if (chosen.inputs) return { inputs: chosen.inputs };
     if (chosen.changeAccount) return connect({ changeAccount: true });
-    return isApproved ? { approved: true, approvalToken: pending.token } : null;
+    if (chosen.refused) return { refused: true, approvalToken };
+    return isApproved ? { approved: true, approvalToken } : null;
   }
 
   /** Whoever completes the connection resumes the run. */

@@ -78,11 +78,16 @@ export function failedRunResult(message: string): TaskResult {
   };
 }
 
-/** An invitation can also be corrected, or sent from another account. Either ends the card as not approved. */
+/** An invitation can also be corrected, or sent from another account. All but a yes end the card as not approved. */
 export function approvalCard(
   run: WorkflowRun,
   { confirmation, steps, review }: PendingApproval,
-  ways: { onEdit(inputs: JsonRecord): void; onAlternate(): void },
+  ways: {
+    onEdit(inputs: JsonRecord): void;
+    onAlternate(): void;
+    onRefuse(): void;
+    onReply(text: string): void;
+  },
 ): InlineApprovalOptions {
   const names = steps.flatMap(({ name }) => name?.trim() || []).join(' and ') || 'This automation';
   const inviting = run.stepRuns.find(
@@ -98,6 +103,8 @@ export function approvalCard(
     review: review ?? workflowApprovalReview(run),
     confirmLabel: confirmation?.confirmLabel || 'Approve',
     tone: confirmation?.tone,
+    onRefuse: ways.onRefuse,
+    onReply: ways.onReply,
     ...(isRecord(draft) && { editFields: calendarInviteEditFields(draft, stepInputs), onEdit: ways.onEdit }),
     ...(Boolean(accountEmail) && { alternateLabel: 'Change Google account', onAlternate: ways.onAlternate }),
   };

@@ -77,10 +77,10 @@ export function createRunOperations(page: PageParts): WorkflowRunOperations {
       confirmLabel: 'Done',
     });
 
-  /** Questions and approvals need a conversation, and the list of to-dos is none. */
-  function continueInTask(run: WorkflowRun): Promise<unknown> {
+  /** Work, questions and results need a conversation, and the list of to-dos is none. */
+  function continueInTask(run: WorkflowRun, how: { retry?: boolean } | null): Promise<unknown> {
     const { workflowName: name } = run;
-    const execute = runExecutor(page, name, () => run);
+    const execute = runExecutor(page, name, ({ resume }) => (how ? resume(run.id, how) : run));
     return page.turns.startNewTask(name, '', { taskTitle: name, displayMessage: `@${name}`, execute });
   }
 
@@ -97,15 +97,17 @@ export function createRunOperations(page: PageParts): WorkflowRunOperations {
       if (page.document.isInternal)
         return window.orvanBrowser?.internalAction?.({ type: 'resume-workflow-run', runId });
       try {
-        let { run, interrupted } = await window.OrvanApi.json(
+        const { run, interrupted } = await window.OrvanApi.json(
           `/api/workflow-runs/${encodeURIComponent(runId)}`,
           {
             cache: 'no-store',
           },
         );
-        if (interrupted || (resume && run.status === 'needs_input')) run = await here().resume(runId, {});
-        else if (retry && run.status === 'failed') run = await here().resume(runId, { retry });
-        return await (isWaiting(run) ? continueInTask(run) : showStatus(run));
+        const isGoing = run.status === 'running' || run.status === 'pending';
+        if (isGoing && !interrupted) return await showStatus(run);
+        const isRetry = retry === true && run.status === 'failed';
+        const goesOn = interrupted || isRetry || (resume && run.status === 'needs_input');
+        return await continueInTask(run, goesOn ? { retry: isRetry } : null);
       } catch (failure) {
         const detail = errorMessage(failure) || 'Could not load this automation run.';
         return await page.dialogs.openOrvanDialog({
