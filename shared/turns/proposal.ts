@@ -1,11 +1,12 @@
 /**
  * How a step that was put before the person stands. Only one that waits can be approved or refused, and whatever it
- * has become after that is final. `done` says that it ran to its end; how that ended is told by the task.
+ * has become after that is final. `failed` says that it was approved and did not reach its end; the task tells why.
  */
 export const PROPOSAL_STATES = [
   'waits',
   'runs',
   'done',
+  'failed',
   'refused',
   'replaced',
   'expired',

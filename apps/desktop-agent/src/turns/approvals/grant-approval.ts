@@ -37,8 +37,11 @@ export async function grantApproval(
   });
   const startedAt = new Date().toISOString();
   let isUnknown = true;
+  let hasSucceeded = false;
   try {
-    const execution = await runApproval(approval, approvalToken, services);
+    const execution = await runApproval(approval, approvalToken, services, (succeeded) => {
+      hasSucceeded = succeeded;
+    });
     // Leave that the step has not used must not serve another one.
     if (execution && grant?.consumeOnUse) await services.permissions.hasPermissionGrant(approval.permission);
     isUnknown = execution?.outcomeUnknown === true;
@@ -63,7 +66,7 @@ export async function grantApproval(
     };
     return { grant, command, execution, serverState };
   } finally {
-    await proposals.finish(approvalToken, isUnknown ? 'unknown' : 'done');
+    await proposals.finish(approvalToken, isUnknown ? 'unknown' : hasSucceeded ? 'done' : 'failed');
   }
 }
 
@@ -90,6 +93,7 @@ async function runApproval(
   approval: ProposedStep,
   approvalToken: string,
   services: RuntimeServices,
+  onRun: (succeeded: boolean) => void,
 ): Promise<TaskExecution | null> {
   const { threadId, privateSession } = approval;
   const id = externalOperationKey(['approval', approvalToken]);
@@ -97,7 +101,7 @@ async function runApproval(
   const registry = services.agentTurnExecutions;
   const { rootDir } = services;
   const execution = await runOwnedExecution({ registry, threadId, turnId, id, rootDir, privateSession }, () =>
-    executeApprovalContinuation(approval, services),
+    executeApprovalContinuation(approval, services, onRun),
   ).catch((error: unknown) => notRun(approval, error));
   return execution && withOwners(execution, { taskId: threadId, turnId: approval.turnId });
 }

@@ -6,6 +6,7 @@ type Told = Pick<ProposalStanding, 'hasEarlierSteps'> & { readonly action: strin
 const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) => string>> = {
   runs: () => 'Approved. It is being done.',
   done: () => 'Approved.',
+  failed: () => 'Approved, but it was not completed.',
   refused: ({ action, hasEarlierSteps }) => {
     if (hasEarlierSteps) return 'Discarded. What you approved before stays done.';
     return action === 'send_calendar_invite'

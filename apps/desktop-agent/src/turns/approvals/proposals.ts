@@ -36,7 +36,7 @@ export interface Proposals {
    */
   take(approvalToken: string): Promise<ProposedStep | null>;
   /** Ends what was taken. */
-  finish(approvalToken: string, state: 'done' | 'unknown'): Promise<void>;
+  finish(approvalToken: string, state: 'done' | 'failed' | 'unknown'): Promise<void>;
   /** Nothing has come of it, so the step can be approved again. */
   giveBack(approvalToken: string, step: ProposedStep): Promise<void>;
   /** Ends what waits. Null when it was decided already. */
@@ -81,6 +81,7 @@ const COMES_AFTER = {
   replaced: 'waits',
   expired: 'waits',
   done: 'runs',
+  failed: 'runs',
   unknown: 'runs',
 } as const satisfies { readonly [State in ProposalState]?: ProposalState };
 

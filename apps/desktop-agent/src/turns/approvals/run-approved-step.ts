@@ -17,6 +17,8 @@ import { attachApprovalChallenge } from './approval-challenge.ts';
 import { withApprovedStep } from './approved-step.ts';
 import type { ApprovedStep, ProposedStep } from './proposed-step.ts';
 
+const ASKED_AGAIN = 'This is no longer exactly what you approved, so it has not been done yet.';
+
 /** The user has decided; a page that somebody else holds for so long is not theirs to wait for. */
 const PAGE_WAIT_MS = 15_000;
 
@@ -24,9 +26,12 @@ const PAGE_WAIT_MS = 15_000;
 export async function executeApprovalContinuation(
   approval: ProposedStep,
   services: RuntimeServices,
+  onRun: (succeeded: boolean) => void,
 ): Promise<TaskExecution | null> {
   const { taskPlanContinuation } = approval.plans;
-  const approved = await runApprovedPlan(approval, services);
+  const ran = await runApprovedPlan(approval, services);
+  onRun(ran?.ok === true);
+  const approved = ran && withReasonToAskAgain(ran);
   const execution =
     approved?.ok && taskPlanContinuation
       ? await withAITaskScope(approval.turnId, () =>
@@ -40,6 +45,11 @@ export async function executeApprovalContinuation(
   const pendingTask = pendingTaskForExecution(execution, approval.pendingTask);
   const origin = { ...approval, hasEarlierSteps, pendingTask, assistantMessage: execution.message };
   return attachApprovalChallenge(execution, origin, services.proposals);
+}
+
+function withReasonToAskAgain(execution: TaskExecution): TaskExecution {
+  if (execution.ok || execution.reason !== 'permission_required') return execution;
+  return { ...execution, message: `${ASKED_AGAIN} ${execution.message ?? ''}`.trim() };
 }
 
 /** A step may need the user once more. The steps after it then go on waiting. */

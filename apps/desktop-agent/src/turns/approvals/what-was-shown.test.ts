@@ -1,4 +1,4 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -182,5 +182,19 @@ test('what a task has asked is remembered over a restart, whatever the page has 
   plan({ content: 'Buy milk' }, { relationship: 'continue_pending' });
   expect((await post('/api/agent-turn', { threadId, message: 'Buy milk' })).body).toMatchObject({
     execution: { approvalPreview: { name: 'list.txt', text: 'Buy milk' } },
+  });
+});
+
+test('a step that was approved and could not be done is not told as done', async () => {
+  const { post, rootDir, service } = await openTestGoogle();
+  const task = { path: 'list.txt', content: 'Buy milk' };
+  const data = conversationPlan({ status: 'ready', action: 'create_workspace_file', task });
+  service.reply('planConversationTurn', { result: { ok: true, data } });
+  const { body } = await post('/api/agent-turn', { threadId: 'thread-0001', message: 'Make a list' });
+  const { approvalToken } = membersOf(membersOf(body.execution).permission);
+  await mkdir(join(rootDir, 'workspace/list.txt'), { recursive: true });
+  await post('/api/permissions/grant', { approvalToken });
+  expect((await post('/api/permissions/grant', { approvalToken })).body).toMatchObject({
+    proposal: { state: 'failed', note: 'Approved, but it was not completed.' },
   });
 });

@@ -55,6 +55,7 @@ export function useProposal(approvalToken: string): HeardProposal | undefined {
 const DECISIONS: Readonly<Record<Exclude<ProposalState, 'waits'>, string>> = {
   runs: 'Approved',
   done: 'Approved',
+  failed: 'Approved, but not completed',
   refused: 'Discarded',
   replaced: 'Replaced by a newer proposal',
   expired: 'Expired',
