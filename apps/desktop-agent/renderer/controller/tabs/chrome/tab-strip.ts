@@ -31,7 +31,14 @@ export function createTabStrip(page: PageParts): TabStripController {
   let rendered: readonly BrowserTabView[] = [];
   let drag: TabDragHandlers = {};
   let expectedDrop: ExpectedDrop | undefined;
-  let meant: { readonly leftId: string | undefined; readonly opening: Promise<unknown> } | undefined;
+  let meant:
+    | {
+        readonly leftId: string | undefined;
+        /** The tabs from before it. */
+        readonly knownIds: readonly string[];
+        readonly opening: Promise<unknown>;
+      }
+    | undefined;
   let held: { pages?: readonly PageListEntry[] | undefined } | undefined;
 
   const order = () => rendered.map(({ id }) => id);
@@ -44,6 +51,18 @@ export function createTabStrip(page: PageParts): TabStripController {
   function close(tabId: string): void {
     const tab = rendered.find(({ id }) => id === tabId);
     if (tab) closedTabs.close(tab).catch(reportError);
+  }
+
+  /** The tab that an opening has led to. The person may have gone on to another one by then, which is no part of it. */
+  async function tabFrom({ leftId, knownIds, opening }: NonNullable<typeof meant>) {
+    await opening.catch(() => {});
+    await page.browser.refreshOpenBrowserPages();
+    const made = rendered.filter(({ id, isPending }) => !isPending && !knownIds.includes(id));
+    const shown = activeTab();
+    if (shown && made.includes(shown)) return shown;
+    // A blank tab or a document of ours may have been there already.
+    const isReused = made.length === 0 && shown?.id !== leftId && (shown?.isBlank || shown?.internal);
+    return isReused ? shown : made.at(-1);
   }
 
   const interactions: TabStripInteractions = {
@@ -150,26 +169,19 @@ export function createTabStrip(page: PageParts): TabStripController {
     activateRelativeBrowserTab: (offset) => open(relativeTab(order(), activeTab()?.id ?? '', offset)),
     activateBrowserTabAt: (index, options) => open(tabAt(order(), index, options)),
     async openMeantTab(open) {
-      const leftId = meant?.leftId ?? activeTab()?.id;
-      const opening = open();
-      const mine = { leftId, opening };
+      const { leftId, knownIds } = meant ?? { leftId: activeTab()?.id, knownIds: order() };
+      const mine = { leftId, knownIds, opening: open() };
       meant = mine;
       try {
-        return await opening;
+        return await mine.opening;
       } finally {
         if (meant === mine) meant = undefined;
       }
     },
     async closeActiveBrowserTab() {
       const shown = activeTab();
-      if (meant && (shown?.isPending || shown?.id === meant.leftId)) {
-        const { leftId, opening } = meant;
-        await opening.catch(() => {});
-        await page.browser.refreshOpenBrowserPages();
-        // Nothing has come of it.
-        if (activeTab()?.id === leftId) return;
-      }
-      const tab = activeTab();
+      const isOnItsWay = meant && (!shown || shown.isPending || shown.id === meant.leftId);
+      const tab = meant && isOnItsWay ? await tabFrom(meant) : shown;
       if (tab && !tab.isPending && !browser.resources.exitingBrowserTabIds.has(tab.id)) close(tab.id);
     },
     reorderActiveBrowserTab(offset) {

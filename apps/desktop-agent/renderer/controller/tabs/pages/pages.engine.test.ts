@@ -172,20 +172,22 @@ test('a page of another Space is in the strip only as long as it is on screen', 
   await page.getByRole('tab', { name: 'One' }).waitFor({ state: 'detached' });
 });
 
-test('Ctrl+W right after Ctrl+T closes the tab that comes, and never the one before it', async () => {
-  const page = await openSite();
-  await page.evaluate(async () => {
+test.each([
+  { slow: 'beginSurfacePresentation', site: SITE, thenOn: 'One' },
+  { slow: 'create', site: ELSEWHERE, thenOn: 'Two' },
+])('Ctrl+W right after Ctrl+T closes the tab that comes, and not $thenOn ($slow is slow)', async (given) => {
+  const page = await openSite(given.site);
+  await page.evaluate(async (slow) => {
     const host = window.orvanBrowser ?? {};
-    const first = (await host.listPages?.())?.pages ?? [];
-    const blank = { ...first[0], id: 'blank', url: 'about:blank', title: '' };
+    let listed = (await host.listPages?.())?.pages ?? [];
+    const blank = { ...listed[0], id: 'blank', url: 'about:blank', title: '', spaceId: null };
     const { promise, resolve } = Promise.withResolvers<void>();
     const closed: string[] = [];
-    let listed = first;
-    Object.assign(host, {
+    const answers = {
       listPages: async () => ({ ok: true, pages: listed }),
-      beginSurfacePresentation: () => promise.then(() => ({ token: '' })),
+      beginSurfacePresentation: async () => ({ token: '' }),
       async create() {
-        listed = [...first, blank as (typeof first)[number]];
+        listed = [...listed, blank as (typeof listed)[number]];
         return blank;
       },
       async closePage(id: string) {
@@ -193,14 +195,26 @@ test('Ctrl+W right after Ctrl+T closes the tab that comes, and never the one bef
         listed = listed.filter((one) => one.id !== id);
         return { ok: true, pages: listed };
       },
-    });
-    Object.assign(window, { makeRoom: resolve, closedPages: closed });
-  });
+    };
+    const answer = answers[slow as 'create'];
+    const late = () => {
+      Object.assign(window, { isAsked: true });
+      return promise.then(answer);
+    };
+    Object.assign(host, answers, { [slow]: late });
+    Object.assign(window, { goOn: resolve, closedPages: closed });
+  }, given.slow);
   await page.keyboard.press('Control+t');
+  await page.waitForFunction('window.isAsked');
   await push(page, 'tabCommand', { action: 'close' });
-  await page.evaluate('makeRoom()');
+  const last = page.getByRole('tab', { name: given.thenOn, selected: true });
+  if (given.thenOn === 'Two') {
+    await page.getByRole('tab', { name: 'Two' }).click();
+    await last.waitFor();
+  }
+  await page.evaluate('goOn()');
   await expect.poll(() => page.evaluate('closedPages')).toEqual(['blank']);
-  await page.getByRole('tab', { name: 'One', selected: true }).waitFor();
+  await last.waitFor();
 });
 
 /** The host takes a moment to make room for a web page. */
