@@ -43,6 +43,8 @@ export interface PageReading {
   readonly readBrowserPageSource: ReadBrowserPageSource;
   /** Reads the page, which must still show the address. Of a long PDF it takes the pages that the question needs. */
   readPageForQuestion(page: BrowserPage, url: string, question: string): Promise<AskedPage>;
+  /** The same for its text alone, which takes a moment: no document is fetched. */
+  readPageText(page: BrowserPage, url: string): Promise<AskedPage>;
 }
 
 /** What was said, told to whoever carries out a browser task. */

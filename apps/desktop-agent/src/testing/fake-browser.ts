@@ -87,4 +87,5 @@ export function createFakePage(firstUrl = 'about:blank', context: object = {}): 
 export const noPageReading: PageReading = {
   readBrowserPageSource: async () => refusal('source_page_unavailable'),
   readPageForQuestion: async () => refusal('source_page_unavailable'),
+  readPageText: async () => refusal('source_page_unavailable'),
 };

@@ -11,6 +11,8 @@ const A = 'https://a.example/';
 const B = 'https://b.example/';
 const ON_PAGE = { assistantPane: true, activePageContext: true };
 
+const toast = { show: vi.fn() };
+offerFeature('toast', () => toast as never);
 offerFeature('domainMcp', () => ({ routeChoiceFor: () => undefined }));
 afterEach(() => vi.unstubAllGlobals());
 
@@ -135,6 +137,28 @@ test('an answer to a page that was left is saved, and neither it nor what waited
     browserContext: { url: A },
     result: { assistantMessage: 'A it is.' },
   });
+});
+
+test('a follow-up that waits is not asked about the next page, unless the agent has led there', async () => {
+  const { session, show, send, turns } = openSession();
+  const drain = () => [session.drainBrowserAssistantFollowUps(), session.thread().draft];
+  const first = await send('One');
+  await session.runAssistantTask('Two', ON_PAGE);
+  show('a', `${A}next`);
+  first.answer({ ok: true, assistantMessage: 'First.' });
+  await first.done;
+  expect([drain(), toast.show.mock.calls.length]).toEqual([[false, 'Two'], 1]);
+
+  session.threads.patch('a', { draft: '' });
+  const second = await send('Three');
+  await session.runAssistantTask('Four', ON_PAGE);
+  const browserState = { id: 'a', progress: null, isApplyingApproval: false };
+  session.threads.updateTurn(session.thread().task!, { browserState });
+  show('a', A);
+  second.answer({ ok: true, assistantMessage: 'Second.' });
+  await second.done;
+  expect(drain()).toEqual([true, '']);
+  await vi.waitUntil(() => turns.length === 3, { interval: 1 });
 });
 
 test('what is written and not sent stays beside its page in a new chat, and when the conversation is opened again', async () => {

@@ -72,6 +72,8 @@ export interface AskTurnOptions
 export interface QueuedMessage {
   readonly command: string;
   readonly options: AskTurnOptions;
+  /** The page beside which it was typed, if it may be about one. */
+  readonly url: string;
 }
 
 /** What Ask holds for one page view. */

@@ -55,12 +55,22 @@ export function createPageReading({ ai, browser, operations, productPolicy, capt
   const withPageLock = <Result>(page: Page, work: () => Promise<Result>) =>
     operations.run(page, work, { signal: getRequestCancellationSignal() });
 
-  async function readPageForQuestion(page: Page, url: string, question: string): Promise<AskedPage> {
+  const readPageForQuestion: PageReading['readPageForQuestion'] = (page, url, question) =>
+    readShownPage(page, url, async () => (await askedDocument(page, question)) ?? askedWebPage(page));
+
+  const readPageText: PageReading['readPageText'] = (page, url) =>
+    readShownPage(page, url, () => collectAskPageContent(page, productPolicy));
+
+  async function readShownPage(
+    page: Page,
+    url: string,
+    read: () => Promise<EvidenceCache>,
+  ): Promise<AskedPage> {
     const isShown = () =>
       !page.isClosed() && withoutFragment(shownPageUrl(page.url())) === withoutFragment(url);
     if (!isShown()) return refusal('source_page_unavailable');
     try {
-      const content = (await askedDocument(page, question)) ?? (await askedWebPage(page));
+      const content = await read();
       if (!isShown()) return refusal('source_page_changed');
       if (!content.visibleText && !content.imageDataUrl) return refusal('source_page_empty');
       const title = (await readBrowserContext(() => page.title())) ?? '';
@@ -179,6 +189,6 @@ export function createPageReading({ ai, browser, operations, productPolicy, capt
     };
   }
 
-  const reading: PageReading = { readBrowserPageSource, readPageForQuestion };
+  const reading: PageReading = { readBrowserPageSource, readPageForQuestion, readPageText };
   return Object.freeze({ reading, capturePageContentAtUrl, readPageContent, critiqueUrlUx });
 }

@@ -1,6 +1,6 @@
 import type { Answer } from '#shared/ai/replies/answers.ts';
 import { parseReply } from '#shared/ai/replies/replies.ts';
-import type { JsonRecord } from '#shared/checks.ts';
+import { isOneOf, type JsonRecord } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
@@ -34,7 +34,7 @@ export type AnswerQuestion = (question: Question) => Promise<TaskExecution>;
 
 export interface AnswerTools {
   readonly ai: Pick<HostedAI, 'answerWithOpenAI' | 'answerAskPageWithAI' | 'answerFromEvidenceCache'>;
-  readonly browserAutomation: Pick<BrowserAutomation, 'readPageForQuestion'>;
+  readonly browserAutomation: Pick<BrowserAutomation, 'readPageForQuestion' | 'readPageText'>;
   readonly executors: ActionExecutors;
 }
 
@@ -94,10 +94,12 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
   }
 
   async function readOpenPage({ message, turn }: Question): Promise<AskedPage | null> {
-    const { activePageContext, activeBrowserPage: page, activeBrowserUrl: url } = turn;
-    return activePageContext && page && url
-      ? browserAutomation.readPageForQuestion(page, url, message)
-      : null;
+    const { activePageContext, activeBrowserPage: page, activeBrowserUrl: url, pageWhenAsked } = turn;
+    if (!activePageContext || !page || !url) return null;
+    const now = await browserAutomation.readPageForQuestion(page, url, message);
+    const hasMoved = !now.ok && isOneOf(now.reason, ['source_page_unavailable', 'source_page_changed']);
+    const before = hasMoved ? await pageWhenAsked : null;
+    return before?.ok ? before : now;
   }
 
   /** Hands a question to the agent on the open page, which may only look. */

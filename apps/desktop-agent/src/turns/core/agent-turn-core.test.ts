@@ -1,7 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { answeredPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
+import { answeredPlan, conversationPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
+import { refusal } from '../../browser/reading/page-source.ts';
 import { createFakePage } from '../../testing/fake-browser.ts';
 import { vacantAreas } from '../../testing/vacant-areas.ts';
 import type { ExecuteAction } from '../executors/action-executor.ts';
@@ -337,6 +338,17 @@ test('a question about the open page is answered from what it says', async () =>
     execution: { evidenceCache: { url, visibleText: 'Open from nine.' } },
   });
   expect(told('answerAskPageWithAI')).toMatchObject([{ pageEvidence: { visibleText: 'Open from nine.' } }]);
+
+  // A link is followed while the turn is planned.
+  const readPageText = async () =>
+    page.url() === url ? { ok: true as const, evidence: source } : refusal('source_page_unavailable');
+  const moved = await openTestCore({ browserAutomation: { ...vacantAreas.browserAutomation, readPageText } });
+  moved.service.reply('planConversationTurn', async () => {
+    await page.goto('https://museum.example/shop');
+    return { result: { ok: true, data: conversationPlan({ status: 'ready', action: 'direct_answer' }) } };
+  });
+  moved.service.reply('answerAskPageWithAI', answer('From nine.'));
+  expect(await moved.say('When does it open?', about)).toMatchObject({ assistantMessage: 'From nine.' });
 
   const closed = await openTestCore();
   closed.plan({ status: 'ready', action: 'direct_answer' });

@@ -41,9 +41,10 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
 
   async function runAgentTurn(
     runtime: BrowserRuntime | null,
-    turn: AgentTurnOptions,
+    given: AgentTurnOptions,
   ): Promise<AgentTurnResult> {
     const startedAt = new Date().toISOString();
+    const turn = { ...given, pageWhenAsked: readPageWhenAsked(given) };
     const plan = await planOf(runtime, turn);
     if (isFailure(plan)) {
       const accessError = ai.getAIClient() ? undefined : env.ORVAN_HOSTED_ACCESS_ERROR;
@@ -60,6 +61,15 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
       return { ...outcome.result, details: { data: planned, ...outcome.result.details } };
     const execution = await presentExecution(tools, outcome.execution, { message: turn.message, planned });
     return resultOf(execution, planned, turn, startedAt);
+  }
+
+  async function readPageWhenAsked({
+    activePageContext,
+    activeBrowserPage: page,
+    activeBrowserUrl: url,
+  }: AgentTurnOptions) {
+    if (!activePageContext || !page || !url) return null;
+    return tools.browserAutomation.readPageText(page, url).catch(() => null);
   }
 
   async function planOf(runtime: BrowserRuntime | null, turn: AgentTurnOptions) {

@@ -11,7 +11,7 @@ import type {
 } from '#shared/turns/request.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
-import type { BrowserLocks } from '../../browser/types.ts';
+import type { AskedPage, BrowserLocks } from '../../browser/types.ts';
 import type { PersonalAgentProfile } from '../../hosted/ai/scope/agent-context.ts';
 import type { BrowserPage, BrowserRuntime } from '../../runtime/browser-runtimes.ts';
 import type { SaidMessage } from '../conversation/sanitize-conversation.ts';
@@ -82,6 +82,8 @@ export interface AgentTurnOptions extends BrowserLocks, TurnCallbacks {
   readonly activeBrowserPage: BrowserPage | null;
   /** The turn is about the page the user is looking at. */
   readonly activePageContext: boolean;
+  /** What that page said when the turn began: the user may follow a link while it is planned. */
+  readonly pageWhenAsked?: Promise<AskedPage | null>;
   readonly sourceWebsiteUrl: string | null;
   readonly screenContext: ScreenContext | null;
 

@@ -3,11 +3,18 @@
 import { membersOf, textOf } from '#shared/checks.ts';
 import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
-import type { AskSessionPage, AskTask, AskTurnOptions, AskTurns } from '../../../contracts/ask/session.ts';
+import type {
+  AskSessionPage,
+  AskTask,
+  AskTurnOptions,
+  AskTurns,
+  QueuedMessage,
+} from '../../../contracts/ask/session.ts';
 import type { ExecutionScopeEntry } from '../../../contracts/tasks/task-session.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { normalizedHttpUrl } from '../../../page/utilities/url-utils.ts';
 import { brandText } from '../../core/brand-text.ts';
+import { feature } from '../../core/registry.ts';
 import {
   askedStep,
   checkedExport,
@@ -24,6 +31,8 @@ import { revealTextProgressively } from './reveal-text.ts';
 const WORKING: TaskResult = { ok: true, status: 'working', assistantMessage: 'Working…' };
 const STOPPED = 'Response stopped at your request.';
 const NOT_SENT = 'This request wasn’t sent, because its conversation was closed first.';
+const PAGE_LEFT =
+  'Your follow-up wasn’t sent, because this is another page now. Send it to ask about this one.';
 const BROKEN = '{{BRAND_NAME}} hit an unexpected error, but the task controls are ready again. Please retry.';
 
 export function createAskTurns(
@@ -192,24 +201,43 @@ export function createAskTurns(
     }
   }
 
+  /** Whoever has followed a link since meant the page before, and decides anew. The agent's own steps are no such move. */
+  function handBackForOtherPages(viewId: string): void {
+    const { task, queue, draft } = threads.get(viewId);
+    if (task?.browserState?.id === viewId) return;
+    const isMeantForOther = ({ options, url }: QueuedMessage) =>
+      options.activePageContext && !options.suppressInitialUserMessage && url !== view.readablePageUrl();
+    const handedBack = queue.filter(isMeantForOther);
+    if (handedBack.length === 0) return;
+    threads.patch(viewId, {
+      queue: queue.filter((message) => !isMeantForOther(message)),
+      draft: [...handedBack.map(({ command }) => command), draft].filter(Boolean).join('\n\n'),
+    });
+    feature('toast').show(PAGE_LEFT);
+  }
+
   return {
     async runAssistantTask(message, options = {}) {
       const viewId = view.viewId();
       const { task, queue } = threads.get(viewId);
       if (task?.status !== 'working') return runTurn(beginTurn(viewId, message, options));
       threads.patch(viewId, {
-        queue: [...queue, { command: message, options: { ...options, newSession: false } }],
+        queue: [
+          ...queue,
+          { command: message, options: { ...options, newSession: false }, url: view.readablePageUrl() },
+        ],
       });
       return { queued: true };
     },
 
     drainBrowserAssistantFollowUps() {
       const viewId = view.viewId();
-      const { task, queue, chatKey } = threads.get(viewId);
-      const [next, ...rest] = queue;
+      const { task, chatKey } = threads.get(viewId);
       // While tabs change, the address may for a moment still be that of the page before.
-      if (!next || task?.status === 'working' || chatKey !== threadKeyForUrl(view.readablePageUrl()))
-        return false;
+      if (task?.status === 'working' || chatKey !== threadKeyForUrl(view.readablePageUrl())) return false;
+      handBackForOtherPages(viewId);
+      const [next, ...rest] = threads.get(viewId).queue;
+      if (!next) return false;
       threads.patch(viewId, { queue: rest });
       void runTurn(beginTurn(viewId, next.command, next.options));
       return true;
