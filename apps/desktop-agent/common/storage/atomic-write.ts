@@ -10,12 +10,17 @@ export function atomicWriteJson(file: string, value: unknown): Promise<void> {
   return atomicWrite(file, `${JSON.stringify(value, null, 2)}\n`);
 }
 
-export async function atomicWrite(file: string, contents: string | Uint8Array): Promise<void> {
+/** Without `mode` only the user may read the file, as is right for the profile's own data. */
+export async function atomicWrite(
+  file: string,
+  contents: string | Uint8Array,
+  mode?: FileMode,
+): Promise<void> {
   const folder = dirname(file);
   const temporary = `${file}.${process.pid}.${Date.now()}.${randomDigits()}.tmp`;
   await mkdir(folder, { recursive: true });
   try {
-    await writeThrough(temporary, contents);
+    await writeThrough(temporary, contents, mode);
     await retryWhileBusy(() => rename(temporary, file));
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
@@ -60,9 +65,17 @@ export async function retryWhileBusy(
   return operation();
 }
 
-async function writeThrough(file: string, contents: string | Uint8Array): Promise<void> {
-  const handle = await open(file, 'w', 0o600);
+/** Permission bits, or what the user's other programs give a new file. */
+export type FileMode = number | 'usual';
+
+async function writeThrough(
+  file: string,
+  contents: string | Uint8Array,
+  mode: FileMode = 0o600,
+): Promise<void> {
+  const handle = await open(file, 'w', mode === 'usual' ? 0o666 : 0o600);
   try {
+    if (mode !== 'usual') await handle.chmod(mode);
     await handle.writeFile(contents);
     await handle.sync();
   } finally {

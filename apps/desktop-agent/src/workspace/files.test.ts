@@ -1,4 +1,4 @@
-import { mkdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 
@@ -29,7 +29,8 @@ test('a text is written once the user allowed this very text', async () => {
   expect(await create({ path, content: 'Beer' })).toMatchObject({ reason: 'permission_required' });
   expect(await create({ path, content: 'Milk' })).toMatchObject({ ok: true, message: `Created ${path}.` });
   expect(await readFile(path, 'utf8')).toBe('Milk');
-  expect((await stat(path)).mode & 0o777).toBe(0o600);
+  await writeFile(`${path}.other`, '');
+  expect((await stat(path)).mode).toBe((await stat(`${path}.other`)).mode);
 
   const replacing = await create({ path, content: 'Milk' });
   expect(replacing).toMatchObject({ reason: 'workspace_file_exists', needsUserInput: true });
@@ -110,7 +111,9 @@ test('a patch changes nothing but what it names, in the file that the user saw',
   await writeFile(path, '\ufeff$& é\r\nx');
   expect(await patch({ replace_all: true })).toMatchObject({ reason: 'permission_required' });
   await writeFile(path, '\ufeffx é\r\nx');
+  await chmod(path, 0o754);
   expect(await patch({ replace_all: true })).toMatchObject({ ok: true });
+  expect((await stat(path)).mode & 0o777).toBe(0o754);
   expect(await readFile(path, 'utf8')).toBe('\ufeff$& é\r\n$&');
 });
 

@@ -145,7 +145,10 @@ async function existsAsFile(path: string): Promise<boolean> {
   return target !== null;
 }
 
-/** Replaces the file in one step. Its folders are looked at once more, for they may have been exchanged meanwhile. */
+/**
+ * Replaces the file in one step, and leaves it to whoever could read or run it before. Its folders are looked at once more, for they may
+ * have been exchanged meanwhile.
+ */
 export async function writeInside(
   { path, root }: WorkspacePath,
   content: string | Uint8Array,
@@ -154,7 +157,10 @@ export async function writeInside(
     await mkdir(dirname(path), { recursive: true });
     const [realRoot, folder] = [await realpath(root), await realpath(dirname(path))];
     refuseGitMetadata(realRoot, folder);
-    if (isWithin(realRoot, folder)) return await atomicWrite(path, content);
+    if (isWithin(realRoot, folder)) {
+      const replaced = await lstat(path).catch(() => null);
+      return await atomicWrite(path, content, replaced?.isFile() ? replaced.mode & 0o777 : 'usual');
+    }
   } catch (error) {
     throw codedError('workspace_write_failed', errorMessage(error), { cause: error });
   }

@@ -67,10 +67,10 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
     const result = await carryOut(utterance, isCurrent, decision).catch(failedResult);
     if (!result || !isCurrent()) return;
     pendingApproval = resultApprovalToken(result) ? result : undefined;
-    const { display, speech } = page.results.texts.voiceModeSpokenResult(result);
+    const { display, speech, written = display } = page.results.texts.voiceModeSpokenResult(result);
     const status = statusOf(result);
     task = { id, command: utterance, status, result, displayMessage: display };
-    messages = [...history, { role: 'user', text: utterance }, { role: 'assistant', text: display }];
+    messages = [...history, { role: 'user', text: utterance }, { role: 'assistant', text: written }];
     const saving = save(result);
     answer(task, speech);
     await saving;

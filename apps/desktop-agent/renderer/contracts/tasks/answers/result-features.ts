@@ -31,7 +31,12 @@ export interface ResultMessages {
   /** A result that waits for a sign-in asks for it; any other stays as it is. */
   normalizeUserFacingResult(result: TaskResult): TaskResult;
   resultAuthenticationService(result: TaskResult): string;
-  voiceModeSpokenResult(result: TaskResult): { readonly display: string; readonly speech: string };
+  voiceModeSpokenResult(result: TaskResult): {
+    readonly display: string;
+    readonly speech: string;
+    /** The answer with its formats, for the conversation that is kept. */
+    readonly written?: string;
+  };
   creditExhaustionMessage(account?: AccountIdentity | null): string;
 }
 

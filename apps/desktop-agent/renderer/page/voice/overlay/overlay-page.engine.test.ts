@@ -115,7 +115,7 @@ test('a question is asked from the bar and answered there, and the next one know
   await hear(page, 'shortcut', START);
   await speak(page);
   await page.getByRole('button', { name: 'Stop listening and ask' }).click();
-  await page.getByText('It is noon .').waitFor();
+  await page.getByText('It is noon.').waitFor();
   await expectClosedMicrophones(page, 1);
   expect(await accessibilityFindings(page, '#voice-shortcut')).toEqual([]);
   await page.getByRole('button', { name: 'Dismiss answer' }).click();
@@ -129,7 +129,7 @@ test('a question is asked from the bar and answered there, and the next one know
 
   // The wake phrase brings its question along.
   await hear(page, 'shortcut', { ...START, command: 'And in Rome?' });
-  await page.getByText('It is noon .').waitFor();
+  await page.getByText('It is noon.').waitFor();
   const turns = (await asked(page, '/api/agent-turn')) as Record<string, unknown>[];
   expect(turns).toMatchObject([
     { message: 'What time is it?', messages: [], privateSession: false, responseMode: 'voice' },
@@ -182,7 +182,7 @@ test('the panel asks, and shows what it could not see', async () => {
   await page.getByRole('button', { name: 'Start listening' }).click();
   await speak(page);
   await page.getByRole('button', { name: 'Stop listening and run task' }).click();
-  await page.locator('#voice-result').getByText('It is **noon**.').waitFor();
+  await page.locator('#voice-result').getByText('It is noon.').waitFor();
   expect(await page.locator('#voice-status').innerText()).toBe('What time is it?');
   expect(await page.locator('#voice-help').innerText()).toBe('Couldn’t read the screen.');
   expect(await page.getByRole('button', { name: 'Enable screen access' }).isVisible()).toBe(true);

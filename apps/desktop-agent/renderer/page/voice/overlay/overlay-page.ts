@@ -13,9 +13,10 @@ import type {
 import type { ApiRequest } from '../../../contracts/globals/api.ts';
 import type { RecordingClock, VoiceCaptureGlobal } from '../../../contracts/voice/voice-capture.ts';
 import { isMac } from '../../utilities/platform.ts';
+import { plainAnswer } from '../plain-answer.ts';
 import { createVoiceCaptureAttempt, silenceLimits, type VoiceCaptureAttempt } from './capture.ts';
 import { type Conversation, createConversation, type SpokenAnswer } from './conversation.ts';
-import { createSpeaker, speechTextForAnswer } from './speech.ts';
+import { createSpeaker } from './speech.ts';
 import { findSurfaces } from './surfaces.ts';
 
 const TRANSCRIPTION_TIMEOUT_MS = 30_000;
@@ -448,7 +449,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
   }
 
   function renderAnswer(command: string, answer: SpokenAnswer, screen: VoiceScreenCapture | undefined): void {
-    view.result.textContent = answer.text;
+    view.result.textContent = plainAnswer(answer.text);
     for (const part of [view.result, view.answer, view.exchange]) part.hidden = false;
     view.mark('has-result', true);
     host.setLayout('result').catch(() => {});
@@ -721,7 +722,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
   function renderShortcutAnswer(answer: SpokenAnswer): void {
     const { needsApproval, step } = answer;
     const isAsking = answer.needsInput || needsApproval;
-    const spoken = step || speechTextForAnswer(answer.text);
+    const spoken = step || plainAnswer(answer.text);
     showResultView(isAsking ? 'Input needed' : 'Answer', spoken || 'The answer is ready.', 'answer');
     view.barOpenTask.hidden = conversation.isPrivate || isAsking;
     view.barReview.hidden = conversation.isPrivate || !isAsking;

@@ -1,15 +1,6 @@
-const LONGEST_SPOKEN = 600;
+import { speechTextForAnswer } from '../plain-answer.ts';
 
-/** An answer as it is read aloud: without addresses and the marks of its formatting. */
-export function speechTextForAnswer(answer: string): string {
-  return answer
-    .replace(/\[([^\]]*)\]\((?:https?:\/\/|www\.)[^)]*\)/gi, '$1')
-    .replace(/\b(?:https?:\/\/|www\.)\S*/gi, '')
-    .replace(/[`*_#~|/:<>[\]{}"“”]+/g, ' ')
-    .replace(/['‘’]/g, '')
-    .replace(/\s+/g, ' ')
-    .trim();
-}
+const LONGEST_SPOKEN = 600;
 
 export interface Speaker {
   readonly isSpeaking: boolean;

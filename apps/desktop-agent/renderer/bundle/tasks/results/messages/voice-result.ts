@@ -5,6 +5,7 @@ import type {
   ResultMessages,
 } from '../../../../contracts/tasks/answers/result-features.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { plainAnswer, speechTextForAnswer } from '../../../../page/voice/plain-answer.ts';
 import { brandText } from '../../../core/brand-text.ts';
 import { resultApprovalToken, resultNeedsApproval } from '../result-approval.ts';
 import { userFacingAssistantMessage } from './sign-in-diagnostic.ts';
@@ -33,20 +34,16 @@ export function createVoiceResult(
 
 /** What can be said in a breath: no marks, no addresses, no more than a few sentences. */
 export function compactVoiceModeText(value: unknown): string {
-  const text = userFacingAssistantMessage(value || 'The task finished.');
-  const safe = UNSAFE_CONTROL.test(text)
-    ? brandText(
-        '{{BRAND_NAME}} could not safely identify the next page control. Nothing was changed. Open the task to try again.',
-      )
-    : text;
-  const plain = safe
-    .replace(/\[([^[\]]*)\]\([^()]*\)/g, '$1')
-    .replace(/https?:\/\/\S+/gi, '')
-    // Within a name an underscore is no mark.
-    .replace(/[*`#>]+|(?<!\w)_+|_+(?!\w)/g, '')
-    .replace(/\s+/g, ' ')
-    .trim();
+  const plain = speechTextForAnswer(answerText(value));
   return plain.length > MOST_CHARACTERS ? `${plain.slice(0, MOST_CHARACTERS - 3).trim()}…` : plain;
+}
+
+function answerText(value: unknown): string {
+  const text = userFacingAssistantMessage(value || 'The task finished.');
+  if (!UNSAFE_CONTROL.test(text)) return text;
+  return brandText(
+    '{{BRAND_NAME}} could not safely identify the next page control. Nothing was changed. Open the task to try again.',
+  );
 }
 
 function approvalRequest(result: TaskResult): SpokenResult {
@@ -58,9 +55,10 @@ function approvalRequest(result: TaskResult): SpokenResult {
 }
 
 function outcome({ ok, status }: TaskResult, message: string): SpokenResult {
-  const text = compactVoiceModeText(message);
-  if (ok || status === 'completed') return { display: text, speech: text };
-  return { display: text, speech: 'I couldn’t complete that task. Open it to review what happened.' };
+  const written = answerText(message);
+  const display = plainAnswer(written);
+  if (ok || status === 'completed') return { display, speech: compactVoiceModeText(message), written };
+  return { display, speech: 'I couldn’t complete that task. Open it to review what happened.' };
 }
 
 function revenue(

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+
+import { speechTextForAnswer } from './plain-answer.ts';
+
+test.each([
+  'Take 1/2 tablet at 8:30.',
+  'It is 6:54:26 PM, and the score was 3:1.',
+  'It’s Anna’s turn, said "Bob".',
+  '2*3 is 6, 5 > 3, 5 < 7 and 2 ** 3 * 4 ** 2 is more.',
+  'C# and F#, issue #42, ~5 km, snake_case_name and file_a|file_b.',
+  'Press [Enter] or {x}: a - b.',
+])('says %s as it is', (text) => {
+  expect(speechTextForAnswer(text)).toBe(text);
+});
+
+test.each([
+  ['It is **noon**, _really_, and ***soon, **so** it is***.', 'It is noon, really, and soon, so it is.'],
+  ['## Tea\n\n> Pour *slowly*.\n\n- `green`\n- ~~black~~', 'Tea Pour slowly. green black'],
+  ['See [the page](https://a.example/b_(c)) or https://a.example/x?y=1.', 'See the page or .'],
+  ['| Tea | Minutes |\n| --- | ---: |\n| Green | 2 |', 'Tea, Minutes Green, 2'],
+  ['```sh\nls -la *.txt\n```\n2 \\* 3', 'ls -la *.txt 2 * 3'],
+])('of %j it says %j', (markdown, said) => {
+  expect(speechTextForAnswer(markdown)).toBe(said);
+});
