@@ -1,5 +1,6 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { EngineSession } from '../engine/connection.ts';
-import { hasCode, ignoreGone } from '../engine/errors.ts';
+import { ignoreGone } from '../engine/errors.ts';
 import type { Off, PageDialog, PageDialogAnswer, ViewQuestions } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
 
@@ -78,9 +79,14 @@ export function createQuestions(live: LiveView, posts: QuestionPosts): ViewQuest
   async function objectsToLeaving({ toPerson = false } = {}): Promise<boolean> {
     const { url, crashed } = live.state.current;
     if (toPerson && (!url || crashed)) return false;
-    return live.frames.main
-      .call(pageObjects, [toPerson], { world: 'page', timeoutMs: ASK_PAGE_LIMIT_MS })
-      .catch((error) => !toPerson && hasCode(error, 'timeout'));
+    // What was written may stand in an embedded document.
+    const answers = live.frames.all.map((frame) =>
+      Promise.race([
+        frame.call(pageObjects, [toPerson], { world: 'page' }).catch(() => false),
+        sleep(ASK_PAGE_LIMIT_MS, !toPerson, { ref: false }),
+      ]),
+    );
+    return (await Promise.all(answers)).includes(true);
   }
 
   async function askToLeave(): Promise<boolean> {

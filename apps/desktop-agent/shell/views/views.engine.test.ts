@@ -14,6 +14,8 @@ beforeAll(async () => {
     '/missing': (_, response) =>
       response.writeHead(404, { 'content-type': 'text/html' }).end('<title>Lost</title>'),
     '/unsaved': '<script>addEventListener("beforeunload", (event) => event.preventDefault())</script>',
+    '/embeds-unsaved':
+      '<script>document.write(`<iframe src="//localhost:` + location.port + `/unsaved"></iframe>`)</script>',
     '/busy':
       '<script>onbeforeunload = () => { for (const end = Date.now() + 2000; Date.now() < end; ); }</script>',
     '/popup': '<title>Popup</title><script>opener?.postMessage(document.referrer, "*")</script>',
@@ -103,6 +105,12 @@ test('a page that asks before it is left stays when the answer is to stay', asyn
   expect(page.view.state.url).toBe(`${site.origin}/unsaved`);
   expect(await page.view.askToLeave()).toBe(false);
   answer = 'leave';
+  expect(await page.view.load(`${site.origin}/embeds-unsaved`)).toMatchObject({ ok: true });
+  const embedded = () => page.view.frames.find(({ url }) => url.endsWith('/unsaved'));
+  await expect.poll(() => embedded()?.evaluate('document.readyState')).toBe('complete');
+  expect(await page.view.objectsToLeaving({ toPerson: true })).toBe(false);
+  await embedded()?.evaluate('0', { userGesture: true });
+  expect(await page.view.objectsToLeaving({ toPerson: true })).toBe(true);
   expect(await page.view.load(`${site.origin}/busy`)).toMatchObject({ ok: true });
   // What it would say may come too late.
   expect(await page.view.objectsToLeaving()).toBe(true);
