@@ -1,10 +1,7 @@
-import { once } from 'node:events';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import type { Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
-
 import { localDateKey } from '#shared/integrations/calendar.ts';
+import { startTestSite } from '#shell/testing/test-site.ts';
 import { accessibilityFindings } from '../../apps/desktop-agent/renderer/testing/accessibility.ts';
 import {
   BOB,
@@ -16,6 +13,7 @@ import { openTestInternet } from '../../apps/desktop-agent/src/providers/testing
 import { conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import { say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
+import { eventually } from '../page-tools/browsing-fixture.ts';
 
 const EVENTS = '/calendar/v3/calendars/primary/events';
 const PATIENT = { timeout: 60_000 };
@@ -40,25 +38,35 @@ test('a task asks for the calendar and goes on by itself, the widget shows the d
   const ui = await (await application.firstWindow()).page();
 
   /** Plays the user in the tab that has opened for Google. */
-  async function consent(): Promise<void> {
+  async function answerGoogle({ cancels = false } = {}): Promise<void> {
+    await ui.getByRole('dialog').getByRole('button', { name: 'Continue to Google' }).click(PATIENT);
     const address = ui.locator('#browser-address');
     await expect.poll(() => address.inputValue(), PATIENT).toContain('accounts.google.com');
     await address.focus();
     await expect.poll(() => address.inputValue(), PATIENT).toContain('code_challenge');
-    const location = (await google.consent(await address.inputValue())).href;
-    const sendsBack = createServer((_request, response) => response.writeHead(302, { location }).end());
-    onTestFinished(() => void sendsBack.close());
-    await once(sendsBack.listen(0, '127.0.0.1'), 'listening');
-    await address.fill(`http://127.0.0.1:${(sendsBack.address() as AddressInfo).port}/`);
+    const asked = new URL(await address.inputValue());
+    const refused = `${asked.searchParams.get('redirect_uri')}?error=access_denied&state=${asked.searchParams.get('state')}`;
+    const back = cancels ? refused : (await google.consent(asked.href)).href;
+    const site = await startTestSite({
+      '/': `<a href="${back.replaceAll('&', '&amp;')}">${cancels ? 'Cancel' : 'Allow'}</a>`,
+    });
+    onTestFinished(() => site[Symbol.asyncDispose]());
+    await address.fill(`${site.origin}/`);
     await address.press('Enter');
+    const tab = await eventually(async () => {
+      const pages = (await application.browser()).contexts().flatMap((context) => context.pages());
+      return (
+        pages.find((page) => page.url().startsWith(site.origin)) ?? Promise.reject(new Error('No tab yet.'))
+      );
+    });
+    await tab.getByRole('link').click(PATIENT);
   }
 
   await ui.locator('#home-next-title', { hasText: 'Connect Google Calendar' }).waitFor(PATIENT);
   plan('get_calendar_meetings', 'read', { scope: 'day', dayOffset: 0 });
   await say(ui, 'What is on today?', 'start-command');
   await press(ui, 'Connect Calendar');
-  await ui.getByRole('dialog').getByRole('button', { name: 'Continue to Google' }).click();
-  await consent();
+  await answerGoogle();
   await ui
     .locator('#messages')
     .getByText(/^No .*meetings/)
@@ -94,9 +102,12 @@ test('a task asks for the calendar and goes on by itself, the widget shows the d
   await ui.focus('#command');
   await say(ui, 'Invite Bob');
   await press(ui, 'Choose account & authorize');
-  await consent();
-  await expect.poll(() => ui.inputValue('#browser-address'), PATIENT).toContain('://tasks/');
-  await ui.getByRole('button', { name: 'I’ve authorized' }).last().click(PATIENT);
+  await answerGoogle({ cancels: true });
+  const card = ui.locator('#browser-fallback');
+  await card.getByText('Connection cancelled').waitFor(PATIENT);
+  await press(ui, 'Return to task');
+  await press(ui, 'Choose account & authorize');
+  await answerGoogle();
   await ui.locator('.action-review').getByRole('button', { name: 'Send' }).click(PATIENT);
   await ui.locator('.calendar-event-sent').waitFor(PATIENT);
   expect(google.posted).toMatchObject([{ summary: 'Review', attendees: [{ email: BOB }] }]);

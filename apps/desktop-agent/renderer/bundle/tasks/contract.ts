@@ -1,6 +1,9 @@
 // What the conversation beside a website shares with that of a task.
 export { directAnswerFollowUpActions } from './answers/actions/answer-actions.ts';
-export { authorizationRecoveryActions } from './answers/actions/authorization-actions.ts';
+export {
+  authorizationRecoveryActions,
+  missingGooglePermissions,
+} from './answers/actions/authorization-actions.ts';
 export { codexResumeCommand } from './answers/actions/codex-resume-command.ts';
 export * from './answers/actions/recovery-actions.ts';
 export { ServiceAccessGuide } from './answers/actions/service-access-guide.tsx';

@@ -1,9 +1,11 @@
+import type { GooglePermission } from '#shared/integrations/google.ts';
 import type { ApiRequest } from '../globals/api.ts';
 import type { ActionButton } from '../tasks/conversation/conversation.ts';
 
-/** A task that stopped for the calendar, and can go on once. */
-export interface CalendarTaskResume {
-  isCurrent(): boolean;
+/** A task that stopped for a sign-in at Google, and can go on once. */
+export interface TaskResume {
+  /** `elsewhere` while it is not on screen, `over` once it has gone on. */
+  state(): 'waiting' | 'elsewhere' | 'over';
   resume(): void;
 }
 
@@ -18,8 +20,8 @@ export interface CalendarSources {
   readonly onConnection: (connected: boolean, inBrowser: boolean) => void;
   /** Access was granted from a button under an answer whose task does not go on by itself. */
   readonly onTaskConnectionComplete: (control: ActionButton) => void;
-  /** Null unless the task on screen waits for leave to read the calendar. */
-  readonly captureTaskResume: (control: ActionButton) => CalendarTaskResume | null;
+  /** Null unless the task on screen waits for a sign-in at Google. */
+  readonly captureTaskResume: (control: ActionButton) => TaskResume | null;
 }
 
 /** Drives the sidebar's calendar, its popover and Home's next meeting. */
@@ -28,7 +30,8 @@ export interface Calendar {
   restoreConnection(): Promise<void>;
   /** Takes a task's result when it is the agenda of the day that is shown. */
   renderHome(execution: unknown): void;
-  startGoogleCalendarApiConnection(control: ActionButton, permissions?: readonly string[]): Promise<void>;
+  /** From a button under an answer: leads to Google's sign-in, and then goes on with the task. */
+  connectGoogle(control: ActionButton, permissions: readonly GooglePermission[]): Promise<void>;
   dispose(): void;
 }
 

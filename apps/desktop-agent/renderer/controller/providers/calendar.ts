@@ -1,6 +1,9 @@
 // Joins the calendar to the sidebar, to Home and to the tasks that wait for it.
+import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import type { Calendar, CalendarTaskResume } from '../../contracts/providers/calendar.ts';
+import { GOOGLE_PERMISSIONS } from '#shared/integrations/google.ts';
+import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
+import type { Calendar, TaskResume } from '../../contracts/providers/calendar.ts';
 import type { ActionButton } from '../../contracts/tasks/conversation/conversation.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
@@ -34,9 +37,13 @@ export function createPageCalendar(page: PageParts): Calendar {
 export function startCalendar(page: PageParts): void {
   const controls = window.OrvanRenderer.surfaceState('calendar');
   page.answerActions.offer({
-    connect_google_calendar: (button) => page.calendar.startGoogleCalendarApiConnection(button),
-    connect_google_calendar_read: (button) =>
-      page.calendar.startGoogleCalendarApiConnection(button, ['calendar_read']),
+    connect_google(button) {
+      const named = textOf(button.dataset.googlePermissions).split(' ');
+      return page.calendar.connectGoogle(
+        button,
+        GOOGLE_PERMISSIONS.filter((permission) => named.includes(permission)),
+      );
+    },
   });
 
   async function openCalendar(): Promise<void> {
@@ -62,36 +69,37 @@ function offerRetry({ conversation, stores }: PageParts, { dataset }: ActionButt
   if (!currentTaskId || !conversation.conversationMessages().some(({ id }) => id === dataset.ownerMessageId))
     return;
   const actions = command ? [{ label: 'Retry request', command }] : [];
-  conversation.appendMessage(
-    'assistant',
-    'Google Calendar is connected. Retry your request to continue.',
-    actions,
-  );
+  conversation.appendMessage('assistant', 'Google is connected. Retry your request to continue.', actions);
 }
 
-function captureTaskResume(page: PageParts): CalendarTaskResume | null {
+function captureTaskResume(page: PageParts): TaskResume | null {
   const { task } = page.stores;
   const { currentTaskId, currentExecution: waiting, currentTaskCommand } = task.snapshot();
-  const command = waiting?.executableCommand || currentTaskCommand;
-  if (!currentTaskId || !command || waiting?.reason !== 'google_calendar_login_required') return null;
+  const command = taskRecoveryForExecution(waiting, currentTaskCommand)?.continuation?.command;
+  if (!currentTaskId || !waiting || !command) return null;
   const options = page.browser.loginContinuationOptions();
   return {
-    // Google's tab takes the screen meanwhile, and the task comes back as it was saved.
-    isCurrent() {
-      const now = task.snapshot();
-      const isWaiting = now.currentExecution?.reason === waiting.reason;
-      return now.currentTaskId === currentTaskId && isWaiting && !isTurnWorking(page, currentTaskId);
+    state() {
+      const { currentTaskId: shown, currentExecution: now } = task.snapshot();
+      if (shown !== currentTaskId || page.stores.workspace.snapshot().taskRestorePending) return 'elsewhere';
+      // The task comes back as it was saved.
+      const isWaiting = now?.reason === waiting.reason && !isTurnWorking(page, currentTaskId);
+      return isWaiting ? 'waiting' : 'over';
     },
     resume: () => void askNext(page, command, options).catch(reportError),
   };
 }
 
-function captureAskResume({ pageChat }: PageParts): CalendarTaskResume | null {
+function captureAskResume({ pageChat }: PageParts): TaskResume | null {
   const asked = pageChat.askTask();
   if (!asked) return null;
   const options = { continuation: 'login_complete', suppressInitialUserMessage: true } as const;
   return {
-    isCurrent: () => pageChat.askTask()?.lastTurnId === asked.lastTurnId,
+    state() {
+      const now = pageChat.askTask();
+      if (now?.id !== asked.id) return 'elsewhere';
+      return now.lastTurnId === asked.lastTurnId ? 'waiting' : 'over';
+    },
     resume: () => void pageChat.runAssistantTask(asked.command, options).catch(reportError),
   };
 }

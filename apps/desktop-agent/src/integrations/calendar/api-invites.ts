@@ -6,7 +6,9 @@ import {
   updateVersionedStore,
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
+import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { canReadCalendar } from '#shared/integrations/google.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 import { pauseUnlessCancelled } from '../../browser/contract.ts';
@@ -20,7 +22,7 @@ import type { InviteAvailability, InviteOptions } from '../calendar-invites.ts';
 import { type AccessFailure, type GoogleAccount, isAccessFailure } from '../google/account.ts';
 import { GOOGLE } from '../google/addresses.ts';
 import { type ApiPreparationResult, GOOGLE_WORKSPACE_DISABLED } from '../google/oauth-config.ts';
-import { googleWorkspaceHasPermissions } from '../google/permissions.ts';
+import { googleWorkspaceGrantedPermissions, googleWorkspaceHasPermissions } from '../google/permissions.ts';
 import { type GoogleReply, googleFailureText } from '../google/request.ts';
 import {
   type CalendarEvent,
@@ -83,9 +85,12 @@ export function createApiInvites(account: GoogleAccount, calendar: CalendarEvent
     if (grant?.email && googleWorkspaceHasPermissions(grant, ['calendar'])) {
       return { available: true, valid: true, plan: googleCalendarInvitePlan(draft, grant.email) };
     }
+    const mayRead = grant?.email && canReadCalendar(googleWorkspaceGrantedPermissions(grant));
     const { url, message } = await account.offerSignIn(
       ['calendar'],
-      'Connect Google Calendar before creating an invitation.',
+      mayRead
+        ? `${BRAND_NAME} may read your Calendar, but not create events yet. Allow that, and I’ll continue with the invitation.`
+        : 'Connect Google Calendar before creating an invitation.',
     );
     return { available: true, valid: true, needsLogin: true, authorizationUrl: url, message };
   }
@@ -99,6 +104,7 @@ export function createApiInvites(account: GoogleAccount, calendar: CalendarEvent
       action: SEND_INVITE,
       externalLogin: false,
       loginService: 'Google Calendar',
+      requiredPermissions: ['calendar'],
       ...offer,
     };
   }

@@ -74,7 +74,13 @@ export function createSheetsApi(
       `${verb} Google Sheets and Gmail before preparing this email batch.`,
     );
     const offer = await account.offerSignIn(permissions, textOf(refusal.message));
-    return { ...refusal, ...offer, loginService: 'Google Sheets', externalLogin: true };
+    return {
+      ...refusal,
+      ...offer,
+      loginService: 'Google Sheets',
+      externalLogin: true,
+      requiredPermissions: [...permissions],
+    };
   }
 
   async function fetchWorksheet(

@@ -209,7 +209,7 @@ export function createGmailSending(account: GoogleAccount, productPolicy: Policy
         'Gmail needs to be reconnected before sending. Nothing else was sent.',
       ));
     const message = 'Gmail could not authorize this message. Nothing else was sent.';
-    return { message, ...failure, ...signIn, loginService: 'Gmail' };
+    return { message, ...failure, ...signIn, loginService: 'Gmail', requiredPermissions: ['gmail'] };
   }
 
   return Object.freeze({ prepareGmailSend, runGmailSendPlan });

@@ -81,7 +81,8 @@ export function createGoogleDrive(account: GoogleAccount) {
     if (account.googleWorkspaceApisDisabled()) return { ...GOOGLE_WORKSPACE_DISABLED, unauthorized: true };
     if (googleWorkspaceHasPermissions(await account.readGrant(), ['drive'])) return null;
     const started = await account.continueGoogleAuthorization(['drive']);
-    return { authorizationUrl: started.ok ? started.authorizationUrl : null, unauthorized: true };
+    const authorizationUrl = started.ok ? started.authorizationUrl : null;
+    return { authorizationUrl, unauthorized: true, permissions: ['drive'] };
   }
 
   async function callGoogleDriveTool(

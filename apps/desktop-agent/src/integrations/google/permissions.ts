@@ -89,6 +89,6 @@ export function googleWorkspaceAccessRequest(
     loginService: service,
     requiredPermissions: [...permissions],
     url: authorizationUrl,
-    message: `I need permission to ${needed} for this request. Grant access, then return here and tell me when you’re done. I’ll check access before continuing. No changes were made.`,
+    message: `I need permission to ${needed} for this request. Grant access below, and I’ll continue once it’s connected. No changes were made.`,
   };
 }

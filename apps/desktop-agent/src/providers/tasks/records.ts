@@ -163,11 +163,14 @@ export function connectionRequiredExecution(
 /** The provider no longer accepts the saved authorisation. */
 export function providerReconnectExecution(
   connection: NamedProvider,
-  url: string | null = null,
+  {
+    authorizationUrl: url = null,
+    permissions,
+  }: Pick<ProviderToolResult, 'authorizationUrl' | 'permissions'> = {},
 ): TaskExecution {
   const service = providerDisplayLabel(connection);
   const external = connection.oauth?.externalAuthorization === true;
-  const requiredPermissions = connection.oauth?.scopes;
+  const requiredPermissions = permissions ?? connection.oauth?.scopes;
   return {
     ok: false,
     ...PROVIDER_ACTION,
@@ -185,6 +188,7 @@ export function providerReconnectExecution(
     loginService: service,
     provider: service,
     url,
+    ...(permissions && { requiredPermissions: [...permissions] }),
     message: `Reconnect ${service} to continue. The saved authorization is no longer accepted, so ${BRAND_NAME} stopped without using browser or public-web fallback.`,
   };
 }
@@ -237,7 +241,7 @@ export function signInExecution(
   outcome: ProviderToolResult,
 ): TaskExecution | null {
   const { reconnectRequired, unauthorized, authorizationUrl } = outcome;
-  if (reconnectRequired || unauthorized) return providerReconnectExecution(connection, authorizationUrl);
+  if (reconnectRequired || unauthorized) return providerReconnectExecution(connection, outcome);
   return authorizationUrl ? providerLoginExecution(connection, asked, outcome) : null;
 }
 

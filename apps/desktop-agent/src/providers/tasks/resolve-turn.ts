@@ -230,7 +230,7 @@ async function askConnection(
     if (saved) return saved;
     return answerWith(
       listing.reconnectRequired || !listing.authorizationUrl
-        ? providerReconnectExecution(connection, listing.authorizationUrl)
+        ? providerReconnectExecution(connection, listing)
         : providerLoginExecution(connection, { request: message, goal: planned.goal }, listing),
     );
   }

@@ -18,6 +18,7 @@ import {
   directAnswerFollowUpActions,
   generatedImageForResult,
   isLongAnswer,
+  missingGooglePermissions,
   recoveryActionsWithApiOption,
   reviewToken,
   savedDecision,
@@ -138,6 +139,7 @@ const usesBrowserInstead = (execution: Execution) => fallbackOf(execution).route
 function hint(execution: Execution, first: MessageAction | undefined): string {
   if (!first || usesBrowserInstead(execution) || execution.retryable || first.action === 'connect_service')
     return '';
+  if (first.action === 'connect_google') return '';
   const purpose = first.authorizationUrl
     ? 'open authorization. Approve the requested access, then return here and choose “I’ve authorized”'
     : 'continue setup';
@@ -180,7 +182,8 @@ function pageAuthorizationStatus({ result, command, authorization }: AskTask) {
       `${service} connected. Continue your request when you’re ready.`,
       ...goOn('Continue request'),
     );
-  if (recovery.authorization.mode !== 'browser') return null;
+  if (recovery.authorization.mode !== 'browser' || missingGooglePermissions(execution).length > 0)
+    return null;
   if (phase === 'waiting') {
     const message = `Waiting for ${service} authorization. Finish in the opened tab, then continue here.`;
     return status(message, ...goOn('Check and continue'), open('Open authorization again', false));

@@ -7,8 +7,8 @@ import type { Calendar, CalendarSources } from '../../../contracts/providers/cal
 import type { ActionButton } from '../../../contracts/tasks/conversation/conversation.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { feature } from '../../core/registry.ts';
+import { createGoogleAuthorization } from '../google/google-authorization.ts';
 import { answerOf } from '../google/google-requests.ts';
-import { createCalendarAuthorization } from './calendar-authorization.ts';
 import { createCalendarDays, isUsableAgenda } from './calendar-days.ts';
 import {
   type CalendarFailure,
@@ -41,7 +41,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
   const { apiRequest } = sources;
   const controls = calendarControls();
   const days = createCalendarDays(sources);
-  const authorization = createCalendarAuthorization(sources);
+  const authorization = createGoogleAuthorization(sources);
   let shownDay: Day = 0;
   /** Only the latest run may change what is shown. */
   let runs = 0;
@@ -263,9 +263,12 @@ export function createCalendar(sources: CalendarSources): Calendar {
       if (execution.cache.date.includes(localDateKey(Date.now(), shownDay)))
         showMeetings(execution, shownDay);
     },
-    startGoogleCalendarApiConnection(control, permissions) {
-      const task = permissions?.includes('calendar_read') ? sources.captureTaskResume(control) : null;
-      const onGranted = () => (task?.isCurrent() ? task.resume() : sources.onTaskConnectionComplete(control));
+    connectGoogle(control, permissions) {
+      const task = sources.captureTaskResume(control);
+      function onGranted(): void {
+        if (!task) sources.onTaskConnectionComplete(control);
+        else if (task.state() === 'waiting') task.resume();
+      }
       return authorization.authorize({ control, permissions, task, onGranted });
     },
     dispose() {

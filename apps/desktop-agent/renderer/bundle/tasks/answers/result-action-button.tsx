@@ -1,4 +1,4 @@
-import { textOf } from '#shared/checks.ts';
+import { listOf, textOf } from '#shared/checks.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import { Button, type ButtonProps } from '../../core/controls/button.tsx';
 import { useAccountRecoveryNeeded } from '../../settings/contract.ts';
@@ -41,6 +41,7 @@ function ActionButton(props: ResultActionButtonProps) {
       surface: textOf(action.surface),
       destinationUrl: textOf(action.destinationUrl),
       ownerMessageId: messageId,
+      googlePermissions: listOf(action.googlePermissions).join(' '),
       connectionSelection: JSON.stringify(action.connectionSelection ?? {}),
     },
     action.label || 'Continue',

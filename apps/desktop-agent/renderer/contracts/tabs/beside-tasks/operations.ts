@@ -32,7 +32,7 @@ export interface SignIn {
   reconcileApprovalWithAuthenticationPage(page: SeenPage): void;
   loginContinuationOptions(): TaskTurnOptions;
   /** True when the callback finished a sign-in, and the page needs nothing more. */
-  completeOAuthCallback(callback: OAuthCallback, pageId: string): Promise<boolean>;
+  completeOAuthCallback(callback: OAuthCallback, tab: Pick<TabState, 'id' | 'loadState'>): Promise<boolean>;
 }
 
 export interface BrowserSplit {

@@ -15,7 +15,14 @@ export interface RetainedTaskPresentation {
 
 /** Why a card stands in the place of the active page. */
 export type BrowserLoadFailure =
-  | { readonly kind: 'error'; readonly id: string | null; readonly url: string; readonly reason: string }
+  | {
+      readonly kind: 'error';
+      readonly id: string | null;
+      readonly url: string;
+      readonly reason: string;
+      /** The card tells of this navigation, and outlives whatever the page still does in it. */
+      readonly navigation?: number;
+    }
   | {
       readonly kind: 'load';
       readonly id: string;

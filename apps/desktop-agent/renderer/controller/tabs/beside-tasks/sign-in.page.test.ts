@@ -21,7 +21,11 @@ test('a sign-in that is over before its tab is known leads back to where it bega
   resources.openingSignIns.add(opening);
 
   const { completeOAuthCallback } = createSignIn(page);
-  const ended = completeOAuthCallback({ ok: true, provider: 'connected_provider' }, 'sign-in');
+  const tab = {
+    id: 'sign-in',
+    loadState: { navigation: 1, phase: 'ready', recoveryRequired: false },
+  } as const;
+  const ended = completeOAuthCallback({ ok: true, provider: 'connected_provider' }, tab);
   await new Promise((resolve) => setTimeout(resolve));
   expect(closeOpenBrowserPage).not.toHaveBeenCalled();
   resources.browserLinkReturnPages.set('sign-in', 'app');

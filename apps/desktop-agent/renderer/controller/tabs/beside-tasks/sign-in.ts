@@ -142,8 +142,8 @@ export function createSignIn(page: PageParts): SignIn {
     loginContinuationOptions,
     reconcileApprovalWithAuthenticationPage,
     scheduleLoginContinuationCheck: (seen) => scheduleCheck(seen, watchWait()),
-    completeOAuthCallback: (callback, pageId) =>
-      completeOAuthCallback(page, callback, pageId, goOnWithConnectedTask),
+    completeOAuthCallback: (callback, tab) =>
+      completeOAuthCallback(page, callback, tab, goOnWithConnectedTask),
   };
 }
 
@@ -174,7 +174,7 @@ async function replayAfterLogin(
 async function completeOAuthCallback(
   page: PageParts,
   callback: OAuthCallback,
-  pageId: string,
+  { id: pageId, loadState }: Parameters<SignIn['completeOAuthCallback']>[1],
   goOn: (taskId: string) => void,
 ) {
   const { provider } = callback;
@@ -192,12 +192,16 @@ async function completeOAuthCallback(
   const isActive = browser.snapshot().activeBrowserViewId === pageId;
   if (!callback.ok) {
     if (!isActive) return true;
+    async function leave(): Promise<void> {
+      await goBack();
+      await page.browser.closeOpenBrowserPage(pageId);
+    }
     const [title, detail] = OAUTH_FAILURES[callback.reason ?? ''] ?? OAUTH_ERROR;
     const authorizationRecovery =
       taskId || openerId
-        ? { title, detail, retryLabel: taskId ? 'Return to task' : 'Return to app', onRetry: goBack }
+        ? { title, detail, retryLabel: taskId ? 'Return to task' : 'Return to app', onRetry: leave }
         : { title, detail: `${detail} Return to Connections in the app to continue.` };
-    page.browser.showEmbeddedBrowserError('', detail, { authorizationRecovery });
+    page.browser.showEmbeddedBrowserError('', detail, { authorizationRecovery, loadState });
     return true;
   }
 

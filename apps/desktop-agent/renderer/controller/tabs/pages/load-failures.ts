@@ -79,15 +79,18 @@ export function createLoadFailures(page: PageParts): LoadFailures {
     const { activeBrowserViewId: id, browserLoadFailure: shown } = browser.snapshot();
     if (shown?.kind === 'load' && shown.id === id && shown.url === url && isNetworkPhase(shown.phase)) return;
 
+    const recovery = state?.authorizationRecovery;
     setBrowserLoading(false);
     page.browser.setBrowserPanelUrl(url);
     browser.beginEpoch('browserOverlayEpoch');
     browser.patch({
       browserViewSuspendedForOverlay: true,
-      browserLoadFailure: { kind: 'error', id, url, reason },
+      browserLoadFailure: {
+        ...{ kind: 'error', id, url, reason },
+        ...(recovery && { navigation: state.loadState?.navigation }),
+      },
     });
     const words = feature('embeddedBrowserError');
-    const recovery = state?.authorizationRecovery;
     showCard(id ?? url, {
       kind: 'error',
       url,

@@ -44,11 +44,11 @@ function createLinkedPages(page: PageParts) {
     if (replacesPageId && !followsReturnFrom(replacesPageId)) return;
     if (replaced.has(id) || !(linked.activate || browser.isBrowserPanelVisible())) return;
     if (linked.openerId) browser.resources.linkedPageOpeners.set(id, linked.openerId);
-    // A sign-in that Preferences has opened leads back there.
+    // A sign-in leads back to the page that it was begun beside, or to Preferences.
     const { activeBrowserViewId: openerId } = browser.snapshot();
-    const isFromDocument = page.stores.workspace.snapshot().selectedTabDocumentKind === 'internal';
-    if (isFromDocument && openerId && openerId !== id)
-      browser.resources.browserLinkReturnPages.set(id, openerId);
+    const { selectedTabDocumentKind: kind } = page.stores.workspace.snapshot();
+    const leadsBack = kind === 'internal' || (kind === 'web' && linked.authentication && !linked.openerId);
+    if (leadsBack && openerId && openerId !== id) browser.resources.browserLinkReturnPages.set(id, openerId);
     const request = surfaceOfPage(page, linked);
     const transition = await page.browserSurface.begin(request);
     if (!transition) return;
@@ -92,7 +92,8 @@ async function handlePageState(page: PageParts, state: TabStateMessage): Promise
   const { browser } = page.stores;
   const { id, oauthCallback } = state;
   const mayComplete = browser.isPageShown(id) || BACKGROUND_SIGN_INS.includes(oauthCallback?.provider ?? '');
-  if (oauthCallback && mayComplete && (await page.browser.completeOAuthCallback(oauthCallback, id))) return;
+  if (oauthCallback && mayComplete && (await page.browser.completeOAuthCallback(oauthCallback, state)))
+    return;
   if (!browser.isPageShown(id)) return;
 
   const { pendingBrowserNavigationUrl, pendingBrowserNavigationEpoch } = browser.snapshot();
@@ -139,6 +140,8 @@ function showPageState(page: PageParts, state: PageState): void {
 function hasRecovered({ stores: { browser } }: PageParts, { id, loading, loadState }: PageState): boolean {
   const failure = browser.snapshot().browserLoadFailure;
   if (failure?.id !== id || ['failed', 'renderer-exited'].includes(loadState.phase)) return false;
+  // Google's page goes on loading for a moment after its sign-in was cancelled.
+  if (failure.kind === 'error' && failure.navigation === loadState.navigation) return false;
   return failure.kind === 'load' || !loading;
 }
 

@@ -9,6 +9,8 @@ import {
   asksToReadCalendar,
   authorizationRecoveryActions,
   CONNECT_CALENDAR,
+  connectGoogleAction,
+  missingGooglePermissions,
 } from './authorization-actions.ts';
 import {
   browserDestinationActions,
@@ -148,7 +150,10 @@ const RULES: readonly Rule[] = [
   },
   {
     applies: asksToReadCalendar,
-    actions: (_execution, { retry }) => [CONNECT_CALENDAR, commandAction('Retry request', retry)],
+    actions: (execution, { retry }) => [
+      connectGoogleAction(CONNECT_CALENDAR, missingGooglePermissions(execution)),
+      commandAction('Retry request', retry),
+    ],
   },
   {
     applies: isFor('get_calendar_meetings'),
@@ -156,8 +161,8 @@ const RULES: readonly Rule[] = [
   },
   {
     applies: because('google_calendar_login_required'),
-    actions: (_execution, { retry }) => [
-      { label: 'Connect Google Calendar', action: 'connect_google_calendar', ...PRIMARY },
+    actions: (execution, { retry }) => [
+      connectGoogleAction('Connect Google Calendar', missingGooglePermissions(execution)),
       commandAction('Retry invitation', retry),
     ],
   },

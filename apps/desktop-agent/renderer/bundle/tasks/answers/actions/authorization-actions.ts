@@ -1,22 +1,30 @@
-import { listOf } from '#shared/checks.ts';
+import { isOneOf, listOf } from '#shared/checks.ts';
+import { GOOGLE_PERMISSIONS, type GooglePermission } from '#shared/integrations/google.ts';
 import type { AuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
 import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 
 const CALENDAR_LOGIN = 'google_calendar_login_required';
+export const CONNECT_CALENDAR = 'Connect Calendar';
 
-export const CONNECT_CALENDAR = {
-  label: 'Connect Calendar',
-  action: 'connect_google_calendar_read',
-  primary: true,
-};
+/** What a task that stopped for Google's sign-in has to ask for there. Empty for any other sign-in. */
+export function missingGooglePermissions(execution: TaskResult['execution']): readonly GooglePermission[] {
+  const { reason, action, requiredPermissions } = execution ?? {};
+  const named = listOf(requiredPermissions).filter((one) => isOneOf(one, GOOGLE_PERMISSIONS));
+  if (named.length > 0 || reason !== CALENDAR_LOGIN) return named;
+  return [action === 'get_calendar_meetings' ? 'calendar_read' : 'calendar'];
+}
+
+/** Every press begins a sign-in of its own: Google ends one after ten minutes, and when it was cancelled. */
+export function connectGoogleAction(label: string, googlePermissions: readonly GooglePermission[]) {
+  return { label, action: 'connect_google', googlePermissions, primary: true };
+}
 
 /** Reading the meetings must not ask for leave to change them. */
 export function asksToReadCalendar(execution: TaskResult['execution']): boolean {
-  const { reason, action, requiredPermissions } = execution ?? {};
-  const isReading =
-    action === 'get_calendar_meetings' || listOf(requiredPermissions).includes('calendar_read');
-  return reason === CALENDAR_LOGIN && isReading;
+  return (
+    execution?.reason === CALENDAR_LOGIN && missingGooglePermissions(execution).includes('calendar_read')
+  );
 }
 
 /** The buttons that lead through a sign-in and back to the task. */
@@ -35,28 +43,27 @@ export function authorizationRecoveryActions(
     const label = isNamed ? `Continue with ${service}` : 'Continue sign-in';
     return [command ? { label, command, primary: true } : openConnections];
   }
+  const atGoogle = missingGooglePermissions(execution);
   if (!authorization && execution?.reason !== CALENDAR_LOGIN) {
     return command ? [openConnections, { label: 'Check connection', command }] : [openConnections];
   }
-  const connect = asksToReadCalendar(execution)
-    ? CONNECT_CALENDAR
-    : { label: 'Connect Google Calendar', action: 'connect_google_calendar', primary: true };
-  const first = authorization
-    ? authorizationAction(recovery, authorization, execution, openCommand)
-    : connect;
+  const verb = state === 'reconnect' ? 'Reconnect' : 'Authorize';
+  const isCalendar = execution?.reason === CALENDAR_LOGIN;
+  const label = isCalendar ? 'Choose account & authorize' : `${verb} ${service}`;
+  const first =
+    authorization && atGoogle.length === 0
+      ? authorizationAction(label, authorization, execution, openCommand)
+      : connectGoogleAction(asksToReadCalendar(execution) ? CONNECT_CALENDAR : label, atGoogle);
   const done = { label: 'I’ve authorized', continuation: 'login_complete', command };
   return command ? [first, done] : [first];
 }
 
 function authorizationAction(
-  { state, service }: AuthorizationRecovery,
+  label: string,
   { mode, url }: NonNullable<AuthorizationRecovery['authorization']>,
   execution: TaskResult['execution'],
   openCommand: (target: string) => string,
 ): MessageAction {
-  const verb = state === 'reconnect' ? 'Reconnect' : 'Authorize';
-  const isCalendar = execution?.reason === CALENDAR_LOGIN;
-  const label = isCalendar ? 'Choose account & authorize' : `${verb} ${service}`;
   const wanted = execution?.authorizationMode;
   if (mode === 'external' || wanted === 'browser') {
     const authorizationMode = wanted === 'external' || wanted === 'browser' ? wanted : undefined;

@@ -1,40 +1,41 @@
-// Asks Google for leave to use the calendar, from the widget's own button or from one under an answer.
+// Asks Google for access, from the calendar widget's own button or from one under an answer.
 import { isOneOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import { canReadCalendar, type GoogleStatus } from '#shared/integrations/google.ts';
-import type { CalendarSources, CalendarTaskResume } from '../../../contracts/providers/calendar.ts';
+import { canReadCalendar, type GooglePermission, type GoogleStatus } from '#shared/integrations/google.ts';
+import type { CalendarSources, TaskResume } from '../../../contracts/providers/calendar.ts';
 import type { ActionButton } from '../../../contracts/tasks/conversation/conversation.ts';
 import { broadcastConnectionsChanged } from '../../integrations/contract.ts';
 import { askPerson } from '../../settings/contract.ts';
-import { GOOGLE_DISCLOSURE } from '../google/disclosure.ts';
-import { answerOf } from '../google/google-requests.ts';
+import { GOOGLE_DISCLOSURE } from './disclosure.ts';
+import { answerOf } from './google-requests.ts';
 
 export interface AuthorizationWish {
   readonly control: ActionButton;
-  /** Without them, leave to create events is asked for. */
-  readonly permissions?: readonly string[];
-  /** The task that waits. It is waited for as long as it does. */
-  readonly task?: CalendarTaskResume | null;
+  readonly permissions: readonly GooglePermission[];
+  /** The task that waits. Google's tab takes its place on screen meanwhile. */
+  readonly task?: TaskResume | null;
   readonly onGranted: () => void;
 }
 
 const POLL_MS = 1500;
 const LONGEST_WAIT_MS = 180_000;
-const NOT_OPENED = 'Could not open Google Calendar authorization.';
+/** Google's own limit for a sign-in, and time to come back to the task. */
+const LONGEST_TASK_WAIT_MS = 15 * 60_000;
+const NOT_OPENED = 'Could not open Google’s sign-in.';
 
-export function createCalendarAuthorization({ apiRequest, openExternalAuthorizationUrl }: CalendarSources) {
+export function createGoogleAuthorization({ apiRequest, openExternalAuthorizationUrl }: CalendarSources) {
   /** Ends the one wait for Google. */
   let stopWaiting = () => {};
 
   async function readStatus(): Promise<GoogleStatus | undefined> {
-    const answer = await answerOf(apiRequest('/api/connections/calendar'), '').catch(() => null);
-    return answer?.api as GoogleStatus | undefined;
+    const answer = await answerOf(apiRequest('/api/connections/google-workspace'), '').catch(() => null);
+    return (answer as GoogleStatus | null) ?? undefined;
   }
 
   async function authorize(wish: AuthorizationWish): Promise<void> {
     const { control, permissions, task } = wish;
     const label = control.textContent;
-    const isOvertaken = () => task?.isCurrent() === false;
+    const isOvertaken = () => task && task.state() !== 'waiting';
     show(control, 'Opening authorization…', true);
     try {
       const status = task && (await readStatus());
@@ -42,28 +43,29 @@ export function createCalendarAuthorization({ apiRequest, openExternalAuthorizat
       if (status && isGranted(status, wish)) return granted(wish);
       if (!(await agreesToDataUse()) || isOvertaken()) return show(control, label);
 
-      const start = permissions
-        ? apiRequest('/api/connections/google-workspace/start', { method: 'POST', body: { permissions } })
-        : apiRequest('/api/connections/google-calendar/start', { method: 'POST' });
+      const start = apiRequest('/api/connections/google-workspace/start', {
+        method: 'POST',
+        body: { permissions },
+      });
       const { authorizationUrl } = await answerOf(start, NOT_OPENED);
       if (isOvertaken()) return show(control, label);
       if (!(await openExternalAuthorizationUrl(textOf(authorizationUrl)))) throw new Error(NOT_OPENED);
-      waitForGoogle(wish);
+      waitForGoogle(wish, label);
     } catch (error) {
-      show(control, 'Choose account & authorize');
+      show(control, label);
       const detail = errorMessage(error) || NOT_OPENED;
-      await askPerson({ title: 'Google Calendar connection failed', detail, confirmLabel: 'Close' });
+      await askPerson({ title: 'Google connection failed', detail, confirmLabel: 'Close' });
     }
   }
 
-  function waitForGoogle(wish: AuthorizationWish): void {
+  function waitForGoogle(wish: AuthorizationWish, label: string | null): void {
     const { control, task } = wish;
     stopWaiting();
     show(control, 'Waiting for Google…', true);
-    const deadline = task ? Number.POSITIVE_INFINITY : Date.now() + LONGEST_WAIT_MS;
+    const deadline = Date.now() + (task ? LONGEST_TASK_WAIT_MS : LONGEST_WAIT_MS);
     const timer = setInterval(check, POLL_MS);
     let isWaiting = true;
-    function stop(label = 'Connect Google Calendar'): void {
+    function stop(): void {
       if (isWaiting) show(control, label);
       isWaiting = false;
       clearInterval(timer);
@@ -73,7 +75,9 @@ export function createCalendarAuthorization({ apiRequest, openExternalAuthorizat
     async function check(): Promise<void> {
       const status = await readStatus();
       if (!isWaiting) return;
-      if (status && isGranted(status, wish)) {
+      if (Date.now() > deadline) stop();
+      else if (status && isGranted(status, wish)) {
+        if (task?.state() === 'elsewhere') return;
         stop();
         broadcastConnectionsChanged();
         granted(wish);
@@ -86,9 +90,9 @@ export function createCalendarAuthorization({ apiRequest, openExternalAuthorizat
           'connected',
         ])
       ) {
-        stop('Connect Calendar');
-        control.title = 'Calendar access was not granted. Try connecting again.';
-      } else if (Date.now() > deadline) stop();
+        stop();
+        control.title = 'Access was not granted. Try connecting again.';
+      }
     }
   }
 
@@ -96,11 +100,16 @@ export function createCalendarAuthorization({ apiRequest, openExternalAuthorizat
 }
 
 function isGranted({ connected, permissions }: GoogleStatus, wish: AuthorizationWish): boolean {
-  return connected && (wish.permissions ? canReadCalendar(permissions) : permissions.calendar === true);
+  return (
+    connected &&
+    wish.permissions.every(
+      (one) => permissions[one] || (one === 'calendar_read' && canReadCalendar(permissions)),
+    )
+  );
 }
 
 function granted({ control, onGranted }: AuthorizationWish): void {
-  show(control, 'Calendar connected', true);
+  show(control, 'Connected', true);
   onGranted();
 }
 
