@@ -63,7 +63,9 @@ generationFeedback tells what was wrong with the last program.`,
     ],
     prose: 'code',
     finish({ code, ...notes }, { provider }) {
-      const bare = code.replace(/^```\w*\n([\s\S]*)\n```$/, '$1');
+      // Words before and after the program would be run with it.
+      const bare =
+        /^```\w*\n([\s\S]*?)\n```/m.exec(code)?.[1] ?? code.replace(/^[^`]*?(?=^const dynamicCode\b)/m, '');
       return { result: { ok: true, data: { ...notes, code: bare, provider }, policyRevision: revision } };
     },
   }),

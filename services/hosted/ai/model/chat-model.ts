@@ -41,7 +41,7 @@ export interface ChatRequest {
 
 export interface ChatReply {
   readonly text: string;
-  /** What it thought aloud, when its server keeps that apart. */
+  /** What it thought aloud, or the tool that it called, when its server keeps that apart. */
   readonly thoughts: string;
   /** The model ran out of room before it was done. */
   readonly isCutOff: boolean;
@@ -106,7 +106,7 @@ export function createChatModel(settings: ModelSettings): ChatModel {
         const reply = await askPatiently(settings, body, signal);
         // Only an answer shows that it was the extra which the server minded.
         for (const name of wanted) if (!sent.includes(name)) refusedExtras.add(name);
-        const thought = schema && !reply.text.trim() && recordsIn(reply.thoughts).at(-1);
+        const thought = schema && !reply.text.trim() && concludedIn(reply.thoughts);
         return thought ? { ...reply, text: JSON.stringify(thought) } : reply;
       } catch (error) {
         const objection = error instanceof ModelRefusal && error.objection;
@@ -120,6 +120,9 @@ export function createChatModel(settings: ModelSettings): ChatModel {
     }
   };
 }
+
+/** The record with which a model ends its thoughts, when it has said nothing. Others are drafts, or quoted. */
+const concludedIn = (thoughts: string) => /\}\W*$/.test(thoughts) && recordsIn(thoughts).at(-1);
 
 /** The instructions at the head of the first turn, for models that know no others. */
 function withoutSystem([system, first, ...later]: readonly ChatMessage[]): readonly ChatMessage[] {
@@ -235,8 +238,9 @@ function joinPieces(pieces: readonly JsonRecord[], hasEnded: boolean): ChatReply
   const { prompt_tokens: input, completion_tokens: output } = usage;
   const said = choices.map(({ delta, message }) => membersOf(delta ?? message));
   return {
-    text: said.map(({ content }) => textIn(content)).join('') || callIn(said),
-    thoughts: said.map(({ reasoning_content, reasoning }) => textOf(reasoning_content ?? reasoning)).join(''),
+    text: said.map(({ content }) => textIn(content)).join(''),
+    thoughts:
+      callIn(said) || said.map((piece) => textOf(piece.reasoning_content ?? piece.reasoning)).join(''),
     isCutOff: /length|max_tokens/i.test(textOf(ending)),
     ...(typeof input === 'number' &&
       typeof output === 'number' && { usage: { input_tokens: input, output_tokens: output } }),
@@ -246,7 +250,9 @@ function joinPieces(pieces: readonly JsonRecord[], hasEnded: boolean): ChatReply
 /** Some models call a tool that nobody offered them, with their reply as its arguments. */
 function callIn(said: readonly JsonRecord[]): string {
   const calls = said.flatMap(({ tool_calls }) => listOf(tool_calls).map(membersOf));
-  const first = calls.filter(({ index = 0 }) => index === 0).map((call) => membersOf(call.function));
+  const first = calls
+    .filter(({ index }, place) => (index ?? place) === 0)
+    .map((call) => membersOf(call.function));
   const name = first.map((call) => textOf(call.name)).join('');
   return name && JSON.stringify({ name, arguments: first.map((call) => textOf(call.arguments)).join('') });
 }

@@ -71,11 +71,15 @@ function wholeReply({ properties = {} }: Form, member: string, said: string, own
   return isWrapper && typeof value === 'string' ? { text: value.trim() } : undefined;
 }
 
+/** A line that only announces the text, such as "Here is the corrected version:". */
+const LEAD_IN =
+  /^(?:(?:sure|certainly|of course|okay)\b.*|here(?:['’]s| is| are) (?:the|your|an?) (?:\S+ ){0,3}(?:text|version|draft|e-?mail|message|translation|summary|reply|rewrite|note)\b.*):\**\n\s*/i;
 const LABEL = /^\**Reply:\**\s+/;
 
 /** Takes off what models put around a text that was asked for alone, unless the person's own text has it as well. */
 function withoutWrapping(said: string, own: string): string {
-  const text = LABEL.test(own) ? said : said.replace(LABEL, '');
+  const bare = LABEL.test(own) ? said : said.replace(LABEL, '');
+  const text = own && !LEAD_IN.test(own) ? bare.replace(LEAD_IN, '') : bare;
   // In an answer a fence marks code, and only one for Markdown is a wrapping.
   const isWrapped = own ? !own.includes('```') : /^```(?:markdown|md)\n/.test(text);
   return isWrapped ? unfenced(text) : text;
