@@ -34,6 +34,9 @@ test.skipIf(names.length === 0)(
     }
     const holds = (...expected: string[]) =>
       vi.waitFor(async () => expect(await paragraphs()).toEqual(expected));
+    const type = async (text: string) => {
+      for (const key of text) await view.press({ key });
+    };
     const [first = '', second = '', last = ''] = PARAGRAPHS;
 
     for (const name of names) {
@@ -83,6 +86,47 @@ test.skipIf(names.length === 0)(
       const added = await editor.ask<'apply'>({ type: 'apply', captureId: place.id, text });
       expect([name, added]).toMatchObject([name, { ok: true, insert: true }]);
       await holds(first, 'Me and him! goes tomorrow.', last, 'See you.', 'Anna');
+      expect([name, await editor.ask({ type: 'undo' })]).toEqual([name, { ok: true }]);
+      await holds(first, 'Me and him! goes tomorrow.', last);
+
+      // What is typed while an editor takes a change in, or gives it back, waits for its turn, and so does a press.
+      await view.evaluate(`${select('him!')} getSelection().collapseToEnd()`);
+      await view.press({ key: 'Backspace' });
+      await holds(...PARAGRAPHS);
+      await view.evaluate(`document.body.insertAdjacentHTML('beforeend',
+        '<textarea id="other" style="position: fixed; left: 5px; top: 5px; width: 200px"></textarea>')`);
+      const fix = (text: string) =>
+        text.replace('first', 'second').replace('goes', 'go').replace('last', 'third');
+      const beginChange = async () => {
+        const captured = await editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'replace' });
+        if (!captured.ok) throw new Error(`${name}: ${captured.reason}`);
+        const { id: captureId, text } = captured;
+        const answer = editor.ask<'apply'>({ type: 'apply', captureId, text: fix(text) });
+        await vi.waitFor(async () => expect(await paragraphs()).not.toEqual(PARAGRAPHS));
+        return { answer };
+      };
+      const changed = await beginChange();
+      await type('Lee');
+      expect([name, await changed.answer]).toMatchObject([name, { ok: true }]);
+      await holds(...[first, 'Me and himLee goes tomorrow.', last].map(fix));
+      await rewrite(editor, () => PARAGRAPHS.join('\n'), 'draft');
+      await holds(...PARAGRAPHS);
+
+      expect([name, await (await beginChange()).answer]).toMatchObject([name, { ok: true }]);
+      const undone = editor.ask({ type: 'undo' });
+      await type('Lee');
+      const { ok } = await undone;
+      const kept = [first, 'Me and himLee goes tomorrow.', last];
+      await holds(...(ok ? kept : kept.map(fix)));
+      await rewrite(editor, () => PARAGRAPHS.join('\n'), 'draft');
+      await holds(...PARAGRAPHS);
+
+      const left = await beginChange();
+      await view.pointer({ type: 'click', x: 50, y: 15 });
+      await type('secret');
+      expect([name, await left.answer]).toMatchObject([name, { ok: true }]);
+      expect([name, await view.evaluate('other.value')]).toEqual([name, 'secret']);
+      await holds(...PARAGRAPHS.map(fix));
     }
   },
 );

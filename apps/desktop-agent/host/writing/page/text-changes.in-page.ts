@@ -93,8 +93,11 @@ export function createTextChanges(
   ): Promise<EditorAnswers['apply'] | EditorRefusal> {
     const taken = capture;
     capture = undefined;
+    // Whoever has just gone into another field types there, and a change would fetch the keyboard.
+    const focused = fields.fieldAt(fields.focusedElement())?.element ?? field.element;
     const isCurrent =
       taken?.id === command.captureId &&
+      focused === field.element &&
       typeof command.text === 'string' &&
       field.element.isConnected &&
       field.revision === taken.revision &&
@@ -111,8 +114,7 @@ export function createTextChanges(
     const formats = formatsOf(field);
     const written = await write(field, range, replacement, whole, !isInsertion);
     if (!written) return refuse('unsafe');
-    if (written === 'overtaken') return refuse('stale');
-    const { text: after, steps, selection } = written;
+    const { text: after, steps, selection, isFormatMoved } = written;
 
     const isPlaced = subject && subjectField?.value.trim() === '';
     lastChange = {
@@ -129,7 +131,7 @@ export function createTextChanges(
       mode: scope.mode as EditorAnswers['apply']['mode'],
       insert: isInsertion,
       words: isInsertion ? countWords(replacement) : changedWords(scope.text, replacement),
-      ...(formatsOf(field) < formats && { formatsLost: true }),
+      ...((isFormatMoved || formatsOf(field) < formats) && { formatsLost: true }),
       ...(subject && { subject: outcome }),
     };
   }
@@ -181,13 +183,12 @@ export function createTextChanges(
     if (text.read(field) !== change.after) return refuse('changed');
     text.forgetScan();
     field.element.focus();
-    const isBack = await besidePerson(field, change.steps, async (person) => {
-      if (!(await undoTo(field, change.before, change.steps))) return false;
-      const now = getSelection();
-      if (change.selection && !person.hasActed) reselect(field, change.selection);
+    const isBack = await besidePerson(field, async () => {
+      const isDone = await undoTo(field, change.before, change.steps);
+      if (isDone && change.selection) reselect(field, change.selection);
       // The undo selects what had been replaced, and their next key would delete it.
-      else if (field.element.contains(now?.anchorNode ?? null)) now?.collapseToEnd();
-      return true;
+      else if (field.element.contains(getSelection()?.anchorNode ?? null)) getSelection()?.collapseToEnd();
+      return isDone;
     });
     if (!isBack) return refuse('failed');
     const { subject } = change;
@@ -222,7 +223,7 @@ export function createTextChanges(
     const isText = typeof spoken === 'string' && spoken.length > 0 && spoken.length <= LONGEST_DICTATION;
     if (!isCurrent || !isText) return refuse('stale');
     const written = await write(field, pinned.range, spoken, pinned.whole);
-    return { ok: written !== undefined && written !== 'overtaken' };
+    return { ok: written !== undefined };
   }
 
   async function dictate(field: ChangingField, command: DictationCommandMessage) {

@@ -30,13 +30,17 @@ export interface Written {
   readonly steps: Steps;
   /** What the person had selected before. */
   readonly selection: Selected | undefined;
+  /** A link or format may now be on other words. */
+  readonly isFormatMoved: boolean;
 }
 
 /** Somebody who may go on writing while a change is made. */
 interface Person {
-  /** Their own, and not one that a change needs. */
-  selection: Selected | undefined;
+  /** Since their keys are no longer held back. */
   hasActed: boolean;
+  /** From now on they find the text as it will stay, beginning with the keys and presses that were held back. */
+  letGoOn: () => Promise<void>;
+  holdBack: () => void;
 }
 
 export type TextEntry = ReturnType<typeof createTextEntry>;
@@ -52,14 +56,28 @@ export function createTextEntry(text: FieldText, { differences, difference, move
   const ATOMIC_CONTENT = new Set(
     'IMG VIDEO AUDIO CANVAS SVG OBJECT EMBED IFRAME INPUT TEXTAREA SELECT BUTTON HR'.split(' '),
   );
+  const INLINE_FORMATS = 'a[href], b, strong, i, em, u, s, code';
   /** Some editors take back what they didn't do themselves, a moment later. */
   const SETTLED_MS = 50;
   const MOST_LOOKS = 6;
   const MOST_ATTEMPTS = 3;
-  /** Editors with a text of their own hear of a selection that late. */
+  /** Editors that draw a change late hear of the next selection that late, too. */
   const HEARD_MS = 120;
+  /** An editor's answer to an event may take that many of the engine's turns, in which no key comes between. */
+  const TURNS = 8;
   /** More would take longer than anybody waits. */
   const MOST_EDITS = 20;
+
+  /** What a person does, in the order in which it comes. */
+  const HELD = [
+    ...['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'],
+    ...['keydown', 'keyup', 'beforeinput'],
+  ];
+  const TYPING: Record<string, string> = {
+    Enter: 'insertParagraph',
+    Backspace: 'deleteContentBackward',
+    Delete: 'deleteContentForward',
+  };
 
   const isEditable = (node: Node | null) => node instanceof HTMLElement && node.isContentEditable;
   const elementOf = (node: Node) => (node instanceof Element ? node : node.parentElement);
@@ -106,6 +124,23 @@ export function createTextEntry(text: FieldText, { differences, difference, move
         return true;
     }
     return false;
+  }
+
+  /**
+   * Whether words are written anew on both sides of a border of a link or format: then it is a matter of chance on
+   * which of them it will be. The last of the edits comes first.
+   */
+  function movesFormat(field: FieldHandle, edits: readonly Edit[], before: string): boolean {
+    const parts = text.modelIn(field)?.parts ?? [];
+    return edits.some(({ start, end }, index) => {
+      const next = edits[index - 1];
+      const isBeside = next && /^[^\S\n]*$/.test(before.slice(end, next.start));
+      const replaced = parts.filter(({ from, to }) => from < (isBeside ? next.end : end) && to > start);
+      return replaced.some(({ node }) => {
+        const format = node.parentElement?.closest(INLINE_FORMATS);
+        return format && replaced.some((other) => !format.contains(other.node));
+      });
+    });
   }
 
   /** Where text can be added in a rich editor. */
@@ -187,46 +222,104 @@ export function createTextEntry(text: FieldText, { differences, difference, move
   }
 
   /**
-   * Does the work while it notices what the person does in the page. Until something is written, each key and press
-   * finds the selection as they left it.
+   * Does the work while the person's keys and presses wait, and enters those afterwards: they go where the person is,
+   * and not over a selection of ours. Most editors are done before any key can come.
    */
   async function besidePerson<Result>(
     field: ChangingField,
-    steps: Steps,
     work: (person: Person) => Promise<Result>,
   ): Promise<Result> {
-    const person: Person = { selection: selectionOf(field), hasActed: false };
-    const listening = new AbortController();
-    function act({ isTrusted }: Event): void {
-      if (!isTrusted) return;
-      if (!person.hasActed && steps.count === 0 && person.selection) reselect(field, person.selection);
-      person.hasActed = true;
+    let held: Event[] | undefined = [];
+    const person: Person = {
+      hasActed: false,
+      holdBack() {
+        held ??= [];
+      },
+      async letGoOn() {
+        const waiting = held ?? [];
+        held = undefined;
+        if (waiting.length > 0) await tellOfSelection(field);
+        for (const event of waiting) {
+          person.hasActed = true;
+          repeat(event);
+          await reactions();
+        }
+      },
+    };
+    function act(event: Event): void {
+      if (!event.isTrusted) return;
+      // What an input method puts together cannot be held back.
+      if (!held || !event.cancelable) {
+        person.hasActed = true;
+        return;
+      }
+      // Without its pointer event a press would have no mouse event.
+      if (!event.type.startsWith('pointer')) event.preventDefault();
+      event.stopImmediatePropagation();
+      held.push(event);
     }
-    for (const type of ['pointerdown', 'keydown', 'beforeinput', 'compositionstart'])
-      addEventListener(type, act, { capture: true, signal: listening.signal });
+    const listening = new AbortController();
+    for (const type of HELD)
+      addEventListener(type, act, { capture: true, passive: false, signal: listening.signal });
     field.applying = true;
     try {
       return await work(person);
     } finally {
+      await person.letGoOn();
       field.applying = false;
       listening.abort();
     }
   }
 
-  /**
-   * Undefined when the change cannot be made whole, and "overtaken" when the person went on before it began; then
-   * nothing stays of it.
-   */
+  /** Lets the page have an event that was held back, and does what the browser would have done. */
+  function repeat(event: Event): void {
+    const isKey = event instanceof KeyboardEvent || event instanceof InputEvent;
+    const target = (isKey && document.activeElement) || event.target;
+    const again = Reflect.construct(event.constructor, [event.type, event]) as Event;
+    if (!target?.dispatchEvent(again)) return;
+    if (event instanceof InputEvent) type(event.inputType, event.data);
+    else if (event.type === 'mousedown') goTo(event as MouseEvent);
+    else if (event instanceof KeyboardEvent && event.type === 'keydown') {
+      const { key, ctrlKey, metaKey } = event;
+      const inputType = TYPING[key] ?? (key.length === 1 && !ctrlKey && !metaKey ? 'insertText' : undefined);
+      const data = inputType === 'insertText' ? key : null;
+      const input = { bubbles: true, cancelable: true, composed: true, inputType, data };
+      if (inputType && target.dispatchEvent(new InputEvent('beforeinput', input))) type(inputType, data);
+    }
+  }
+
+  function type(inputType: string, data: string | null): void {
+    if (data) document.execCommand('insertText', false, data);
+    else if (inputType === 'deleteContentBackward') document.execCommand('delete');
+    else if (inputType === 'deleteContentForward') document.execCommand('forwardDelete');
+    else document.execCommand(inputType);
+  }
+
+  /** Puts the caret where somebody pressed. */
+  function goTo({ target, clientX, clientY }: MouseEvent): void {
+    const place = document.caretPositionFromPoint(clientX, clientY);
+    const focusable = (target as Element).closest<HTMLElement>(
+      'input, textarea, select, button, a[href], [tabindex], [contenteditable]',
+    );
+    focusable?.focus({ preventScroll: true });
+    if (!place) return;
+    const { offsetNode: node, offset } = place;
+    if (node instanceof HTMLTextAreaElement) node.setSelectionRange(offset, offset);
+    else if (isEditable(elementOf(node))) getSelection()?.collapse(node, offset);
+  }
+
+  /** Undefined when the change cannot be made whole; then nothing stays of it. */
   async function write(
     field: ChangingField,
     range: TextRange,
     replacement: string,
     before: string,
     keepsCaret = false,
-  ): Promise<Written | 'overtaken' | undefined> {
+  ): Promise<Written | undefined> {
     if (before.slice(range.start, range.end) !== range.text) return undefined;
     const edits = editsFor(field, range, replacement);
     if (edits.some((edit) => crossesExcluded(field, edit))) return undefined;
+    const isFormatMoved = movesFormat(field, edits, before);
     const signature = signatureBelow(field, range.end);
     const body = before.slice(0, range.start) + replacement;
     const rest = before.slice(range.end);
@@ -242,35 +335,27 @@ export function createTextEntry(text: FieldText, { differences, difference, move
       );
     }
     const steps: Steps = { count: 0, areInBrowserHistory: field.kind !== 'contenteditable' };
-    return besidePerson(field, steps, async (person) => {
-      let isEntered = await enterAll(field, edits, steps, person);
-      while (!isEntered && person.hasActed && steps.count === 0) {
-        await settled();
-        const isStillThere = field.element.contains(document.activeElement);
-        if (!isStillThere || text.read(field) !== before) return 'overtaken';
-        // They only went elsewhere in the text.
-        Object.assign(person, { selection: selectionOf(field), hasActed: false });
-        isEntered = await enterAll(field, edits, steps, person);
-      }
-      const { selection } = person;
+    const selection = selectionOf(field);
+    return besidePerson(field, async (person) => {
       function restoreCaret(after: string): void {
         if (!keepsCaret || !selection) return;
         const caret = movedCaret(selection.end, before, after);
         reselect(field, { start: caret, end: caret });
       }
-      if (isEntered && (await becomes(field, isWhole))) {
+      if ((await enterAll(field, edits, steps)) && (await becomes(field, isWhole))) {
         const [{ revision }, written] = [field, text.read(field)];
-        if (steps.areInBrowserHistory) restoreCaret(written);
-        person.hasActed = false;
+        restoreCaret(written);
+        await person.letGoOn();
         await settled();
         // Whoever goes on typing keeps both.
-        if (field.revision !== revision) return { text: written, steps, selection };
+        if (field.revision !== revision) return { text: written, steps, selection, isFormatMoved };
         const after = text.read(field);
         if (isWhole(after)) {
           if (!person.hasActed) restoreCaret(after);
-          return { text: after, steps, selection };
+          return { text: after, steps, selection, isFormatMoved };
         }
       }
+      person.holdBack();
       // An editor knows what it has to take back only once it has noticed the change.
       await settled();
       // With nothing changed, this would take back what the person typed.
@@ -338,50 +423,53 @@ export function createTextEntry(text: FieldText, { differences, difference, move
     };
   }
 
-  /** False as soon as one has no effect, or the person acts before the first. `steps` counts those that were tried. */
-  async function enterAll(
-    field: ChangingField,
-    edits: readonly Edit[],
-    steps: Steps,
-    person?: Person,
-  ): Promise<boolean> {
-    // What the browser itself writes goes in at once, and nobody can come between.
-    let isBrowsers = field.kind !== 'contenteditable';
+  /** False as soon as one has no effect. `steps` counts those that were tried. */
+  async function enterAll(field: ChangingField, edits: readonly Edit[], steps: Steps): Promise<boolean> {
+    let isLate = false;
     for (const edit of edits) {
       const now = text.read(field);
       const { revision } = field;
-      const isSelected = isBrowsers ? select(field, edit) : await selectFirmly(field, edit, person);
-      if (steps.count === 0 && person?.hasActed) return false;
-      // Somebody typed over the selection.
-      if (!isSelected || field.revision !== revision) return false;
-      const isTaken = enter(field, edit.replacement);
-      // Editors that take a paste may leave a deletion to the browser.
-      if (edit.replacement) isBrowsers = !isTaken;
+      if (!(isLate ? await selectFirmly(field, edit) : select(field, edit))) return false;
+      await tellOfSelection(field);
+      enter(field, edit.replacement);
       steps.count += 1;
-      steps.areInBrowserHistory ||= field.revision !== revision;
       const body = now.slice(0, edit.start) + edit.replacement;
       const rest = now.slice(edit.end);
-      await becomes(field, (after) => isWrittenAs(after, body, rest, edit.replacement));
+      const isDrawn = (after: string) => isWrittenAs(after, body, rest, edit.replacement);
+      await reactions();
+      isLate ||= !isDrawn(text.read(field));
+      await becomes(field, isDrawn);
+      steps.areInBrowserHistory ||= field.revision !== revision;
       // Whether it is right is judged of the whole.
       if (text.read(field) === now) return false;
     }
     return true;
   }
 
-  /** Until the editor knows of it, too. While it is still drawing it may put its own selection back. */
-  async function selectFirmly(field: FieldHandle, range: TextRange, person?: Person): Promise<boolean> {
+  /** While an editor is still drawing it may put its own selection back. */
+  async function selectFirmly(field: FieldHandle, range: TextRange): Promise<boolean> {
     const selection = () => `${text.caret(field)} ${getSelection()}`;
     for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
       if (!select(field, range)) return false;
       const chosen = selection();
       await new Promise((resolve) => setTimeout(resolve, HEARD_MS));
-      if (selection() === chosen || person?.hasActed) break;
+      if (selection() === chosen) break;
     }
-    if (person?.hasActed) return true;
+    return true;
+  }
+
+  /** Editors with a text of their own would hear of it from the browser, but only after the next key. */
+  async function tellOfSelection(field: FieldHandle): Promise<void> {
+    if (field.kind !== 'contenteditable') return;
+    document.dispatchEvent(new Event('selectionchange'));
+    await reactions();
     // Some look at the selection only now.
     const event = { bubbles: true, cancelable: true, composed: true, inputType: 'none' };
     placeOfSelection(field).dispatchEvent(new InputEvent('beforeinput', event));
-    return true;
+  }
+
+  async function reactions(): Promise<void> {
+    for (let turn = 0; turn < TURNS; turn++) await undefined;
   }
 
   const placeOfSelection = ({ element }: FieldHandle): Element =>
@@ -389,6 +477,7 @@ export function createTextEntry(text: FieldText, { differences, difference, move
 
   /** An editor draws its text in its own time. */
   async function becomes(field: FieldHandle, isWanted: (now: string) => boolean): Promise<boolean> {
+    await reactions();
     for (let look = 0; look < MOST_LOOKS; look++) {
       if (isWanted(text.read(field))) return true;
       await settled();
@@ -436,9 +525,9 @@ export function createTextEntry(text: FieldText, { differences, difference, move
 
   /**
    * As if it were pasted over the selection: that way editors that keep a text of their own take it in. Where nobody
-   * does, the browser types it, and the answer is false.
+   * does, the browser types it.
    */
-  function enter(field: FieldHandle, replacement: string): boolean {
+  function enter(field: FieldHandle, replacement: string): void {
     const event = { bubbles: true, cancelable: true, composed: true };
     if (field.kind === 'contenteditable') {
       const clipboardData = new DataTransfer();
@@ -446,11 +535,10 @@ export function createTextEntry(text: FieldText, { differences, difference, move
       const offer = replacement
         ? new ClipboardEvent('paste', { ...event, clipboardData })
         : new InputEvent('beforeinput', { ...event, inputType: 'deleteContentBackward' });
-      if (!placeOfSelection(field).dispatchEvent(offer)) return true;
+      if (!placeOfSelection(field).dispatchEvent(offer)) return;
     }
     if (replacement) document.execCommand('insertText', false, replacement);
     else document.execCommand('delete');
-    return false;
   }
 
   function selectionOf(field: FieldHandle): Selected | undefined {

@@ -128,6 +128,14 @@ test('words before a link or a bold word are written anew, and the space between
     found.push([answer.ok, after, undone.ok, back]);
   }
   expect(found).toEqual(cases.map(([line, old, fresh]) => [true, line.replace(old, fresh), true, line]));
+
+  // Rewritten on both sides of its end, a link is on other words, and the person hears of it.
+  await view.evaluate(
+    'field.innerHTML = "<p>He goes to <a href=\'#a\'>the meeting</a> tomorrow</p>"; field.focus()',
+  );
+  const moved = await rewrite(await openEditor(), () => 'He will join the big session', 'draft');
+  expect(moved).toMatchObject({ ok: true, formatsLost: true });
+  expect(await view.evaluate('field.querySelectorAll("a").length')).toBe(1);
 });
 
 test('what is typed while a change is made or taken back goes where the person is', async () => {
@@ -149,20 +157,21 @@ test('what is typed while a change is made or taken back goes where the person i
     const later = () => new Promise((resolve) => setTimeout(resolve, wait));
     await view.evaluate(`field.innerHTML = ${JSON.stringify(letter)}; field.focus(); ${select('#first', 9)}`);
     const editor = await openEditor();
-    const change = async () => {
+    const beginChange = async () => {
       const captured = await editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'replace' });
       if (!captured.ok) throw new Error(captured.reason);
-      return editor.ask<'apply'>({ type: 'apply', captureId: captured.id, text: correct(captured.text) });
+      const { id: captureId, text } = captured;
+      return { answer: editor.ask<'apply'>({ type: 'apply', captureId, text: correct(text) }) };
     };
-    const changed = change();
+    const changed = await beginChange();
     await later();
     await type('Lee');
-    const { ok } = await changed;
+    const { ok } = await changed.answer;
     const typed = (ok ? correct(letter) : letter).replace('Anna', 'AnnaLee');
     expect([wait, await view.evaluate(content)]).toEqual([wait, typed]);
 
     await view.evaluate(`field.innerHTML = ${JSON.stringify(letter)}; ${select('#first', 9)}`);
-    expect(await change()).toMatchObject({ ok: true });
+    expect(await (await beginChange()).answer).toMatchObject({ ok: true });
     const undone = editor.ask({ type: 'undo' });
     await type('Lee');
     const text = (await undone).ok ? letter : correct(letter);
@@ -171,11 +180,11 @@ test('what is typed while a change is made or taken back goes where the person i
     await view.evaluate(
       `field.innerHTML = ${JSON.stringify(letter)}; other.value = ''; ${select('#first', 9)}`,
     );
-    const left = change();
+    const left = await beginChange();
     await later();
     await view.pointer({ type: 'click', x: place.x + 9, y: place.y + 9 });
     await type('secret');
-    const isChanged = (await left).ok;
+    const isChanged = (await left.answer).ok;
     const both = await view.evaluate(`[other.value, ${content}]`);
     expect([wait, both]).toEqual([wait, ['secret', isChanged ? correct(letter) : letter]]);
   }
