@@ -37,6 +37,12 @@ function resize(height: number): void {
 
 addEventListener('keydown', (event) => {
   const { open, menu } = panel.state;
+  const isUndo = event.key.toLowerCase() === 'z' && (event.ctrlKey || event.metaKey) && !event.shiftKey;
+  // Right after a change the keyboard is still here. In the instruction it undoes what was typed there.
+  if (isUndo && open && !(event.target instanceof HTMLTextAreaElement)) {
+    event.preventDefault();
+    void panel.undo();
+  }
   if (event.key !== 'Escape' || !open) return;
   event.preventDefault();
   if (menu) panel.change({ menu: undefined, focus: menu });
