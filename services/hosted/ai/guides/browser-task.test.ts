@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { tokensIn } from '../model/chat-model.ts';
 import { gatherMaterial, promptMessages, spell } from '../model/prompt.ts';
 import { readReply } from '../model/read-reply.ts';
 import { browserDecisionGuide } from './browser-task.ts';
@@ -84,9 +85,18 @@ test('an action without what its tool needs is sent back, and one that names it 
   const click = { reason: 'r', message: 'm', status: 'action', tool: 'browser_click', effect: 'read' };
   expect(() => answer(click)).toThrow('lack target');
   expect(answer({ ...click, ref: 'e7' })).toMatchObject({ arguments: '{"target":"e7"}' });
+  const fields = [{ name: 'Town', ref: 'e8' }];
+  expect(answer({ ...click, target: 'e7', fields })).toMatchObject({
+    arguments: expect.stringContaining('"target":"e8"'),
+  });
   const actions = [{ tool: 'browser_click', target: 'e7', effect: 'read', message: 'm' }];
   const batch = answer({ ...click, tool: 'browser_action_batch', arguments: { actions } });
   expect(JSON.parse(String(membersOf(batch).arguments))).toEqual({
     actions: [{ tool: 'browser_click', arguments: '{"target":"e7"}', effect: 'read', message: 'm' }],
   });
+});
+
+test('the rules of a browser step take less than half of a context of 4,096 tokens', () => {
+  const { guide, facts } = decision('step', { goal: 'Read the price' });
+  expect(tokensIn(promptMessages(gatherMaterial(guide, facts, undefined)))).toBeLessThan(2048);
 });

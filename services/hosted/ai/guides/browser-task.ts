@@ -1,7 +1,7 @@
 // The decisions of a browser task: its next step, and the review of a step, of a question and of a completion.
 import { createHash } from 'node:crypto';
 
-import { type JsonRecord, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { checkForm } from '../model/fit-form.ts';
 import type { OperationQuestion } from '../operation.ts';
@@ -249,12 +249,22 @@ function batchOf({ actions }: JsonRecord, tools: readonly JsonRecord[]) {
   });
 }
 
+/** The reference of an element stands as "ref" in the snapshot, and models call it so. */
+function withTargets(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withTargets);
+  if (!isRecord(value)) return value;
+  const { ref, ...others } = value;
+  const target = ref && !others.target ? { target: ref } : {};
+  return {
+    ...target,
+    ...Object.fromEntries(Object.entries(others).map(([name, member]) => [name, withTargets(member)])),
+  };
+}
+
 /** The application ends the whole task after a few actions that lack something, so the model is told at once. */
 function argumentsOf(tool: string, args: JsonRecord, tools: readonly JsonRecord[]): JsonRecord {
   const { inputSchema } = tools.find(({ name }) => name === tool) ?? {};
-  // The reference of an element stands as "ref" in the snapshot.
-  const { ref, ...others } = args;
-  const given = ref && !args.target ? { ...others, target: ref } : args;
+  const given = membersOf(withTargets(args));
   const missing = listOf(membersOf(inputSchema).required).filter((name) => given[textOf(name)] === undefined);
   if (missing.length > 0) throw new UnfitReply(`The arguments of ${tool} lack ${missing.join(' and ')}.`);
   return given;

@@ -54,7 +54,11 @@ export function planningGuide(question: OperationQuestion): OperationGuide {
     purpose: purpose(actions, facts),
     form: planForm(actions, facts),
     examples: [LONG_ANSWER, ...EXAMPLES.filter(isPossible)],
-    show: ({ actionCatalog: _, threadId: _thread, ...shown }) => shown,
+    show: ({ actionCatalog: _, threadId: _thread, savedApps, ...shown }) => ({
+      ...shown,
+      // Those that come with the application were saved by nobody, and have actions of their own.
+      savedApps: listOf(savedApps).filter((app) => membersOf(app).source !== 'built_in_workflow'),
+    }),
     withoutJson: LONG_ANSWER.reply,
     finish: (plan) => finishPlan(plan, facts, actions),
   });

@@ -278,7 +278,7 @@ function retryAfter({ status, headers }: Response): number | undefined {
 const OBJECTIONS: readonly (readonly [Objection, RegExp])[] = [
   [
     'length',
-    /context.{0,20}(?:length|size|window|limit)|n_ctx|too (?:long|large)|too many tokens|(?:maximum|exceed).{0,60}tokens/i,
+    /context.{0,20}(?:length|size|window|limit)|n_ctx|too long|prompt.{0,12}too large|too many tokens|(?:maximum|exceed).{0,60}tokens/i,
   ],
   ['temperature', /temperature/i],
   ['system', /system.{0,12}(?:role|message|prompt)|role.{0,12}system/i],

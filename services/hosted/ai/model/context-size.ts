@@ -2,6 +2,7 @@ import { type ChatMessage, type ChatReply, type ModelRefusal, tokensIn } from '.
 
 /** What is left of the context for the answer, and for tokens that were not counted. */
 const SHARE_OF_PROMPT = 0.75;
+const SMALLEST_GUESS = 2048;
 const SHORT_REPLY = 1500;
 const SHORT_PROMPT = 1500;
 
@@ -17,7 +18,10 @@ export function createContextSize(contextTokens = Number.POSITIVE_INFINITY) {
     excessOf: (messages: readonly ChatMessage[]) => tokensIn(messages) - size * SHARE_OF_PROMPT,
 
     learnFrom({ contextTokens: told }: ModelRefusal, refused: readonly ChatMessage[]): void {
-      size = Math.min(size, told ?? tokensIn(refused));
+      // Pictures may have been what was too large.
+      const hasPictures = refused.some(({ content }) => typeof content !== 'string');
+      const most = told ?? (hasPictures ? size : Math.max(tokensIn(refused), SMALLEST_GUESS));
+      size = Math.min(size, most);
     },
 
     /** Whether the model seems to have read or written only what fits, and would do better with a shorter prompt. */

@@ -135,6 +135,7 @@ test.each([
   ['He and me', '{"corrected": "He and I"}', 'He and I'],
   ['He and me', '```\nHe and I\n```', 'He and I'],
   ['He and me', 'Sure! Here is the corrected text:\n\n"He" and I', '"He" and I'],
+  ['Now $8, <s>$10</s>', 'Now $8, <s>$10</s>', 'Now $8, <s>$10</s>'],
   ['Reply: he and me', 'Reply: he and I', 'Reply: he and I'],
   ['{"text": "he and me"}', '{"text": "he and I"}', '{"text": "he and I"}'],
 ])('in place of "%s" stands the text alone, with all that it had', (text, said, expected) => {

@@ -31,7 +31,8 @@ const THOUGHTS = [
   /^\s*(?:<\|start\|>\s*assistant\s*)?<\|channel\|>[\s\S]*?(?:<\|end\|>(?:\s*<\|start\|>\s*assistant\s*(?:<\|message\|>)?)?|$)/,
 ];
 /** What templates put after a turn, and some servers leave there. */
-const TURN_END = /(?:\s*(?:<\|(?:im_end|end|eot_id|eom_id|endoftext|return)\|>|<end_of_turn>|<eos>|<\/s>))+$/;
+const TURN_END =
+  /(?:\s*(?:<\|(?:im_end|end|eot_id|eom_id|endoftext|return)\|>|<end_of_turn>|<eos>|(?<!<s>[\s\S]*)<\/s>))+$/;
 
 export function withoutThoughts(reply: string): string {
   const thoughts = THOUGHTS.find((pattern) => pattern.test(reply));
