@@ -43,7 +43,7 @@ test('an agent is built in conversation, saved, and used', async ({ application,
   await library.getByText('Job Search').first().waitFor();
   await library.getByRole('button', { name: 'Create agent' }).click();
   const builder = await documentWith(application, 'orvanta-document=agent-builder');
-  const chat = builder.getByPlaceholder('Describe your agent or ask for a change…');
+  const chat = builder.getByPlaceholder('Describe your agent…');
   await chat.fill('A Spanish tutor');
   await chat.press('Enter');
   await builder.getByText('Here is your tutor.').waitFor();
@@ -52,12 +52,11 @@ test('an agent is built in conversation, saved, and used', async ({ application,
   await builder.getByRole('button', { name: 'Save agent' }).click();
   await builder.getByText('Agent saved').waitFor();
   await builder.getByRole('button', { name: 'Start chat' }).click();
-  await shell.locator('#messages').getByText(tutor.starters[0]!).waitFor();
+  await shell.locator('#messages').getByText(tutor.description).waitFor();
   const data = conversationPlan({ status: 'ready', action: 'direct_answer', task: {}, effect: 'read' });
   service.reply('planConversationTurn', { result: { ok: true, data } });
   service.reply('answerWithOpenAI', { result: { ok: true, source: 'model', data: { answer: 'Muy bien.' } } });
-  await shell.locator('#command').fill('Hola');
-  await shell.locator('#command').press('Enter');
+  await shell.locator('#messages').getByRole('button', { name: tutor.starters[0]! }).click();
   await shell.locator('#messages').getByText('Muy bien.').waitFor();
   const asked = service.requests.findLast(({ body }) =>
     JSON.stringify(body).includes('Correct every mistake.'),
@@ -121,7 +120,7 @@ test('one draft is edited in two windows without loss, the agent comes back by i
     return undefined;
   });
   await asked.getByRole('button', { name: 'Add and open' }).click();
-  await asked.locator('#messages').getByText(tutor.starters[0]!).waitFor();
+  await asked.locator('#messages').getByText('Speaks Spanish with you.').waitFor();
 
   await openAddress(shell, 'orvanta://preferences/agents');
   const agents = await documentWith(application, 'route=agents');

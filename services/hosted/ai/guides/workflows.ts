@@ -113,8 +113,8 @@ was typed is never shown to you, and its absence does not make a recording incom
   }),
   authorPersonalAgentWithAI: guide({
     purpose: `Help the person to describe an agent of their own. Propose the members of its profile that follow from what they
-said, and ask for what is still unclear in message. The first of starters is what the agent says to open a conversation, such
-as a question about what to work on; the others are requests that the person might begin with. ready needs all five members.`,
+said, and ask for what is still unclear in message. starters are what a
+person might say to the agent to begin with, such as "Explain the subjunctive with three examples.". ready needs all five members.`,
     form: record({
       status: choice('ready', 'needs_input'),
       message: text,

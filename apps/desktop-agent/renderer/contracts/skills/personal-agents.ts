@@ -49,7 +49,7 @@ export type AgentBuilderView =
 
 export interface SavedAgentView {
   readonly agent: SavedAgent;
-  onStart(): Promise<unknown>;
+  onStart(prompt?: string): Promise<unknown>;
   onEdit(): Promise<unknown>;
   onViewAll(): unknown;
 }
@@ -103,7 +103,7 @@ export interface PersonalAgentsFeature extends Observable<PersonalAgentsState> {
   preview(message: string, fields?: Partial<AgentProfile>): Promise<unknown>;
   discard(draftId: string): Promise<void>;
 
-  start(agent: SavedAgent, starter?: string): Promise<unknown>;
+  start(agent: SavedAgent, prompt?: string): Promise<unknown>;
   remove(agent: SavedAgent): Promise<void>;
   /** Null when the address must be proved first, and undefined when the user thought better of it. */
   submit(agent: SavedAgent): Promise<SavedAgent | null | undefined>;

@@ -10,11 +10,7 @@ import { isAgentBuilderDraftPage } from './composer.ts';
 const ABOUT_PAGE = 'How can I help with this page?';
 const WORDING = {
   general: ['Ask a question or describe a task…', 'Ask {{BRAND_NAME}}', 'How can I help?'],
-  builder: [
-    'Describe your agent or ask for a change…',
-    'Tell Ask {{BRAND_NAME}} how to update this agent',
-    ABOUT_PAGE,
-  ],
+  builder: ['Describe your agent…', 'Tell Ask {{BRAND_NAME}} how to update this agent', ABOUT_PAGE],
   page: ['Ask about this page…', 'Ask {{BRAND_NAME}} about this page', ABOUT_PAGE],
 } as const;
 

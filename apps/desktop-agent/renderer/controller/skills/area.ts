@@ -60,8 +60,7 @@ function reviewSharedAgents(page: PageParts): void {
     openTestDraft: (draft) => agents.open(draft),
     async installCommunityAgent(agentId) {
       const agent = await agents.install(agentId);
-      const { profile } = agent.revisions.find(({ revision }) => revision === agent.currentRevision) ?? {};
-      return agents.start(agent, profile?.starters[0]);
+      return agents.start(agent);
     },
   });
 }

@@ -166,12 +166,7 @@ function SavedCard({ agent, state }: { readonly agent: SavedAgent; readonly stat
       name={name}
       description={profile?.description ?? ''}
     >
-      <ActionButton
-        variant="primary"
-        label="Start chat"
-        busy={busy}
-        run={() => store.start(agent, profile?.starters[0])}
-      />
+      <ActionButton variant="primary" label="Start chat" busy={busy} run={() => store.start(agent)} />
       <ActionButton label="Edit" busy={busy} run={() => store.create(agent.id)} />
       {!isSubmitted && (
         <ActionButton label={submitLabel} busy={busy || isChecking} run={() => store.submit(agent)} />
@@ -180,7 +175,7 @@ function SavedCard({ agent, state }: { readonly agent: SavedAgent; readonly stat
       {isSubmitted && submission.status === 'approved' && (
         <AgentShareButton id={`community.${submission.id}`} name={name} disabled={busy} />
       )}
-      <ActionButton variant="danger" label="Delete" busy={busy} run={() => store.remove(agent)} />
+      <ActionButton variant="quiet" label="Delete" busy={busy} run={() => store.remove(agent)} />
     </PersonalAgentCard>
   );
 }

@@ -120,3 +120,13 @@ test('loads of the catalog are shared, and the one that asks anew is shown', asy
   expect(json).toHaveBeenCalledTimes(2);
   expect(render.mock.lastCall?.[0]).toMatchObject({ status: 'ready', source: 'backend' });
 });
+
+test('an agent greets with its promise and offers its starters, which are what the person says', async () => {
+  const { store, page } = openStore();
+  await store.start(agent as never);
+  await store.start(agent as never, 'Hola');
+  expect(page.run.mock.calls).toMatchObject([
+    ['d', { initialAssistantMessage: 'd', pendingExecution: { followUpSuggestions: ['Hola'] } }],
+    ['Hola', expect.not.objectContaining({ initialAssistantMessage: expect.anything() })],
+  ]);
+});

@@ -203,7 +203,7 @@ export function createPersonalAgents(): PersonalAgentsFeature {
       agentName: personalAgentName(agent),
       saved: {
         agent,
-        onStart: () => feature.start(agent, currentAgentRevision(agent)?.profile.starters[0]),
+        onStart: (prompt) => feature.start(agent, prompt),
         onEdit: () => feature.create(agent.id),
         onViewAll() {
           patch({ libraryFilter: 'personal' });
@@ -347,13 +347,15 @@ export function createPersonalAgents(): PersonalAgentsFeature {
         }
       }),
 
-    async start(agent, starter = '') {
+    async start(agent, prompt) {
       const agentName = personalAgentName(agent);
       const identity = { personalAgentId: agent.id, personalAgentRevision: agent.currentRevision, agentName };
-      return page().run(starter, {
-        ...personalAgentRunContext(identity),
-        initialAssistantMessage: starter,
-      });
+      const context = personalAgentRunContext(identity);
+      if (prompt) return page().run(prompt, context);
+      const { description, starters = [] } = currentAgentRevision(agent)?.profile ?? {};
+      const greeting = description || `What can ${agentName} do for you?`;
+      const pendingExecution = { ...context.pendingExecution, followUpSuggestions: [...starters] };
+      return page().run(greeting, { ...context, pendingExecution, initialAssistantMessage: greeting });
     },
     remove: (agent) =>
       runBusy('The agent could not be deleted', async () => {

@@ -17,22 +17,29 @@ const TEXT_FIELDS = Object.keys(LONGEST) as TextField[];
 const isTextWithin = (text: unknown, longest: number) =>
   typeof text === 'string' && text.trim() !== '' && text.trim().length <= longest;
 
-/** Whether the agent could be saved as it is. */
-function isCompleteAgentProfile(profile: Partial<AgentProfile>): boolean {
+const NAMES = {
+  ...{ name: 'a name', description: 'a promise', instructions: 'instructions', boundaries: 'boundaries' },
+  starters: 'a conversation starter',
+};
+
+/** What the agent still needs before it can be saved. */
+function missingFrom(profile: Partial<AgentProfile>): string[] {
   const { starters = [] } = profile;
-  return (
-    TEXT_FIELDS.every((field) => isTextWithin(profile[field], LONGEST[field])) &&
+  const hasStarters =
     starters.length > 0 &&
     starters.length <= MOST_STARTERS &&
-    starters.every((starter) => isTextWithin(starter, LONGEST_STARTER))
-  );
+    starters.every((starter) => isTextWithin(starter, LONGEST_STARTER));
+  const missing = TEXT_FIELDS.filter((field) => !isTextWithin(profile[field], LONGEST[field]));
+  return [...missing, ...(hasStarters ? [] : (['starters'] as const))].map((field) => NAMES[field]);
 }
 
 /** The details of an agent that is being built. Each field is kept when the user leaves it. */
 export function AgentBuilderForm({ draft, busy, error, onUpdate, ...actions }: AgentBuilderFormProps) {
   const own = useRef<HTMLFormElement>(null);
   const { profile } = draft;
-  const isReady = isCompleteAgentProfile(profile);
+  const [typed, setTyped] = useState(profile);
+  const missing = missingFrom(typed);
+  const isReady = missing.length === 0;
   const ignore = () => {};
   const update = (fields: Partial<AgentProfile>) => void onUpdate(fields).catch(ignore);
   const discard = () => actions.onDiscard?.().catch(ignore);
@@ -47,6 +54,12 @@ export function AgentBuilderForm({ draft, busy, error, onUpdate, ...actions }: A
       starters: filled(data.getAll('starters').map(String)),
     };
   }
+
+  // The fields take a change from elsewhere first.
+  useEffect(() => {
+    const later = setTimeout(() => setTyped(shownProfile()));
+    return () => clearTimeout(later);
+  }, [profile]);
 
   function save(event: SubmitEvent): void {
     event.preventDefault();
@@ -67,7 +80,7 @@ export function AgentBuilderForm({ draft, busy, error, onUpdate, ...actions }: A
   );
 
   return (
-    <form ref={own} className="agent-builder-form" onSubmit={save}>
+    <form ref={own} className="agent-builder-form" onSubmit={save} onInput={() => setTyped(shownProfile())}>
       <header>
         <div>
           <small>Agent studio</small>
@@ -96,6 +109,7 @@ export function AgentBuilderForm({ draft, busy, error, onUpdate, ...actions }: A
         Orvanta account.
       </p>
       <p role="status">{busy ? 'Saving changes…' : 'Saved locally as you work'}</p>
+      {!isReady && <p>To save this agent, add {new Intl.ListFormat('en').format(missing)}.</p>}
 
       <Step number="01" title="Define its purpose" text="Give people a crisp reason to choose this agent.">
         {textField('description', 'One-line promise', 'What outcome does this agent create?', 3)}

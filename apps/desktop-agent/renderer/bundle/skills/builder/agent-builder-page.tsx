@@ -80,7 +80,7 @@ function SavedAgentDetails({ agent, onStart, onEdit, onViewAll }: SavedAgentView
         <h1>{personalAgentName(agent)}</h1>
         <p>{description}</p>
         <div className="ui-actions">
-          <Button type="button" variant="primary" disabled={isBusy} onClick={() => run(onStart)}>
+          <Button type="button" variant="primary" disabled={isBusy} onClick={() => run(() => onStart())}>
             Start chat
           </Button>
           <Button type="button" disabled={isBusy} onClick={() => run(onEdit)}>
@@ -96,10 +96,14 @@ function SavedAgentDetails({ agent, onStart, onEdit, onViewAll }: SavedAgentView
       {starters.length > 0 && (
         <section>
           <h2>A few ways to get started</h2>
-          <p>Start a chat, then try one of these prompts.</p>
+          <p>Start a chat with one of these prompts.</p>
           <ul>
             {starters.map((starter) => (
-              <li key={starter}>{starter}</li>
+              <li key={starter}>
+                <Button type="button" disabled={isBusy} onClick={() => run(() => onStart(starter))}>
+                  {starter}
+                </Button>
+              </li>
             ))}
           </ul>
         </section>
