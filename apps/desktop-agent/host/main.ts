@@ -11,6 +11,7 @@ import { createEngineRecovery } from './app/engine-recovery.ts';
 import { followApplication } from './app/follow-application.ts';
 import { hostLog } from './app/host-log.ts';
 import { missingProtections } from './app/missing-protections.ts';
+import { askWithSpareEngine } from './app/spare-engine-dialog.ts';
 import { startDesktopApplication } from './app/start.ts';
 import { engine, installation, instance, logFile, modelKey, quitSignals, settings } from './begin.ts';
 import { createHost } from './create-host.ts';
@@ -33,7 +34,8 @@ const recoverEngine = createEngineRecovery({
   startEngine: shell.application.start,
   openWindow: windows.ensureOrvanWindow,
   quitting,
-  giveUp,
+  askToRetry,
+  giveUp: quitAfterFailure,
 });
 
 followApplication({
@@ -119,8 +121,23 @@ function announceStart(): void {
   hostLog.info(`${settings.orvanProductName} is open.${details}`);
 }
 
+/** Asks with another engine, because ours is gone. */
+async function askToRetry(title: string, message: string): Promise<boolean> {
+  hostLog.error(`${title}: ${message}`);
+  // Without a display nobody could answer it.
+  if (engine.options.headless) return false;
+  const answer = await askWithSpareEngine(engine.options, (dialogs) =>
+    dialogs.message({ kind: 'error', message: title, detail: message, buttons: ['Try again', 'Quit'] }),
+  );
+  return answer?.button === 0;
+}
+
 async function giveUp(title: string, message: string): Promise<void> {
   await host.showError(title, message);
+  await quitAfterFailure();
+}
+
+async function quitAfterFailure(): Promise<void> {
   process.exitCode = 1;
   await shell.application.quit();
 }

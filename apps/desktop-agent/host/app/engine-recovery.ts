@@ -1,32 +1,52 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import { createCrashLimit } from '../processes/crash-limit.ts';
 import { hostLog } from './host-log.ts';
 
-const STEADY_MS = 60_000;
-
-/** Brings engine and window back when the engine has died under the running application. */
+/** Brings engine and window back when the engine has died under the running application. Never fails. */
 export function createEngineRecovery(options: {
   readonly startEngine: () => Promise<void>;
   readonly openWindow: () => Promise<unknown>;
   readonly quitting: () => boolean;
-  readonly giveUp: (title: string, message: string) => Promise<void>;
+  /** Whether the person wants another try. */
+  readonly askToRetry: (title: string, message: string) => Promise<boolean>;
+  readonly giveUp: () => Promise<void>;
   readonly now?: () => number;
 }): () => Promise<void> {
-  const { startEngine, openWindow, quitting, giveUp, now = Date.now } = options;
-  let lastLoss = Number.NEGATIVE_INFINITY;
+  const { startEngine, openWindow, quitting, askToRetry, giveUp, now } = options;
+  const goesOnDying = createCrashLimit(now);
+  let isRecovering = false;
+  let hasDied = false;
 
-  return async () => {
-    if (quitting()) return;
-    const again = now() - lastLoss < STEADY_MS;
-    lastLoss = now();
+  /** Whether there is an engine with a window again. */
+  async function bringBack(): Promise<boolean> {
+    hasDied = false;
+    hostLog.warn('The browser that draws the windows ended; starting it again.');
     try {
-      // One that dies at once will go on dying.
-      if (again) throw new Error('The browser that draws the windows ended twice in a short time.');
-      hostLog.warn('The browser that draws the windows ended; starting it again.');
       await startEngine();
       await openWindow();
     } catch (error) {
-      if (!quitting()) await giveUp(`${BRAND_NAME} could not recover`, errorMessage(error));
+      hostLog.warn(errorMessage(error));
+      return false;
     }
+    return !hasDied;
+  }
+
+  return async () => {
+    hasDied = true;
+    // The next engine may die while its window still opens.
+    if (isRecovering) return;
+    isRecovering = true;
+    while (!quitting()) {
+      if (goesOnDying() && !(await askToRetry(`${BRAND_NAME} could not recover`, GOES_ON_DYING))) {
+        await giveUp();
+        break;
+      }
+      if (await bringBack()) break;
+    }
+    isRecovering = false;
   };
 }
+
+const GOES_ON_DYING =
+  'The browser that draws the windows ends again and again. Closing other programs may help, if the computer is short of memory.';

@@ -3,17 +3,16 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 import { createEngine } from '#shell/engine/engine.ts';
-import type { ShellOptions } from '#shell/types/index.ts';
+import type { Dialogs, ShellOptions } from '#shell/types/index.ts';
 
 /**
- * Shows an error when there is no engine, most likely because the data folder cannot hold one: another engine, in a
- * temporary folder, lives as long as the dialog. Never fails; the terminal has the error in any case.
+ * Shows a dialog when there is no engine, most likely because the data folder cannot hold one: another engine, in a
+ * temporary folder, lives as long as the dialog. Never fails; undefined when nothing could be shown.
  */
-export async function showErrorWithSpareEngine(
+export async function askWithSpareEngine<Answer>(
   options: ShellOptions,
-  title: string,
-  message: string,
-): Promise<void> {
+  ask: (dialogs: Dialogs) => Promise<Answer>,
+): Promise<Answer | undefined> {
   try {
     const folder = await mkdtemp(join(tmpdir(), 'orvanta-'));
     const engine = createEngine({ ...options, folder });
@@ -21,12 +20,25 @@ export async function showErrorWithSpareEngine(
       const { createShell } = await import('#shell/shell.ts');
       const shell = createShell(engine);
       await shell.application.start();
-      await shell.dialogs.error(title, message);
+      // Nobody can answer a dialog whose engine is gone.
+      const lost = new Promise<undefined>((resolve) =>
+        shell.application.on('engine-lost', () => resolve(undefined)),
+      );
+      return await Promise.race([ask(shell.dialogs), lost]);
     } finally {
       await engine.close();
       await rm(folder, { recursive: true, force: true, maxRetries: 5 });
     }
   } catch {
-    // Then nothing can be shown.
+    return undefined;
   }
+}
+
+/** The terminal has the error in any case. */
+export async function showErrorWithSpareEngine(
+  options: ShellOptions,
+  title: string,
+  message: string,
+): Promise<void> {
+  await askWithSpareEngine(options, (dialogs) => dialogs.error(title, message));
 }

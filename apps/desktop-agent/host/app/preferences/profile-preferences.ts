@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
-import { UI_PREFERENCES } from '#shared/app/ui-preferences.ts';
+import { UI_PREFERENCES, type UiPreferenceTexts } from '#shared/app/ui-preferences.ts';
 import type { ProfileFolder, ProfileMember } from '../../profile/local-profile.ts';
 import type { PreferenceKeys } from './preference-keys.ts';
 import { createUiPreferenceStore, type UiPreferenceStore } from './ui-preference-store.ts';
@@ -10,6 +10,12 @@ import { createUiPreferenceStore, type UiPreferenceStore } from './ui-preference
 export interface ProfilePreferences extends ProfileMember {
   readonly active: UiPreferenceStore | undefined;
 }
+
+/** Whoever had choices has been here before. */
+const WELCOMED = {
+  onboardingState: 'completed',
+  onboardingTourState: 'dismissed',
+} satisfies UiPreferenceTexts;
 
 export function createProfilePreferences(keys: PreferenceKeys): ProfilePreferences {
   let active: UiPreferenceStore | undefined;
@@ -20,6 +26,7 @@ export function createProfilePreferences(keys: PreferenceKeys): ProfilePreferenc
     active = createUiPreferenceStore(file, {
       allowedStringKeys: Object.keys(UI_PREFERENCES),
       allowedBooleanKeys: Object.keys(keys.switches),
+      afterDamage: WELCOMED,
     });
     keys.initialize(active, existed);
   }

@@ -75,6 +75,13 @@ test.each(['{"version":1,', 'null', '[]', '{"version":1,"values":[]}'])(
   },
 );
 
+test('what holds after damage holds for good', () => {
+  writeFileSync(file, '{"version":1,');
+  const keys = { allowedStringKeys: ['onboardingState'], afterDamage: { onboardingState: 'completed' } };
+  for (const store of [createUiPreferenceStore(file, keys), createUiPreferenceStore(file, keys)])
+    expect(store.getString('onboardingState')).toBe('completed');
+});
+
 test('leaves the file of a newer version alone', () => {
   writeFileSync(file, '{"version":2}');
   const refused = 'UI preference store version 2 is newer than supported version 1.';

@@ -39,6 +39,8 @@ export function createUiPreferenceStore(
   keys: {
     readonly allowedStringKeys?: readonly string[];
     readonly allowedBooleanKeys?: readonly string[];
+    /** What holds from then on when the file was damaged. */
+    readonly afterDamage?: PreferenceValues;
   },
 ): UiPreferenceStore {
   const stringKeys = new Set(keys.allowedStringKeys);
@@ -65,10 +67,13 @@ export function createUiPreferenceStore(
   }
 
   function merge(patch: PreferenceValues): true {
-    const values = sanitizeValues({ ...read(), ...patch });
+    write(sanitizeValues({ ...read(), ...patch }));
+    return true;
+  }
+
+  function write(values: PreferenceValues): void {
     const document = { version: UI_PREFERENCE_STORE_VERSION, values };
     atomicWriteSync(file, `${JSON.stringify(document, null, 2)}\n`);
-    return true;
   }
 
   function sanitizeValues(values: Readonly<Record<string, unknown>>): PreferenceValues {
@@ -84,10 +89,12 @@ export function createUiPreferenceStore(
 
   /** Whatever keeps it from moving, the next write replaces it anyway. */
   function setAside(): PreferenceValues {
+    const { afterDamage } = keys;
     try {
       setAsideSync(file, 'settings');
+      if (afterDamage) write(afterDamage);
     } catch {}
-    return {};
+    return afterDamage ?? {};
   }
 
   function getString(key: string): string | null {
