@@ -31,6 +31,7 @@ test.each<[boolean, unknown]>([
   [true, { action: 'press', control: { inputType: 'SUBMIT', formMethod: 'post' } }],
   [false, { action: 'click', control: { submit: true, formMethod: 'GET' } }],
   [false, { action: 'click', control: { submit: 'true' } }],
+  [false, { action: 'click', control: { tag: 'button', inputType: 'submit' } }],
   [false, { action: 'fill', control: { submit: true } }],
   [false, undefined],
 ])('says %s to whether %j sent a form off', (isFinal, step) => {

@@ -30,8 +30,10 @@ export function sanitizeRecordedControl(value: unknown): RecordedControl | null 
 export function isFinalRecordedAction(step: unknown): boolean {
   const { action, control } = membersOf(step);
   const { submit, inputType, formMethod } = membersOf(control);
-  const submits = submit === true || textOf(inputType).toLowerCase() === 'submit';
-  return isOneOf(action, ['click', 'press']) && submits && textOf(formMethod).toLowerCase() !== 'get';
+  const method = textOf(formMethod).toLowerCase();
+  // Any button is of that type unless it says otherwise. Outside a form it sends nothing.
+  const submits = submit === true || (textOf(inputType).toLowerCase() === 'submit' && method !== '');
+  return isOneOf(action, ['click', 'press']) && submits && method !== 'get';
 }
 
 function word(value: unknown, longest: number): string {

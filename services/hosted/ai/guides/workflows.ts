@@ -1,5 +1,5 @@
-import { anyRecord, choice, details, flag, list, record, text, told, whole } from './form.ts';
-import { asData, asWritten, guide, type OperationGuides } from './guide.ts';
+import { anyRecord, choice, details, flag, list, record, text, told, type Written, whole } from './form.ts';
+import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
 
 const step = record({
   id: text,
@@ -15,6 +15,12 @@ const step = record({
   ),
 });
 
+const inputs = record({
+  properties: told(anyRecord, 'By name the JSON schema of each, with its question as title.'),
+  'required?': list(text),
+  'type?': choice('object'),
+});
+
 export const workflowGuides = {
   authorWorkflowWithAI: guide({
     purpose: `Turn the instructions into a workflow of at most twelve steps, each of them one of skills. When no skill fits, say
@@ -25,7 +31,7 @@ say needs_input and ask in message.`,
       message: text,
       'workflow?': record({
         name: text,
-        'inputs?': told(anyRecord, 'A JSON schema of what each run needs to know.'),
+        'inputs?': told(inputs, 'What each run asks the person for.'),
         steps: list(step, 12),
         'apps?': told(list(text), 'The apps that it works in, by the names that people know.'),
         risk: choice('read_only', 'navigation', 'state_change'),
@@ -47,11 +53,37 @@ say needs_input and ask in message.`,
         },
       },
       {
+        given: 'Find news about a company, and ask me each time which; one skill is news.search.',
+        reply: {
+          status: 'ready',
+          message: 'It asks for the company, and then finds its news.',
+          workflow: {
+            name: 'Company news',
+            inputs: { properties: { company: { type: 'string', title: 'Company' } }, required: ['company'] },
+            steps: [
+              {
+                id: 'find',
+                skillId: 'news.search',
+                name: 'Find the news',
+                inputs: { query: '$inputs.company' },
+              },
+            ],
+            risk: 'read_only',
+          },
+        },
+      },
+      {
         given: 'Send the report, and nothing says to whom.',
         reply: { status: 'needs_input', message: 'Who should get the report?' },
       },
     ],
-    finish: (written) => ({ result: { ...written, compilationVersion: 1 } }),
+    finish(written) {
+      const { workflow } = written;
+      if (!workflow) return { result: { ...written, compilationVersion: 1 } };
+      const schema = { ...workflow.inputs, type: 'object', properties: workflow.inputs?.properties ?? {} };
+      requireKnownNames(workflow.steps, Object.keys(schema.properties));
+      return { result: { ...written, workflow: { ...workflow, inputs: schema }, compilationVersion: 1 } };
+    },
   }),
   composeWorkflowWithAI: guide({
     purpose: 'Compose a workflow of skills that carries out the request now.',
@@ -163,3 +195,16 @@ person might say to the agent to begin with, such as "Explain the subjunctive wi
     }),
   }),
 } satisfies OperationGuides;
+
+/** A step can use what the person is asked for, and what a step before it gave. */
+function requireKnownNames(steps: readonly Written<typeof step>[], asked: readonly string[]): void {
+  for (const [place, { inputs, forEach = '' }] of steps.entries()) {
+    const earlier = steps.slice(0, place).map(({ id }) => id);
+    const used = `${JSON.stringify(inputs)} "${forEach}"`.matchAll(/"\$(inputs|steps)\.([^."]+)/g);
+    for (const [, from, name = ''] of used) {
+      if ((from === 'inputs' ? asked : earlier).includes(name)) continue;
+      const where = from === 'inputs' ? 'workflow.inputs.properties has no' : 'no earlier step is called';
+      throw new UnfitReply(`A step uses "$${from}.${name}", but ${where} ${name}.`);
+    }
+  }
+}

@@ -32,7 +32,8 @@ export function DialogCard(options: DialogOptions) {
   useEffect(() => {
     const page = card.current?.ownerDocument.defaultView;
     if (!visible || !page) return;
-    const fallback = variant === 'folder' || isDangerShown ? '.dialog-cancel' : '.dialog-confirm';
+    const isCancelFirst = variant === 'folder' || options.focusesCancel || isDangerShown;
+    const fallback = isCancelFirst ? '.dialog-cancel' : '.dialog-confirm';
     const frame = page.requestAnimationFrame(() => {
       // Whoever was quicker is in another field already, and the next Enter of somebody who writes a message is for that.
       if (card.current?.contains(page.document.activeElement) || (inline && isTyping(card.current))) return;

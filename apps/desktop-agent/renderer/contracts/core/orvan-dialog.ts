@@ -67,6 +67,8 @@ export interface DialogOptions {
   readonly detailLink?: { readonly href: string; readonly label: string } | null;
   readonly cancelLabel?: string;
   readonly confirmLabel?: string;
+  /** An Enter that was meant for the dialog before must not confirm this one. */
+  readonly focusesCancel?: boolean;
   readonly tone?: 'danger' | (string & {});
   readonly variant?: 'folder' | 'connection' | 'account-access' | 'review' | 'mcp-servers' | '';
   readonly compactForm?: boolean;

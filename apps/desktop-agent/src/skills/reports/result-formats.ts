@@ -64,9 +64,10 @@ export function formatPublicResearchResult(data: JsonRecord): string {
     const url = first(source, 'url');
     return isHttps(url) ? `- [${first(source, 'title', 'name', 'url')}](${url})` : [];
   });
+  const sourced = links.length > 0 || results.some((one) => listOf(one.sourceUrls).map(textOf).some(isHttps));
   return paragraphs([
     '## Public research results',
-    `Found ${results.length} sourced ${results.length === 1 ? 'result' : 'results'}.`,
+    `Found ${results.length} ${sourced ? 'sourced ' : ''}${results.length === 1 ? 'result' : 'results'}.`,
     ...results.map(describeResult),
     first(shown, 'displayNotice'),
     open.length > 0 ? `Unresolved: ${open.join(', ')}` : '',

@@ -1,8 +1,11 @@
+import { errorMessage } from '#shared/coded-error.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { ReplayOptions } from '../../workflows/contract.ts';
 import type { TurnBrowser } from '../browser/turn-browser.ts';
+
+const NOT_COMPLETED = 'The saved workflow could not complete safely. Review the workflow before retrying.';
 
 export type ReplayBrowser = Pick<TurnBrowser, 'acquireBrowserPageLock' | 'activeBrowserPage'>;
 
@@ -30,12 +33,16 @@ export async function replayWorkflow(
     const replay = await savedWorkflows.replayRecordedWorkflow(workflow, replayOptions(workflow, browser));
     const totalMs = Math.round(performance.now() - begin);
     return savedWorkflows.recordedWorkflowTaskResult(workflow, replay, { startedAt, totalMs });
-  } catch {
-    return failedReplay(workflow, startedAt);
+  } catch (error) {
+    return failedReplay(workflow, startedAt, errorMessage(error) || NOT_COMPLETED);
   }
 }
 
-function failedReplay({ id: workflowId }: WorkflowDefinition, startedAt: string): AgentTurnResult {
+function failedReplay(
+  { id: workflowId }: WorkflowDefinition,
+  startedAt: string,
+  assistantMessage: string,
+): AgentTurnResult {
   return {
     ok: false,
     mode: 'agent_turn',
@@ -43,7 +50,7 @@ function failedReplay({ id: workflowId }: WorkflowDefinition, startedAt: string)
     startedAt,
     finishedAt: new Date().toISOString(),
     pendingTask: null,
-    assistantMessage: 'The saved workflow could not complete safely. Review the workflow before retrying.',
+    assistantMessage,
     execution: {
       ok: false,
       action: 'recorded_workflow_replay',

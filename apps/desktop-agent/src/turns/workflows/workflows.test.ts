@@ -29,9 +29,9 @@ function workflows(changes: Partial<SavedWorkflows>): { savedWorkflows: SavedWor
   };
 }
 
-const BLOCKED = 'The saved workflow could not complete safely. Review the workflow before retrying.';
+const STOPPED = 'Replay paused before “Save” at step 3.';
 const breaks = async () => {
-  throw new Error('The page has changed.');
+  throw new Error(STOPPED);
 };
 
 test('a message that a workflow was saved for repeats the workflow, and nobody else tries when that fails', async () => {
@@ -46,7 +46,7 @@ test('a message that a workflow was saved for repeats the workflow, and nobody e
     undefined,
     workflows({ findRecordedWorkflow, replayRecordedWorkflow: breaks }),
   );
-  expect((await fails.ask()).body).toMatchObject({ status: 'blocked', assistantMessage: BLOCKED });
+  expect((await fails.ask()).body).toMatchObject({ status: 'blocked', assistantMessage: STOPPED });
   expect(fails.core).not.toHaveBeenCalled();
 });
 

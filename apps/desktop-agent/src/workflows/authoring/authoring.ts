@@ -125,7 +125,7 @@ export function createWorkflowAuthoring({ ai, library, skills, now = Date.now }:
         id: draftWorkflowId(draftId),
         authoringDraftId: draftId,
       },
-      original: current?.id.startsWith('user-') ? { id: current.id, hash: digest(current) } : null,
+      original: current?.id.startsWith('user-') ? { id: current.id, hash: contentDigest(current) } : null,
       expiresAt: now() + DRAFT_LIFETIME_MS,
     });
     return draftId;
@@ -141,7 +141,7 @@ export function createWorkflowAuthoring({ ai, library, skills, now = Date.now }:
   const get = (draftId: string): WorkflowDefinition => structuredClone(draftOf(draftId).workflow);
 
   async function store({ workflow, original }: Draft): Promise<WorkflowDefinition> {
-    if (original && digest(await library.getUserWorkflow(original.id)) !== original.hash) {
+    if (original && contentDigest(await library.getUserWorkflow(original.id)) !== original.hash) {
       throw new Error(
         'This workflow changed while you were editing. Reopen it and review your changes again.',
       );
@@ -176,4 +176,10 @@ export function createWorkflowAuthoring({ ai, library, skills, now = Date.now }:
       return structuredClone(await draft.saved);
     },
   });
+}
+
+/** Pinning or running an automation is no change of what it does. */
+function contentDigest(workflow: WorkflowDefinition | null): string {
+  const { pinned: _pinned, runCount: _runs, lastRunAt: _last, updatedAt: _at, ...content } = workflow ?? {};
+  return digest(workflow && content);
 }

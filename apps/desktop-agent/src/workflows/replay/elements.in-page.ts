@@ -152,7 +152,7 @@ export function describeForRepair(element: Element, types: boolean): RecordedTar
         formMethod: form?.getAttribute('method') ?? (form ? 'get' : ''),
       },
       ...(required && { required }),
-      ...(type === 'submit' && { submit: true }),
+      ...(form && type === 'submit' && { submit: true }),
     },
   };
 }

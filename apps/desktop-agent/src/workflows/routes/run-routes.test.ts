@@ -158,6 +158,8 @@ test('instructions become a draft that is tested, saved once, and edited in plac
 
   const { id } = saved.workflow as { id: string };
   const [second, rival] = [await draft(id), await draft(id)];
+  // Pinning it changes nothing of what it does.
+  await post('/api/workflows/pin', { id, pinned: true });
   expect((await saveDraft(second)).workflow).toMatchObject({
     id,
     authoring: { revision: 2, validation: 'not_tested' },

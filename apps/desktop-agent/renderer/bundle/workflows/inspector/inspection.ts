@@ -16,6 +16,8 @@ export interface InspectionState {
   readonly draft: { readonly draftId: string; readonly workflow: WorkflowDefinition } | null;
   /** The last draft stays on view while the next one is written. */
   readonly shownDraft: WorkflowDefinition | null;
+  /** No automation can be made of exactly that text. */
+  readonly isTurnedDown: boolean;
   readonly isReviewing: boolean;
   readonly isSaving: boolean;
   readonly status: string;
@@ -39,6 +41,7 @@ export function createInspection(opened: InspectedWorkflow, editorOpen: boolean,
     editorOpen,
     draft: null,
     shownDraft: null,
+    isTurnedDown: false,
     isReviewing: false,
     isSaving: false,
     status: '',
@@ -54,6 +57,7 @@ export function createInspection(opened: InspectedWorkflow, editorOpen: boolean,
     const isLatest = reviews.begin();
     const { command, workflow } = state.patch({
       draft: null,
+      isTurnedDown: false,
       isReviewing: true,
       editorOpen: true,
       status: 'Preparing your automation…',
@@ -66,7 +70,9 @@ export function createInspection(opened: InspectedWorkflow, editorOpen: boolean,
         (reply) =>
           reply.ok
             ? { draft: reply, shownDraft: reply.workflow, status: `${reply.message} Not tested yet.` }
-            : { status: ('message' in reply ? reply.message : reply.error) || NOT_PREPARED },
+            : 'message' in reply
+              ? { isTurnedDown: true, status: reply.message || NOT_PREPARED }
+              : { status: reply.error || NOT_PREPARED },
         (failure) => ({ status: errorMessage(failure) || NOT_PREPARED }),
       );
     if (isLatest()) state.patch({ ...outcome, isReviewing: false });
@@ -120,7 +126,7 @@ export function createInspection(opened: InspectedWorkflow, editorOpen: boolean,
     save,
     changeWebsite,
     changeCommand(command: string): void {
-      state.patch({ command });
+      state.patch({ command, isTurnedDown: false });
       dropDraft('Instructions changed. Review the updated steps before saving or testing.');
     },
   });

@@ -53,7 +53,7 @@ export function createWorkflowInspector(): WorkflowInspectorFeature {
 }
 
 function WorkflowInspectorDialog({ inspection }: { readonly inspection: Inspection }) {
-  const { workflow, command, editorOpen, draft, shownDraft, isReviewing, isSaving, status } =
+  const { workflow, command, editorOpen, draft, shownDraft, isTurnedDown, isReviewing, isSaving, status } =
     useObservableStore(inspection.state);
   const editor = useRef<HTMLTextAreaElement>(null);
   useEffect(() => void (editorOpen && editor.current?.focus()), [editorOpen]);
@@ -129,7 +129,7 @@ function WorkflowInspectorDialog({ inspection }: { readonly inspection: Inspecti
             </Button>
             <Button
               variant="primary"
-              disabled={isBlocked || isUnchanged || isSaving}
+              disabled={isBlocked || isUnchanged || isTurnedDown || isSaving}
               onClick={inspection.save}
             >
               {isOwn ? 'Save changes' : 'Save as my automation'}

@@ -97,7 +97,9 @@ function libraryRow(workflow: LibraryWorkflow, policy: WorkflowLibraryPolicy | n
     needsApproval,
     safetyLabel: workflowSafetyLabel(workflow),
     sourceLabel,
-    lastRunLabel: lastRunAt ? `Last run ${relativeTime(lastRunAt)}` : '',
+    lastRunLabel: lastRunAt
+      ? `Last run ${relativeTime(lastRunAt).replace(/^(Just|Yesterday)/, (word) => word.toLowerCase())}`
+      : '',
     runLabel: needsRerecord ? 'Needs update' : run,
     searchText: words.filter(Boolean).join(' ').toLocaleLowerCase(),
   };

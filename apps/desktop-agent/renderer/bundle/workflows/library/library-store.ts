@@ -2,9 +2,9 @@
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import type { LibraryWorkflow } from '#shared/workflows/contract.ts';
+import { publishingQuestion } from '#shared/workflows/publishing-question.ts';
 import type { ApiGlobal } from '../../../contracts/globals/api.ts';
 import type { LibraryHandlers } from '../../../contracts/workflows/library.ts';
-import { brandText } from '../../core/brand-text.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
 import type { LibraryPresentation } from './library-rows.ts';
 
@@ -24,8 +24,6 @@ export interface LibraryState {
 export type LibraryStore = ReturnType<typeof createLibraryStore>;
 
 const NAMED_AT_MOST = 3;
-const SUBMISSION =
-  '{{BRAND_NAME}} will replay it once more, then send the automation name, app domain, and sanitized steps to the admin queue. Approval makes it available to everyone.';
 
 export const wasTurnedDown = ({ communitySubmission }: LibraryWorkflow) =>
   communitySubmission?.status === 'rejected' || communitySubmission?.status === 'revoked';
@@ -79,7 +77,7 @@ export function createLibraryStore(
     try {
       const isConfirmed = await handlers.confirm({
         title: isAgain ? 'Resubmit this automation?' : 'Submit this automation for review?',
-        detail: brandText(SUBMISSION),
+        ...publishingQuestion(workflow.recording ?? {}),
         confirmLabel: isAgain ? 'Verify and resubmit' : 'Verify and submit',
       });
       if (!isConfirmed) return;

@@ -70,7 +70,8 @@ test('a recording of nothing is not saved', async () => {
 });
 
 test('a failed test is tried again without asking or saving again, and only on its own page', async () => {
-  const { seen, press, replay, request, dialogs, redraw } = await record([click]);
+  const typed = { action: 'fill', selector: '#b', value: 'Groceries' };
+  const { seen, press, replay, request, dialogs, redraw } = await record([click, typed]);
   replay.mockResolvedValueOnce({ ok: false, error: 'The button is gone.' });
   await press();
   expect(seen.card).toMatchObject({
@@ -91,6 +92,8 @@ test('a failed test is tried again without asking or saving again, and only on i
     expect.stringContaining('Saved “Orders” to Automations.'),
   ]);
   expect(request.mock.calls.filter(([path]) => path === '/api/workflows')).toHaveLength(1);
+  // Whoever is asked to publish it reads what goes along.
+  expect(JSON.stringify(dialogs.confirmOrvanAction.mock.lastCall)).toContain('["Groceries"]');
   expect(Object.values(dialogs).map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
 });
 

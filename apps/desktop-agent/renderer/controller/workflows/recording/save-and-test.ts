@@ -1,15 +1,12 @@
 // The way of a recording into the library: named, judged, saved, and replayed once as a test.
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { WorkflowFields } from '#shared/workflows/contract.ts';
+import { publishingQuestion } from '#shared/workflows/publishing-question.ts';
 import type { ReplayReply } from '../../../contracts/workflows/operations.ts';
-import { brandText } from '../../../page/utilities/brand-text.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import type { PendingRecording } from './recording-state.ts';
 import { replayRecordedWorkflow, workflowRecordingRequestError } from './replaying.ts';
-
-const SUBMISSION =
-  'If replay succeeds, the sanitized steps will go to {{BRAND_NAME}} admins for review. Only approved automations become available to everyone. Passwords, tokens, cookies, and page contents are never included.';
 
 export async function validateRecording(
   body: WorkflowFields,
@@ -56,7 +53,7 @@ export async function saveAndTestPendingRecording(
   pending.submitForReview ??= await dialogs.confirmOrvanAction({
     owner,
     title: 'Submit after verification?',
-    detail: brandText(SUBMISSION),
+    ...publishingQuestion(pending.recording),
     confirmLabel: 'Verify and submit',
     cancelLabel: 'Keep local',
   });

@@ -107,6 +107,8 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
       ...work,
       taskTitle: title,
       displayMessage: ownWords || `@${title}`,
+      // The task that asked began with its name.
+      suppressInitialUserMessage: asks && !ownWords,
       agentDetails: 'visible',
     };
 

@@ -1,0 +1,19 @@
+// What the user is told before a recorded automation goes to others.
+import { BRAND_NAME } from '../brand-config.ts';
+import { maskTypedSecrets } from '../secrets/typed-secrets.ts';
+import type { WorkflowRecording } from './recording.ts';
+
+/** It names every text that goes along: a name or an address in there is published, too. */
+export function publishingQuestion({ startUrl, steps }: Partial<WorkflowRecording> = {}) {
+  const typed =
+    steps?.flatMap(({ value }) => (value && maskTypedSecrets(value) === value ? value : [])) ?? [];
+  return {
+    detail: `${BRAND_NAME} replays it once more and then sends its steps to the ${BRAND_NAME} team. If they approve it, everyone can use it and read what is in it: the addresses of the pages, the names of the buttons and fields, and what you typed. Passwords and cookies are left out.`,
+    reviewLabel: 'What is published',
+    reviewSections: [
+      { label: 'What you typed', content: typed.length > 0 ? [...new Set(typed)] : 'Nothing.' },
+      { label: 'Where it starts', content: startUrl ?? '' },
+    ],
+    focusesCancel: true,
+  };
+}
