@@ -1,3 +1,4 @@
+import { membersOf } from '#shared/checks.ts';
 import type {
   FinishedRecovery,
   ServiceRecovery,
@@ -61,6 +62,9 @@ export function createServiceRecovery(page: PageParts, stream: AgentResponseStre
     const tab = tabs.get(finished.id);
     // The user may have asked something else since.
     if (tab?.snapshot?.lastTurnId !== finished.lastTurnId) return;
+    const isLost = membersOf(finished.result?.execution).reason === 'execution_outcome_unknown';
+    // An agent of the page has ended the turn itself.
+    if (isLost && tab?.snapshot?.result?.status !== 'working') return;
     tabs.setSnapshot(finished.id, finished);
     if (task.snapshot().currentTaskId !== finished.id) return void page.recentTasks.refreshTaskSwitcher();
     await page.history.restoreTaskHistory(finished.id, { taskTab: true });

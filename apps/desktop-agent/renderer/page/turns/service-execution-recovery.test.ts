@@ -110,6 +110,17 @@ it('only watches for the end of a turn that the page still shows itself', async 
   expect(page.finished).toMatchObject([{ surface: 'page_chat', options: { viewId: 'view' } }]);
 });
 
+it('takes no turn for lost that an agent of the page works out', async () => {
+  const page = openRecovery([execution(null), execution(null)]);
+  const own = page.scopes.start('task', 'workspace', { turnId: 'turn' });
+  page.recovery.resume(item, running);
+  await page.poll();
+  expect(page.finished).toEqual([]);
+  page.scopes.finish(own);
+  await page.poll();
+  expect(page.finished).toHaveLength(1);
+});
+
 it('shows nothing when the saved task has gone on to another turn', async () => {
   const task = { ...item, lastTurnId: 'newer' };
   const page = openRecovery([execution(saved), { ok: true, task }]);

@@ -18,6 +18,8 @@ interface Recovery {
   readonly options: RecoveryOptions;
   readonly surface: RecoverySurface;
   readonly channel: ExecutionChannel;
+  /** The hold of whoever in this page began the turn and still waits for it. */
+  readonly holder: ExecutionScopeEntry | null;
   /** Lets go of what this page began for the turn. */
   readonly release: () => void;
 }
@@ -59,7 +61,7 @@ export class ServiceExecutionRecovery<Projection> implements ServiceRecovery {
 
     const current = this.#sources.scopes.current(item.id, channel);
     if (current && current.turnId !== execution.turnId) return false;
-    const watched = { item, execution, options, surface, channel } as const;
+    const watched = { item, execution, options, surface, channel, holder: current } as const;
     // Whoever still holds the turn in this page shows it as well; only its end is left to watch for.
     const release = current ? () => undefined : this.#project(watched);
     this.#recoveries.set(key, { ...watched, release });
@@ -100,9 +102,12 @@ export class ServiceExecutionRecovery<Projection> implements ServiceRecovery {
 
   /** False once there is nothing more to watch for; a turn that ended has been shown by then. */
   async #isStillRunning(recovery: Recovery): Promise<boolean> {
-    const { item, execution: watched, surface, options } = recovery;
+    const { item, execution: watched, surface, options, holder } = recovery;
     if (this.#isSuperseded(recovery)) return false;
-    const execution = (await this.get(item.id, watched.turnId)) ?? lostExecution(recovery);
+    const known = await this.get(item.id, watched.turnId);
+    // The runtime knows nothing of what an agent of the page works out.
+    if (!known && holder && this.#sources.scopes.isCurrent(holder)) return true;
+    const execution = known ?? lostExecution(recovery);
     if (execution.state === 'running') return true;
     if (execution.state !== 'terminal') return false;
 
