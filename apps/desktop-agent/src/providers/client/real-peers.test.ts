@@ -99,8 +99,8 @@ test.skipIf(!conformance)(
   },
 );
 
-/** The reference server, at a port of its own. */
-async function startEverything(mode: string): Promise<number> {
+/** The reference server, at a port of its own. Begun anew, it knows none of its sessions. */
+async function startEverything(mode: string) {
   const finder = createServer().listen(0, '127.0.0.1');
   await once(finder, 'listening');
   const { port } = finder.address() as AddressInfo;
@@ -109,15 +109,27 @@ async function startEverything(mode: string): Promise<number> {
     textOf(everything),
     'node_modules/@modelcontextprotocol/server-everything/dist/index.js',
   );
-  const server = spawn(process.execPath, [program, mode], {
-    env: { PORT: String(port) },
-    stdio: ['ignore', 'ignore', 'pipe'],
-  });
-  onTestFinished(() => void server.kill('SIGKILL'));
-  await new Promise((resolve) =>
-    server.stderr.on('data', (text) => String(text).includes(`port ${port}`) && resolve(text)),
-  );
-  return port;
+  let stop = async () => {};
+  onTestFinished(() => stop());
+
+  async function start(): Promise<void> {
+    await stop();
+    const server = spawn(process.execPath, [program, mode], {
+      env: { PORT: String(port) },
+      stdio: ['ignore', 'ignore', 'pipe'],
+    });
+    const ended = once(server, 'exit');
+    stop = async () => {
+      server.kill('SIGKILL');
+      await ended;
+    };
+    await new Promise((resolve) =>
+      server.stderr.on('data', (text) => String(text).includes(`port ${port}`) && resolve(text)),
+    );
+  }
+
+  await start();
+  return { port, restart: start };
 }
 
 test.skipIf(!everything).each([
@@ -127,7 +139,7 @@ test.skipIf(!everything).each([
   'the reference server is listed and called over %s',
   { timeout: 90_000 },
   async (transport, mode, path) => {
-    const port = await startEverything(mode);
+    const { port, restart } = await startEverything(mode);
     const client = createClientInMemory({ onStop: onTestFinished });
     const connection = connectionTo(`http://127.0.0.1:${port}${path}`, { transport });
     const options = { timeoutMs: 30_000 };
@@ -142,6 +154,10 @@ test.skipIf(!everything).each([
     );
     const { result } = await client.callProviderTool(connection, 'get-tiny-image', {}, options);
     expect(new Set(result?.content.map(({ type }) => type))).toEqual(new Set(['text']));
+
+    await restart();
+    const again = await client.callProviderTool(connection, 'echo', { message: 'again' }, options);
+    expect(again.result?.content).toEqual([{ type: 'text', text: 'Echo: again' }]);
   },
 );
 
@@ -149,7 +165,7 @@ test.skipIf(!everything)(
   'an address that speaks only SSE connects however it was come by, also after a try that could not work',
   { timeout: 90_000 },
   async () => {
-    const port = await startEverything('sse');
+    const { port } = await startEverything('sse');
     const { internet, providers } = await openTestProviders();
     const { sites, siteStore } = providers;
     internet.serve('mcp.example.com', (_request, response) => response.writeHead(404).end());

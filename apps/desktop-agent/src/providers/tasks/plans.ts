@@ -117,7 +117,9 @@ export async function executeProviderPlan(
         : null;
     const authorizationUrl = setup?.result && providerResultUrl(setup.result);
     if (authorizationUrl) return withoutResult({ authorizationUrl });
-    return failed(providerResultText(result) || 'The provider could not complete the action.');
+    const why = providerResultText(result);
+    const app = providerDisplayLabel(connection);
+    return failed(why ? `${app} could not do this: ${why}` : 'The provider could not complete the action.');
   }
 
   async function succeeded(result: McpToolResult): Promise<PlanOutcome> {
