@@ -12,16 +12,19 @@ export interface Fitted {
 
 /** The record in the form, if it has any member of it. It may be wrapped in another, or be one item of its list. */
 export function fitForm(form: Form, record: JsonRecord): Fitted | undefined {
-  const own = isEmpty(record) || knows(form, record) ? checkForm(form, record) : undefined;
+  const isKnown = isEmpty(record) || knows(form, record);
+  const own = isKnown ? checkForm(form, record) : undefined;
   if (own?.errors.length === 0) return own;
-  const wrapped = Object.values(record).map(asJson).filter(isRecord);
-  const readings = wrapped.map((inner) => (isEmpty(inner) ? undefined : fitForm(form, inner)));
-  return (
-    readings.find((reading) => reading?.errors.length === 0) ||
-    own ||
-    fitList(form, [record]) ||
-    fitList(form, Object.values(record).find(Array.isArray))
-  );
+  // Beside members of its own a record may quote one from a page.
+  const names = Object.keys(record);
+  const isCall = names.every((name) => DETAILS.test(name) || DEED.test(name));
+  const isWrapper = !isKnown || isCall || names.length === 1;
+  const inner = isWrapper ? Object.values(record).map(asJson).filter(isRecord) : [];
+  const [reading, ...others] = inner
+    .flatMap((one) => (isEmpty(one) ? [] : (fitForm(form, one) ?? [])))
+    .filter(({ errors }) => errors.length === 0);
+  if (reading && others.length === 0) return reading;
+  return own ?? fitList(form, [record]) ?? fitList(form, Object.values(record).find(Array.isArray));
 }
 
 /** A list for a form that has only one list of records, such as the steps of a plan. */
