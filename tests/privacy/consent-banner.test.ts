@@ -23,11 +23,11 @@ test.skipIf(!consentBanners)(
       }
     }
 
-    // As the switches of the agent's panel do.
-    await ui.evaluate(async () => {
-      await window.OrvanApi.request('/api/cookies/ai-access', { method: 'POST' });
-      await window.orvanBrowser?.updateCookieControls?.({ enabled: true });
-    });
+    // On a new profile, whose access to the model nothing else has asked for yet.
+    await ui.click('#browser-notification-permission-root button');
+    await ui.getByRole('menuitem', { name: 'Enable Cookie Agent' }).click();
+    await ui.getByText('Cookie Agent is on.', { exact: true }).waitFor();
+    await ui.keyboard.press('Escape');
     // The first question of a new profile also opens its account, which takes as long as it takes.
     const judged = () =>
       ui.evaluate(async () => {

@@ -15,7 +15,7 @@ const LABELS: readonly (readonly [ConsentEffect, RegExp])[] = [
   ],
   [
     'accepts',
-    /^(?:(?:accept|allow|agree|consent)(?: (?:to )?(?:all|cookies|and (?:close|continue)))*|i (?:accept|agree)|yes,? i agree|that's ok|got it|alle(?:s)? akzeptieren|akzeptieren|(?:tout )?accepter(?: tout)?|aceptar(?: todo| todas)?|accetta(?: tutt[oi])?|alles accepteren|accepteren)$/,
+    /^(?:(?:ok, )?(?:accept|allow|agree|consent)(?: (?:to )?(?:all|cookies|and (?:close|continue)))*|i (?:accept|agree)|yes,? i agree|that's ok|got it|alle(?:s)? akzeptieren|akzeptieren|(?:tout )?accepter(?: tout)?|aceptar(?: todo| todas)?|accetta(?: tutt[oi])?|alles accepteren|accepteren)$/,
   ],
   [
     'saves_choices',
@@ -23,7 +23,7 @@ const LABELS: readonly (readonly [ConsentEffect, RegExp])[] = [
   ],
   [
     'opens_settings',
-    /^(?:(?:manage|customi[sz]e|change|show|cookie|more|privacy)(?: (?:my|individual|cookies?|preferences|settings|options|choices))+|customi[sz]e|(?:cookie )?settings|preferences|let me choose\.*|einstellungen|personnaliser|configurar)$/,
+    /^(?:(?:manage|customi[sz]e|change|show|cookie|more|privacy)(?: (?:my|individual|cookies?|preferences|settings|options|choices))+|customi[sz]e|personali[sz]e|(?:cookie )?settings|preferences|let me choose\.*|einstellungen|personnaliser|configurar)$/,
   ],
   [
     'policy_link',
@@ -58,6 +58,9 @@ function effectOf(label: string): ConsentEffect {
   const plain = label
     .toLowerCase()
     .replaceAll('’', "'")
+    // Some name for assistive technology what a button belongs to, or what it opens: "Cookies : Personalize (modal window)".
+    .replace(/^cookies ?: */, '')
+    .replace(/ *\([^()]*\)$/, '')
     .replace(/[.!…→›]+$/, '')
     .trim();
   return LABELS.find(([, labels]) => labels.test(plain))?.[0] ?? 'other';

@@ -46,11 +46,15 @@ const AGENT_ANSWERS: Labels = {
   approve: 'Cookies accepted',
   hidden: 'Prompt hidden, nothing clicked',
 };
-const PROTECTION_DETAILS: Readonly<Record<CookieSiteState | 'unknown', string>> = {
+/** The state after the agent was turned on; `unknown` when the host doesn't tell, `unanswered` while it may ask no model. */
+export type AgentSite = CookieSiteState | 'unknown' | 'unanswered';
+
+const PROTECTION_DETAILS: Readonly<Record<AgentSite, string>> = {
   blocked: 'It protects new requests on this site. Reload to apply it to what this page already loaded.',
   allowed: 'Cookies are allowed on this site, so nothing is blocked here.',
   off: 'Tracking protection is off, so nothing is blocked here.',
   unknown: 'This site’s protection couldn’t be checked.',
+  unanswered: 'Cookies are blocked, but banners stay: allow answers to them in Preferences, under Agents.',
 };
 
 const isCount = (count: Count): count is number => Number.isInteger(count);
@@ -114,7 +118,7 @@ export function cookieExpiryLabel(expires: number | null, now: number): string {
   return `Expires in ${months < 24 ? pluralize(months, 'month') : pluralize(Math.round(days / 365), 'year')}`;
 }
 
-export function cookieAgentStatus(state: CookieSiteState | 'unknown'): CookieCard {
+export function cookieAgentStatus(state: AgentSite): CookieCard {
   const action =
     state === 'blocked' ? { id: 'reload', label: 'Reload page' } : { id: 'details', label: 'View details' };
   return {
@@ -124,7 +128,7 @@ export function cookieAgentStatus(state: CookieSiteState | 'unknown'): CookieCar
   };
 }
 
-export function cookieAgentAnnouncement(state: CookieSiteState | 'unknown'): string {
+export function cookieAgentAnnouncement(state: AgentSite): string {
   return state === 'blocked'
     ? 'Cookie Agent is on.'
     : `Cookie Agent is on. ${cookieAgentStatus(state).detail}`;

@@ -1,14 +1,16 @@
 // What the site information shows of a site's data and trackers, and what the person can do about them there.
 import type { PageMethods } from '#shared/contracts/host.ts';
 import { createEpoch } from '#shared/epoch.ts';
-import type { CookieSiteState, SitePrivacyDetail, SitePrivacyReport } from '#shared/privacy/contract.ts';
+import type { SitePrivacyDetail, SitePrivacyReport } from '#shared/privacy/contract.ts';
 import type { CookieNotices } from './cookie-notices.ts';
-import { cookieAgentAnnouncement, cookieAgentStatus, siteDataClearResultMessage } from './site-data-texts.ts';
+import {
+  type AgentSite,
+  cookieAgentAnnouncement,
+  cookieAgentStatus,
+  siteDataClearResultMessage,
+} from './site-data-texts.ts';
 
 export type SiteDataView = 'data' | 'cookies' | 'storage' | 'trackers';
-
-/** The state after the agent was turned on; `unknown` when the host doesn't tell. */
-export type AgentSite = CookieSiteState | 'unknown';
 
 export interface SiteDataState {
   readonly view: 'settings' | SiteDataView;
@@ -102,12 +104,20 @@ export function createSiteData(parts: {
     });
   }
 
+  /** The agent answers banners with a model, which a new profile may not ask before the person wants it to. */
+  const askForAccess = () =>
+    window.OrvanApi.json('/api/cookies/ai-access', { method: 'POST' }).then(
+      ({ enabled }) => enabled,
+      () => false,
+    );
+
   /** Undefined when it failed, or when the page is no longer the one that the person saw. */
   async function turnAgentOn(isCurrent: () => boolean): Promise<AgentSite | undefined> {
     const settings = await host.updateCookieControls?.({ enabled: true }).catch(() => undefined);
     if (!settings?.consent || !isCurrent()) return undefined;
-    const known = await cookies.read();
-    return isCurrent() ? (known?.state ?? 'unknown') : undefined;
+    const [mayAnswer, known] = await Promise.all([askForAccess(), cookies.read()]);
+    if (!isCurrent()) return undefined;
+    return mayAnswer ? (known?.state ?? 'unknown') : 'unanswered';
   }
 
   async function enableAgent(): Promise<void> {
