@@ -88,6 +88,9 @@ function fitMember(form: Form, value: unknown): unknown {
   if (value === null) return undefined;
   if (form.items) return fitItems(form.items, asJson(value));
   if (form.type === 'object') return isRecord(asJson(value)) ? fitRecord(form, asJson(value)) : value;
+  // A share is often told in percent.
+  const percent = form.maximum === 1 ? Number.parseFloat(String(value)) : 0;
+  if (percent > 1 && percent <= 100) return percent / 100;
   if (typeof value !== 'string') return value;
   if (form.enum) return form.enum.find((choice) => fold(choice) === fold(value)) ?? value;
   if (form.type === 'boolean') return { yes: true, no: false }[fold(value)] ?? fold(value);

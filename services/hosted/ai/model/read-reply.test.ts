@@ -73,6 +73,12 @@ test.each<[string, (reply: JsonRecord, form: Form) => unknown]>([
     within((value, { items }) => (items && Array.isArray(value) && value.length === 1 ? value[0] : value)),
   ],
   ['yes and no', within((value) => (typeof value === 'boolean' ? (value ? 'yes' : 'No') : value))],
+  [
+    'shares in percent',
+    within((value, { maximum }) =>
+      maximum === 1 && typeof value === 'number' && value < 1 ? `${Math.round(value * 100)}%` : value,
+    ),
+  ],
   ['details beside the action', details((inside) => inside)],
   ['details by another name', details((parameters) => ({ parameters }))],
   ['details as text', details((inside) => ({ arguments: json(inside) }))],
