@@ -26,6 +26,8 @@ export interface TurnsContract extends AreaContract {
       body: { turnId: string };
       result: Ok<Snapshot & { cancelled: true }> | (ApiFailure & Snapshot & { cancelled: false });
     };
+    /** A page works the turn out itself. It says so every few seconds, or the turn counts as lost. */
+    'POST /api/agent-executions/:threadId/hold': { body: { turnId: string }; result: { ok: true } };
     'POST /api/reset-session': {
       body: { threadId: string; privateSession?: boolean; closePrivateBrowser?: boolean };
       result: Ok<{ serverState: ThreadServerState }>;

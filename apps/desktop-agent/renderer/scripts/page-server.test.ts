@@ -4,11 +4,12 @@ import type { Server } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { createPageServer } from './page-server.ts';
 
 let folder: string;
 let server: Server;
+const reportFailure = vi.fn();
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'pages-'));
@@ -19,7 +20,8 @@ beforeAll(async () => {
   await writeFile(join(folder, 'pages/guide/index.html'), 'guide');
   await writeFile(join(folder, 'pages/a b.WEBP'), Buffer.from([0, 255]));
   await writeFile(join(folder, 'pages/data.bin'), 'x');
-  server = createPageServer(join(folder, 'pages'), () => {});
+  // Nothing that is asked here is a failure of the server.
+  server = createPageServer(join(folder, 'pages'), reportFailure);
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
 });
@@ -77,6 +79,7 @@ test.each([
 ])('GET %s answers %d as %s', async (path, status, type) => {
   const answer = await ask(`GET ${path}`);
   expect([answer.status, answer.headers['content-type']]).toEqual([status, type]);
+  expect(reportFailure).not.toHaveBeenCalled();
 });
 
 test('only reads', async () => {

@@ -43,7 +43,8 @@ const RENDERER_CONTENT_SECURITY_POLICY = [
 export function createPageServer(folder: string, reportFailure: (failure: unknown) => void): Server {
   return createServer((request, response) => {
     answer(folder, request, response).catch((failure) => {
-      reportFailure(failure);
+      // Such an address has a broken escape, which is the caller's fault.
+      if (!(failure instanceof URIError)) reportFailure(failure);
       refuse(response, 500, 'Internal server error');
     });
   });

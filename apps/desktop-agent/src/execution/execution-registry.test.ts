@@ -47,7 +47,11 @@ test('a turn that a page is about to ask for counts as running until it is here 
   expect(registry.snapshot('thread', 'turn')?.status).toBe('completed');
 
   registry.expect('thread', 'lost');
-  vi.advanceTimersByTime(10_000);
+  vi.advanceTimersByTime(9000);
+  registry.expect('thread', 'lost');
+  vi.advanceTimersByTime(9000);
+  expect(registry.snapshot('thread', 'lost')?.state).toBe('running');
+  vi.advanceTimersByTime(1000);
   expect(registry.snapshot('thread', 'lost')).toBeNull();
 });
 

@@ -17,7 +17,10 @@ export interface ExecutionOutcome {
 }
 
 export interface ExecutionRegistry {
-  /** A page is about to ask for this turn: until it does, nobody may take the turn for one that was lost. */
+  /**
+   * A page is about to ask for this turn, or works it out itself: for some seconds from now nobody may take it for one
+   * that was lost.
+   */
   expect(threadId: string, turnId: string): void;
   /** Without a turn id the thread's latest turn is meant, here and below. */
   current(threadId: string, turnId?: string | null): ExecutionEntry | null;
@@ -57,9 +60,13 @@ export function createAgentExecutionRegistry(options: ExecutionRegistryOptions =
   }
 
   function expect(threadId: string, turnId: string): void {
-    if (entries.get(threadId, turnId) || expected.get(threadId, turnId)) return;
-    expected.start(threadId, turnId, begun(threadId, turnId));
-    schedule(() => void expected.remove(threadId, turnId), LONGEST_WAY_MS);
+    if (entries.get(threadId, turnId)) return;
+    const { startedAt } = expected.get(threadId, turnId) ?? {};
+    const expectation = { ...begun(threadId, turnId), ...(startedAt && { startedAt }) };
+    expected.start(threadId, turnId, expectation);
+    schedule(() => {
+      if (expected.get(threadId, turnId) === expectation) expected.remove(threadId, turnId);
+    }, LONGEST_WAY_MS);
   }
 
   function start(threadId: string, turnId: string, surfaceId?: string) {

@@ -20,6 +20,11 @@ export function createAgentExecutionRouteHandler({
       const execution = agentTurnExecutions.snapshot(threadId, turnId && validateThreadId(turnId));
       sendJson(reply, 200, { ok: true, execution });
     }),
+    'POST /api/agent-executions/:threadId/hold': answerBadRequest(INVALID, (request, reply, thread) => {
+      const turnId = validateThreadId(readJsonRequest(request).turnId);
+      agentTurnExecutions.expect(validateThreadId(decodeTarget(thread)), turnId);
+      sendJson(reply, 200, { ok: true });
+    }),
     'POST /api/agent-executions/:threadId/cancel': answerBadRequest(INVALID, (request, reply, thread) => {
       const threadId = validateThreadId(decodeTarget(thread));
       const turnId = validateThreadId(readJsonRequest(request).turnId);

@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { PageListEntry } from '#shared/tabs/pages.ts';
 import type { HostBridge } from '../../../contracts/globals/host.ts';
 import { openTestEngine } from './testing/open-test-engine.ts';
@@ -124,6 +124,23 @@ it('hands a turn that it can no longer follow to the runtime, and stops one of i
     execution: { reason: 'request_cancelled' },
   });
   expect(page.streaming.resumeServiceExecution).toHaveBeenCalledOnce();
+});
+
+it('tells the runtime that it still works on a turn of its own', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { engine, session, page } = openTestEngine(() => null);
+  const request = vi.spyOn(page, 'apiRequest');
+  const told = () => request.mock.calls.filter(([path]) => path.endsWith('/hold'));
+  await engine.runAgentTurn('One', {
+    execute: async () => {
+      vi.advanceTimersByTime(9000);
+      return done('Found');
+    },
+  });
+  vi.advanceTimersByTime(9000);
+  const { currentTaskId } = session.snapshot();
+  expect(told().map(([path]) => path)).toEqual(Array(2).fill(`/api/agent-executions/${currentTaskId}/hold`));
 });
 
 it('leaves the settings of an agent in sight while it thinks about a change to them', async () => {

@@ -1,7 +1,10 @@
+import { jsonText } from '#shared/contracts/routes.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskExecutionController } from '../../../../contracts/tasks/task-execution-controller.ts';
 import type { LocalTurnContext, TaskResult, TaskTurnOptions } from '../../../../contracts/tasks/task-turn.ts';
 import type { RunningTurn } from './turn-types.ts';
+
+const TELL_EVERY_MS = 4000;
 
 /** A turn that holds its task, wherever the task is shown. */
 export type HeldTurn = Pick<
@@ -55,7 +58,21 @@ export function createTurnHold(
         onAnswerDelta: (text: string, agentName?: string) =>
           streaming.applyAgentResponseDelta({ threadId, streamTurnId, workspace: true, text, agentName }),
       });
-      return run(scope.controller.signal, context);
+      const tellRuntime = () =>
+        page
+          .apiRequest(`/api/agent-executions/${encodeURIComponent(threadId)}/hold`, {
+            method: 'POST',
+            headers: { 'content-type': 'application/json' },
+            body: jsonText({ turnId: streamTurnId }),
+          })
+          .catch(() => {});
+      // Other windows ask the runtime whether anybody still works on the turn.
+      const telling = setInterval(tellRuntime, TELL_EVERY_MS);
+      try {
+        return await run(scope.controller.signal, context);
+      } finally {
+        clearInterval(telling);
+      }
     },
 
     /** The page lets go of the turn, which goes on in the runtime. */
