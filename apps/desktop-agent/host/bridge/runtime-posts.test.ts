@@ -53,4 +53,12 @@ describe('a post of the host', () => {
     expect(await cut).toEqual({ status: undefined, body: undefined });
     expect(vi.getTimerCount()).toBe(0);
   });
+
+  it('asks the runtime to stop what is no longer wanted', () => {
+    const send = vi.fn(() => true);
+    const unwanted = new AbortController();
+    void postsOf(send).callRuntimeResponse('/api/feedback', {}, 45_000, unwanted.signal);
+    unwanted.abort();
+    expect(send).toHaveBeenLastCalledWith({ type: 'orvan-api:cancel', requestId: 'writing:1' });
+  });
 });

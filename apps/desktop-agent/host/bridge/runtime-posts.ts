@@ -43,11 +43,12 @@ export interface RuntimePosts {
     body: Body<Url>,
     timeoutMs?: number,
   ): Promise<{ readonly status?: number; readonly body?: Answer<Url> | null } | null>;
-  /** The whole body of a 200 answer that is a record. */
+  /** The whole body of a 200 answer that is a record. Once aborted, the runtime is asked to stop. */
   callRuntimeResponse<Url extends string>(
     url: Target<Url>,
     body: Body<Url>,
     timeoutMs?: number,
+    signal?: AbortSignal,
   ): Promise<Success<Url> | null>;
 }
 
@@ -60,6 +61,7 @@ export function createRuntimePosts(runtime: RuntimeCalls): RuntimePosts {
     body: unknown,
     timeoutMs: number,
     project: (message: PostAnswer, reply: unknown) => Result,
+    signal?: AbortSignal,
   ): Promise<Result | null> {
     const { promise, resolve } = Promise.withResolvers<Result | null>();
     const requestId = `${prefix}:${posts + 1}`;
@@ -79,8 +81,10 @@ export function createRuntimePosts(runtime: RuntimeCalls): RuntimePosts {
         resolve(project(message, decoded(message.body)));
       },
     });
-    if (started) posts += 1;
-    else {
+    if (started) {
+      posts += 1;
+      signal?.addEventListener('abort', () => runtime.cancel(requestId), { once: true });
+    } else {
       clearTimeout(timer);
       resolve(null);
     }
@@ -96,9 +100,14 @@ export function createRuntimePosts(runtime: RuntimeCalls): RuntimePosts {
       ),
     callRuntimeWithStatus: (url: string, body: unknown, timeoutMs = DEFAULT_TIMEOUT_MS) =>
       dispatchRuntimePost('cookies', url, body, timeoutMs, ({ status }, reply) => ({ status, body: reply })),
-    callRuntimeResponse: (url: string, body: unknown, timeoutMs = DEFAULT_TIMEOUT_MS) =>
-      dispatchRuntimePost('writing', url, body, timeoutMs, ({ status }, reply) =>
-        status === 200 && isPlainRecord(reply) ? reply : null,
+    callRuntimeResponse: (url: string, body: unknown, timeoutMs = DEFAULT_TIMEOUT_MS, signal?: AbortSignal) =>
+      dispatchRuntimePost(
+        'writing',
+        url,
+        body,
+        timeoutMs,
+        ({ status }, reply) => (status === 200 && isPlainRecord(reply) ? reply : null),
+        signal,
       ),
   }) as RuntimePosts;
 }

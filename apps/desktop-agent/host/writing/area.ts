@@ -85,7 +85,8 @@ export function create({ areas, shell, bridge, profile, processes }: Host): Host
       policy,
       settings,
       inputGate,
-      request: (facts) => bridge.posts.callRuntimeResponse('/api/writing/rewrite', facts, REWRITE_TIMEOUT_MS),
+      request: (facts, signal) =>
+        bridge.posts.callRuntimeResponse('/api/writing/rewrite', facts, REWRITE_TIMEOUT_MS, signal),
     });
     const shared = { policy, settings, inputGate, rewrite, pages, composers, documents };
     /** Counts as typing in the page. Otherwise an introduction may hide the page, and with it the panel. */

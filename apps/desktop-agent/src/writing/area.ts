@@ -1,5 +1,6 @@
 import { validWritingRewriteFacts } from '#shared/writing/rewrite-facts.ts';
 import type { RuntimeArea } from '../area.ts';
+import { withRequestCancellation } from '../execution/request-cancellation.ts';
 import { ensureHostedAccess } from '../hosted/access/ensure-hosted-access.ts';
 import { writingFailure } from '../hosted/ai/operations/writing.ts';
 import { readJsonRequest } from '../runtime/body-readers.ts';
@@ -20,7 +21,7 @@ export const createWritingRouteHandler: RouteFactory = ({ ai, hostedServices }) 
       }
       // The person has just pressed the button, perhaps before anything else ever needed the service.
       const result = await ensureHostedAccess(hostedServices, { interactive: true }).then(
-        () => ai.rewriteWritingWithAI(facts),
+        () => withRequestCancellation(request.signal, () => ai.rewriteWritingWithAI(facts)),
         (error) => ({ ok: false, failure: writingFailure(error) }),
       );
       sendJson(reply, 200, { ok: true, result });

@@ -50,7 +50,7 @@ function open() {
   });
   const inputGate = createInputGate();
   const request = vi.fn(
-    async (_facts: unknown): Promise<unknown> => ({
+    async (_facts: unknown, _signal: AbortSignal): Promise<unknown> => ({
       ok: true,
       result: { ok: true, data: { text: 'He and I go.' } },
     }),
@@ -127,7 +127,8 @@ test('one press sends one request, which changes the text', async () => {
   openFor(1);
   expect(await press()).toEqual({ status: 'done', mode: 'draft', insert: false, words: 3 });
   expect(texts.get(1)).toBe('He and I go.');
-  expect(request).toHaveBeenCalledWith({ action: 'fix_grammar', text: 'Me and him goes.', locale: 'en-US' });
+  const facts = { action: 'fix_grammar', text: 'Me and him goes.', locale: 'en-US' };
+  expect(request).toHaveBeenCalledWith(facts, expect.anything());
 
   const again = await panel.requests.run({ action: 'fix_grammar', choice: 'auto' });
   expect(again).toEqual({ status: 'denied', reason: 'no_user_action' });
@@ -169,6 +170,7 @@ test.each<[string, (stage: ReturnType<typeof open>) => unknown]>([
   await vi.waitFor(() => expect(stage.request).toHaveBeenCalled());
   expect(await stage.press()).toEqual({ status: 'busy' });
   happen(stage);
+  expect(stage.request.mock.lastCall?.[1].aborted).toBe(true);
   answer.resolve({ ok: true, result: { ok: true, data: { text: 'He and I go.' } } });
   expect(await running).toEqual({ status: 'refused', reason: 'gone' });
   expect([...stage.texts.values()]).toEqual(['Me and him goes.', 'Me and him goes.']);

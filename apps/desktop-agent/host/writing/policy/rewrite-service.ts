@@ -51,11 +51,11 @@ export function createWritingRewrite(parts: {
   readonly settings: Pick<WritingSettings, 'get'>;
   readonly inputGate: Pick<InputGate, 'recent'>;
   /** The runtime's whole reply; null when there is none. Nothing of it may be logged. */
-  readonly request: (facts: WritingRewriteFacts) => Promise<unknown>;
+  readonly request: (facts: WritingRewriteFacts, signal: AbortSignal) => Promise<unknown>;
 }): WritingRewrite {
   const { policy, settings, inputGate, request } = parts;
   /** The request under way for each view. */
-  const inFlight = new Map<number, symbol>();
+  const inFlight = new Map<number, AbortController>();
   const epochs = new Map<number, number>();
   const epochOf = (viewId: number) => epochs.get(viewId) ?? 0;
 
@@ -78,10 +78,11 @@ export function createWritingRewrite(parts: {
     }
     if (screenTextForSecrets(facts.instruction).sensitive) return denied('secret_material');
 
-    const token = Symbol('request');
+    const token = new AbortController();
     const epoch = epochOf(viewId);
     inFlight.set(viewId, token);
-    const answer = await request({ ...facts, locale: settings.get().languageVariant }).catch(() => null);
+    const wanted = { ...facts, locale: settings.get().languageVariant };
+    const answer = await request(wanted, token.signal).catch(() => null);
     if (inFlight.get(viewId) === token) inFlight.delete(viewId);
     const isStale =
       epoch !== epochOf(viewId) || sender.view.state.closed || !policy.stillCurrent(decision, sender);
@@ -92,6 +93,7 @@ export function createWritingRewrite(parts: {
     handle,
     dropOwner(viewId) {
       epochs.set(viewId, epochOf(viewId) + 1);
+      inFlight.get(viewId)?.abort();
       inFlight.delete(viewId);
     },
     forget(viewId) {

@@ -156,6 +156,9 @@ test('rewrites as told, keeps what was typed meanwhile, and forgets the rest wit
     { action: 'custom', instruction: 'Make it rhyme', choice: 'auto', tone: 'natural', length: 'long' },
   ]);
   expect(await instruction.inputValue()).toBe('And shorter');
+  // The keyboard is still in the panel, where it undoes the change.
+  await page.getByRole('button', { name: /^Options/ }).press('Control+z');
+  await card(page).getByText('Your text changed since.').waitFor();
 
   await action.click();
   await page.evaluate(() => window.testHost.tell('opened', { keyboard: false }));
