@@ -78,7 +78,10 @@ export function installWorkflowRecorder(
       const at = event.composedPath().find((target) => target instanceof Element);
       if (event.isTrusted && at && own.__orvanWorkflowRecorderPrefix) hear(event, at);
     };
-    document.addEventListener(name, listener, true);
+    const listen = () => document.addEventListener(name, listener, true);
+    listen();
+    // A document that is written anew, as that of an editor's frame, loses all listeners and keeps its observers.
+    new MutationObserver(listen).observe(document, { childList: true });
   }
 
   on('input', (_event, at) => {

@@ -16,8 +16,7 @@ const site = await startTestSite({
   '/editors': `<!doctype html><textarea></textarea>
     <iframe id="text" srcdoc="<body contenteditable style='height: 90vh'>"></iframe>
     <iframe id="notes" srcdoc="<body contenteditable style='height: 90vh'>"></iframe>
-    <iframe id="code"></iframe><script>const written = code.contentDocument;
-    written.open(); written.write('<textarea style="width: 95%; height: 90vh">'); written.close();</script>`,
+    <iframe id="code"></iframe>`,
   '/next': '<!doctype html><a id="on" href="/last">On</a>',
 });
 const stage = await openTestTabs();
@@ -113,6 +112,11 @@ test('a password or code is never reported, also once it is shown, and typed tex
 
 test('what is typed into the editors of a page is kept, each with the frame that it stands in', async () => {
   const tab = await record(false, '/editors');
+  await tab.view.evaluate(
+    `const { contentDocument: written } = code;
+     written.open(); written.write('<textarea style="width: 95%; height: 90vh">'); written.close();`,
+    { world: 'page' },
+  );
   for (const [frame, text] of Object.entries({ '#text': 'ab', '#notes': 'cd', '#code': 'ef' })) {
     await point(tab, frame);
     await type(tab, ...text);
