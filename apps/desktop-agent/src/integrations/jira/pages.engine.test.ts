@@ -53,5 +53,10 @@ test('the token dialog is gone through without taking the token, and a sign-in p
   web.answer(TOKENS, new URL('https://id.atlassian.com/login'));
   web.answer('https://id.atlassian.com/login', `${TEXT}<input><button>Create an account</button>`);
   expect(await walk()).toMatchObject({ startClicked: false, labelFilled: false });
-  expect(await listJiraProjectsOnPage(page, HOME)).toMatchObject({ reason: 'jira_login_required' });
+  const signIn = { reason: 'jira_login_required', needsLogin: true, url: page.url() };
+  expect(await listJiraProjectsOnPage(page, HOME)).toMatchObject(signIn);
+  web.answer('https://acme.atlassian.net/', `<script>location = '${page.url()}'</script>`);
+  const search = { site: 'https://acme.atlassian.net', atlassianHome: HOME, extract: vi.fn() };
+  expect(await searchJiraIssueOnPage(page, 'a', search)).toMatchObject(signIn);
+  expect(search.extract).not.toHaveBeenCalled();
 });

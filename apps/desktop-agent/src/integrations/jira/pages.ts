@@ -22,10 +22,21 @@ const OPENING = { waitUntil: 'domcontentloaded', timeout: 30_000 } as const;
 const PROJECT_MARK = /\s*(Space\s*[·•-]\s*Jira|Jira project).*$/i;
 const MOST_PROJECTS = 30;
 
+/** The page stands beside the task, which goes on once it shows something else. */
+const SIGN_IN_REQUEST = {
+  ok: false,
+  reason: 'jira_login_required',
+  needsLogin: true,
+  needsUserInput: true,
+  loginService: 'Jira',
+  message: 'Sign in to Jira, and I’ll go on from there. You can also connect Jira in Connections.',
+} as const;
+
 const ignore = () => {};
 const pause = (ms: number) => pauseUnlessCancelled(ms, getRequestCancellationSignal());
 const placeOf = async (page: Page) => ({ url: page.url(), title: await page.title().catch(() => '') });
-const isSignIn = (page: Page) => URL.parse(page.url())?.hostname === SITE_URL_HOSTS.atlassianApiTokens;
+const isSignInAddress = (url: URL | null) => url?.hostname === SITE_URL_HOSTS.atlassianApiTokens;
+const isSignIn = (page: Page) => isSignInAddress(URL.parse(page.url()));
 
 export function isAtlassianPage(url: string): boolean {
   return /\.atlassian\.net$|(^|\.)atlassian\.com$/.test(URL.parse(url)?.hostname ?? '');
@@ -33,12 +44,8 @@ export function isAtlassianPage(url: string): boolean {
 
 export async function listJiraProjectsOnPage(page: Page, atlassianHome: string): Promise<TaskExecution> {
   if (!isAtlassianPage(page.url())) await page.goto(atlassianHome, OPENING).catch(ignore);
-  await waitForText(page, 10_000);
-  if (isSignIn(page)) {
-    const message =
-      'Jira needs you to sign in. Open Jira from the left sidebar, sign in, then select Back to task and ask me to list projects again.';
-    return { ok: false, reason: 'jira_login_required', projects: [], ...(await placeOf(page)), message };
-  }
+  await signInOr(page, waitForText(page, 10_000));
+  if (isSignIn(page)) return { ...SIGN_IN_REQUEST, projects: [], ...(await placeOf(page)) };
   const links = await page
     .locator('a, button, [role="link"], [role="button"]')
     .evaluateAll((all) =>
@@ -51,7 +58,7 @@ export async function listJiraProjectsOnPage(page: Page, atlassianHome: string):
   const projects = projectsOfLinks(links);
   const ok = projects.length > 0;
   const none =
-    'I could not find project cards on the current Atlassian page. Open Jira’s Projects page in the left-side browser, select Back to task, and ask me to list projects again.';
+    'I could not find project cards on the current Atlassian page. Open Jira’s Projects page in a tab, and ask me to list projects again.';
   return {
     ok,
     source: 'jira_browser',
@@ -86,26 +93,24 @@ export async function searchJiraIssueOnPage(
   const origin = jiraSiteOrigin(site);
   const search = origin ? `${origin}/jira/search?searchString=` : `${atlassianHome}search?query=`;
   await page.goto(search + encodeURIComponent(query), OPENING);
-  await page.waitForLoadState('networkidle', { timeout: 15_000 }).catch(ignore);
-  await waitForText(page, 12_000);
-  const visibleText = await textOfPage(page, 10_000);
+  const isDrawn = page.waitForLoadState('networkidle', { timeout: 15_000 }).catch(ignore);
+  await signInOr(
+    page,
+    isDrawn.then(() => waitForText(page, 12_000)),
+  );
   const place = await placeOf(page);
-  const extraction = isSignIn(page)
-    ? { ok: true, data: { needs_login: true } }
-    : await extract({ query, ...place, visibleText }).catch(
-        (error): JsonRecord => ({ ok: false, error: errorMessage(error) }),
-      );
+  if (isSignIn(page)) return { ...SIGN_IN_REQUEST, ...place, query };
+  const visibleText = await textOfPage(page, 10_000);
+  const extraction = await extract({ query, ...place, visibleText }).catch(
+    (error): JsonRecord => ({ ok: false, error: errorMessage(error) }),
+  );
   if (!extraction.ok) {
     const message =
       textOf(membersOf(extraction).error) || 'Could not extract Jira issue details from the visible page.';
     return { ok: false, ...place, query, extraction, message };
   }
   const data = membersOf(extraction.data);
-  if (data.needs_login) {
-    const message =
-      'Jira needs you to sign in. Open Jira from the left sidebar, complete sign-in, then select Back to task in the browser header. Your conversation is preserved; run the Jira lookup again when you return.';
-    return { ok: false, reason: 'jira_login_required', ...place, query, extraction, message };
-  }
+  if (data.needs_login) return { ...SIGN_IN_REQUEST, ...place, query, extraction };
   const ok = Boolean(data.found);
   const plainly = ok
     ? `${data.issue_key || 'Matching Jira issue'} is assigned to ${data.assignee || 'an assignee that was visible on the page'}.`
@@ -138,7 +143,7 @@ export async function createJiraApiTokenInBrowser(page: Page, tokensUrl: string)
   const created =
     finalClicked && /copy|copied|your new api token|token created/i.test(await textOfPage(page, 5000));
   const unfinished = startClicked
-    ? 'The token dialog is open. Complete any Atlassian confirmation or login challenge, then copy the generated token into Integrations.'
+    ? 'The token dialog is open. Complete any Atlassian confirmation or login challenge, then copy the generated token into Connections.'
     : `Complete Atlassian login if needed, then run the Jira lookup again so ${BRAND_NAME} can continue token setup.`;
   const message = created
     ? 'Token is visible on Atlassian. Copy it now; Atlassian only shows it once.'
@@ -179,6 +184,12 @@ async function firstPresent(locators: readonly Locator[]): Promise<Locator | nul
 }
 
 const textOfPage = (page: Page, timeout: number) => page.innerText('body', { timeout }).catch(() => '');
+
+/** Whoever is not signed in is led away from the page, by its scripts too. There is nothing to wait for then. */
+async function signInOr(page: Page, isThere: Promise<unknown>): Promise<void> {
+  const isLedAway = page.waitForURL(isSignInAddress, { timeout: 30_000, waitUntil: 'commit' });
+  await Promise.race([isLedAway.catch(ignore), isThere]);
+}
 
 /** Atlassian's pages are drawn by their scripts, long after the document is there. */
 async function waitForText(page: Page, timeoutMs: number): Promise<void> {

@@ -119,7 +119,7 @@ export function createJiraQuestions(ground: Runtime) {
       createJiraApiTokenInBrowser(page, siteAddresses.siteUrl('atlassianApiTokens')),
     );
     const message = setup.created
-      ? 'I created an Atlassian API token in the browser. Copy the visible token into Integrations once, then I can use Jira API for future lookups.'
+      ? 'I created an Atlassian API token in the browser. Copy the visible token into Connections once, then I can use Jira API for future lookups.'
       : `I opened Atlassian API tokens and tried to start token creation. ${setup.message}`;
     return { ok: false, reason: 'jira_api_required', url: setup.url, title: setup.title, message };
   }

@@ -61,7 +61,8 @@ export function GoogleConnections({ children }: { readonly children?: ComponentC
     };
   }, []);
 
-  const isOffered = state.status ? state.status.mode !== 'disabled' : state.message !== '';
+  // Here before it is known: it must not push the page down later.
+  const isOffered = state.status?.mode !== 'disabled';
   return (
     <section
       id="google-connections-category"
@@ -88,11 +89,11 @@ function WorkspaceRow({
   readonly state: WorkspaceState;
 }) {
   const { status, requested, checking } = state;
-  const usesBrowser = status?.mode === 'browser_fallback';
+  const usesBrowser = status === null || usesGooglePages(status);
   const isBusy = checking || requested !== null;
   const chosen = chosenPermissions(state);
   const mayStart = status?.configured === true && !isBusy;
-  const isConnected = status?.connected && appsOf(status) !== '' && !isBusy;
+  const isConnected = status?.connected && appsOf(status) !== '' && !isBusy && !state.message;
   const connect = status?.connected
     ? 'Update access'
     : status?.hasGrant
@@ -185,8 +186,12 @@ function statusLine({ status, requested, checking }: WorkspaceState): string {
   if (status.connected)
     return `${status.email || 'Google account'} · ${appsOf(status) || 'Choose access below'}`;
   if (status.hasGrant) return 'Reconnect Google to restore access.';
-  if (status.mode === 'browser_fallback') return 'Uses your signed-in browser';
-  return status.configured ? 'Choose permissions to connect' : 'Build setup required';
+  return usesGooglePages(status) ? 'Uses your signed-in browser' : 'Choose permissions to connect';
+}
+
+/** Where no grant can be asked for, tasks and the sidebar work on Google's own pages. */
+function usesGooglePages({ mode, configured, hasGrant }: GoogleStatus): boolean {
+  return mode === 'browser_fallback' || (!configured && !hasGrant);
 }
 
 function appsOf({ permissions }: GoogleStatus): string {

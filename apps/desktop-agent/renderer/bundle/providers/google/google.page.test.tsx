@@ -64,6 +64,15 @@ test('more access is asked for with what was granted before, and a grant in part
   expect(vi.getTimerCount()).toBe(0);
 });
 
+test('where no access can be asked for, the browser’s sign-in is used, and nothing is offered that leads nowhere', async () => {
+  status = { configured: false, mode: 'oauth', connected: false, hasGrant: false, permissions: {} };
+  const root = document.body.appendChild(document.createElement('div'));
+  await act(() => render(<GoogleConnections />, root));
+  await pass();
+  expect(said()).toBe('Uses your signed-in browser');
+  expect(root.querySelectorAll('#google-workspace-oauth-row :is(button, input)')).toHaveLength(0);
+});
+
 test('beside Gmail, reading is offered until it is granted, and never in a private tab', async () => {
   document.body.innerHTML = '<div id="browser-assistant-workspace-root"></div>';
   const context = { label: 'Gmail', permissions: ['gmail_read'], authorizationStatus: 'authorizing' };

@@ -213,14 +213,6 @@ const RULES: readonly Rule[] = [
     ],
   },
   {
-    applies: because('jira_login_required'),
-    actions: (_execution, { sources, teach }) => [
-      { label: 'Create Jira API token', action: 'create_jira_token', ...PRIMARY },
-      commandAction('Open Jira login', sources.openCommand('atlassianHome')),
-      teach,
-    ],
-  },
-  {
     applies: (execution) => hasFailed(execution) && Boolean(execution.executableCommand),
     actions: (execution, { visit, teach }) => [
       !isOutcomeUnknown(execution) &&

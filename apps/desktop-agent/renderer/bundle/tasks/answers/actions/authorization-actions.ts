@@ -27,6 +27,11 @@ export function asksToReadCalendar(execution: TaskResult['execution']): boolean 
   );
 }
 
+/** The user signs in to a website, and allows nobody anything. */
+export function isPageSignIn(execution: TaskResult['execution']): boolean {
+  return isOneOf(execution?.reason, ['browser_login_required', 'jira_login_required']);
+}
+
 /** The buttons that lead through a sign-in and back to the task. */
 export function authorizationRecoveryActions(
   recovery: AuthorizationRecovery | null,
@@ -49,12 +54,17 @@ export function authorizationRecoveryActions(
   }
   const verb = state === 'reconnect' ? 'Reconnect' : 'Authorize';
   const isCalendar = execution?.reason === CALENDAR_LOGIN;
-  const label = isCalendar ? 'Choose account & authorize' : `${verb} ${service}`;
+  const isOnPage = isPageSignIn(execution);
+  const label = isCalendar ? 'Choose account & authorize' : `${isOnPage ? 'Sign in to' : verb} ${service}`;
   const first =
     authorization && atGoogle.length === 0
       ? authorizationAction(label, authorization, execution, openCommand)
       : connectGoogleAction(asksToReadCalendar(execution) ? CONNECT_CALENDAR : label, atGoogle);
-  const done = { label: 'I’ve authorized', continuation: 'login_complete', command };
+  const done = {
+    label: isOnPage ? 'I’ve signed in' : 'I’ve authorized',
+    continuation: 'login_complete',
+    command,
+  };
   return command ? [first, done] : [first];
 }
 

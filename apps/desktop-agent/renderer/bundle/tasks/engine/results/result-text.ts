@@ -2,6 +2,7 @@ import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { AuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { brandText } from '../../../core/brand-text.ts';
+import { isPageSignIn } from '../../answers/actions/authorization-actions.ts';
 import { dynamicApiAccessFailureMessage } from './api-access-failure.ts';
 import { isCompletedSuccess } from './result-agent.ts';
 import type { ResultWaits } from './result-waits.ts';
@@ -45,7 +46,7 @@ function authorizationText(
   if (state === 'restart') {
     return said || `Continue with ${service} to generate a fresh authorization request.`;
   }
-  if (said && listOf(execution?.requiredPermissions).length > 0) return said;
+  if (said && (isPageSignIn(execution) || listOf(execution?.requiredPermissions).length > 0)) return said;
   if (execution?.userCode) {
     const place =
       execution.authorizationMode === 'external'
