@@ -169,7 +169,7 @@ test('a day is read from Calendar’s page, is empty only when the page proves i
   const read = (background: boolean) =>
     calendar.readMeetings(google.runtime, { ...wish, background, allowSemanticExtraction: !background });
   google.answer(`${CALENDAR}u/1/r/day/`, CALENDAR_DAY);
-  expect((await read(true)).meetings).toMatchObject([{ time: '09:30', endMinutes: 600, joinUrl: null }]);
+  expect((await read(true)).meetings).toMatchObject([{ time: '9:30 AM', endMinutes: 600, joinUrl: null }]);
   expect(requestAIOperation).not.toHaveBeenCalled();
   expect((await read(false)).meetings).toMatchObject([
     { title: 'Stand-up', joinUrl: 'https://meet.google.com/abc' },

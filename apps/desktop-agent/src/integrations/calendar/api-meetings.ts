@@ -215,9 +215,9 @@ function googleCalendarApiMeeting(event: CalendarEvent, day: DayBounds, timeZone
   };
 
   const title = event.summary || 'Untitled meeting';
-  const time = start ? clock(start) : 'All day';
+  const time = start ? timeOnDay(start, end, day, clock) : 'All day';
   const joinUrl = googleCalendarApiJoinUrl(event);
-  const span = start && end ? `${time} – ${clock(end)}` : time;
+  const span = start && end ? `${clock(start)} – ${clock(end)}` : time;
   return {
     id: event.id || null,
     title,
@@ -240,6 +240,12 @@ function googleCalendarApiMeeting(event: CalendarEvent, day: DayBounds, timeZone
         self,
       })),
   };
+}
+
+/** Of a meeting that has begun the day before, its start would read as this evening's. */
+function timeOnDay(start: Date, end: Date | null, day: DayBounds, clock: (instant: Date) => string): string {
+  if (start.getTime() >= Date.parse(day.timeMin)) return clock(start);
+  return end && end.getTime() < Date.parse(day.timeMax) ? `until ${clock(end)}` : 'All day';
 }
 
 function googleCalendarApiJoinUrl({ hangoutLink, conferenceData, location, description }: CalendarEvent) {

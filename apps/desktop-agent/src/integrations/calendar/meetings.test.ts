@@ -44,6 +44,12 @@ test('the day on which the clocks go back is read whole, and a holiday does not 
     meetings: [{ startMinutes: 1410, endMinutes: 1470, joinUrl: 'https://acme.zoom.us/j/12?pwd=x1' }],
   });
 
+  const nextDay = await calendar.getGoogleCalendarMeetingsWithApi(
+    { scope: 'next', dayOffset: 1, timeZone: 'America/New_York' },
+    { now: Date.parse('2025-11-02T16:00Z') },
+  );
+  expect(nextDay.message).toBe('Next meeting: Late until 12:30 AM.');
+
   server.interfere(`GET ${EVENTS}`, () => failure(500, 'Backend\n Error'));
   expect(await read('day')).toMatchObject({
     ok: false,

@@ -70,9 +70,15 @@ export function nextMeetingResultFromDay(
   const meetings = nextUpcomingCalendarMeeting(day.meetings ?? [], { timeZone: day.timeZone, ...options });
   const [next] = meetings;
   const message = next
-    ? `Next meeting: ${next.title}${next.time && ` at ${next.time}`}.`
+    ? `Next meeting: ${next.title}${next.time && ` ${next.time.startsWith('until') ? '' : 'at '}${next.time}`}.`
     : 'No upcoming meetings were found today.';
   return { ...day, meetings, scope: 'next', message };
+}
+
+/** As the calendar's interface gives a time, whichever way it was read. */
+export function clockLabel(minutes: number | null): string {
+  const time = { timeZone: 'UTC', timeStyle: 'short' } as const;
+  return minutes === null ? '' : new Date(minutes * 60_000).toLocaleTimeString('en-US', time);
 }
 
 /** On the 24-hour clock; empty for what has no time. */

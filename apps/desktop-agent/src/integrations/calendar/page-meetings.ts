@@ -31,7 +31,7 @@ import {
 } from './calendar.in-page.ts';
 import {
   calendarMeetingEndMinutes,
-  clockText,
+  clockLabel,
   dayResult,
   minuteOfDay,
   type NextMeetingOptions,
@@ -210,7 +210,7 @@ function localMeeting(
     ...found,
     raw,
     eventId,
-    time: clockText(found.startMinutes),
+    time: clockLabel(found.startMinutes),
     endMinutes,
     joinUrl: meetingJoinUrlFromText(raw),
   };

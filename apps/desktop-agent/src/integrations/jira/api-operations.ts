@@ -76,7 +76,7 @@ export async function createJiraIssueWithApi(
   if (!reply.ok) return refused(reply, 'create the issue');
   const issueKey = textOf(membersOf(reply.data).key) || null;
   const url = issueUrl(session, issueKey);
-  const message = `Created ${issueKey ?? 'the Jira issue'}: ${summary}.`;
+  const message = `Created ${issueKey ? `[${issueKey}](${url})` : 'the Jira issue'}: ${summary}.`;
   return { ok: true, source, output: { issueKey, url, summary, status: 'created' }, url, message };
 }
 

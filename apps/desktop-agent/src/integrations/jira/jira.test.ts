@@ -21,6 +21,8 @@ test('a credential is checked, never given back, and then answers questions', as
   expect(await post('/api/integrations/jira', { ...JIRA, siteUrl: 'https://example.com' })).toMatchObject({
     status: 400,
   });
+  const mistyped = await post('/api/integrations/jira', { ...JIRA, apiToken: 'token-of-nobody-at-all' });
+  expect(mistyped).toMatchObject({ status: 400, body: { error: expect.stringContaining('accept') } });
   const saved = await post('/api/integrations/jira', JIRA);
   expect(saved.body).toMatchObject({ ok: true, credential: { email: JIRA.email } });
   expect(JSON.stringify(saved)).not.toContain(JIRA.apiToken);

@@ -20,7 +20,7 @@ import {
   type SummarizeSprint,
 } from './api-operations.ts';
 import { type Asking, createJiraQuestions, SETUP_REQUIRED } from './questions.ts';
-import { createJiraApiSession, type JiraApiSession } from './rest-client.ts';
+import { createJiraApiSession, type JiraApiSession, requestJiraApi } from './rest-client.ts';
 
 type JiraAction = (request: ActionRequest, session: JiraApiSession | null) => Promise<TaskExecution>;
 
@@ -149,12 +149,31 @@ export function createJiraRoutes({ credentials }: Pick<Runtime, 'credentials'>):
       const body = readJsonRequest(request);
       try {
         await credentials.requestSecureStorageAccess();
+        await refuseUnknownToken(body);
         sendJson(reply, 200, { ok: true, credential: await credentials.saveJiraCredential(body) });
       } catch (error) {
         sendJson(reply, 400, { ok: false, error: errorMessage(error) });
       }
     },
   });
+}
+
+/** Whatever else is wrong is told when it is saved, or passes. */
+async function refuseUnknownToken(given: JsonRecord): Promise<void> {
+  const credential = {
+    siteUrl: textOf(given.siteUrl),
+    email: textOf(given.email),
+    apiToken: textOf(given.apiToken),
+  };
+  let session: JiraApiSession;
+  try {
+    session = createJiraApiSession(credential);
+  } catch {
+    return;
+  }
+  const { status } = await requestJiraApi(session, { path: '/rest/api/3/myself' }, { timeoutMs: 8000 });
+  if (status === 401)
+    throw new Error('Atlassian doesn’t accept this email and API token. Check both, or create a new token.');
 }
 
 /** A skill has chosen its route before it comes here. */

@@ -59,4 +59,9 @@ test('the token dialog is gone through without taking the token, and a sign-in p
   const search = { site: 'https://acme.atlassian.net', atlassianHome: HOME, extract: vi.fn() };
   expect(await searchJiraIssueOnPage(page, 'a', search)).toMatchObject(signIn);
   expect(search.extract).not.toHaveBeenCalled();
+  await page.goto('about:blank');
+  const unreachable = { ...search, site: 'https://nowhere.atlassian.net' };
+  expect(await searchJiraIssueOnPage(page, 'a', unreachable)).toMatchObject({
+    message: expect.stringContaining('couldn’t open Jira'),
+  });
 });

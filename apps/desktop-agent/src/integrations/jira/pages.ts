@@ -32,6 +32,13 @@ const SIGN_IN_REQUEST = {
   message: 'Sign in to Jira, and I’ll go on from there. You can also connect Jira in Connections.',
 } as const;
 
+const NOT_OPENED = {
+  ok: false,
+  reason: 'browser_navigation_failed',
+  retryable: true,
+  message: 'I couldn’t open Jira’s page. Check your connection, then try again.',
+} as const;
+
 const ignore = () => {};
 const pause = (ms: number) => pauseUnlessCancelled(ms, getRequestCancellationSignal());
 const placeOf = async (page: Page) => ({ url: page.url(), title: await page.title().catch(() => '') });
@@ -44,6 +51,7 @@ export function isAtlassianPage(url: string): boolean {
 
 export async function listJiraProjectsOnPage(page: Page, atlassianHome: string): Promise<TaskExecution> {
   if (!isAtlassianPage(page.url())) await page.goto(atlassianHome, OPENING).catch(ignore);
+  if (!isAtlassianPage(page.url())) return { ...NOT_OPENED, projects: [] };
   await signInOr(page, waitForText(page, 10_000));
   if (isSignIn(page)) return { ...SIGN_IN_REQUEST, projects: [], ...(await placeOf(page)) };
   const links = await page
@@ -92,7 +100,8 @@ export async function searchJiraIssueOnPage(
 ): Promise<TaskExecution> {
   const origin = jiraSiteOrigin(site);
   const search = origin ? `${origin}/jira/search?searchString=` : `${atlassianHome}search?query=`;
-  await page.goto(search + encodeURIComponent(query), OPENING);
+  await page.goto(search + encodeURIComponent(query), OPENING).catch(ignore);
+  if (!isAtlassianPage(page.url())) return { ...NOT_OPENED, query };
   const isDrawn = page.waitForLoadState('networkidle', { timeout: 15_000 }).catch(ignore);
   await signInOr(
     page,

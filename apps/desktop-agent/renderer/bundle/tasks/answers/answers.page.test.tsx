@@ -35,7 +35,7 @@ test.each([
   [{ kind: 'generated_image' }, 'not available in saved history', []],
   [{ requests: [{ body: { a: 1 } }] }, 'ACTION Provider action{\n  "a": 1\n}', ['Discard', 'Approve']],
   [{ edits: [edit(2400)] }, 'Review proposed edit', ['Discard', 'Approve']],
-  [{ edits: [edit(2400)] }, 'replace document', ['Discard', 'Approve']],
+  [{ edits: [edit(2400)] }, 'Replace the whole document', ['Discard', 'Approve']],
   [
     { edits: [edit(2400), edit(1)] },
     '2,401 characters proposed',

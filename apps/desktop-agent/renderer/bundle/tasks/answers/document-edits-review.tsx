@@ -14,6 +14,13 @@ interface Edit {
 
 type Preview = NonNullable<MessageAction['approvalPreview']>;
 
+const EDITS: Readonly<Record<string, string>> = {
+  replace_text: 'Replace text',
+  append_text: 'Add at the end',
+  prepend_text: 'Add at the beginning',
+  replace_document: 'Replace the whole document',
+};
+
 const editsOf = ({ edits }: Preview) => listOf(edits).map(membersOf).map(toEdit);
 const lengthOf = (preview: Preview) =>
   editsOf(preview).reduce((sum, { proposed }) => sum + proposed.length, 0);
@@ -96,7 +103,7 @@ function FullReview({
 
 function toEdit(edit: Record<string, unknown>): Edit {
   return {
-    label: textOf(edit.description) || textOf(edit.edit_type).replaceAll('_', ' ') || 'edit',
+    label: textOf(edit.description) || EDITS[textOf(edit.edit_type)] || 'Edit',
     current: textOf(edit.find_text),
     proposed: textOf(edit.replacement_text ?? edit.replacementText).trim(),
   };
