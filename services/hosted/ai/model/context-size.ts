@@ -12,10 +12,19 @@ const SHORT_PROMPT = 1500;
  */
 export function createContextSize(contextTokens = Number.POSITIVE_INFINITY) {
   let size = contextTokens;
+  const suspected = new Set<number>();
+
+  /** A size that only a count suggests is believed when it shows again: one that is round by chance doesn't. */
+  function suspect(tokens: number): number {
+    if (suspected.has(tokens)) size = Math.min(size, tokens);
+    suspected.add(tokens);
+    return tokens;
+  }
 
   return {
-    /** By how many tokens a prompt is too long. */
-    excessOf: (messages: readonly ChatMessage[]) => tokensIn(messages) - size * SHARE_OF_PROMPT,
+    /** By how many tokens a prompt is too long, also for a size that only this question has met. */
+    excessOf: (messages: readonly ChatMessage[], met = size) =>
+      tokensIn(messages) - Math.min(size, met) * SHARE_OF_PROMPT,
 
     learnFrom({ contextTokens: told }: ModelRefusal, refused: readonly ChatMessage[]): void {
       // Pictures may have been what was too large.
@@ -24,16 +33,15 @@ export function createContextSize(contextTokens = Number.POSITIVE_INFINITY) {
       size = Math.min(size, most);
     },
 
-    /** Whether the model seems to have read or written only what fits, and would do better with a shorter prompt. */
-    wasTooSmallFor(sent: readonly ChatMessage[], { text, isCutOff, usage }: ChatReply): boolean {
+    /** The size, when the model seems to have read or written only what fits into one. */
+    sizeMetBy(sent: readonly ChatMessage[], { text, isCutOff, usage }: ChatReply): number | undefined {
       const expected = tokensIn(sent);
       const { input_tokens: read = 0, output_tokens: written = 0 } = usage ?? {};
-      // Less may also have been read because the server remembered the rest. Its context has a round size.
-      const wasCut = read > 0 && read % 1024 === 0 && expected > 1.5 * read;
-      const isFull = isCutOff && text.length < SHORT_REPLY && expected > SHORT_PROMPT;
-      if (wasCut) size = Math.min(size, read);
-      if (isFull && (read + written) % 256 === 0 && read > 0) size = Math.min(size, read + written);
-      return wasCut || isFull;
+      // Less may also have been read because the server remembered the rest. A context has a round size.
+      if (read >= SMALLEST_GUESS && read % 1024 === 0 && expected > 1.5 * read) return suspect(read);
+      if (!isCutOff || text.length >= SHORT_REPLY || expected <= SHORT_PROMPT) return undefined;
+      const all = read + written;
+      return all >= SMALLEST_GUESS && all % 256 === 0 ? suspect(all) : expected * SHARE_OF_PROMPT;
     },
   };
 }

@@ -119,7 +119,7 @@ interface AskedModel {
 function createAsker({ model, contextSize, signal }: AskedModel, whole: Material): Ask {
   const schema = whole.guide.prose ? undefined : whole.guide.form;
   let material = whole;
-  let wasTooLong = false;
+  let met: number | undefined;
 
   return async (later) => {
     for (;;) {
@@ -127,11 +127,10 @@ function createAsker({ model, contextSize, signal }: AskedModel, whole: Material
       const messages = [...promptMessages(material), ...later];
       try {
         const reply = await model({ messages, schema, signal });
-        const less = !wasTooLong && contextSize.wasTooSmallFor(messages, reply) && shorten(material);
-        if (!less) return reply;
         // Once: the server may have another reason to end its answers early.
-        wasTooLong = true;
-        material = less;
+        if (met !== undefined) return reply;
+        met = contextSize.sizeMetBy(messages, reply);
+        if (met === undefined || fitting(material, later) === material) return reply;
       } catch (error) {
         if (error instanceof ModelRefusal && error.objection === 'length') {
           contextSize.learnFrom(error, messages);
@@ -145,7 +144,7 @@ function createAsker({ model, contextSize, signal }: AskedModel, whole: Material
 
   function fitting(given: Material, later: readonly ChatMessage[]): Material {
     const messages = [...promptMessages(given), ...later];
-    const excess = contextSize.excessOf(messages);
+    const excess = contextSize.excessOf(messages, met);
     if (excess <= 0) return given;
     const share = 1 - excess / tokensIn(messages);
     const less = shorten(given, Math.min(Math.max(share, 0.3), 0.9));
