@@ -166,6 +166,7 @@ export function create(host: Host): HostArea<Passwords> {
     passwordStorageAvailable,
     authorizeWebsitePassword: authorize,
     isOfferingIn: (page) => prompt?.isOfferingIn(page) === true,
+    passwordTyped: (page) => controller?.passwordTyped(page),
     setWebsitePasswordPreference,
     settingsChanged,
   } satisfies Passwords);

@@ -211,6 +211,9 @@ test('a sign-in that failed, is known, is old or is never wanted is not offered'
 
   await save('ada', 'a');
   expect(await controller.reopen(page)).toBe(false);
+  await save('bea', 'old');
+  controller.passwordTyped(page);
+  expect(await controller.reopen(page)).toBe(false);
   await save('bea', 'b');
   world.now += 120_000;
   expect(await controller.reopen(page)).toBe(false);

@@ -22,6 +22,8 @@ export interface WebsitePasswordController {
   committed(page: PageView, httpStatus: number): void;
   /** Asks again whether to save the page's last sign-in. False when there is none. */
   reopen(page: PageView): Promise<boolean>;
+  /** What is typed now takes the place of the last sign-in's password, also in a form that nobody understands. */
+  passwordTyped(page: PageView): void;
 }
 
 const CHANNEL = 'orvan-browser-page:passwords-';
@@ -127,5 +129,6 @@ export function createWebsitePasswordController(parts: {
     },
     committed: (page, httpStatus) => saving.committed(page, httpStatus >= 200 && httpStatus < 300),
     reopen: saving.reopen,
+    passwordTyped: saving.forget,
   } satisfies WebsitePasswordController);
 }

@@ -107,7 +107,10 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
     tabs.addPageScript(credentialInteractionScript);
     createSurfaceIpc(bridge.authorizedIpc, ({ view }) => Boolean(tabOf(view))).handle(
       CREDENTIAL_INTERACTION,
-      ({ view, frame }) => signIns.credentialInteraction(view, frame),
+      ({ view, frame }, isPasswordTyped) => {
+        if (isPasswordTyped === true) areas.passwords.passwordTyped(view);
+        return signIns.credentialInteraction(view, frame);
+      },
     );
     tabs.listen({
       partitionUsed(partition, { incognito }) {

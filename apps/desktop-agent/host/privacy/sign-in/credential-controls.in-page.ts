@@ -30,16 +30,15 @@ export function credentialControlsPresentScript(): boolean {
   return isIn(document);
 }
 
-/** Tells the host when the person uses a sign-in field, so that it can look for itself. */
+/** Tells the host when the person uses a sign-in field, so that it can look for itself, and whether a password is typed. */
 export function tellCredentialInteraction({ request }: PageConnection, channel: string): void {
   function tell(event: Event): void {
     const [field] = event.composedPath();
     if (!event.isTrusted || !(field instanceof HTMLInputElement)) return;
-    if (
-      field.type === 'password' ||
-      /username|current-password|one-time-code|webauthn/i.test(field.autocomplete)
-    )
-      request(channel).catch(() => {});
+    const isPassword = field.type === 'password';
+    const isTyped = isPassword && event instanceof KeyboardEvent && event.key.length === 1;
+    if (isPassword || /username|current-password|one-time-code|webauthn/i.test(field.autocomplete))
+      request(channel, isTyped).catch(() => {});
   }
   addEventListener('pointerup', tell, true);
   addEventListener('keydown', tell, true);
