@@ -17,6 +17,7 @@ import { taskAddress } from './todos/todo-view.ts';
 import './activity-log.css';
 
 const MOST_ENTRIES = 50;
+const CLEARED = 'orvan-activity-cleared';
 const eyebrow = 'Activity log';
 
 const log = createObservableStore({
@@ -38,6 +39,7 @@ export const activityLog: ActivityLogFeature = {
     const answer = await window.OrvanApi.json('/api/task-history').catch(() => null);
     if (isLatest()) log.patch(answer ? { tasks: answer.tasks } : { hasFailed: true });
   },
+  onCleared: (listener) => new BroadcastChannel(CLEARED).addEventListener('message', listener),
 };
 
 async function loadUsage(): Promise<void> {
@@ -62,6 +64,7 @@ async function clearAuditLog(): Promise<void> {
   log.patch({ isClearing: true });
   try {
     await window.OrvanApi.json('/api/task-history', { method: 'DELETE' });
+    new BroadcastChannel(CLEARED).postMessage(null);
     log.patch({ tasks: [], hasFailed: false, isClearing: false });
   } catch (failure) {
     log.patch({ isClearing: false });

@@ -32,4 +32,6 @@ export interface ToolbarSearchFeature {
 export interface ActivityLogFeature {
   /** Loads the list anew. */
   show(): Promise<void>;
+  /** In whichever window or tab the person has done it. */
+  onCleared(listener: () => void): void;
 }

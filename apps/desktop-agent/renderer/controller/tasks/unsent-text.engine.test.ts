@@ -8,7 +8,7 @@ beforeAll(async () => {
 });
 afterAll(() => pages.close());
 
-test('what was typed on Home outlives its page, until it is made private', async () => {
+test('what was typed outlives its page, until it is made private or its task is deleted', async () => {
   const page = await pages.open({ before: readyHost() });
   const field = page.locator('#start-command:focus');
   await field.waitFor();
@@ -21,7 +21,14 @@ test('what was typed on Home outlives its page, until it is made private', async
 
   await page.getByRole('button', { name: 'Add to prompt' }).click();
   await page.getByRole('menuitem', { name: 'Private task' }).click();
+  await page.evaluate(() => {
+    window.name = JSON.stringify([{ taskId: 'past', text: 'And then' }]);
+  });
   await page.reload();
   await field.waitFor();
   expect(await field.inputValue()).toBe('');
+  const kept = () => page.evaluate(() => window.name);
+  expect(await kept()).toContain('And then');
+  await page.evaluate(() => new BroadcastChannel('orvan-activity-cleared').postMessage(null));
+  await expect.poll(kept).toBe('[]');
 });

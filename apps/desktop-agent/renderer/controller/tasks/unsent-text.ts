@@ -176,6 +176,11 @@ export function createUnsentText(page: PageParts): UnsentText {
   ]) {
     page.lifetime.add(end);
   }
+  // What was meant for a task goes with it.
+  feature('auditLog').onCleared(() => {
+    for (const taskId of drafts.keys()) if (!tabs.get(taskId)) drafts.delete(taskId);
+    keep();
+  });
   putBack(unsentTextsFrom(parseJson(window.name)));
   window.orvanBrowser
     ?.takeUnsentTexts?.()
