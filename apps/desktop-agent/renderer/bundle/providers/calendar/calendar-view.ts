@@ -148,7 +148,7 @@ export function showConnection(connected: boolean, message?: string): void {
   if (!controls.get('calendar-connect').disabled) offerConnecting();
   say('home-calendar-count', 'Today');
   say('home-calendar-footer-label', 'Today’s schedule');
-  const next = { time: '', title: 'Connect Google Calendar', duration: 'See your next meeting here' };
+  const next = { time: 'See your next meeting here', title: 'Connect Google Calendar', duration: '' };
   feature('calendarWidget').renderHome({ next, agenda: { status: 'empty' }, offersConnection: true });
 }
 

@@ -34,6 +34,21 @@ it.each<[string, TaskResult, string, string, string[]]>([
     ['Authorize Google Calendar', 'I’ve authorized'],
   ],
   [
+    'a sign-in on a page',
+    waiting(
+      {
+        needsLogin: true,
+        reason: 'jira_login_required',
+        loginService: 'Jira',
+        url: 'https://jira.example/login',
+      },
+      { assistantMessage: 'Sign in to Jira, and I’ll go on from there.' },
+    ),
+    'I’ll go on from there.',
+    'Signed in? Reply to continue…',
+    ['Sign in to Jira', 'I’ve signed in'],
+  ],
+  [
     'a missing website',
     waiting({}, { missingFields: ['url_or_query'] }),
     'Which website should I use?',
