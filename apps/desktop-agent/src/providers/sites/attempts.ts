@@ -19,7 +19,7 @@ import {
   FAILURE_MESSAGES,
   type FailureReason,
   isSecureStorageFailure,
-  refusesFirstPost,
+  refusesTransport,
   SETUP_FAILURES,
   type SiteMcpConnectionFailure,
   siteMcpConnectionFailure,
@@ -115,7 +115,7 @@ export function createAttempts({
     if (configurationError)
       return settle(attempt, failed('oauth_configuration_required', configurationError));
     return verify(attempt)
-      .catch((error) => verifyOverSse(attempt, error))
+      .catch((error) => verifyOverOther(attempt, error))
       .catch((error) => retryCleanly(attempt, error))
       .catch((error) => giveUp(attempt, error));
   }
@@ -207,13 +207,13 @@ export function createAttempts({
   }
 
   /**
-   * A server older than the streamable transport refuses its first post. The other transport is kept with the first
-   * state that it brings about.
+   * Of a typed address nobody knows the transport, and a listing may be older than its server. The other one is kept
+   * with the first state that it brings about.
    */
-  async function verifyOverSse(attempt: Attempt, error: unknown): Promise<Status> {
+  async function verifyOverOther(attempt: Attempt, error: unknown): Promise<Status> {
     const { record } = attempt;
-    if (record.transport === 'sse' || !refusesFirstPost(error)) throw error;
-    attempt.record = { ...record, transport: 'sse' };
+    if (!refusesTransport(error)) throw error;
+    attempt.record = { ...record, transport: record.transport === 'sse' ? 'streamable-http' : 'sse' };
     try {
       return await verify(attempt);
     } catch {

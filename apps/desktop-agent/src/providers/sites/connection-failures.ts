@@ -119,14 +119,13 @@ export function isSecureStorageFailure(error: unknown): boolean {
   return errorCode(error).startsWith('SECURE_STORAGE_');
 }
 
-/** As a server does that knows only the older transport, or has nothing there. */
-export function refusesFirstPost(error: unknown): boolean {
-  const { transportStage, httpStatus } = mcpFailure(error);
-  return (
-    transportStage === 'initialize' &&
-    isIntegerWithin(httpStatus, 400, 499) &&
-    !isOneOf(httpStatus, [408, 429])
-  );
+/** The server turned the very first message away, as it does when it speaks only the other transport. */
+export function refusesTransport(error: unknown): boolean {
+  const { transportStage, httpStatus, code } = mcpFailure(error);
+  const status = errorMessage(error).startsWith('SSE error')
+    ? code
+    : transportStage === 'initialize' && httpStatus;
+  return isIntegerWithin(status, 400, 499) && !isOneOf(status, [401, 403, 408, 429]);
 }
 
 /** Whether a new session may well do better. */

@@ -239,6 +239,15 @@ test('a request that names another known service never goes to the open site’s
   expect(await labelFor('weather', 'https://www.example.com/a')).toBeUndefined();
 });
 
+test('a server that has left the transport of its listing is connected by the one that it speaks', async () => {
+  const { internet, providers } = await open();
+  const { endpoint } = serveMcp(internet);
+  expect((await providers.sites.connectDirect(endpoint, null, 'sse')).state).toBe('connected');
+  expect(await providers.siteStore.taskRoutableSiteMcpConnections()).toMatchObject([
+    { transport: 'streamable-http' },
+  ]);
+});
+
 test('a request for Jira means the connection to Atlassian', async () => {
   const { providers, services } = await open();
   const [reviewed] = providers.directory.bundledProviderConnectionsForSearch('Jira');
