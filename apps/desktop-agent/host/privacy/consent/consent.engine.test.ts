@@ -238,4 +238,16 @@ test('a notice is held back the moment it shows; menus and sign-ins are not', as
   expect(await frames.act(view, 'click', yes)).toBe(false);
   await frames.release(view);
   expect(await held()).toEqual([]);
+
+  // What a press opens is what the person asked for.
+  await view.load(`${web.origin}/empty`);
+  await frames.quarantine(view);
+  const asked = `<dialog open id="asked">${words}</dialog>`;
+  await view.evaluate(
+    `addEventListener('keydown', () => document.body.insertAdjacentHTML('beforeend', ${JSON.stringify(asked)}))`,
+  );
+  await view.press({ key: 'd' });
+  await vi.waitFor(() => view.evaluate(`document.querySelector('#asked').open`));
+  await wait();
+  expect(await clipOf(view, '#asked')).toBe('none');
 });

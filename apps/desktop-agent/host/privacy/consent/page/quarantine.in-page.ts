@@ -14,6 +14,8 @@ export function installQuarantine(protectedOrigins: readonly string[]): void {
   const FAILSAFE_MS = 15_000;
   const INERT_WINDOW_MS = 1500;
   const RESCAN_MS = 60;
+  /** What opens so soon after a press is what the person asked for. */
+  const ANSWER_MS = 1000;
   const MARK = 'data-orvanta-quarantined';
   const DIALOG = '[role=dialog], [role=alertdialog], [aria-modal=true], dialog';
   const PRESSABLE = `button, [role=button], [role=link], [role=switch], a[href],
@@ -28,6 +30,7 @@ export function installQuarantine(protectedOrigins: readonly string[]): void {
   const MENU = 'nav, [role=navigation], [role=menubar]';
   const CREDENTIAL = `input[type=password i], input[autocomplete~=username i], input[autocomplete~=current-password i],
     input[autocomplete~=one-time-code i], input[autocomplete~=webauthn i]`;
+  const PRESSES = ['pointerdown', 'click', 'keydown'];
   const SILENT = 'script, style, noscript, template';
 
   const world = globalThis as ConsentWorld;
@@ -41,6 +44,7 @@ export function installQuarantine(protectedOrigins: readonly string[]): void {
   const locked: { readonly element: Element; readonly at: number }[] = [];
   const lockedBefore = new Set(document.querySelectorAll('[inert]'));
   let firstHeldAt: number | undefined;
+  let pressedAt = Number.NEGATIVE_INFINITY;
 
   // A rule of ours, so that a banner which rewrites its own style stays hidden; stronger than whatever shows it. It clips,
   // because the page's own hiding and its animations must go on as usual, and can still be seen from inside.
@@ -174,6 +178,7 @@ export function installQuarantine(protectedOrigins: readonly string[]): void {
     if (isInside(element, (ancestor) => held.has(ancestor))) return;
     if (held.size > 0 && isScrim(element)) holdScrim(element);
     if (held.has(element) || !isNotice(element)) return;
+    if (held.size === 0 && performance.now() - pressedAt < ANSWER_MS) return void exempted.add(element);
     hold(element);
     for (const other of elementsOf(document.body)) holdScrim(other);
   }
@@ -246,8 +251,13 @@ export function installQuarantine(protectedOrigins: readonly string[]): void {
       for (const beside of at.parentNode?.children ?? []) if (lockedBefore.has(beside)) unlock(beside);
   }
 
+  function pressed({ isTrusted }: Event): void {
+    if (isTrusted) pressedAt = performance.now();
+  }
+
   function release(): void {
     observer.disconnect();
+    for (const type of PRESSES) removeEventListener(type, pressed, true);
     clearInterval(rescan);
     clearTimeout(failsafe);
     for (const root of watched)
@@ -276,6 +286,7 @@ export function installQuarantine(protectedOrigins: readonly string[]): void {
       return held.size;
     },
   } satisfies Quarantine;
+  for (const type of PRESSES) addEventListener(type, pressed, true);
   // A page must never stay hidden, whatever becomes of us.
   const failsafe = setTimeout(release, FAILSAFE_MS);
   const rescan = setInterval(findRoots, RESCAN_MS);
