@@ -334,7 +334,6 @@ export function createTextEntry(text: FieldText, { differences, difference, move
           (signature !== undefined && isOnlyGapGone(field, after, body, signature.tail)))
       );
     }
-    const steps: Steps = { count: 0, areInBrowserHistory: field.kind !== 'contenteditable' };
     const selection = selectionOf(field);
     return besidePerson(field, async (person) => {
       function restoreCaret(after: string): void {
@@ -342,24 +341,28 @@ export function createTextEntry(text: FieldText, { differences, difference, move
         const caret = movedCaret(selection.end, before, after);
         reselect(field, { start: caret, end: caret });
       }
-      if ((await enterAll(field, edits, steps)) && (await becomes(field, isWhole))) {
-        const [{ revision }, written] = [field, text.read(field)];
-        restoreCaret(written);
-        await person.letGoOn();
-        await settled();
-        // Whoever goes on typing keeps both.
-        if (field.revision !== revision) return { text: written, steps, selection, isFormatMoved };
-        const after = text.read(field);
-        if (isWhole(after)) {
-          if (!person.hasActed) restoreCaret(after);
-          return { text: after, steps, selection, isFormatMoved };
+      // An editor that is still busy with something else takes it in the second time, when it is given longer.
+      for (const isLate of [false, true]) {
+        const steps: Steps = { count: 0, areInBrowserHistory: field.kind !== 'contenteditable' };
+        if ((await enterAll(field, edits, steps, isLate)) && (await becomes(field, isWhole))) {
+          const [{ revision }, written] = [field, text.read(field)];
+          restoreCaret(written);
+          await person.letGoOn();
+          await settled();
+          // Whoever goes on typing keeps both.
+          if (field.revision !== revision) return { text: written, steps, selection, isFormatMoved };
+          const after = text.read(field);
+          if (isWhole(after)) {
+            if (!person.hasActed) restoreCaret(after);
+            return { text: after, steps, selection, isFormatMoved };
+          }
         }
+        person.holdBack();
+        // An editor knows what it has to take back only once it has noticed the change.
+        await settled();
+        // With nothing changed, this would take back what the person typed.
+        if (text.read(field) !== before && !(await undoTo(field, before, steps))) break;
       }
-      person.holdBack();
-      // An editor knows what it has to take back only once it has noticed the change.
-      await settled();
-      // With nothing changed, this would take back what the person typed.
-      if (text.read(field) !== before) await undoTo(field, before, steps);
       if (selection) reselect(field, selection);
       return undefined;
     });
@@ -424,12 +427,17 @@ export function createTextEntry(text: FieldText, { differences, difference, move
   }
 
   /** False as soon as one has no effect. `steps` counts those that were tried. */
-  async function enterAll(field: ChangingField, edits: readonly Edit[], steps: Steps): Promise<boolean> {
-    let isLate = false;
+  async function enterAll(
+    field: ChangingField,
+    edits: readonly Edit[],
+    steps: Steps,
+    isLate = false,
+  ): Promise<boolean> {
+    let needsTime = isLate;
     for (const edit of edits) {
       const now = text.read(field);
       const { revision } = field;
-      if (!(isLate ? await selectFirmly(field, edit) : select(field, edit))) return false;
+      if (!(needsTime ? await selectFirmly(field, edit) : select(field, edit))) return false;
       await tellOfSelection(field);
       enter(field, edit.replacement);
       steps.count += 1;
@@ -437,7 +445,7 @@ export function createTextEntry(text: FieldText, { differences, difference, move
       const rest = now.slice(edit.end);
       const isDrawn = (after: string) => isWrittenAs(after, body, rest, edit.replacement);
       await reactions();
-      isLate ||= !isDrawn(text.read(field));
+      needsTime ||= !isDrawn(text.read(field));
       await becomes(field, isDrawn);
       steps.areInBrowserHistory ||= field.revision !== revision;
       // Whether it is right is judged of the whole.
