@@ -48,8 +48,19 @@ async function wait(): Promise<void> {
 const NOTHING_ASKED = `<!doctype html><title>Nothing asked</title>
   <div onclick="document.title = 'Pressed'"><button>Accept all</button><button>Reject all</button></div>`;
 
+/** Its settings have no switches, but a button that refuses. */
+const PANEL = `<!doctype html><title>Panel</title>
+  <div id="bar" role="dialog" style="position: fixed; bottom: 0">
+    <p>We use cookies to measure how you use this site.</p>
+    <button>OK, accept all</button><button onclick="panel.showModal()">Personalize</button>
+  </div>
+  <dialog id="panel">
+    <p>These cookies measure how you use this site.</p><button>Accept all</button>
+    <button onclick="document.cookie = 'choice=denied'; panel.close(); bar.remove()">Deny all cookies</button>
+  </dialog>`;
+
 beforeAll(async () => {
-  const pages: Record<string, string> = { '/plain': NOTHING_ASKED };
+  const pages: Record<string, string> = { '/plain': NOTHING_ASKED, '/panel': PANEL };
   if (consentBanners)
     for (const banner of CONSENT_BANNERS) pages[`/${banner}`] = await pageWithBanner(banner);
   web = await startTestSite({
@@ -124,7 +135,7 @@ const cookieOf = async (view: Pick<PageView, 'evaluate'>) =>
   decodeURIComponent(String(await view.evaluate('document.cookie')));
 
 test.skipIf(!consentBanners).each<{
-  page: ConsentBanner | 'framed';
+  page: ConsentBanner | 'framed' | 'panel';
   answer: 'approve' | 'reject';
   cookie: RegExp;
 }>([
@@ -132,6 +143,7 @@ test.skipIf(!consentBanners).each<{
   { page: 'vanilla', answer: 'approve', cookie: /"categories":\["necessary","analytics","ads"\]/ },
   // Behind a second step.
   { page: 'settings', answer: 'reject', cookie: /"categories":\["necessary"\]/ },
+  { page: 'panel', answer: 'reject', cookie: /choice=denied/ },
   { page: 'klaro', answer: 'reject', cookie: /klaro=\{"counter":false\}/ },
   { page: 'klaro', answer: 'approve', cookie: /klaro=\{"counter":true\}/ },
   { page: 'classic', answer: 'reject', cookie: /cookieconsent_status=deny/ },

@@ -24,26 +24,29 @@ export async function rejectInSettings(
 ): Promise<void> {
   if (!(await work.click(opener))) return;
   await work.waitForPage();
-  const view = await openedView(work, opening);
-  const trouble = typeof view === 'string' ? view : await decline(work, view);
+  const opened = await openedPrompt(work, opening);
+  const view = opened && (await judgedView(work, opened));
+  const trouble = view ? await decline(work, view) : opened ? 'view_not_classified' : 'view_not_found';
   if (!trouble) {
     work.settle(true, 'reject', `settings|${signatureOf(opener)}`);
     return;
   }
   work.trace('settings_unresolved', { reason: trouble });
-  const leftovers = typeof view === 'string' ? [opening] : [opening, view.first];
+  const leftovers = view ? [opening, view.first] : [opening];
   if (!(await hideAll(work, leftovers))) return work.settle(false, 'reject', '');
   work.settle(true, 'hidden', contextOf(opening));
 }
 
-async function openedView(work: DocumentWork, opening: FoundPrompt): Promise<SettingsView | string> {
+/** What the click has opened: best something with switches, but one button that declines is enough. */
+async function openedPrompt(work: DocumentWork, opening: FoundPrompt): Promise<FoundPrompt | undefined> {
   const found = (await work.search()) ?? [];
-  const first = found.find(
-    (prompt) => promptKey(prompt) !== promptKey(opening) && prompt.controls.some(({ state }) => state),
-  );
-  if (!first) return 'view_not_found';
+  const others = found.filter((prompt) => promptKey(prompt) !== promptKey(opening));
+  return others.find(({ controls }) => controls.some(({ state }) => state)) ?? others[0];
+}
+
+async function judgedView(work: DocumentWork, first: FoundPrompt): Promise<SettingsView | undefined> {
   const verdict = await work.classify(first);
-  if (!verdict?.isConsentPrompt) return 'view_not_classified';
+  if (!verdict?.isConsentPrompt) return undefined;
   const effects = first.controls.map(({ id }) => effectOf(verdict, id));
   return { first, key: promptKey(first), effects };
 }
