@@ -4,6 +4,7 @@ import { errorMessage } from '#shared/coded-error.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Runtime } from '../../area.ts';
 import { currentExecution } from '../../execution/scope.ts';
+import { checkedJiraCredential } from '../../hosted/credentials/jira-credential.ts';
 import type { JiraProjects } from '../../providers/contract.ts';
 import { readJsonRequest } from '../../runtime/body-readers.ts';
 import type { RouteHandler } from '../../runtime/route.ts';
@@ -149,8 +150,9 @@ export function createJiraRoutes({ credentials }: Pick<Runtime, 'credentials'>):
       const body = readJsonRequest(request);
       try {
         await credentials.requestSecureStorageAccess();
-        await refuseUnknownToken(body);
-        sendJson(reply, 200, { ok: true, credential: await credentials.saveJiraCredential(body) });
+        const credential = checkedJiraCredential(body);
+        await refuseUnknownToken(createJiraApiSession(credential));
+        sendJson(reply, 200, { ok: true, credential: await credentials.saveJiraCredential(credential) });
       } catch (error) {
         sendJson(reply, 400, { ok: false, error: errorMessage(error) });
       }
@@ -158,19 +160,8 @@ export function createJiraRoutes({ credentials }: Pick<Runtime, 'credentials'>):
   });
 }
 
-/** Whatever else is wrong is told when it is saved, or passes. */
-async function refuseUnknownToken(given: JsonRecord): Promise<void> {
-  const credential = {
-    siteUrl: textOf(given.siteUrl),
-    email: textOf(given.email),
-    apiToken: textOf(given.apiToken),
-  };
-  let session: JiraApiSession;
-  try {
-    session = createJiraApiSession(credential);
-  } catch {
-    return;
-  }
+/** Only Atlassian's own refusal counts: without a network the token may still be right. */
+async function refuseUnknownToken(session: JiraApiSession): Promise<void> {
   const { status } = await requestJiraApi(session, { path: '/rest/api/3/myself' }, { timeoutMs: 8000 });
   if (status === 401)
     throw new Error('Atlassian doesn’t accept this email and API token. Check both, or create a new token.');
