@@ -56,6 +56,8 @@ export const UI_PREFERENCES = {
   defaultBrowserRewardNotices: { longest: 100_000 },
 
   lastWorkspaceTaskId: {},
+  /** The tasks in each window's strip. */
+  openTaskTabs: { longest: 100_000, whole: true },
   musicProvider: {},
   readingModePreferences: {},
   browsingTimeNoticeState: {},

@@ -96,18 +96,26 @@ test('after a quit the same tabs stand there, the one on screen too, and none of
   await say(page, 'How high is Everest?', 'start-command');
   await expect.poll(() => said(page)).toEqual(['How high is Everest?', 'It is 8,849 m high.']);
 
+  // It takes the place of the empty tab that it was asked in.
+  await page.getByRole('button', { name: 'New tab', exact: true }).click();
+  await page.getByRole('tab', { name: 'New tab', selected: true }).waitFor();
+  await say(page, 'How deep is the sea?', 'start-command');
+  await expect.poll(() => said(page)).toEqual(['How deep is the sea?', 'It is 8,849 m high.']);
+
   await page.getByRole('tab', { name: 'News' }).click();
   await page.getByRole('tab', { name: 'News', selected: true }).waitFor();
   await page.getByRole('tab', { name: 'How high is Everest?' }).hover();
   await page.getByRole('button', { name: 'Close How high is Everest?' }).click();
   await page.getByRole('tab', { name: 'How high is Everest?' }).waitFor({ state: 'detached' });
   const left = await strip(page);
-  expect(left).toHaveLength(4);
+  expect(left).toHaveLength(5);
   await first.quit();
 
   const returned = await (await launch().firstWindow()).page();
   await returned.getByRole('tab', { name: 'News', selected: true }).waitFor();
   expect(await strip(returned)).toEqual(left);
+  await returned.getByRole('tab', { name: 'How deep is the sea?' }).click();
+  await expect.poll(() => said(returned)).toEqual(['How deep is the sea?', 'It is 8,849 m high.']);
 });
 
 const strip = (page: Page) =>

@@ -69,6 +69,7 @@ function followNavigations(tab: Tab, { pageList, listeners }: PageFollowers): vo
     tab.lastLoadError = null;
     handleNavigation({ httpStatus });
   });
+  view.on('history', () => pageList.emitState(tab));
   view.on('navigated-in-page', ({ mainFrame }) => {
     if (mainFrame && loadState.isCurrentDocument()) handleNavigation({});
   });

@@ -294,7 +294,7 @@ export function createTabOpening(parts: {
           tab.userVisible === userVisible && tab.incognito === (incognito === true) && !tab.internalDocument,
       )
       .filter((tab) => isOfSpace(tab, spaceId) && identityOf(browserPageDestination(tab)) === wanted);
-    return firstFor(taskOwnerId, found);
+    return found.find((tab) => mayServe(tab, taskOwnerId));
   }
 
   /** The same among the restored tabs whose views have not been made yet. */
@@ -302,26 +302,15 @@ export function createTabOpening(parts: {
     const { url = '', incognito, reuseExactUrl, launchContextSpaceId, taskOwnerId } = options;
     const identityOf = reuseExactUrl ? comparableBrowserUrl : webHost;
     if (incognito || !identityOf(url)) return undefined;
-    const found = store
+    return store
       .minimizedRecords()
-      .filter((tab) => isOfSpace(tab, launchContextSpaceId))
-      .filter(
+      .filter((tab) => isOfSpace(tab, launchContextSpaceId) && mayServe(tab, taskOwnerId))
+      .find(
         (tab) => tab.waiting && store.windowOf(tab) === window && identityOf(tab.url) === identityOf(url),
       );
-    return firstFor(taskOwnerId, found);
   }
 
   return Object.freeze({ openBrowserPage, createNativeBrowserPage, findReusableBrowserView });
-}
-
-/** A task takes its own page, or one that no task has: the others keep what is being done on theirs. */
-function firstFor<Found extends Pick<TabBelonging, 'taskOwnerId'>>(
-  taskOwnerId: string | null | undefined,
-  found: readonly Found[],
-): Found | undefined {
-  if (taskOwnerId === undefined) return found[0];
-  const ownedBy = (owner: string | null) => found.find((tab) => tab.taskOwnerId === owner);
-  return (taskOwnerId ? ownedBy(taskOwnerId) : undefined) ?? ownedBy(null);
 }
 
 /** A tab that is taken for an address joins the caller's Space, and would be missed in its own. */
@@ -330,6 +319,11 @@ function isOfSpace(
   spaceId: string | null | undefined,
 ): boolean {
   return spaceId === undefined || tab.incognito || spaceOfPage(tab) === spaceIdFrom(spaceId);
+}
+
+/** A task works in a page of its own: in the person's, it would take the place of what they read and asked there. */
+function mayServe(tab: TabBelonging, taskOwnerId: string | null | undefined): boolean {
+  return taskOwnerId === undefined || (taskOwnerId !== null && tab.taskOwnerId === taskOwnerId);
 }
 
 /** Pages of the same trust can share a view. */

@@ -41,6 +41,7 @@ export function createPageList(parts: {
   readonly session: Pick<TabSession, 'scheduleBrowserSessionStateSave'>;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
   readonly productName: string;
+  readonly quitting: () => boolean;
 }): PageList {
   const { store, surfaceOf, listeners, events } = parts;
   let isQueued = false;
@@ -113,6 +114,8 @@ export function createPageList(parts: {
 
   function emitOpenBrowserPages(): void {
     parts.session.scheduleBrowserSessionStateSave();
+    // The pages go one by one, and the windows keep what they know of their strips.
+    if (parts.quitting()) return;
     // At once: print dialogs name the document after the window, and a page may print before the list is sent.
     for (const window of openWindows()) {
       const selected = store.selectedIn(window);

@@ -232,15 +232,16 @@ describe('opening', () => {
     expect(tabs.get(secret.id)?.view.partition).toMatch(/^orvan-incognito-/);
   });
 
-  it('takes no page from a task that stands at the same address', async () => {
+  it('gives a task no page that is the person’s or another task’s, though it stands at the same address', async () => {
     const url = at('/shared-address');
-    const first = await host.open({ url, taskOwnerId: 'first' });
+    const persons = await host.open({ url });
+    const first = await host.open({ url, taskOwnerId: 'first', reuseExactUrl: true });
+    expect(first.id).not.toBe(persons.id);
     const second = await host.open({ url, taskOwnerId: 'second', reuseExactUrl: true });
     expect(second.id).not.toBe(first.id);
     expect((await host.open({ url, taskOwnerId: 'second', reuseExactUrl: true })).id).toBe(second.id);
     const ofNone = await host.open({ url, taskOwnerId: null, reuseExactUrl: true });
-    expect([first.id, second.id]).not.toContain(ofNone.id);
-    expect((await host.open({ url, taskOwnerId: null, reuseExactUrl: true })).id).toBe(ofNone.id);
+    expect([persons.id, first.id, second.id]).not.toContain(ofNone.id);
   });
 
   it('keeps a private page out of the minimized tab that its key names', async () => {
@@ -510,8 +511,11 @@ describe('arranging', () => {
     const tab = await open(at('/step-1'));
     await host.open({ id: tab.id, url: at('/step-2') });
     await loaded(at('/step-2'));
-    await tabs.moveToWindow(tab, firstWindow);
+    const moving = tabs.moveToWindow(tab, firstWindow);
+    stage.workspace.updateContext(firstWindow, { activeBrowserViewId: tab.id });
+    await moving;
     expect(await listed()).toEqual([]);
+    expect(stage.pushed(firstWindow, 'state').at(-1)).toMatchObject({ id: tab.id, canGoBack: true });
     expect(tabs.browserViewState(tab)).toMatchObject({ url: at('/step-2'), canGoBack: true });
     expect(tabs.listOpenBrowserPages(firstWindow).at(-1)).toMatchObject({ id: tab.id, url: at('/step-2') });
   });

@@ -34,7 +34,7 @@ export function create(host: Host): HostArea<AppWindows> {
     screens: shell.screens,
     workspace,
     listeners,
-    tabs: tabsOfWindows(() => areas.tabs),
+    tabs: tabsOfWindows(() => areas.tabs, shell.dialogs),
     onboarding,
     title: settings.orvanProductName,
     theme: host.theme,

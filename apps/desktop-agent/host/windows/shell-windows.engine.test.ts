@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 
 import { insideOf } from '#shell/shell.ts';
+import { createPerson } from '#shell/testing/person.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import { openTestTabs } from '../tabs/testing/open-test-tabs.ts';
@@ -11,7 +12,12 @@ test('the tabs of a window close with it, but those of the primary one move to t
   await using site = await startTestSite();
   await using stage = await openTestTabs();
   const { shell, tabs, workspace } = stage;
-  const { windows } = createTestWindows({ ...shell, workspace, tabs: tabsOfWindows(() => tabs) });
+  const person = createPerson(shell);
+  const { windows } = createTestWindows({
+    ...shell,
+    workspace,
+    tabs: tabsOfWindows(() => tabs, shell.dialogs),
+  });
   const secondary = { primary: false, bounds: { x: 50, y: 50, width: 900, height: 600 } } as const;
   const primary = await windows.createWindow();
   const heir = await windows.createWindow(secondary);
@@ -31,11 +37,19 @@ test('the tabs of a window close with it, but those of the primary one move to t
 
   await third.close();
   expect(listed(primary)).toEqual(['a', 'b']);
-  // As the person does. Both pages live on while the engine waits for an answer.
-  void insideOf(shell)
-    .framePages.any(primary)
-    .session.send('Page.close')
-    .catch(() => {});
+  const { view } = await stage.loaded(`${site.origin}/b`);
+  const send =
+    'Object.assign(document.body.appendChild(document.createElement("form")), { method: "post" }).submit()';
+  await view.evaluate(send);
+  await expect.poll(() => tabs.forView(view)?.answersForm).toBe(true);
+  const { session } = insideOf(shell).framePages.any(primary);
+  // As the person does.
+  const pressClose = () => void session.send('Page.close').catch(() => {});
+  pressClose();
+  await person.press('Keep it open');
+  expect(listed(primary)).toEqual(['a', 'b']);
+  pressClose();
+  await person.press('Close window');
   await expect.poll(() => primary.state.closed).toBe(true);
   expect(workspace.current).toBe(heir);
   expect(workspace.workspaceWindows).toHaveLength(1);

@@ -3,11 +3,12 @@ import { isDeepStrictEqual } from 'node:util';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
-import type { Bounds, PageScript, Screens, ShellWindow, Size, Windows } from '#shell/types/index.ts';
+import type { Bounds, Dialogs, PageScript, Screens, ShellWindow, Size, Windows } from '#shell/types/index.ts';
 import { hostLog } from '../app/host-log.ts';
 import type { Theme } from '../app/theme.ts';
 import type { Tabs } from '../tabs/contract.ts';
 import type { OnboardingWindowPresentation } from './onboarding-window.ts';
+import { mayMoveAll } from './tear-off/tab-moves.ts';
 import {
   atMost,
   FULL_WINDOW_MIN_SIZE,
@@ -54,6 +55,8 @@ export interface WindowTabs {
   opened(window: ShellWindow): void;
   /** False when a page of the window objects to being left and is to stay. */
   askToLeave(window: ShellWindow): Promise<boolean>;
+  /** The same before its tabs move, for what their pages would lose by it. */
+  askToMove(window: ShellWindow): Promise<boolean>;
   /** Moves the tabs of a window that is about to close into another one. Never fails. */
   handOver(from: ShellWindow, to: ShellWindow): Promise<void>;
   /** A window has closed, and these tabs with it. */
@@ -87,7 +90,8 @@ export function createShellWindows(parts: {
     registry.register(window);
     if (!options) workspace.activateWorkspaceWindow(window);
     tabs.opened(window);
-    window.guardClose(() => handTabsOver(window));
+    // Whoever presses again meanwhile gets no second question.
+    window.guardClose(createSingleFlight(() => handTabsOver(window)));
     window.on('closed', () => tabs.closed(workspace.windowClosed(window)));
     registerWorkspaceWindow(window);
     return window;
@@ -149,7 +153,8 @@ export function createShellWindows(parts: {
     if (quitting()) return 'close';
     const heir = registry.windows.find((other) => other !== window && !other.state.closed);
     if (!heir || window !== registry.primary) return (await tabs.askToLeave(window)) ? 'close' : 'stay';
-    await tabs.handOver(window, heir);
+    if (!(await tabs.askToMove(window))) return 'stay';
+    if (!heir.state.closed) await tabs.handOver(window, heir);
     return 'close';
   }
 
@@ -198,10 +203,11 @@ export function createShellWindows(parts: {
   });
 }
 
-export function tabsOfWindows(tabs: () => Tabs): WindowTabs {
+export function tabsOfWindows(tabs: () => Tabs, dialogs: Pick<Dialogs, 'message'>): WindowTabs {
   return {
     opened: (window) => tabs().attachWindow(window),
     askToLeave: (window) => tabs().askToLeave(tabs().inWindow(window)),
+    askToMove: (window) => mayMoveAll(tabs().inWindow(window), window, dialogs),
     async handOver(from, to) {
       const { inWindow, moveToWindow } = tabs();
       const listed = inWindow(from).filter((tab) => tab.userVisible);

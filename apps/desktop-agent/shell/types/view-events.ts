@@ -17,6 +17,8 @@ export interface ViewEvents {
   committed: Commit;
   /** The address changed within the same document. */
   'navigated-in-page': { readonly url: string; readonly mainFrame: boolean; readonly frame: Frame };
+  /** The view has moved, or gone within what it brought along: the pages before and after this one are others. */
+  history: undefined;
   'dom-ready': { readonly frame: Frame; readonly mainFrame: boolean };
   loaded: { readonly frame: Frame; readonly mainFrame: boolean };
   'load-failed': LoadFailure & { readonly mainFrame: boolean };

@@ -53,6 +53,7 @@ export function createPast(live: () => LiveView): Past {
     before = entries.slice(0, current);
     after = entries.slice(current + 1);
     await read();
+    live().events.emit('history', undefined);
   }
 
   return Object.freeze({ read, goTo, inherit });

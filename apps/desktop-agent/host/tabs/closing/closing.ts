@@ -1,4 +1,5 @@
 import { isIntegerWithin } from '#shared/checks.ts';
+import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { RecentlyClosedEntry } from '#shared/tabs/history.ts';
 import type { ClosedTabSnapshot } from '#shared/tabs/pages.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
@@ -84,7 +85,7 @@ export function createTabClosing(parts: {
   function remember(closed: Tab | MinimizedTabRecord): void {
     if (closed.incognito || ('view' in closed && closed.internalDocument)) return;
     const snapshot = closedBrowserPageSnapshot(closed);
-    if (!safeRestoredTabUrl(snapshot.url)) return;
+    if (snapshot.url === BLANK_URL || !safeRestoredTabUrl(snapshot.url)) return;
     recentlyClosedBrowserPages.unshift(snapshot);
     recentlyClosedBrowserPages.splice(MOST_RECENTLY_CLOSED);
   }

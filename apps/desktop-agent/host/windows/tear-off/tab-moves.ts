@@ -47,17 +47,16 @@ export function createTabMoves(parts: {
   }
 
   async function mayReload(tab: Tab): Promise<boolean> {
-    const { view } = tab;
+    const { view, answersForm } = tab;
     if (tab.discardedPage || tab.currentUrl === BLANK_URL) return true;
-    const isFree = await canReclaimPage(view, PROBE_LIMIT_MS, { includeMedia: false });
-    // One that is busy all the time can't say what it holds, but the person has seen what they typed.
-    const isSilent = isFree === undefined;
-    if (isSilent ? !tab.typedInto : isFree && !(await view.objectsToLeaving())) return true;
+    if (!answersForm && !(await holdsInput(tab))) return true;
     const { button } = await parts.dialogs.message({
       window: view.window,
       kind: 'question',
       message: `Move “${browserPageTitle(tab)}” to another window?`,
-      detail: 'The page loads again there, and anything you typed into it will be lost.',
+      detail: answersForm
+        ? 'This page answers a form that you sent. It loads again there without the form, and may show something else.'
+        : 'The page loads again there, and anything you typed into it will be lost.',
       buttons: ['Move tab', 'Keep it here'],
       defaultButton: 1,
       cancelButton: 1,
@@ -108,4 +107,40 @@ export function createTabMoves(parts: {
   }
 
   return Object.freeze({ refusalFor, mayReload, moveInto, moveBrowserPageToNewWindow });
+}
+
+async function holdsInput({ view, typedInto }: Tab): Promise<boolean> {
+  const isFree = await canReclaimPage(view, PROBE_LIMIT_MS, { includeMedia: false });
+  // One that is busy all the time can't say what it holds, but the person has seen what they typed.
+  return isFree === undefined ? typedInto : !isFree || (await view.objectsToLeaving());
+}
+
+/**
+ * Before the tabs of a closing window go to another one, where their pages load again: asks when that would lose what
+ * the person typed, or the answer to a form. False when the window is to stay.
+ */
+export async function mayMoveAll(
+  tabs: readonly Tab[],
+  window: ShellWindow,
+  dialogs: Pick<Dialogs, 'message'>,
+): Promise<boolean> {
+  const losing = await Promise.all(
+    tabs.map(async (tab) => {
+      if (!tab.userVisible || tab.discardedPage) return false;
+      // A field may have been filled in by the page itself, which asks nobody.
+      return tab.answersForm || (tab.typedInto && (await holdsInput(tab)));
+    }),
+  );
+  const titles = tabs.filter((_, index) => losing[index]).map((tab) => `“${browserPageTitle(tab)}”`);
+  if (titles.length === 0) return true;
+  const { button } = await dialogs.message({
+    window,
+    kind: 'question',
+    message: 'Close this window?',
+    detail: `Its tabs move to another window, and their pages load again there. What you typed or sent in ${titles.join(', ')} may be lost.`,
+    buttons: ['Close window', 'Keep it open'],
+    defaultButton: 1,
+    cancelButton: 1,
+  });
+  return button === 0;
 }

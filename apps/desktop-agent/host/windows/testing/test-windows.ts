@@ -12,7 +12,13 @@ export function createTestWindows(parts: Pick<Parts, 'windows' | 'screens'> & Pa
   const windows = createShellWindows({
     workspace: createWorkspaceWindows(() => undefined),
     listeners,
-    tabs: { opened: nothing, askToLeave: async () => true, handOver: nothing, closed: nothing },
+    tabs: {
+      opened: nothing,
+      askToLeave: async () => true,
+      askToMove: async () => true,
+      handOver: nothing,
+      closed: nothing,
+    },
     onboarding: createOnboardingWindowPresentation(parts.screens),
     title: 'Orvanta',
     theme: { appWindowBackground: () => '#ffffff', newWindowBackground: () => ({}) },

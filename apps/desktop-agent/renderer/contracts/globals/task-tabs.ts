@@ -135,12 +135,8 @@ export interface TaskTabCollection {
   ): Promise<{ readonly action: ExecutionPageAction; readonly state: State | Promoted | null }>;
   reconcileNativePages(pages: unknown): void;
   syncNativePageSpaces(pages: unknown): void;
-  restorableNativePage(
-    taskId: string,
-    url: string,
-    pages: unknown,
-    normalize?: (url: string) => string,
-  ): HostPage | undefined;
+  /** The page that the task had. One of the person's own at the same address is none. */
+  restorableNativePage(taskId: string, pages: unknown): HostPage | undefined;
   forNative(pageId: string): TaskTabRecord | undefined;
 }
 

@@ -32,6 +32,8 @@ export interface SpaceOperations {
   load(): Promise<unknown>;
   /** Settles when the last load has ended, however it did. */
   whenLoaded(): Promise<unknown>;
+  /** A window made for a tab begins in the Space of that tab, and not in the one used last. */
+  beginIn(spaceId: string | null): Promise<unknown>;
   /** Takes this window and its tabs out of a Space that was deleted. */
   leave(departure: SpaceDeparture): Promise<void>;
   activate(spaceId: string): Promise<unknown>;

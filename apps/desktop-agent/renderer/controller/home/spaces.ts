@@ -10,6 +10,7 @@ import {
   spaceInitial,
 } from '#shared/home/contract.ts';
 import { createSequence } from '#shared/sequence.ts';
+import { spaceOfPage } from '#shared/tabs/pages.ts';
 import type { SpaceOperations } from '../../contracts/home/operations.ts';
 import type { SpaceDeparture } from '../../contracts/home/spaces.ts';
 import { feature } from '../feature.ts';
@@ -72,6 +73,11 @@ export function createSpaces(page: PageParts): SpaceOperations {
       const isKnown = list.snapshot().spaces.some(({ id }) => id === spaceId);
       if (spaceId && !isKnown) await leave({ spaceId, destinationId: null });
     }
+  }
+
+  async function beginIn(spaceId: string | null): Promise<void> {
+    hasLoaded = true;
+    await enter(spaceId);
   }
 
   function load(): Promise<void> {
@@ -212,6 +218,7 @@ export function createSpaces(page: PageParts): SpaceOperations {
 
   return Object.freeze<SpaceOperations>({
     load,
+    beginIn,
     whenLoaded: () => loading,
     leave,
     activate,
@@ -247,6 +254,15 @@ export function startSpaces(page: PageParts): void {
     activateSpace: (spaceId) =>
       page.spaces.activate(list.available().find(({ id }) => id === spaceId)?.id ?? GENERAL_SPACE_KEY),
   });
+  if (document.documentElement.dataset.orvantaTabWindow) {
+    const stop = page.browserEvents.on('pagesListed', (pages) => {
+      const first = pages.find(({ active, incognito }) => active && !incognito) ?? pages[0];
+      if (!first) return;
+      stop();
+      if (!first.incognito) void page.spaces.beginIn(spaceOfPage(first));
+    });
+    lifetime.add(stop);
+  }
   const endings = [
     stores.workspace.subscribe(nameNewTab),
     list.subscribe(nameNewTab),

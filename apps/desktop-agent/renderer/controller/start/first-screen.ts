@@ -18,6 +18,9 @@ async function showFirstScreen(page: PageParts): Promise<void> {
   const { browser, view } = page.stores;
   const { workspaceNavigationEpoch: epoch } = browser.snapshot();
   try {
+    // Their places are among the pages.
+    await page.browser.refreshOpenBrowserPages();
+    page.tabStrip.restoreTaskTabs();
     // The host is about to bring what such a window was made for.
     if (document.documentElement.dataset.orvantaTabWindow) return;
     // What is restored, and what the user opens first, belongs to the active Space.

@@ -67,6 +67,8 @@ export function createTaskRestore(page: PageParts, lastTask: LastTask): TaskRest
     // Unless the user has opened another one meanwhile.
     if (!isRestored && lastTask.read() === taskId) {
       lastTask.forget(taskId);
+      page.stores.tabs.close(taskId);
+      page.browser.renderOpenBrowserPages();
       feature('toast').show('The task you had open couldn’t be restored. You can go on with a new one.');
     }
     return isRestored;

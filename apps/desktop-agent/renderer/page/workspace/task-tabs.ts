@@ -277,20 +277,11 @@ export class TaskTabs implements TaskTabCollection {
     }
   }
 
-  restorableNativePage(
-    taskId: string,
-    url: string,
-    pages: unknown,
-    normalize: (url: string) => string = (address) => address,
-  ) {
+  restorableNativePage(taskId: string, pages: unknown) {
     const listed = hostPages(pages);
-    const address = normalize(url);
-    const mayTake = (page: HostPage) =>
-      [taskId, ''].includes(page.taskOwnerId || this.#owners.ownerOf(page.id));
     return (
       listed.find(({ id }) => id === this.nativeIdFor(taskId)) ??
-      listed.find(({ taskOwnerId }) => taskOwnerId === taskId) ??
-      listed.find((page) => address !== '' && normalize(page.url ?? '') === address && mayTake(page))
+      listed.find(({ taskOwnerId }) => taskOwnerId === taskId)
     );
   }
 

@@ -1,4 +1,4 @@
-import type { PageListEntry, SavedAppLaunch } from '#shared/tabs/pages.ts';
+import type { ClosedTabSnapshot, PageListEntry, SavedAppLaunch } from '#shared/tabs/pages.ts';
 import type { TaskInputDescriptor } from '../../tasks/answers/task-input.ts';
 import type { InlineApprovalOptions } from '../../tasks/conversation/task-inline-approval.ts';
 import type { TabStripOperations } from './operations.ts';
@@ -89,6 +89,10 @@ export interface TabStripController extends TabStripOperations {
   pushTabOrder(): Promise<void>;
   iconsFor(page: Pick<PageListEntry, 'url' | 'faviconUrl' | 'internal'>): TabIcons;
   getTaskInteraction(taskId: string): PendingTaskInteraction | undefined;
+  /** Lists the tasks that were open before this page, or the application, was left. */
+  restoreTaskTabs(): void;
+  /** The host has this closed tab opened again, so the list of them must not offer it any more. */
+  tabReopened(tab: ClosedTabSnapshot): void;
   /** Empties this window's list of recently closed tabs. */
   clearRecentlyClosedTabs(): void;
 }

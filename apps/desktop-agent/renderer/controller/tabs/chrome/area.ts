@@ -5,6 +5,7 @@ import { feature } from '../../feature.ts';
 import type { ControllerArea, PageParts } from '../../page-parts.ts';
 import { type AddressBox, createAddressBox } from './address-box.ts';
 import { createChromeSources } from './chrome-sources.ts';
+import { replaceEmptyTabs } from './empty-tabs.ts';
 import { createBrowserOverlay } from './page-overlay.ts';
 import { createShellChrome, type ShellChrome } from './shell-chrome.ts';
 import { createTabStrip } from './tab-strip.ts';
@@ -29,7 +30,10 @@ export const tabsChromeArea: ControllerArea<TabsChromeParts> = {
     shellChrome: createShellChrome,
   },
   atStart: ['browserChrome', 'tabStrip', 'addressBox', 'browserNavigation', 'shellChrome'],
-  start: wireToolbar,
+  start(page) {
+    wireToolbar(page);
+    if (!page.document.isInternal) replaceEmptyTabs(page);
+  },
 };
 
 function createBrowserChrome(page: PageParts): BrowserChromeOperations {

@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import type { ClosedTabSnapshot } from '#shared/tabs/pages.ts';
 import type { BrowserTabView, RecentlyClosedTab } from '../../../contracts/tabs/chrome/tab-strip.ts';
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -68,12 +69,31 @@ export function createClosedTabs(page: PageParts) {
 
     async reopenClosedTab(which: { readonly id: string; readonly closedAt?: number }): Promise<void> {
       const tab = closed.find(({ id, closedAt }) => id === which.id && closedAt === which.closedAt);
-      if (tab && (await reopen(page, tab)) !== false) keep(closed.filter((other) => other !== tab));
+      if (!tab) return;
+      // The host tells this page to open it, and no longer offers it to the shortcut.
+      if (await reopenByHost(tab)) return;
+      if ((await reopen(page, tab)) !== false) keep(closed.filter((other) => other !== tab));
+    },
+
+    /** The host has had the tab opened again. */
+    reopened({ url, taskOwnerId }: Partial<ClosedTabSnapshot>): void {
+      const tab = closed.find((one) => (taskOwnerId ? one.taskId === taskOwnerId : one.url === url));
+      keep(closed.filter((other) => other !== tab));
     },
   });
 }
 
 export type ClosedTabs = ReturnType<typeof createClosedTabs>;
+
+/** False for a tab that the host doesn't remember, such as that of a task without a page. */
+async function reopenByHost({ url, taskId }: RecentlyClosedTab): Promise<boolean> {
+  const { getRecentlyClosed, reopenRecentlyClosed } = window.orvanBrowser ?? {};
+  const known = taskId ? undefined : await getRecentlyClosed?.().catch(() => undefined);
+  const entry = known?.entries.find((one) => one.url === url);
+  return (
+    entry !== undefined && (await reopenRecentlyClosed?.(entry.index).catch(() => undefined))?.ok === true
+  );
+}
 
 function reopen(page: PageParts, tab: RecentlyClosedTab): Promise<unknown> {
   const { id, url, title, taskId, savedAppId, savedAppAccountId, savedAppLaunch } = tab;

@@ -10,6 +10,7 @@ import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { createClosedTabs } from './closed-tabs.ts';
+import { createKeptTaskTabs } from './kept-task-tabs.ts';
 import { createMinimizing } from './minimize-tab.ts';
 import { createTabListController } from './tab-list.ts';
 import { insertTabAt, relativeTab, reorderSubset, successorOf, swapTab, tabAt } from './tab-order.ts';
@@ -27,6 +28,7 @@ export function createTabStrip(page: PageParts): TabStripController {
   const closedTabs = createClosedTabs(page);
   const tabList = createTabListController(page, closedTabs);
   const minimize = createMinimizing(page);
+  const keptTasks = createKeptTaskTabs(page);
   const tabWindow = createEmptyWindowCloser(page, () => render());
   let rendered: readonly BrowserTabView[] = [];
   let drag: TabDragHandlers = {};
@@ -116,6 +118,7 @@ export function createTabStrip(page: PageParts): TabStripController {
     // A drag that is given up goes back to the order from before it.
     if (!before.dragBrowserPageOrder) browser.patch({ browserTabOrder: order() });
     tabList.update(rendered);
+    if (!before.draggingBrowserPageId) keptTasks.remember(rendered);
     feature('browserTabs').render({
       tabs: rendered,
       draggingId: before.draggingBrowserPageId,
@@ -212,6 +215,14 @@ export function createTabStrip(page: PageParts): TabStripController {
     pushTabOrder,
     iconsFor: (listed) => tabIcons(page.chromeSources, listed),
     getTaskInteraction: (taskId) => getTaskInteraction(page, taskId),
+    restoreTaskTabs() {
+      keptTasks.restore({ takesAll: !tabWindow.isTabOnly() });
+      render();
+    },
+    tabReopened(tab) {
+      closedTabs.reopened(tab);
+      render();
+    },
     clearRecentlyClosedTabs() {
       closedTabs.clear();
       render();

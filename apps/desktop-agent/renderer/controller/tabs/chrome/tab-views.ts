@@ -127,8 +127,9 @@ function taskSource({ id, url, title, incognito, spaceId, taskId, nativeId }: Ta
 function taskTabs({ tabs, task, workspace, browser }: Stores, pages: readonly TabSource[]): TabSource[] {
   const { currentTaskId } = task.snapshot();
   const { activeSpaceId, selectedTabDocumentKind } = workspace.snapshot();
-  // A task stays the current one behind a web page, which may be of another Space.
-  const shownTaskId = selectedTabDocumentKind === 'web' ? undefined : currentTaskId;
+  // A task stays the current one behind Home and behind a web page, which may be of another Space.
+  const isBehind = selectedTabDocumentKind === 'web' || selectedTabDocumentKind === 'home';
+  const shownTaskId = isBehind ? undefined : currentTaskId;
   const isShown = ({ detached, minimized, spaceId, taskId }: TaskTabRecord) =>
     !detached && !minimized && (spaceId === activeSpaceId || taskId === shownTaskId);
   return tabs

@@ -139,7 +139,7 @@ async function findOwnPage(page: PageParts, tab: TaskTabRecord): Promise<HostPag
   const { browser, tabs } = page.stores;
   const url = contextUrlOf(tab);
   const findIn = (pages: readonly HostPage[]) => {
-    const found = tabs.restorableNativePage(tab.taskId, url, pages, normalizedHttpUrl);
+    const found = tabs.restorableNativePage(tab.taskId, pages);
     return found && (found.url === BLANK_URL || isWebUrl(found.url ?? '')) ? found : undefined;
   };
   const listed = findIn(browser.snapshot().openBrowserPageState);

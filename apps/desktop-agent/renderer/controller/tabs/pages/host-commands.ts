@@ -92,8 +92,9 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
 
 function reopenTab(page: PageParts, closed: ClosedTabSnapshot): Promise<unknown> {
   const target = page.stores.tabs.reopenTarget(closed);
+  page.tabStrip.tabReopened(closed);
   if (target.kind === 'task') return page.browser.openTaskDocument(target.taskId);
-  return page.browser.openNewBrowserTab(target.options);
+  return page.browser.openNewBrowserTab({ ...target.options, reopenRecentlyClosed: true });
 }
 
 async function runTabCommand({ browser }: PageParts, command: TabCommand): Promise<void> {

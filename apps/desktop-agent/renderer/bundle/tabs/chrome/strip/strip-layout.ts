@@ -35,6 +35,7 @@ export function createStripLayout(list: HTMLElement, showOverflow: (overflow: Ov
   const itemOf = (id: string | undefined) => items().find((item) => item.dataset.browserPageId === id);
   const closeRun = createCloseRun(list, items);
   let keptInSight: string | undefined;
+  let lastActiveId: string | undefined;
 
   function fitTabs(): void {
     const count = items().length;
@@ -119,8 +120,15 @@ export function createStripLayout(list: HTMLElement, showOverflow: (overflow: Ov
     frame = requestAnimationFrame(layOut);
   }
   if (typeof ResizeObserver === 'function') {
-    const sizes = new ResizeObserver(layOutSoon);
-    for (const observed of [list.parentElement ?? list, scroller]) sizes.observe(observed);
+    const row = list.parentElement ?? list;
+    let rowWidth = row.clientWidth;
+    const sizes = new ResizeObserver(() => {
+      // In a window of another width nobody finds the place that they had scrolled to.
+      if (row.clientWidth !== rowWidth) keptInSight ??= lastActiveId;
+      rowWidth = row.clientWidth;
+      layOutSoon();
+    });
+    for (const observed of [row, scroller]) sizes.observe(observed);
   }
   scroller.addEventListener('scroll', measureOverflow, { passive: true });
   for (const end of ['transitionend', 'transitioncancel'] as const)
@@ -132,12 +140,16 @@ export function createStripLayout(list: HTMLElement, showOverflow: (overflow: Ov
       closeRun.afterRender(now);
       const order = (state: TabStripRenderState) => state.tabs.map(({ id }) => id).join(' ');
       const activeId = activeTabId(now);
+      lastActiveId = activeId;
       const hasSwitched = activeId !== activeTabId(before);
       if (!hasSwitched && order(before) === order(now) && before.draggingId === now.draggingId) return;
 
       const isNew = (id: string) => before.tabs.length > 0 && !before.tabs.some((tab) => tab.id === id);
-      const followsActive = hasSwitched || activePlace(before, now) !== activePlace(now, before);
-      const target = followsActive ? activeId : now.tabs.findLast(({ id }) => isNew(id))?.id;
+      const added = now.tabs.filter(({ id }) => isNew(id));
+      // Many at once are those of another Space.
+      const followsActive =
+        hasSwitched || added.length > 2 || activePlace(before, now) !== activePlace(now, before);
+      const target = followsActive ? activeId : added.at(-1)?.id;
       keptInSight = now.draggingId ? undefined : target;
       layOut();
       if (hasSwitched) followWithFocus(activeId);

@@ -53,6 +53,10 @@ test.each(['light', 'dark'] as const)(
     expect(await accessibilityFindings(page, '.browser-top-row', '.browser-panel-bar')).toEqual([]);
     await draw(page, 60, { active: 40, reversed: true });
     await expect.poll(isActiveInSight).toBe(true);
+    await draw(page, 59, { active: 40 });
+    await page.setViewportSize({ width: 700, height: 700 });
+    await expect.poll(isActiveInSight).toBe(true);
+    await page.setViewportSize({ width: 1200, height: 700 });
 
     await draw(page, 5);
     await page.locator('.browser-tab-more').waitFor({ state: 'detached' });

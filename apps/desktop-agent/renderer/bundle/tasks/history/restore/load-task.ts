@@ -85,7 +85,7 @@ export function createTaskLoader(page: TaskRestorePage, { request }: Pick<TaskRe
     const { kind, url } = entry.browserContext ?? {};
     const address = kind === 'task' ? normalizedHttpUrl(url) : '';
     const open = browser.snapshot().openBrowserPageState;
-    const native = address && tabs.restorableNativePage(entry.id, address, open, normalizedHttpUrl);
+    const native = address && tabs.restorableNativePage(entry.id, open);
     if (!native) return;
     tabs.open(entry.id, page.recentTasks.displayTaskTitle(entry), tabOptions(page, entry));
     tabs.bindBrowserContext(entry.id, native.id, address);

@@ -1,0 +1,40 @@
+import { expect, test, vi } from 'vitest';
+
+import type { PageParts } from '../../page-parts.ts';
+import { createClosedTabs } from './closed-tabs.ts';
+
+test('a closed tab is opened again once, from the list or by the shortcut', async () => {
+  const url = (name: string) => `https://${name}.example/`;
+  const remembered = [url('terms'), url('shop')];
+  const asked: number[] = [];
+  vi.stubGlobal('sessionStorage', { getItem: () => null, setItem() {} });
+  vi.stubGlobal('window', {
+    orvanBrowser: {
+      getRecentlyClosed: async () => ({ entries: remembered.map((url, index) => ({ index, url })) }),
+      reopenRecentlyClosed: async (index: number) => ({ ok: asked.push(index) > 0 }),
+    },
+  });
+  const openNewBrowserTab = vi.fn(async () => true);
+  const closed = createClosedTabs({
+    stores: {
+      browser: { listedPage: () => undefined },
+      tabs: { resolveTaskId: () => '', get: () => undefined, nativeIdFor: () => '' },
+    },
+    browser: { closeOpenBrowserPage: async () => true, renderOpenBrowserPages() {}, openNewBrowserTab },
+  } as unknown as PageParts);
+  for (const name of ['forgotten', 'shop', 'terms'])
+    await closed.close({ id: name, url: url(name), title: name } as Parameters<typeof closed.close>[0]);
+  const listed = () => closed.list().map(({ id }) => id);
+
+  const shop = closed.list()[1];
+  if (shop) await closed.reopenClosedTab(shop);
+  expect([asked, openNewBrowserTab.mock.calls]).toEqual([[1], []]);
+  // The host tells of each, whoever asked for it.
+  closed.reopened({ url: url('shop') });
+  closed.reopened({ url: url('terms') });
+  expect(listed()).toEqual(['forgotten']);
+  const [forgotten] = closed.list();
+  if (forgotten) await closed.reopenClosedTab(forgotten);
+  expect(openNewBrowserTab).toHaveBeenCalledOnce();
+  expect(listed()).toEqual([]);
+});

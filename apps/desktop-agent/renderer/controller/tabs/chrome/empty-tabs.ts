@@ -1,0 +1,46 @@
+import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { insertTabAt } from './tab-order.ts';
+
+/** What a person begins in an empty tab, such as a task or Preferences, takes its place: the empty one closes. */
+export function replaceEmptyTabs({ stores, browser, lifetime }: PageParts): void {
+  const { workspace, tabs, browser: pages } = stores;
+  let emptyId = '';
+  /** The tabs that stood beside it when it was chosen. Whoever turns to one of them wants to come back. */
+  let others: readonly string[] = [];
+
+  const isEmpty = (id: string) => {
+    const listed = pages.listedPage(id);
+    const isFree = !listed?.taskOwnerId && !tabs.ownerOfNative(id);
+    return listed?.url === BLANK_URL && !listed.loading && !listed.openerId && isFree;
+  };
+
+  function follow(): void {
+    const { selectedTabId, pendingTabId } = workspace.snapshot();
+    if (!selectedTabId || selectedTabId === emptyId || pendingTabId) return;
+    if (isEmpty(selectedTabId)) {
+      emptyId = selectedTabId;
+      others = pages.snapshot().browserTabOrder;
+      return;
+    }
+    // The page of the empty tab may still be the one that the window counts on.
+    if (!emptyId || pages.snapshot().activeBrowserViewId === emptyId) return;
+    const leftId = emptyId;
+    emptyId = '';
+    if (!others.includes(selectedTabId) && isEmpty(leftId)) void replace(leftId, selectedTabId);
+  }
+
+  async function replace(leftId: string, tabId: string): Promise<void> {
+    const { browserTabOrder: order } = pages.snapshot();
+    if (order.includes(leftId))
+      pages.patch({ browserTabOrder: insertTabAt(order, tabId, order.indexOf(leftId)) });
+    const answer = await window.orvanBrowser?.closePage?.(leftId).catch(() => undefined);
+    if (!answer?.ok) return;
+    pages.forgetPage(leftId);
+    workspace.forgetTab(leftId);
+    browser.renderOpenBrowserPages(answer.pages);
+  }
+
+  lifetime.add(workspace.subscribe(follow));
+  lifetime.add(pages.subscribe(follow));
+}

@@ -1,0 +1,87 @@
+// Task tabs live in the window's page. This keeps a list of them, so that they stand in the strip again after it is gone.
+import * as v from 'valibot';
+import type { BrowserTabView } from '../../../contracts/tabs/chrome/tab-strip.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { insertTabAt } from './tab-order.ts';
+
+const KeptTask = v.object({
+  id: v.string(),
+  title: v.string(),
+  spaceId: v.nullable(v.string()),
+  minimized: v.boolean(),
+  /** In the strip. */
+  place: v.number(),
+});
+type KeptTask = v.InferOutput<typeof KeptTask>;
+
+/** By window, for each of them writes only its own. */
+const KeptTasks = v.record(v.string(), v.array(KeptTask));
+
+const WINDOW_KEY = 'orvanta.window';
+const LONGEST_TITLE = 120;
+const MOST_KEPT = 200;
+
+export function createKeptTaskTabs({ stores: { browser, tabs } }: PageParts) {
+  const { getUiPreference, setUiPreference } = window.OrvanPreferenceStorage;
+  /** Empty until the list has been put back: what is there before that must not replace it. */
+  let windowId = '';
+  let kept: readonly KeptTask[] = [];
+
+  function read(): v.InferOutput<typeof KeptTasks> {
+    try {
+      return v.parse(KeptTasks, JSON.parse(getUiPreference('openTaskTabs') || '{}'));
+    } catch {
+      return {};
+    }
+  }
+
+  return Object.freeze({
+    /**
+     * Lists the tasks again, without loading them. A page that is loaded anew takes what its window had; after a start
+     * `takesAll` gives the first window those of all.
+     */
+    restore({ takesAll }: { readonly takesAll: boolean }): void {
+      const known = sessionStorage.getItem(WINDOW_KEY);
+      windowId = known ?? crypto.randomUUID();
+      sessionStorage.setItem(WINDOW_KEY, windowId);
+      const stored = read();
+      const isFirst = !known && takesAll;
+      kept = isFirst ? Object.values(stored).flat() : (stored[windowId] ?? []);
+      if (isFirst) setUiPreference('openTaskTabs', JSON.stringify({ [windowId]: kept }));
+
+      let order = browser.snapshot().browserTabOrder;
+      for (const { id, title, spaceId, minimized, place } of kept.toSorted((a, b) => a.place - b.place)) {
+        if (tabs.get(id)) continue;
+        const tab = tabs.open(id, title, { spaceId, privateSession: false });
+        if (!tab) continue;
+        tab.minimized = minimized;
+        order = insertTabAt(order, tab.id, place);
+      }
+      browser.patch({ browserTabOrder: order });
+    },
+
+    remember(strip: readonly BrowserTabView[]): void {
+      if (!windowId) return;
+      const before = new Map(kept.map((task) => [task.id, task]));
+      const now = tabs
+        .pages()
+        // One without a snapshot was never saved, unless it is still as it came back. A private one leaves no trace.
+        .filter(({ taskId, snapshot, detached, incognito }) => {
+          return !detached && !incognito && (snapshot || before.has(taskId));
+        })
+        .map(({ taskId: id, title, spaceId, minimized = false }) => {
+          const index = strip.findIndex((tab) => tab.taskId === id);
+          const place = index < 0 ? (before.get(id)?.place ?? strip.length) : index;
+          return { id, title: title.slice(0, LONGEST_TITLE), spaceId, minimized, place };
+        })
+        .slice(-MOST_KEPT);
+      if (JSON.stringify(now) === JSON.stringify(kept)) return;
+      kept = now;
+      const { [windowId]: _, ...others } = read();
+      setUiPreference(
+        'openTaskTabs',
+        JSON.stringify(now.length > 0 ? { ...others, [windowId]: now } : others),
+      );
+    },
+  });
+}
