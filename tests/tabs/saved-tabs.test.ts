@@ -1,6 +1,7 @@
 import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
+import { vi } from 'vitest';
 
 import type { PageMethods } from '#shared/contracts/host.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
@@ -8,6 +9,7 @@ import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import type { TestApplication } from '../fixture/application.ts';
 import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
+import { secondWindow } from './tear-off.ts';
 
 type HostInPage = { readonly orvanBrowser: Required<PageMethods> };
 
@@ -33,7 +35,7 @@ async function openTabs(application: TestApplication, urls: readonly string[], t
   );
 }
 
-test('30 tabs come back in order after a quit, a dead host and a dead engine', async ({
+test.only('30 tabs come back in order after a quit, a dead host and a dead engine', async ({
   launch,
   userDataFolder,
 }) => {
@@ -74,11 +76,18 @@ test('30 tabs come back in order after a quit, a dead host and a dead engine', a
   await expect.poll(loads, PATIENTLY).toBeGreaterThan(before);
   before = loads();
   const window = await third.firstWindow();
+  const [apart, ...others] = all;
+  await window.evaluate(async (id) => {
+    await (globalThis as unknown as HostInPage).orvanBrowser.detachPage(id);
+  }, apart?.id ?? '');
+  const torn = await secondWindow(third);
   await third.killEngine();
   await expect
     .poll(async () => (await third.windows()).some(({ id, url }) => id !== window.id && url), PATIENTLY)
     .toBe(true);
-  await expect.poll(() => listed(third), PATIENTLY).toEqual(all);
+  await expect.poll(() => listed(third), PATIENTLY).toEqual(others);
+  await vi.waitUntil(async () => (await secondWindow(third)).id !== torn.id, PATIENTLY);
+  await (await (await secondWindow(third)).page()).getByRole('tab', { name: '/0', selected: true }).waitFor();
   await expect.poll(loads, PATIENTLY).toBeGreaterThan(before);
 });
 

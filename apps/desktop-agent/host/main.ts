@@ -32,7 +32,7 @@ const { windows } = host.areas;
 
 const recoverEngine = createEngineRecovery({
   startEngine: shell.application.start,
-  openWindow: windows.ensureOrvanWindow,
+  openWindow: windows.bringWindowsBack,
   quitting,
   askToRetry,
   giveUp: quitAfterFailure,

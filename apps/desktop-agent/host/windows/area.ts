@@ -10,6 +10,7 @@ import { ensureMacOSDockVisibility } from './dock.ts';
 import { answerInternalActions } from './internal-actions.ts';
 import { followLaunches } from './launch/follow-launches.ts';
 import { createLaunchQueue, routeBrowserDeepLink } from './launch/launch-queue.ts';
+import { createLostWindows } from './lost-windows.ts';
 import { createOnboardingWindowPresentation } from './onboarding-window.ts';
 import { createPageRecovery } from './page-recovery.ts';
 import { createShellWindows, tabsOfWindows } from './shell-windows.ts';
@@ -53,6 +54,14 @@ export function create(host: Host): HostArea<AppWindows> {
     platform,
     warn,
   });
+  const lostWindows = createLostWindows({
+    workspace,
+    windows: () => windows,
+    draggedOut: () => draggedOut,
+    tabs: () => areas.tabs,
+    events: bridge.events,
+    engineIsLost: () => !shell.application.engine,
+  });
   const recoverPage = createPageRecovery({
     fill: draggedOut.fill,
     dialogs: shell.dialogs,
@@ -79,6 +88,7 @@ export function create(host: Host): HostArea<AppWindows> {
     connectTearOff(host, draggedOut);
     frontend.onNavigationReady(queue.flushStartupNavigations);
     listeners.listen({
+      leaving: lostWindows.windowCloses,
       opened(window) {
         recoverPage(window);
         publishWindowState(window, bridge.events);
@@ -104,6 +114,7 @@ export function create(host: Host): HostArea<AppWindows> {
   return {
     service: {
       ...windows,
+      bringWindowsBack: lostWindows.bringWindowsBack,
       workspace,
       draggedOut,
       commands,

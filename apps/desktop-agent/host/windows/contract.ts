@@ -1,6 +1,7 @@
 import type { OfferedCommands, ShellCommands } from './commands/commands.ts';
 import type { KeyRouter } from './commands/key-router.ts';
 import type { Launches } from './launch/follow-launches.ts';
+import type { LostWindows } from './lost-windows.ts';
 import type { ShellWindows } from './shell-windows.ts';
 import type { DraggedOutWindows } from './tear-off/dragged-out-windows.ts';
 import type { WindowListeners } from './window-listeners.ts';
@@ -26,6 +27,7 @@ export type { WindowContext, WorkspaceWindows } from './workspace-windows.ts';
 /** The application's windows: opening them, which one is current, their keys and their menu. */
 export interface AppWindows
   extends ShellWindows,
+    Pick<LostWindows, 'bringWindowsBack'>,
     Pick<WindowListeners, 'listen'>,
     Pick<KeyRouter, 'addShortcut' | 'watchKeys' | 'refreshKeys'> {
   readonly workspace: WorkspaceWindows;

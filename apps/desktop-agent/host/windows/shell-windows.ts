@@ -92,7 +92,10 @@ export function createShellWindows(parts: {
     tabs.opened(window);
     // Whoever presses again meanwhile gets no second question.
     window.guardClose(createSingleFlight(() => handTabsOver(window)));
-    window.on('closed', () => tabs.closed(workspace.windowClosed(window)));
+    window.on('closed', () => {
+      listeners.tell('leaving', window);
+      tabs.closed(workspace.windowClosed(window));
+    });
     registerWorkspaceWindow(window);
     return window;
   }

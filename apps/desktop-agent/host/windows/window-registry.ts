@@ -20,6 +20,8 @@ export interface BrowserWindowRegistry {
   assign(pageId: string, window: ShellWindow): boolean;
   release(pageId: string): void;
   windowOf(pageId: string): ShellWindow | undefined;
+  /** Those that were given to the window, in no order. */
+  pageIdsOf(window: ShellWindow): readonly string[];
   pagesFor(window: ShellWindow, pageIds: readonly string[]): readonly string[];
   /** The window whose own page this is; tabs are never a window's own page. */
   windowForSender(page: PageView): ShellWindow | undefined;
@@ -37,7 +39,7 @@ export function createBrowserWindowRegistry(): BrowserWindowRegistry {
 
   function unregister(window: ShellWindow): readonly string[] {
     if (!windows.delete(window.id)) return [];
-    const own = [...owners].filter(([, owner]) => owner === window).map(([pageId]) => pageId);
+    const own = pageIdsOf(window);
     if (window === primary) {
       primary = windows.values().next().value;
       for (const pageId of own) {
@@ -48,6 +50,10 @@ export function createBrowserWindowRegistry(): BrowserWindowRegistry {
     }
     own.forEach(release);
     return own;
+  }
+
+  function pageIdsOf(window: ShellWindow): readonly string[] {
+    return [...owners].flatMap(([pageId, owner]) => (owner === window ? pageId : []));
   }
 
   function release(pageId: string): void {
@@ -82,6 +88,7 @@ export function createBrowserWindowRegistry(): BrowserWindowRegistry {
     assign,
     release,
     windowOf,
+    pageIdsOf,
     pagesFor: (window: ShellWindow, pageIds: readonly string[]) =>
       pageIds.filter((pageId) => windowOf(pageId) === window),
     windowForSender: (page: PageView) =>
