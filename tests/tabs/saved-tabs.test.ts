@@ -35,7 +35,7 @@ async function openTabs(application: TestApplication, urls: readonly string[], t
   );
 }
 
-test.only('30 tabs come back in order after a quit, a dead host and a dead engine', async ({
+test('30 tabs come back in order after a quit, a dead host and a dead engine', async ({
   launch,
   userDataFolder,
 }) => {
@@ -106,8 +106,9 @@ test('after a quit the same tabs stand there, the one on screen too, and none of
   await expect.poll(() => said(page)).toEqual(['How high is Everest?', 'It is 8,849 m high.']);
 
   // It takes the place of the empty tab that it was asked in.
-  await page.getByRole('button', { name: 'New tab', exact: true }).click();
+  await page.locator('#browser-tab-new').click();
   await page.getByRole('tab', { name: 'New tab', selected: true }).waitFor();
+  await page.locator('#start-command').click();
   await say(page, 'How deep is the sea?', 'start-command');
   await expect.poll(() => said(page)).toEqual(['How deep is the sea?', 'It is 8,849 m high.']);
 

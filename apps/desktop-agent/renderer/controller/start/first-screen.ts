@@ -1,3 +1,4 @@
+import { HOME_TAB_ID } from '../../page/workspace/tab-document.ts';
 import type { PageParts } from '../page-parts.ts';
 import { focusOnceUsable } from './focus-once-usable.ts';
 
@@ -15,7 +16,7 @@ export function startPage(page: PageParts): void {
 
 async function showFirstScreen(page: PageParts): Promise<void> {
   if (page.document.isInternal) return void page.documents.showFirstRoute();
-  const { browser, view } = page.stores;
+  const { browser, workspace, view } = page.stores;
   const { workspaceNavigationEpoch: epoch } = browser.snapshot();
   try {
     // Their places are among the pages.
@@ -27,7 +28,9 @@ async function showFirstScreen(page: PageParts): Promise<void> {
     await page.spaces.whenLoaded();
     await page.history.restoreLastWorkspaceSession();
     const isOvertaken = browser.snapshot().workspaceNavigationEpoch !== epoch;
-    const isHome = !isOvertaken && page.assistant.isDefaultHomeSurface();
+    // Whoever has pressed Home meanwhile is there, and wants to stay.
+    const hasChosenHome = workspace.snapshot().selectedTabId === HOME_TAB_ID;
+    const isHome = !isOvertaken && !hasChosenHome && page.assistant.isDefaultHomeSurface();
     if (isHome && !(await showSelectedPage(page))) await page.navigation.enterInternalHomeBrowser();
   } finally {
     // A window that can't show its first screen must not stay hidden for it.
