@@ -55,6 +55,7 @@ export const BRIDGE_EVENT_CHANNEL_NAMES = Object.freeze({
   'orvan-browser:protection-notice': 'protectionNotice',
   'orvan-browser:site-insight': 'siteInsight',
   'orvan-browser:cookie-toast-action': 'cookieToastAction',
+  'orvan-browser:password-waiting': 'passwordWaiting',
   'orvan-internal:document-action': 'internalDocumentAction',
   'orvan-window:notice': 'notice',
 } as const);

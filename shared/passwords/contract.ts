@@ -31,6 +31,10 @@ export interface PasswordsContract extends AreaContract {
     /** Passwords may be offered to be saved on every website again. */
     resetPasswordSaveExceptions(): VaultAnswer | PasswordManagerUnavailable;
   };
+  events: {
+    /** Whether the person could have the last sign-in of a tab saved. */
+    passwordWaiting: { readonly tabId: string; readonly isWaiting: boolean };
+  };
 }
 
 export type PasswordImportAnswer =

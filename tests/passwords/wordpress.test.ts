@@ -52,7 +52,7 @@ test.skipIf(!wordpress)(
     await tab.getByRole('button', { name: 'Update Profile' }).click();
     // This page has sign-in fields again, so nobody can tell whether it worked: the person asks by themselves.
     await tab.getByText('Profile updated.').waitFor();
-    await ui.getByRole('button', { name: 'Passwords', exact: true }).click();
+    await ui.getByRole('button', { name: 'Save password?' }).click();
     // The form names the account only by its address.
     await (await find(isCard)).getByLabel('Username or email').fill(blog.admin.name);
     await press('Save');

@@ -137,6 +137,11 @@ export function create(host: Host): HostArea<Passwords> {
       setup: setWebsitePasswordPreference,
       onAuthentication: (page, frame) =>
         void areas.privacy.signIns.begin(page, frame.url, { frame, kind: 'credentials' }),
+      onWaiting(page, isWaiting) {
+        const tabId = tabs.forView(page)?.id;
+        if (tabId && !page.window.state.closed)
+          bridge.events.pushToWindow(page.window, 'orvan-browser:password-waiting', { tabId, isWaiting });
+      },
       ipc,
     });
     controller = passwords;

@@ -30,6 +30,7 @@ function open(records: readonly WebsitePasswordRecord[] = [], answers: readonly 
     now: 1_000_000,
     isOwner: true,
     isSealing: true,
+    isWaiting: false,
     owner: { autoSignIn: false } as Partial<PasswordPageOwner>,
   };
   const controller = createWebsitePasswordController({
@@ -65,6 +66,9 @@ function open(records: readonly WebsitePasswordRecord[] = [], answers: readonly 
       return Buffer.from(text);
     },
     unseal: async (sealed) => Buffer.from(sealed).toString(),
+    onWaiting(_page, isWaiting) {
+      world.isWaiting = isWaiting;
+    },
     setup: () => {},
     onAuthentication: () => {},
     ipc: createAuthorizedIpcRegistrar(messages as unknown as Messages),
@@ -212,7 +216,9 @@ test('a sign-in that failed, is known, is old or is never wanted is not offered'
   await save('ada', 'a');
   expect(await controller.reopen(page)).toBe(false);
   await save('bea', 'old');
+  await vi.waitFor(() => expect(world.isWaiting).toBe(true));
   controller.passwordTyped(page);
+  expect(world.isWaiting).toBe(false);
   expect(await controller.reopen(page)).toBe(false);
   await save('bea', 'b');
   world.now += 120_000;

@@ -38,13 +38,14 @@ export function createWebsitePasswordController(parts: {
   /** The person's answer to whether they want passwords saved at all. */
   readonly setup: (enabled: boolean) => void;
   readonly onAuthentication: (page: PageView, frame: Frame) => void;
+  readonly onWaiting?: (page: PageView, isWaiting: boolean) => void;
   readonly ipc: AuthorizedIpcRegistrar;
   readonly now?: () => number;
 }): WebsitePasswordController {
-  const { ownerOf, prompt, now = Date.now } = parts;
+  const { ownerOf, prompt, onWaiting = () => {}, now = Date.now } = parts;
   const documents = createPageDocuments(ownerOf, now);
   const flows = createFlows(prompt);
-  const ground = { ...parts, documents, flows, now };
+  const ground = { ...parts, documents, flows, onWaiting, now };
   const filling = createPasswordFilling(ground);
   const saving = createPasswordSaving(ground);
 

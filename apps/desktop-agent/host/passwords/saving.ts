@@ -59,6 +59,8 @@ export function createPasswordSaving(parts: {
   readonly seal: (text: string) => Promise<Uint8Array>;
   readonly unseal: (sealed: Uint8Array) => Promise<string>;
   readonly now: () => number;
+  /** Whether the page has a sign-in that could be saved. */
+  readonly onWaiting: (page: PageView, isWaiting: boolean) => void;
 }) {
   const { documents, flows, ownerOf, records, prompt, now } = parts;
   const pending = new Map<PageView, PendingPasswordSave>();
@@ -69,6 +71,7 @@ export function createPasswordSaving(parts: {
     if (!only || pending.get(page) !== only) return;
     clearTimeout(only.timer);
     pending.delete(page);
+    parts.onWaiting(page, false);
   }
 
   async function capture({ page, document, owner }: CurrentDocument, message: unknown): Promise<void> {
@@ -103,6 +106,7 @@ export function createPasswordSaving(parts: {
     pending.set(page, save);
     try {
       if (!(await save.sealed)) forget(page, save);
+      else if (pending.get(page) === save) parts.onWaiting(page, true);
     } catch {
       forget(page, save);
       if (isNewest()) void prompt.show(page, { kind: 'error', origin, message: TEXTS.notSealed });
