@@ -92,11 +92,12 @@ export function createMessageScrolling({
   });
 }
 
-/** Header and composer lie over the ends of the conversation. */
+/** Header and composer lie over the ends of the conversation, and the card of a recording stands on the composer. */
 function coveredEnds(scroller: Element) {
   const { top, bottom } = scroller.getBoundingClientRect();
   const header = document.querySelector('.task-header')?.getBoundingClientRect();
-  const form = document.getElementById('command-form')?.getBoundingClientRect();
+  const card = document.getElementById('task-chat-recording');
+  const form = (card ?? document.getElementById('command-form'))?.getBoundingClientRect();
   return {
     top: header ? Math.max(0, header.bottom - top) : 0,
     bottom: form ? Math.max(0, bottom - form.top + COMPOSER_MARGIN) : 0,
