@@ -14,6 +14,7 @@ export async function askNext(
   const options = { ...pageContext(page), ...given };
   const { currentTaskId } = page.stores.task.snapshot();
   nameAfterQuestion(page, given.displayMessage || message);
+  if (currentTaskId) page.stores.tabs.session(currentTaskId)?.inlineApproval?.options.onReply?.(message);
   const mustWait = currentTaskId !== null && hasPendingTurn(page, currentTaskId);
   return mustWait
     ? page.followUps.enqueue(currentTaskId, message, options)

@@ -108,7 +108,6 @@ export function createTaskInteractions(
       taskId: given,
       preserveAgentPreferences = false,
       preserveTaskInteractions = false,
-      reply = '',
     } = {}) {
       const taskId = given ?? currentTaskId();
       const isOnScreen = taskId === currentTaskId();
@@ -124,7 +123,6 @@ export function createTaskInteractions(
         if (!preserveAgentPreferences) registry.getFeature('agentPreferences')?.clear();
       }
       if (preserveTaskInteractions) return;
-      if (reply) pendingOf(taskId)?.options.onReply?.(reply);
       endApproval(false, taskId);
       sources.closeInlineJiraSetup(taskId);
     },

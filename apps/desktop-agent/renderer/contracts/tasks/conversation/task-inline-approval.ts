@@ -31,7 +31,7 @@ export interface InlineApprovalOptions {
   readonly onAlternate?: () => void;
   /** Cancel was pressed. An approval also ends without an answer, when its task goes on to something else. */
   readonly onRefuse?: () => void;
-  /** Something was written in the task, which ends the approval. It may be a no. */
+  /** The user wrote something in the task instead, which may be a no. */
   readonly onReply?: (text: string) => void;
 }
 

@@ -26,8 +26,6 @@ export interface ClearInteractionsOptions {
   readonly taskId?: string | null;
   readonly preserveAgentPreferences?: boolean;
   readonly preserveTaskInteractions?: boolean;
-  /** What the user wrote in place of an answer. */
-  readonly reply?: string;
 }
 
 /** What a task waits for from the user. Without a task id, each operation means the task on screen. */

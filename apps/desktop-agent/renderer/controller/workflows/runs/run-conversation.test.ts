@@ -43,6 +43,7 @@ function converse(replies: object[], answers: (string | null)[] = []) {
       request: async (path: string, options: object) => ({ json: () => json(path, options) }),
     } as ApiGlobal,
     taskLifecycle: {
+      closeInlineTaskApproval: vi.fn(),
       isTaskInteractionCurrent: () => true,
       isCurrentTaskInteraction: vi.fn(() => true),
       openInlineTaskApproval: vi.fn(async (_card: InlineApprovalOptions) => true),
@@ -90,20 +91,24 @@ test('nothing is asked in another task, and nothing is resumed without a yes', a
 });
 
 test('Cancel ends the run, and so may what is written in place of an answer', async () => {
-  const { drive, posted, taskLifecycle } = converse([{ run: runOf('failed') }, {}]);
+  const { drive, posted, taskLifecycle } = converse(Array(3).fill({ run: runOf('failed') }));
   taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onRefuse }) => {
     onRefuse?.();
     return false;
   });
   expect((await drive(invitation('t'))).status).toBe('failed');
   taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onReply }) => {
+    const closed = new Promise<boolean>((resolve) =>
+      taskLifecycle.closeInlineTaskApproval.mockImplementation(resolve),
+    );
     onReply?.('Rather not');
-    return false;
+    return closed;
   });
-  await drive(invitation('u'));
+  expect((await drive(invitation('u'))).status).toBe('failed');
   expect(posted).toEqual([
     ['resume', { runId: 'r', refused: true, approvalToken: 't' }],
     ['resume', { runId: 'r', reply: 'Rather not', approvalToken: 'u' }],
+    ['resume', { runId: 'r' }],
   ]);
 });
 

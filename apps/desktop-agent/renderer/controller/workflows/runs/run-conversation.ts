@@ -23,7 +23,10 @@ export interface RunConversationSources {
   readonly api: ApiGlobal;
   readonly taskLifecycle: Pick<
     PageParts['taskLifecycle'],
-    'isCurrentTaskInteraction' | 'isTaskInteractionCurrent' | 'openInlineTaskApproval'
+    | 'closeInlineTaskApproval'
+    | 'isCurrentTaskInteraction'
+    | 'isTaskInteractionCurrent'
+    | 'openInlineTaskApproval'
   >;
   readonly taskQuestions: Pick<PageParts['taskQuestions'], 'open'>;
   readonly inlineJira: Pick<PageParts['inlineJira'], 'openInlineJiraSetup'>;
@@ -141,19 +144,26 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
 
   async function approve(run: WorkflowRun, pending: PendingApproval): Promise<Resumption | null> {
     const approvalToken = pending.token;
-    const chosen: { inputs?: JsonRecord; changeAccount?: true; refused?: true } = {};
+    const chosen: { inputs?: JsonRecord; changeAccount?: true; refused?: true; refusedInWords?: true } = {};
+    let isAsking = true;
+    async function refuseInWords(reply: string): Promise<void> {
+      const body = { runId: run.id, approvalToken, reply };
+      const { status } = (await api.json('/api/workflows/resume', { method: 'POST', body })).run;
+      if (status !== 'failed' || !isAsking) return;
+      chosen.refusedInWords = true;
+      taskLifecycle.closeInlineTaskApproval(false, owner().taskId);
+    }
     const isApproved = await taskLifecycle.openInlineTaskApproval(
       approvalCard(run, pending, {
         onEdit: (inputs) => Object.assign(chosen, { inputs }),
         onAlternate: () => Object.assign(chosen, { changeAccount: true }),
         onRefuse: () => Object.assign(chosen, { refused: true }),
-        // The task goes on with what was written, while a no ends the run.
-        onReply: (reply) =>
-          void api
-            .json('/api/workflows/resume', { method: 'POST', body: { runId: run.id, approvalToken, reply } })
-            .catch(() => null),
+        onReply: (reply) => void refuseInWords(reply).catch(() => null),
       }),
     );
+    isAsking = false;
+    // The run has ended, and tells how.
+    if (chosen.refusedInWords) return {};
     if (chosen.inputs) return { inputs: chosen.inputs };
     if (chosen.changeAccount) return connect({ changeAccount: true });
     if (chosen.refused) return { refused: true, approvalToken };

@@ -53,7 +53,7 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
     const brief = given.agentDetails === 'hidden' ? null : (given.agentBrief ?? null);
     const execution = turnExecution(isFollowUp, given, brief);
     const options = isFollowUp ? withAgentOf(execution, given) : given;
-    clearQuestions(isFollowUp, execution, brief, given.execute ? '' : message);
+    clearQuestions(isFollowUp, execution, brief);
     if (brief) {
       parts.setTaskAgentName(execution?.agentName);
       registry.getFeature('agentPreferences')?.render(execution?.agentBrief);
@@ -133,7 +133,6 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
     isFollowUp: boolean,
     execution: PreparedTurn['execution'],
     brief: PreparedTurn['brief'],
-    written: string,
   ): void {
     const isJobSearch = isFollowUp && Boolean(execution?.jobSearchState);
     // Settings stay beside the conversation that changes them.
@@ -141,7 +140,6 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
     page.taskLifecycle.clearTaskInteractions({
       preserveAgentPreferences: isFollowUp && (brief !== null || isBesideSettings),
       preserveTaskInteractions: isJobSearch,
-      reply: isFollowUp ? written : '',
     });
     if (isJobSearch) showJobSearch(page, execution);
   }
