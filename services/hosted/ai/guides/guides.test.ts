@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-
 import { AI_OPERATION_FIELDS, type AIOperation } from '#shared/ai/operations.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { gatherMaterial, promptMessages, spell } from '../model/prompt.ts';
@@ -7,6 +6,7 @@ import { readReply } from '../model/read-reply.ts';
 import { ACTION_GUIDES } from './actions.ts';
 import { guideFor } from './guides.ts';
 import { planningGuide } from './planner.ts';
+import { workflowGuides } from './workflows.ts';
 
 const signal = AbortSignal.abort();
 const listings = Array(3).fill({ applyUrl: 'https://shop.example/jobs/1' });
@@ -193,4 +193,20 @@ test('browsing time is told in hours, so that no model has to divide', () => {
   expect(guide?.show?.(facts)).toEqual({
     browsingTime: { total: '1 h 30 min', sites: [{ site: 'news.example', time: '0 h 1 min' }] },
   });
+});
+
+test('an automation that uses what nobody is asked for gives the model another try', () => {
+  const step = { id: 'find', skillId: 'news.search', name: 'Find', inputs: { query: '$inputs.company' } };
+  const author = (workflow: object) =>
+    workflowGuides.authorWorkflowWithAI.finish(
+      {
+        status: 'ready',
+        message: '',
+        workflow: { name: 'News', steps: [step], risk: 'read_only', ...workflow },
+      },
+      {},
+    );
+  expect(() => author({})).toThrow('workflow.inputs.properties has no company');
+  const asked = { properties: { company: { type: 'string' } } };
+  expect(author({ inputs: asked })).toMatchObject({ result: { workflow: { inputs: { type: 'object' } } } });
 });
