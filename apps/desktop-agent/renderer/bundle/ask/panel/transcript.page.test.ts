@@ -43,6 +43,8 @@ test.each([
       'I’ve authorized',
     ],
   ],
+  // Google's address would serve once: the button asks for one when it is pressed.
+  [taskOf({ ...signIn, requiredPermissions: ['gmail'] }), ['Said.', 'Authorize Notes', 'I’ve authorized']],
   [
     taskOf(signIn),
     [
