@@ -13,7 +13,15 @@ import type { ConnectionCredentials } from '../hosted/credentials/connection-cre
 import { type BlogAccess, wordpressRequest } from './wordpress-request.ts';
 
 export type PublishAttempt =
-  | { readonly state: 'sending'; readonly startedAt: string; readonly postId?: number }
+  | {
+      readonly state: 'sending';
+      readonly startedAt: string;
+      readonly postId?: number;
+      /** What is sent where. Attempts of earlier versions lack it. */
+      readonly apiBase?: string;
+      readonly revision?: string;
+      readonly status?: string;
+    }
   | { readonly state: 'verified'; readonly postId: number; readonly output: JsonRecord };
 
 export interface PublishingStore {

@@ -21,9 +21,21 @@ export const POST_STATUSES = ['draft', 'publish'] as const;
 const REJECTIONS = [400, 401, 403, 404, 422];
 const SIGN_IN_REFUSED = [401, 403];
 
+/** As long as a blog may still be at work on a request whose answer was lost. */
+const AT_WORK_MS = 2 * 60_000;
+/** How far the clocks of a blog and of this computer may lie apart. */
+const CLOCKS_APART_MS = 60 * 60_000;
+
+/** So many posts of a blog are looked through. It lists no more at once. */
+const NEWEST = 100;
+
+const UNCERTAIN =
+  'A previous publishing attempt has an uncertain result. Check WordPress for the post before creating another copy.';
+
 /**
- * The attempt is on record before anything is sent. One whose answer was lost is never made again by itself; one that
- * gave a post is only looked at again.
+ * The attempt is on record before anything is sent. While its result is unknown, the same text is sent there again only
+ * when the blog itself shows that it has no such post, whichever draft holds the text and however the blog was connected
+ * anew. An attempt that gave a post is only looked at again.
  */
 export async function publishWordpressDocument(
   { update }: Pick<WordpressConnections, 'update'>,
@@ -33,26 +45,58 @@ export async function publishWordpressDocument(
 ): Promise<TaskExecution> {
   if (!isOneOf(status, POST_STATUSES)) throw new Error('Choose draft or publish.');
   const { id: documentId, revision, title, html, excerpt } = document;
+  const { apiBase } = blog.descriptor;
   const connection = wordpressConnectionRevision(blog.descriptor);
   const id = createHash('sha256')
     .update(JSON.stringify({ connection, document: documentId, revision, status }))
     .digest('hex');
+  const started = {
+    state: 'sending',
+    startedAt: new Date().toISOString(),
+    apiBase,
+    revision,
+    status,
+  } as const;
+  const isOpen = (attempt: PublishAttempt) =>
+    attempt.state === 'sending' &&
+    attempt.apiBase === apiBase &&
+    attempt.revision === revision &&
+    attempt.status === status;
+  /** Holds for every attempt of the same post: whichever of them is made again finds it. */
   const record = (attempt: PublishAttempt) =>
-    update((store) => ({ ...store, attempts: { ...store.attempts, [id]: attempt } }));
+    update(({ attempts, ...store }) => {
+      const open = Object.entries(attempts).flatMap(([key, one]) => (isOpen(one) ? [key] : []));
+      const same = Object.fromEntries([id, ...open].map((key) => [key, attempt]));
+      return { ...store, attempts: { ...attempts, ...same } };
+    });
 
-  const startedAt = new Date().toISOString();
-  let earlier: PublishAttempt | undefined;
-  await update((store) => {
-    earlier = store.attempts[id];
-    if (earlier) return store;
-    return { ...store, attempts: { ...store.attempts, [id]: { state: 'sending', startedAt } } };
-  });
+  /** Puts this attempt on record, or returns the earlier one that stands in its way. */
+  async function claim(givenUp?: PublishAttempt): Promise<PublishAttempt | undefined> {
+    let earlier: PublishAttempt | undefined;
+    await update((store) => {
+      const { [id]: own, ...others } = store.attempts;
+      earlier = [own, ...Object.values(others).filter(isOpen)].find(
+        (one) => one && !(givenUp && startOf(one) <= startOf(givenUp)),
+      );
+      return earlier ? store : { ...store, attempts: { ...store.attempts, [id]: started } };
+    });
+    return earlier;
+  }
+
+  let earlier = await claim();
   let postId = earlier?.postId;
-  if (earlier && postId === undefined) {
-    return unfinished(
-      'publish_outcome_unknown',
-      'A previous publishing attempt has an uncertain result. Check WordPress for the post before creating another copy.',
-    );
+  if (earlier?.state === 'sending') {
+    try {
+      postId = await findPost(blog, earlier, (post) => holdsText(post, title, html));
+    } catch {
+      return unfinished('publish_outcome_unknown', UNCERTAIN);
+    }
+    if (postId === undefined) {
+      if (Date.now() - startOf(earlier) > AT_WORK_MS) earlier = await claim(earlier);
+      if (earlier) {
+        return unfinished('publish_outcome_unknown', `${UNCERTAIN} You can try again in a few minutes.`);
+      }
+    }
   }
 
   try {
@@ -63,7 +107,7 @@ export async function publishWordpressDocument(
         throw new Error('WordPress did not return a post ID.');
       }
       postId = created.id;
-      await record({ state: 'sending', startedAt, postId });
+      await record({ ...started, postId });
     }
     const post = membersOf(await wordpressRequest(blog, `posts/${postId}?context=edit`));
     const url = textOf(post.link);
@@ -71,8 +115,7 @@ export async function publishWordpressDocument(
       post.id === postId &&
       post.status === status &&
       matches(url, /^https?:\/\//) &&
-      (await meansTheSame(membersOf(post.title).raw, escapeHtml(title))) &&
-      (await meansTheSame(membersOf(post.content).raw, html));
+      (await holdsText(post, title, html));
     if (!isOurs) {
       throw new Error('WordPress post verification is incomplete. Review the saved post before continuing.');
     }
@@ -90,11 +133,54 @@ export async function publishWordpressDocument(
       });
     }
     const signIn = isOneOf(answered, SIGN_IN_REFUSED);
-    return unfinished(reasonFor(wasRejected, signIn, postId), errorMessage(error), {
+    const reason = reasonFor(wasRejected, signIn, postId);
+    const mayBeThere =
+      reason === 'publish_outcome_unknown'
+        ? ' The post may already be on the blog. If you try again, that is checked first.'
+        : '';
+    return unfinished(reason, errorMessage(error) + mayBeThere, {
       ...(signIn && { integration: 'wordpress' }),
       ...(postId !== undefined && { output: { postId } }),
     });
   }
+}
+
+function startOf(attempt: PublishAttempt): number {
+  return attempt.state === 'sending' ? Date.parse(attempt.startedAt) : Number.POSITIVE_INFINITY;
+}
+
+/** The post that an attempt has made, also one whose answer was lost. It fails where the blog leaves that open. */
+async function findPost(
+  blog: OpenedBlog,
+  attempt: PublishAttempt,
+  isOurs: (post: JsonRecord) => Promise<boolean>,
+): Promise<number | undefined> {
+  if (attempt.postId !== undefined) {
+    const post = await wordpressRequest(blog, `posts/${attempt.postId}?context=edit`).catch((error) => {
+      if (error instanceof WordpressRequestError && error.status === 404) return { status: 'trash' };
+      throw error;
+    });
+    return membersOf(post).status === 'trash' ? undefined : attempt.postId;
+  }
+  const listed = await wordpressRequest(
+    blog,
+    `posts?context=edit&status=any&orderby=id&order=desc&per_page=${NEWEST}&_fields=id,title,content,modified_gmt`,
+  );
+  if (!Array.isArray(listed)) throw new Error('The blog did not list its posts.');
+  const isOlder = (post: JsonRecord) =>
+    Date.parse(`${textOf(post.modified_gmt)}Z`) < startOf(attempt) - CLOCKS_APART_MS;
+  const posts = listed.map(membersOf);
+  const since = posts.filter((post) => !isOlder(post));
+  for (const post of since) if (await isOurs(post)) return Number(post.id);
+  if (since.length === NEWEST) throw new Error('The post may lie further back.');
+  return undefined;
+}
+
+async function holdsText(post: JsonRecord, title: string, html: string): Promise<boolean> {
+  return (
+    (await meansTheSame(membersOf(post.title).raw, escapeHtml(title))) &&
+    (await meansTheSame(membersOf(post.content).raw, html))
+  );
 }
 
 function reasonFor(wasRejected: boolean, signIn: boolean, postId: number | undefined): string {

@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 
 import type { JsonRecord } from '#shared/checks.ts';
 import { serveWordpress, wordpress } from '../../../../tests/peers/wordpress.ts';
@@ -111,8 +111,13 @@ test('a post whose reply was lost is never made again, and one that was refused 
     }),
   );
   const { plan } = await prepare();
-  for (let run = 0; run < 2; run++) {
-    expect(await publish(plan)).toMatchObject({ ok: false, reason: 'publish_outcome_unknown' });
+  expect(await publish(plan)).toMatchObject({
+    reason: 'publish_outcome_unknown',
+    message: expect.stringContaining('may already be on the blog'),
+  });
+  // Whoever tries again gets a new draft of the same text.
+  for (const again of [(await prepare()).plan, plan, plan]) {
+    expect(await publish(again)).toMatchObject({ ok: true, output: { postId: 1 } });
   }
   expect(posts).toHaveLength(1);
 
@@ -122,6 +127,32 @@ test('a post whose reply was lost is never made again, and one that was refused 
     provider: 'WordPress',
   });
   expect(await publish(draft)).toMatchObject({ ok: true });
+});
+
+test('a post that never reached the blog is sent again once the blog cannot be at work on it', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { posts, answer } = createBlog();
+  let isDown = false;
+  const { prepare, publish } = await openPublishing(
+    play((request) => {
+      if (isDown) throw new TypeError('fetch failed');
+      return answer(request);
+    }),
+  );
+  const { plan } = await prepare();
+  isDown = true;
+  await publish(plan);
+  expect(await publish((await prepare()).plan)).toMatchObject({ reason: 'publish_outcome_unknown' });
+  isDown = false;
+  const { plan: again } = await prepare();
+  expect(await publish(again)).toMatchObject({ reason: 'publish_outcome_unknown' });
+  expect(posts).toEqual([]);
+  vi.advanceTimersByTime(3 * 60_000);
+  expect(await publish(again)).toMatchObject({ ok: true });
+  // Said once more on purpose, the same text is a post of its own.
+  expect(await publish((await prepare()).plan)).toMatchObject({ ok: true, output: { postId: 2 } });
+  expect(posts).toHaveLength(2);
 });
 
 test('a reference to an image of ours reaches no blog, whichever way is taken', async () => {
@@ -190,21 +221,27 @@ test.runIf(wordpress)('a real blog, as administrator and as author', { timeout: 
       `echo WP_Application_Passwords::create_new_application_password(${id}, ["name" => "test"])[0];`,
     );
     // The blog speaks plain HTTP here, which no connection may.
-    const reach: typeof fetch = (address, options) =>
-      fetch(
+    let isLost = true;
+    const reach: typeof fetch = async (address, options) => {
+      const reply = await fetch(
         String(address)
           .replace('https://blog.test/wp-json/', `${site.origin}/?rest_route=/`)
           .replace('?context', '&context'),
         options,
       );
+      if (options?.method !== 'POST' || !isLost) return reply;
+      isLost = false;
+      throw new TypeError('fetch failed');
+    };
     const { prepare, publish } = await openPublishing(reach, {
       ...{ label: 'Blog', hosting: 'self_hosted', siteUrl: 'https://blog.test' },
       ...{ username: user, applicationPassword },
     });
-    const { plan } = await prepare(
-      '<h2 style="color:red;">A & B</h2><script>alert(1)</script><p>“Done” <a href="https://a.test/?a=1&b=2">here</a></p>',
-    );
-    expect(await publish(plan)).toMatchObject({ ok: true });
+    const text =
+      '<h2 style="color:red;">A & B</h2><script>alert(1)</script><p>“Done” <a href="https://a.test/?a=1&b=2">here</a></p>';
+    const { plan } = await prepare(text);
+    expect(await publish(plan)).toMatchObject({ reason: 'publish_outcome_unknown' });
+    expect(await publish((await prepare(text)).plan)).toMatchObject({ ok: true });
     expect(await publish(plan)).toMatchObject({ ok: true });
     const found = await site.php(`echo json_encode(get_posts(["author" => ${id}]));`);
     const posts = JSON.parse(found) as { post_content: string }[];
