@@ -1,6 +1,7 @@
 // Task tabs live in the window's page. This keeps a list of them, so that they stand in the strip again after it is gone.
 import * as v from 'valibot';
 import type { BrowserTabView } from '../../../contracts/tabs/chrome/tab-strip.ts';
+import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { insertTabAt } from './tab-order.ts';
 
@@ -21,11 +22,13 @@ const WINDOW_KEY = 'orvanta.window';
 const LONGEST_TITLE = 120;
 const MOST_KEPT = 200;
 
-export function createKeptTaskTabs({ stores: { browser, tabs } }: PageParts) {
+export function createKeptTaskTabs({ stores: { browser, tabs } }: PageParts, onDeleted: () => void) {
   const { getUiPreference, setUiPreference } = window.OrvanPreferenceStorage;
   /** Empty until the list has been put back: what is there before that must not replace it. */
   let windowId = '';
   let kept: readonly KeptTask[] = [];
+  /** The revisions of the tasks that were deleted while their tabs were open. Only what is saved anew is kept again. */
+  const deleted = new Map<string, number | undefined>();
 
   function read(): v.InferOutput<typeof KeptTasks> {
     try {
@@ -35,12 +38,24 @@ export function createKeptTaskTabs({ stores: { browser, tabs } }: PageParts) {
     }
   }
 
+  function forgetDeletedTasks(): void {
+    for (const { taskId, snapshot } of tabs.pages()) {
+      deleted.set(taskId, snapshot?.revision);
+      // There is nothing left that it could show.
+      if (!snapshot) tabs.close(taskId);
+    }
+    kept = [];
+    setUiPreference('openTaskTabs', '{}');
+    onDeleted();
+  }
+
   return Object.freeze({
     /**
      * Lists the tasks again, without loading them. A page that is loaded anew takes what its window had; after a start
      * `takesAll` gives the first window those of all.
      */
     restore({ takesAll }: { readonly takesAll: boolean }): void {
+      feature('auditLog').onCleared(forgetDeletedTasks);
       const known = sessionStorage.getItem(WINDOW_KEY);
       windowId = known ?? crypto.randomUUID();
       sessionStorage.setItem(WINDOW_KEY, windowId);
@@ -67,7 +82,8 @@ export function createKeptTaskTabs({ stores: { browser, tabs } }: PageParts) {
         .pages()
         // One without a snapshot was never saved, unless it is still as it came back. A private one leaves no trace.
         .filter(({ taskId, snapshot, detached, incognito }) => {
-          return !detached && !incognito && (snapshot || before.has(taskId));
+          const isDeleted = deleted.has(taskId) && deleted.get(taskId) === snapshot?.revision;
+          return !detached && !incognito && !isDeleted && (snapshot || before.has(taskId));
         })
         .map(({ taskId: id, title, spaceId, minimized = false }) => {
           const index = strip.findIndex((tab) => tab.taskId === id);

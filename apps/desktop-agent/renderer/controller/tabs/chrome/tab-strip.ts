@@ -28,7 +28,7 @@ export function createTabStrip(page: PageParts): TabStripController {
   const closedTabs = createClosedTabs(page);
   const tabList = createTabListController(page, closedTabs);
   const minimize = createMinimizing(page);
-  const keptTasks = createKeptTaskTabs(page);
+  const keptTasks = createKeptTaskTabs(page, () => render());
   const tabWindow = createEmptyWindowCloser(page, () => render());
   let rendered: readonly BrowserTabView[] = [];
   let drag: TabDragHandlers = {};

@@ -1,0 +1,58 @@
+import { expect, test, vi } from 'vitest';
+
+import { TaskTabs } from '../../../page/workspace/task-tabs.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { createKeptTaskTabs } from './kept-task-tabs.ts';
+
+test('open tasks are listed again after a start, but nothing of those that are private or deleted', () => {
+  let stored = '';
+  let clearHistory = () => {};
+  const onCleared = (listener: () => void) => {
+    clearHistory = listener;
+  };
+  function start() {
+    const session = new Map<string, string>();
+    vi.stubGlobal('sessionStorage', {
+      getItem: (key: string) => session.get(key) ?? null,
+      setItem: session.set.bind(session),
+    });
+    vi.stubGlobal('window', {
+      OrvanRenderer: { getFeature: () => ({ onCleared }) },
+      OrvanPreferenceStorage: {
+        getUiPreference: () => stored,
+        setUiPreference(_: string, text: string) {
+          stored = text;
+        },
+      },
+    });
+    const tabs = new TaskTabs();
+    const browser = { snapshot: () => ({ browserTabOrder: [] }), patch() {} };
+    const kept = createKeptTaskTabs({ stores: { browser, tabs } } as unknown as PageParts, () => {});
+    kept.restore({ takesAll: true });
+    return { tabs, remember: () => kept.remember([]), titles: () => tabs.pages().map(({ title }) => title) };
+  }
+
+  const first = start();
+  for (const [id, privateSession] of [
+    ['Trip', false],
+    ['Secret', true],
+  ] as const) {
+    first.tabs.open(id, id, { privateSession });
+    first.tabs.setSnapshot(id, { revision: 1 });
+  }
+  first.remember();
+  expect(stored).not.toContain('Secret');
+
+  const second = start();
+  expect(second.titles()).toEqual(['Trip']);
+  second.tabs.open('Letter', 'Letter', {});
+  second.tabs.setSnapshot('Letter', { revision: 1 });
+  second.remember();
+  expect(stored).toContain('Letter');
+  clearHistory();
+  second.remember();
+  expect([second.titles(), stored]).toEqual([['Letter'], '{}']);
+  second.tabs.setSnapshot('Letter', { revision: 2 });
+  second.remember();
+  expect(stored).toContain('Letter');
+});
