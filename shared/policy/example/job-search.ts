@@ -12,11 +12,13 @@ const copy = {
   editPreferences: 'What would you like to change about the roles or places?',
   editBackground: 'What would you like to change about your background?',
   chooseBackground: 'Add your résumé, or tell me about your experience in a few sentences.',
-  afterResults: 'I can look again by myself, every day or every week.\n\n{{result}}',
-  afterEmptyResults: 'Other roles or places may bring more.\n\n{{result}}',
+  // The buttons below the jobs offer to search again.
+  afterResults: '{{result}}',
+  afterEmptyResults: '{{result}}',
   confirmOff: 'Shall I stop searching on a schedule?',
   confirmSchedule: 'Shall I search {{cadence}}{{timing}}?',
-  scheduleEnabled: 'I will search {{cadence}} and tell you when I am done.',
+  scheduleEnabled:
+    'I will search {{cadence}} and tell you when I am done. The next search is on {{nextRun}}.',
   scheduleOff: 'I have stopped searching on a schedule.',
   scheduleCancelled: 'Nothing has changed.',
   nextAction: 'What would you like to do next? {{assistance}}',
@@ -56,7 +58,7 @@ const copy = {
   noMatchesHeadline: '**No matching jobs yet**',
   openApplication: 'Open a job to read more and to apply.',
   unverifiedOnly: 'I found jobs, but none that I could check.',
-  noMatches: 'Nothing fits at the moment.',
+  noMatches: 'Nothing fits at the moment. Other roles or places may bring more.',
   verifiedSummary: 'Listings that fitted: {{total}}. Shown: {{verified}}.',
   searchedSources: 'Searched: {{sources}}',
   scoreNote:

@@ -3,6 +3,7 @@ import { membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import type { JobSearchInputs } from '#shared/jobs/job-search.ts';
 import { normalizePreferenceItems, type PreferenceLimits } from '#shared/jobs/job-search-preferences.ts';
 import type { JobSearchPresentation } from '#shared/jobs/job-search-presentation.ts';
+import { getResume, latestResumeSummary } from '../documents/contract.ts';
 import { type ProductPolicy, policyUnavailable } from '../hosted/policy/product-policy.ts';
 
 export type PolicyReader = Pick<ProductPolicy, 'getDesktopProductPolicy' | 'requireFeatureProductPolicy'>;
@@ -67,4 +68,11 @@ export function composeJobSearchPreferences(inputs: JobSearchInputs, limits: Pre
 /** The id of the résumé that a search uses, unless the background was typed. */
 export function selectedResumeId({ resumeId }: JobSearchInputs): string | undefined {
   return resumeId && resumeId !== 'none' ? resumeId : undefined;
+}
+
+/** The résumé of saved inputs. The current one takes the place of one that the person has removed. */
+export async function remainingResumeId(root: string, saved: JobSearchInputs): Promise<string> {
+  const id = selectedResumeId(saved);
+  const resume = id && ((await getResume(root, id)) ?? (await latestResumeSummary(root)));
+  return resume ? resume.id : 'none';
 }

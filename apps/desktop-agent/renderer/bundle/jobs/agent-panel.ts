@@ -90,6 +90,7 @@ function fieldsOf({ state }: JobSearchView): AgentPanelField[] {
       value: linkedinUrl,
       editable: true,
       maxLength: 500,
+      canBeEmptied: true,
       emptyLabel: 'Add your profile URL once to reuse it on applications',
     },
     {
@@ -98,6 +99,7 @@ function fieldsOf({ state }: JobSearchView): AgentPanelField[] {
       value: inputs.preferencesExtra || (isInOneText ? preferences : ''),
       editable: true,
       maxLength: textChars,
+      canBeEmptied: true,
       emptyLabel: 'Remote, hybrid, salary, employment type, or visa requirements',
     },
   ];
@@ -114,7 +116,7 @@ function scheduleOf({ state }: JobSearchView): AgentPanelSchedule {
     timingLabel: time && [time, timeZone, day].filter(Boolean).join(' · '),
     nextRunAt,
     lastRunAt,
-    value: { cadence, time, timeZone, weekday },
+    value: { cadence: schedule === null ? 'off' : cadence, time, timeZone, weekday },
     editableTime: stage !== 'confirm_schedule',
     choices: scheduleChoices,
     cadenceChoices: scheduleChoices,

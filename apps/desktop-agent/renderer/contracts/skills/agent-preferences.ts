@@ -75,6 +75,8 @@ export interface AgentPanelField {
   readonly itemMaxLength?: number;
   readonly placeholder?: string;
   readonly emptyLabel?: string;
+  /** A text that the agent can do without. */
+  readonly canBeEmptied?: boolean;
   readonly action?: PanelChoice;
 }
 

@@ -35,9 +35,9 @@ const FIELD_LABELS = new Map<string, readonly string[]>([
   ['portfolio', ['portfolio', 'website', 'personal website', 'personal url', 'website url']],
 ]);
 
-/** The address of a person's profile without query and fragment; empty for any other address. */
+/** The address of a person's profile, also one without its scheme, as résumés have it. Empty for any other address. */
 export function normalizeLinkedInProfileUrl(address: string): string {
-  const url = URL.parse(address.trim());
+  const url = URL.parse(address.trim()) ?? URL.parse(`https://${address.trim()}`);
   const isProfile =
     url?.protocol === 'https:' &&
     /(^|\.)linkedin\.com$/.test(url.hostname) &&

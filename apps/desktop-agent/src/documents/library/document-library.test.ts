@@ -98,6 +98,7 @@ test('a strength counts only where it cites or quotes the résumé', () => {
 
 test.for([
   ['https://www.linkedin.com/in/ada/?a=1#b', 'https://www.linkedin.com/in/ada'],
+  ['linkedin.com/in/ada', 'https://linkedin.com/in/ada'],
   ['http://linkedin.com/in/ada', ''],
   ['https://notlinkedin.com/in/ada', ''],
   ['https://linkedin.com/in/ada/posts', ''],

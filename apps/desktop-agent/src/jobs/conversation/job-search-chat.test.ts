@@ -12,7 +12,7 @@ const link = 'https://www.linkedin.com/in/ada';
 
 /** A conversation whose state the test sends back, as a page does. */
 async function openConversation() {
-  const { service, post, get, rootDir } = await openTestRuntime();
+  const { service, post, get, remove, rootDir } = await openTestRuntime();
   service.reply('researchJobListingsWithAI', { result: { ok: true, data: { jobs: [job] } } });
   let state: Partial<JobSearchState> | undefined;
 
@@ -27,6 +27,8 @@ async function openConversation() {
   return {
     service,
     get,
+    post,
+    remove,
     rootDir,
     ask,
     /** What the person's next message is taken for. */
@@ -75,6 +77,34 @@ test('leads from the first wish to jobs and a schedule, and knows all of it the 
     locations: ['Bergen'],
     experience: 'Designed shops.',
   });
+});
+
+test('a résumé that the person has removed is neither offered nor searched with', async () => {
+  const { ask, post, remove, stage, inputs, startAfresh, get } = await openConversation();
+  const upload = async (text: string) => {
+    const content = Buffer.from(text.repeat(3)).toString('base64');
+    const { body } = await post('/api/job-search/resume', { filename: 'cv.txt', content });
+    return (body.resume as { id: string }).id;
+  };
+  const scheduled = async () => (await get('/api/job-search/schedule')).body.schedule;
+
+  const resumeId = await upload('Ada has designed shops for years. ');
+  await ask();
+  await ask({ preferenceUpdates: { roles: ['Designer'] } });
+  await ask({ choice: 'uploaded_resume', resumeId });
+  await ask({ choice: 'weekly' });
+  expect((await ask({ choice: 'confirm' })).assistantMessage).toMatch(/next search is on \w+day, /);
+  expect(await scheduled()).toMatchObject({ resumeId });
+
+  await remove(`/api/documents?id=${resumeId}`);
+  startAfresh();
+  expect((await ask()).assistantMessage).toBe(copy.missingBackground);
+  expect([stage(), inputs()]).toMatchObject(['background', { roles: ['Designer'], resumeId: 'none' }]);
+
+  const newer = await upload('Ada has flown planes for years. ');
+  expect(await scheduled()).toMatchObject({ resumeId: newer });
+  startAfresh();
+  expect((await ask()).assistantMessage).toContain(copy.savedBackground);
 });
 
 test('a corrected address of the person wins over the one that the last search used', async () => {

@@ -33,6 +33,7 @@ import { policyUnavailable } from '../../hosted/policy/product-policy.ts';
 import {
   composeJobSearchPreferences,
   readJobSearchInputs,
+  remainingResumeId,
   requireJobSearchPresentation,
   requirePreferenceLimits,
   selectedResumeId,
@@ -146,13 +147,13 @@ export function createJobSearchChat(
     ]);
     const saved = readJobSearchInputs(profile.analysisKey ? profile : turn.schedule, limits());
     const hasWishes = saved.preferences || saved.roles?.length || saved.locations?.length;
-    const known = hasWishes ? { resumeId: 'none', ...saved } : {};
+    const known = hasWishes ? { ...saved, resumeId: await remainingResumeId(rootDir, saved) } : {};
     const inputs = withWishes({ ...turn.inputs, ...known, linkedinUrl, ...changes });
-    const opened = { ...turn, inputs, request: { ...turn.request, message: '' } };
+    const opened = { ...turn, inputs, state: { resume }, request: { ...turn.request, message: '' } };
     const { returning, welcome } = turn.workflow.targets;
     const first = inputs.preferences
-      ? reply(opened, returning, say(opened, 'returning', summaryOf(opened)), { state: { resume } })
-      : reply(opened, welcome, say(opened, 'welcome'), { state: { resume } });
+      ? (missingInput(opened) ?? reply(opened, returning, say(opened, 'returning', summaryOf(opened))))
+      : reply(opened, welcome, say(opened, 'welcome'));
     if (!turn.request.message) return first;
     const state = first.execution.jobSearchState;
     return answer({ ...turn.request, state, preferenceUpdates: null }, turn.options);
@@ -315,7 +316,13 @@ export function createJobSearchChat(
     const chosen = { ...turn.inputs, ...scheduleOptions, cadence };
     const { schedule } = await configureJobSearchSchedule(rootDir, chosen, limits());
     const nextRunAt = schedule?.nextRunAt;
-    const text = nextRunAt ? say(turn, 'scheduleEnabled', { cadence, nextRunAt }) : say(turn, 'scheduleOff');
+    const text = nextRunAt
+      ? say(turn, 'scheduleEnabled', {
+          cadence,
+          nextRunAt,
+          nextRun: dayAndTime(nextRunAt, schedule.timeZone),
+        })
+      : say(turn, 'scheduleOff');
     return reply({ ...turn, schedule }, returnStage(turn), text);
   }
 
@@ -379,6 +386,17 @@ export function createJobSearchChat(
       },
     };
   }
+}
+
+function dayAndTime(time: string, timeZone: string | undefined): string {
+  const format = {
+    weekday: 'long',
+    month: 'long',
+    day: 'numeric',
+    hour: 'numeric',
+    minute: '2-digit',
+  } as const;
+  return new Date(time).toLocaleString('en', { ...format, timeZone });
 }
 
 /** A turn without a stage only opens the conversation, and never gets here. */

@@ -21,6 +21,7 @@ import {
   composeJobSearchPreferences,
   normalizeJobSearchPreferences,
   readJobSearchInputs,
+  remainingResumeId,
   selectedResumeId,
 } from '../preferences.ts';
 import { isCadence, nextScheduleRun, validateScheduleTime } from './schedule-time.ts';
@@ -40,8 +41,11 @@ const store: VersionedStoreOptions<ScheduleDocument> = {
 
 const scheduleFile = (root: string) => join(resumesFolder(root), 'schedule.json');
 
-export function getJobSearchSchedule(root: string): Promise<JobSearchScheduleStore> {
-  return readVersionedStore(scheduleFile(root), store);
+export async function getJobSearchSchedule(root: string): Promise<JobSearchScheduleStore> {
+  const saved = await readVersionedStore(scheduleFile(root), store);
+  const { schedule } = saved;
+  if (!schedule) return saved;
+  return { ...saved, schedule: { ...schedule, resumeId: await remainingResumeId(root, schedule) } };
 }
 
 /** Saves what the person chose; `given` may come from anywhere. Fails in words for them, and changes nothing then. */

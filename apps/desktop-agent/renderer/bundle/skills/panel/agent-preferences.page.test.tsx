@@ -63,6 +63,16 @@ test('a text that could not be saved stays in its editor, also when the agent’
   expect(button('Apply changes')?.disabled).toBe(true);
 });
 
+test('only a text that the agent can do without is emptied', async () => {
+  const onSave = vi.fn(async () => {});
+  for (const canBeEmptied of [false, true]) {
+    await show({ agentName: 'Jobs', fields: [{ ...about, canBeEmptied }], onSave });
+    await act(() => find('Edit About').click());
+    await type(document.querySelector('textarea') as never, ' ');
+    expect(onSave.mock.calls).toEqual(canBeEmptied ? [['about', '']] : []);
+  }
+});
+
 test('a panel is cleared for its own agent, and only settings offer a conversation', async () => {
   const brief = { title: 'Jobs', description: '', capabilities: [] };
   const preferences = await show({ agentName: 'Jobs', brief });

@@ -27,6 +27,7 @@ function TextField({ field, panel, updates }: FieldProps) {
   const { id, label, value, emptyLabel, maxLength = LONGEST_TEXT } = field;
   const [draft, setDraft] = useState<string | null>(null);
   const text = textOf(value);
+  const canBeEmptied = field.canBeEmptied === true && text !== '';
 
   function edit(next: string | null): void {
     updates.clearError();
@@ -36,7 +37,8 @@ function TextField({ field, panel, updates }: FieldProps) {
   async function apply(event: SubmitEvent): Promise<void> {
     event.preventDefault();
     const typed = draft?.trim();
-    if (typed && (await updates.run(() => panel.onSave?.(id, typed)))) setDraft(null);
+    if (typed === undefined || (typed === '' && !canBeEmptied)) return;
+    if (await updates.run(() => panel.onSave?.(id, typed))) setDraft(null);
   }
 
   return (
@@ -60,7 +62,13 @@ function TextField({ field, panel, updates }: FieldProps) {
         <p className="agent-field-value">{text || emptyLabel || 'Not set yet'}</p>
       ) : (
         <form onSubmit={apply}>
-          <FocusedText label={label} value={draft} maxLength={maxLength} onInput={setDraft} />
+          <FocusedText
+            label={label}
+            value={draft}
+            maxLength={maxLength}
+            required={!canBeEmptied}
+            onInput={setDraft}
+          />
           <ActionButtons
             className="ui-actions"
             size="compact"
@@ -68,7 +76,7 @@ function TextField({ field, panel, updates }: FieldProps) {
             primary={{
               label: updates.isBusy ? 'Updating…' : 'Apply changes',
               type: 'submit',
-              disabled: updates.isBlocked || draft.trim() === '',
+              disabled: updates.isBlocked || (draft.trim() === '' && !canBeEmptied),
             }}
           />
         </form>
@@ -82,10 +90,11 @@ interface FocusedTextProps {
   readonly label: string;
   readonly value: string;
   readonly maxLength: number;
+  readonly required: boolean;
   readonly onInput: (text: string) => void;
 }
 
-function FocusedText({ label, value, maxLength, onInput }: FocusedTextProps) {
+function FocusedText({ label, value, maxLength, required, onInput }: FocusedTextProps) {
   const own = useRef<HTMLTextAreaElement>(null);
   useEffect(() => own.current?.focus(), []);
   return (
@@ -93,7 +102,7 @@ function FocusedText({ label, value, maxLength, onInput }: FocusedTextProps) {
       ref={own}
       className="ui-field"
       rows={6}
-      required
+      required={required}
       aria-label={label}
       value={value}
       maxLength={maxLength}
