@@ -1,16 +1,53 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+
 import type { OperationFailure, OperationReply } from './operation.ts';
 
 /** Clients give up on a service that is silent for 20 seconds. */
 export const HEARTBEAT_MS = 5000;
+/** No more often than an eye can follow. */
+const SNAPSHOT_MS = 100;
 
-/** The events that answer an operation: signs of life until the reply is there, then the reply. */
+/** An answer as far as it is written. */
+export interface GrowingText {
+  readonly tell: (textSoFar: string) => void;
+  /** Settles when there is something to show. */
+  readonly begun: Promise<void>;
+  /** Undefined when nothing has come since the last time. */
+  take(): string | undefined;
+}
+
+export function createGrowingText(): GrowingText {
+  const { promise: begun, resolve: begin } = Promise.withResolvers<void>();
+  let latest = '';
+  let taken = '';
+  return Object.freeze({
+    begun,
+    tell(textSoFar: string) {
+      latest = textSoFar;
+      if (latest) begin();
+    },
+    take() {
+      if (latest === taken || !latest) return undefined;
+      taken = latest;
+      return latest;
+    },
+  });
+}
+
+/** The events that answer an operation: its text as it grows, or signs of life, until the reply is there. */
 export async function* operationEvents(
   operation: string,
   reply: Promise<OperationReply>,
+  text: GrowingText = createGrowingText(),
   heartbeatMs = HEARTBEAT_MS,
 ): AsyncGenerator<string> {
-  while (!(await settlesWithin(reply, heartbeatMs))) {
-    yield event({ type: 'operation.progress', operation });
+  const pauseMs = Math.min(SNAPSHOT_MS, heartbeatMs);
+  let toldAt = performance.now();
+  while (!(await settlesWithin(reply, pauseMs))) {
+    const shown = text.take();
+    if (shown === undefined && performance.now() - toldAt < heartbeatMs) continue;
+    toldAt = performance.now();
+    yield event({ type: 'operation.progress', operation, ...(shown && { events: [snapshot(shown)] }) });
   }
   yield* replyEvents(await reply);
 }
@@ -26,9 +63,11 @@ function* replyEvents(reply: OperationReply): Generator<string> {
     return;
   }
   const { snapshots = [], ...completed } = reply;
-  const events = snapshots.map((text) => ({ type: 'display.snapshot', text }));
+  const events = snapshots.map(snapshot);
   yield event({ type: 'operation.completed', schemaVersion: 1, events, ...completed });
 }
+
+const snapshot = (text: string) => ({ type: 'display.snapshot', text });
 
 export function isFailure(reply: OperationReply): reply is OperationFailure {
   return 'error' in reply;
@@ -39,14 +78,12 @@ function event(data: object): string {
 }
 
 /** A failure settles, too. */
-export async function settlesWithin(work: Promise<unknown>, limitMs: number): Promise<boolean> {
-  const { promise: timeout, resolve } = Promise.withResolvers<false>();
-  const timer = setTimeout(() => resolve(false), limitMs);
+export function settlesWithin(work: Promise<unknown>, limitMs: number): Promise<boolean> {
   const settled = work.then(
     () => true,
     () => true,
   );
-  const isSettled = await Promise.race([settled, timeout]);
-  clearTimeout(timer);
-  return isSettled;
+  const enough = new AbortController();
+  const late = sleep(limitMs, false, { signal: enough.signal }).catch(() => false);
+  return Promise.race([settled, late]).finally(() => enough.abort());
 }

@@ -5,7 +5,13 @@ import { errorMessage } from '#shared/coded-error.ts';
 import type { RequireAccess } from '../accounts/require-access.ts';
 import type { Reply, Routes, ServiceRequest } from '../http/route.ts';
 import type { AnswerOperation, OperationQuestion, OperationReply } from './operation.ts';
-import { HEARTBEAT_MS, isFailure, operationEvents, settlesWithin } from './operation-events.ts';
+import {
+  createGrowingText,
+  HEARTBEAT_MS,
+  isFailure,
+  operationEvents,
+  settlesWithin,
+} from './operation-events.ts';
 import { refuseOperation } from './refuse-operation.ts';
 
 export function operationRoutes(requireAccess: RequireAccess, answer: AnswerOperation): Routes {
@@ -14,16 +20,18 @@ export function operationRoutes(requireAccess: RequireAccess, answer: AnswerOper
   async function answerOperation(request: ServiceRequest): Promise<Reply> {
     const question = readQuestion(request);
     if (!question) return refuseOperation(NOT_UNDERSTOOD);
-    const reply = answerSafely(question);
+    const text = createGrowingText();
+    const reply = answerSafely({ ...question, tell: text.tell });
     // A quick refusal is a status of its own. Later on the stream has begun and brings it.
-    if (await settlesWithin(reply, HEARTBEAT_MS)) {
+    await settlesWithin(Promise.race([reply, text.begun]), HEARTBEAT_MS);
+    if (await settlesWithin(reply, 0)) {
       const settled = await reply;
       if (isFailure(settled)) return refuseOperation(settled);
     }
     return {
       status: 200,
       headers: { 'content-type': 'text/event-stream', 'cache-control': 'no-store' },
-      stream: operationEvents(question.operation, reply),
+      stream: operationEvents(question.operation, reply, text),
     };
   }
 

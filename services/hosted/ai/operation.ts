@@ -10,6 +10,8 @@ export interface OperationQuestion {
   readonly personalAgentProfile?: unknown;
   /** Aborts when nobody waits for the answer any more. */
   readonly signal: AbortSignal;
+  /** Hears an answer grow, each time from its beginning. Only texts that the person reads as they are. */
+  readonly tell?: (textSoFar: string) => void;
 }
 
 export interface OperationResult<Result = unknown> {

@@ -21,6 +21,7 @@ function answerGuide(purpose: string) {
     form: answerForm,
     prose: 'answer',
     mayBreakOff: true,
+    showsText: true,
     early: ['pageEvidence'],
     examples: [
       {

@@ -35,6 +35,8 @@ export interface Guide<Value, Made extends OperationResult = OperationResult> {
   readonly needsPictures?: true;
   /** A long text that was cut off is shown as far as it goes, and says so. */
   readonly mayBreakOff?: true;
+  /** The person reads the text as it is, and so may see it grow. */
+  readonly showsText?: true;
   /** What to go on with when the model answers twice in plain words, without any JSON. */
   readonly withoutJson?: NoInfer<Value>;
 }

@@ -37,6 +37,8 @@ export interface ChatRequest {
   /** The JSON schema that the reply is to fit. */
   readonly schema?: object;
   readonly signal: AbortSignal;
+  /** Hears what was written so far, from servers that stream. */
+  readonly onText?: ((textSoFar: string) => void) | undefined;
 }
 
 export interface ChatReply {
@@ -89,7 +91,7 @@ const MOST_WAITS = 2;
 export function createChatModel(settings: ModelSettings): ChatModel {
   const refusedExtras = new Set<Extra>();
 
-  return async ({ messages, schema, signal }) => {
+  return async ({ messages, schema, signal, onText }) => {
     const extras = {
       response_format: schema && { type: 'json_schema', json_schema: { name: 'reply', schema } },
       stream_options: { include_usage: true },
@@ -103,7 +105,7 @@ export function createChatModel(settings: ModelSettings): ChatModel {
         const members = sent.flatMap((name) => (name === 'system' ? [] : [[name, extras[name]]]));
         const turns = sent.includes('system') ? messages : withoutSystem(messages);
         const body = { messages: turns, ...Object.fromEntries(members) };
-        const reply = await askPatiently(settings, body, signal);
+        const reply = await askPatiently(settings, body, { signal, onText });
         // Only an answer shows that it was the extra which the server minded.
         for (const name of wanted) if (!sent.includes(name)) refusedExtras.add(name);
         const thought = schema && !reply.text.trim() && concludedIn(reply.thoughts);
@@ -134,21 +136,23 @@ function withoutSystem([system, first, ...later]: readonly ChatMessage[]): reado
   return [{ ...first, content }, ...later];
 }
 
+type Listener = Pick<ChatRequest, 'signal' | 'onText'>;
+
 /** Waits when a busy server says how long, unless that is longer than anybody would. */
-async function askPatiently(settings: ModelSettings, body: object, signal: AbortSignal): Promise<ChatReply> {
+async function askPatiently(settings: ModelSettings, body: object, listener: Listener): Promise<ChatReply> {
   for (let waits = 0; ; waits++) {
     try {
-      return await askOnce(settings, body, signal);
+      return await askOnce(settings, body, listener);
     } catch (error) {
       const seconds = error instanceof ModelRefusal ? error.retryAfterSeconds : undefined;
       if (seconds === undefined || seconds > LONGEST_WAIT_SECONDS || waits === MOST_WAITS) throw error;
-      await sleep(seconds * 1000, undefined, { signal });
+      await sleep(seconds * 1000, undefined, { signal: listener.signal });
     }
   }
 }
 
-async function askOnce(settings: ModelSettings, body: object, signal: AbortSignal): Promise<ChatReply> {
-  const { response, text } = await exchange(settings, body, signal);
+async function askOnce(settings: ModelSettings, body: object, listener: Listener): Promise<ChatReply> {
+  const { response, text } = await exchange(settings, body, listener);
   const whole = parseJson(text);
   const pieces = whole === undefined || whole === null ? streamedPieces(text) : [whole].flat().map(membersOf);
   // A server that has begun its stream can only tell a failure in it.
@@ -171,7 +175,7 @@ const END_OF_STREAM = /\ndata: ?\[DONE\]\s*$/;
 const BROKE_OFF = 'The language model broke off in the middle of its answer. Try again.';
 
 /** Sends a request and reads all that comes back, for as long as something keeps coming. */
-async function exchange(settings: ModelSettings, body: object, signal: AbortSignal) {
+async function exchange(settings: ModelSettings, body: object, { signal, onText }: Listener) {
   const { name, key } = settings;
   const silenceMs = patienceFor(settings, body);
   const silence = new AbortController();
@@ -185,9 +189,11 @@ async function exchange(settings: ModelSettings, body: object, signal: AbortSign
       signal: AbortSignal.any([signal, silence.signal]),
     });
     const chunks: string[] = [];
+    const hear = response.ok && onText ? hearPieces(onText) : undefined;
     for await (const chunk of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
       timer.refresh();
       chunks.push(chunk);
+      hear?.(chunk);
       if (END_OF_STREAM.test(chunks.slice(-2).join(''))) break;
     }
     return { response, text: chunks.join('') };
@@ -205,6 +211,22 @@ async function exchange(settings: ModelSettings, body: object, signal: AbortSign
   } finally {
     clearTimeout(timer);
   }
+}
+
+/** Takes a stream as it comes, and tells what its whole lines have said so far. */
+function hearPieces(onText: (textSoFar: string) => void): (chunk: string) => void {
+  let unread = '';
+  let text = '';
+  return (chunk) => {
+    unread += chunk;
+    const end = unread.lastIndexOf('\n') + 1;
+    const pieces = streamedPieces(unread.slice(0, end));
+    unread = unread.slice(end);
+    const more = pieces.map(({ choices }) => textIn(membersOf(membersOf(listOf(choices)[0]).delta).content));
+    if (!more.some(Boolean)) return;
+    text += more.join('');
+    onText(text);
+  };
 }
 
 function patienceFor(settings: ModelSettings, body: object): number {

@@ -17,7 +17,7 @@ import {
 } from './chat-model.ts';
 import { type ContextSize, createContextSize } from './context-size.ts';
 import { gatherMaterial, type Material, promptMessages } from './prompt.ts';
-import { NoJson, readReply, withoutThoughts } from './read-reply.ts';
+import { NoJson, readReply, textToShow, withoutThoughts } from './read-reply.ts';
 import { shorten } from './shorten.ts';
 
 /** Lets a language model answer the operations, each by its guide. */
@@ -34,7 +34,9 @@ export function answerWithModel(settings: ModelSettings): AnswerOperation {
     if (!guide) return NOT_OFFERED;
     try {
       const material = gatherMaterial(guide, facts, personalAgentProfile);
-      return await answer(createAsker({ model, contextSize, signal }, material), guide, facts);
+      const { tell } = question;
+      const onText = guide.showsText && tell ? (text: string) => tell(textToShow(text)) : undefined;
+      return await answer(createAsker({ model, contextSize, signal, onText }, material), guide, facts);
     } catch (error) {
       if (!(error instanceof ModelFailure)) throw error;
       // The person runs the model too, and may have to look after it: a turn without a plan says what ails it.
@@ -113,10 +115,11 @@ interface AskedModel {
   readonly model: ChatModel;
   readonly contextSize: ContextSize;
   readonly signal: AbortSignal;
+  readonly onText: ((textSoFar: string) => void) | undefined;
 }
 
 /** Shows the model no more than it can read, and less and less until its server takes the request. */
-function createAsker({ model, contextSize, signal }: AskedModel, whole: Material): Ask {
+function createAsker({ model, contextSize, ...listener }: AskedModel, whole: Material): Ask {
   const schema = whole.guide.prose ? undefined : whole.guide.form;
   let material = whole;
   let met: number | undefined;
@@ -126,7 +129,7 @@ function createAsker({ model, contextSize, signal }: AskedModel, whole: Material
       material = fitting(material, later);
       const messages = [...promptMessages(material), ...later];
       try {
-        const reply = await model({ messages, schema, signal });
+        const reply = await model({ messages, schema, ...listener });
         // Once: the server may have another reason to end its answers early.
         if (met !== undefined) return reply;
         met = contextSize.sizeMetBy(messages, reply);

@@ -6,7 +6,7 @@ import { ACTION_GUIDES } from '../guides/actions.ts';
 import { type Form, readAs } from '../guides/form.ts';
 import { guideFor } from '../guides/guides.ts';
 import { spell } from './prompt.ts';
-import { readReply } from './read-reply.ts';
+import { readReply, textToShow } from './read-reply.ts';
 
 const listings = Array(3).fill({ applyUrl: 'https://shop.example/jobs/1' });
 const questions: readonly JsonRecord[] = [
@@ -170,4 +170,17 @@ test.each([
   const facts = { kind: 'review', context: { proposal: { status } } };
   const guide = guideFor({ operation: 'browserMCPDecision', facts, signal: AbortSignal.abort() });
   expect(() => guide && readReply(guide, json(said))).toThrow(fault);
+});
+
+test.each([
+  ['<think>Hm, tides', ''],
+  ['<think>Hm.</think>\nTides come', 'Tides come'],
+  ['Tides come twice.\n\n<not', 'Tides come twice.'],
+  ['Tides come twice.\n<notes>{"sources":[', 'Tides come twice.'],
+  ['Tides come twice.\n{"sources":', 'Tides come twice.'],
+  ['```json\n{"answer":"Ti', ''],
+  ['a < b and 1 <', 'a < b and 1'],
+  ['```sh\nls', '```sh\nls'],
+])('of the unfinished %j a person sees %j', (unfinished, shown) => {
+  expect(textToShow(unfinished)).toBe(shown);
 });

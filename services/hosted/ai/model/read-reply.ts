@@ -39,6 +39,18 @@ export function withoutThoughts(reply: string): string {
   return (thoughts ? reply.replace(thoughts, '') : reply).trim().replace(TURN_END, '').trim();
 }
 
+/** What is seen of an unfinished answer: no thoughts, no notes, and nothing of a reply that turns out to be a record. */
+export function textToShow(unfinished: string): string {
+  const text = withoutThoughts(unfinished)
+    .replace(LABEL, '')
+    .replace(/^```(?:markdown|md)\n/, '');
+  if (/^(?:<|\{|`{1,3}$|```(?:json)?\s*(?:\{|$))/.test(text)) return '';
+  return text
+    .replace(/<(?:n(?:o(?:t(?:e(?:s(?:>[\s\S]*)?)?)?)?)?)?$/i, '')
+    .replace(/\n\s*\{[^\n]*$/, '')
+    .trimEnd();
+}
+
 function readProse(form: Form, member: string, said: string, own: string): JsonRecord {
   const whole = wholeReply(form, member, said, own);
   const { text, notes } = whole ?? splitNotes(form, member, withoutWrapping(said, own));

@@ -32,7 +32,7 @@ import {
 import { type AskMessageViewModel, providerInputChoices, settledMessages } from './transcript.ts';
 
 /** Whoever is no further from the end than this many pixels reads along. */
-const READS_ALONG = 2;
+const READS_ALONG = 8;
 
 /** The badge of an answer, by the route on which it came. */
 const EXECUTION_ROUTE_LABELS = new Map<string | undefined, readonly [label: string, kind: string]>([
@@ -66,6 +66,17 @@ export function createAskMessages(page: Document): AskPanelFeature {
     handlers.followSignIn?.(button);
   }
 
+  // Cards and pictures also grow between two drawings, and the window gets lower: only the person's own scrolling tells.
+  let readsAlong = true;
+  function notePlace(): void {
+    if (area) readsAlong = area.scrollHeight - area.scrollTop - area.clientHeight <= READS_ALONG;
+  }
+  const growth = new ResizeObserver(() => {
+    if (area && readsAlong) area.scrollTop = area.scrollHeight;
+  });
+  area?.addEventListener('scroll', notePlace, { signal });
+  for (const part of [area, list, queue]) if (part) growth.observe(part);
+
   list?.addEventListener('copy', copyRichResponseSelection, { signal });
   list?.addEventListener('click', followSignIn, { signal });
 
@@ -77,15 +88,16 @@ export function createAskMessages(page: Document): AskPanelFeature {
     render(view, { revealLatest = false } = {}) {
       if (!area || !list || !queue || signal.aborted) return;
       const { scrollTop } = area;
-      const sticks = revealLatest || area.scrollHeight - scrollTop - area.clientHeight <= READS_ALONG;
+      if (revealLatest) readsAlong = true;
       flushSync(() => {
         render(<MessageList view={view} handlers={handlers} />, list);
         render(<Queue view={view} />, queue);
       });
-      area.scrollTop = sticks ? area.scrollHeight : scrollTop;
+      area.scrollTop = readsAlong ? area.scrollHeight : scrollTop;
     },
     dispose() {
       listening.abort();
+      growth.disconnect();
       for (const root of [list, queue]) if (root) render(null, root);
     },
   });

@@ -23,6 +23,8 @@ export interface CapabilityRequest {
   readonly headers?: Readonly<Record<string, string>>;
   readonly identityHeaders?: Readonly<Record<string, string>>;
   readonly timeoutMs?: number;
+  /** Hears what a stream shows before its result. */
+  readonly showEvents?: (events: unknown) => void;
 }
 
 /** One call of the hosted AI. It is never repeated, except when it was refused for an outdated token. */
@@ -57,7 +59,8 @@ export function createCapabilityCall({ hostedSession, isOnline }: CapabilityCall
       const response = await send(broker, capability, request, untilEither(cancellation, timeoutMs));
       requestId = response.headers.get('x-request-id')?.trim() || null;
       const mayStream = request.path !== undefined;
-      const payload = await readCapabilityReply(response, { capability, requestId, mayStream });
+      const { showEvents } = request;
+      const payload = await readCapabilityReply(response, { capability, requestId, mayStream, showEvents });
       recordAITaskCost(payload.cost, requestId);
       finishTiming('ok', requestId, capabilityTokenUsage(payload.usage));
       reportAIProgress({ operation: capability, kind: 'result' });

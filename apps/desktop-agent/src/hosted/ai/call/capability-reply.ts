@@ -10,16 +10,17 @@ export interface AnsweredCall {
   /** The service's own reference. */
   readonly requestId: string | null;
   readonly mayStream: boolean;
+  readonly showEvents?: ((events: unknown) => void) | undefined;
 }
 
 /** The record that the service answered with, however it sent it. Fails when the service refused. */
 export async function readCapabilityReply(
   response: Response,
-  { capability, requestId, mayStream }: AnsweredCall,
+  { capability, requestId, mayStream, showEvents }: AnsweredCall,
 ): Promise<JsonRecord> {
   const isStream = mayStream && response.ok && isEventStream(response);
   const payload = isStream
-    ? await readOperationStream(response, capability)
+    ? await readOperationStream(response, capability, showEvents)
     : parseJson(await response.text());
   if (response.ok && isRecord(payload)) return payload;
 

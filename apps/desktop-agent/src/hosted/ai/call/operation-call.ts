@@ -58,6 +58,7 @@ export function createOperationCall(tools: OperationCallTools): RequestAIOperati
         timeoutMs: TIMEOUT_MS,
         identityHeaders,
         body,
+        showEvents: (events) => showSnapshots(events, operation, restore),
       });
       return resultOf(payload, operation, restore);
     }
@@ -68,11 +69,16 @@ function resultOf(payload: JsonRecord, operation: string, restore: (answer: unkn
   if (payload.schemaVersion !== 1 || !Object.hasOwn(payload, 'result')) {
     throw new Error('Invalid AI operation result.');
   }
-  for (const event of listOf(payload.events)) {
+  showSnapshots(payload.events, operation, restore);
+  return payload.result;
+}
+
+/** A service that shows answers only when they are whole sends them with the result. */
+function showSnapshots(events: unknown, operation: string, restore: (answer: unknown) => unknown): void {
+  for (const event of listOf(events)) {
     const { type, text } = membersOf(event);
     if (type !== 'display.snapshot' || typeof text !== 'string') throw new Error('Invalid AI display event.');
     reportAIProgress({ operation });
     showAnswerSnapshot(String(restore(text)));
   }
-  return payload.result;
 }

@@ -3,13 +3,21 @@ import { reportAIProgress } from '../../../execution/ai-progress.ts';
 import { brokerError } from './broker-error.ts';
 import { incompleteOperation, readEventData } from './event-data.ts';
 
-/** Reads the reply to an operation to its very end, since it may still fail after its result. */
-export async function readOperationStream(response: Response, operation: string): Promise<JsonRecord> {
+/**
+ * Reads the reply to an operation to its very end, since it may still fail after its result. `showEvents` hears at once
+ * what comes before the result.
+ */
+export async function readOperationStream(
+  response: Response,
+  operation: string,
+  showEvents: (events: unknown) => void = () => {},
+): Promise<JsonRecord> {
   let completed: JsonRecord | undefined;
   for await (const data of readEventData(response.body)) {
     const event = membersOf(JSON.parse(data));
     if (event.type === 'operation.progress' && event.operation === operation) {
       reportAIProgress({ operation, kind: 'heartbeat' });
+      showEvents(event.events);
     } else if (event.type === 'operation.completed') {
       if (completed) throw new Error('Duplicate AI operation result.');
       completed = event;

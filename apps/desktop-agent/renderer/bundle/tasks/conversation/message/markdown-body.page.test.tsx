@@ -4,6 +4,7 @@ import { createAnswerRenderer } from '../../../../page/markdown/answer-renderer.
 import { createMarkdownEngine } from '../../../../page/markdown/markdown-engine.ts';
 import { flushSync } from '../../../core/flush-sync.ts';
 import { MarkdownBody } from './markdown-body.tsx';
+import { withoutHalfMarks } from './without-half-marks.ts';
 
 const renderer = createAnswerRenderer(createMarkdownEngine);
 const rendered = vi.fn(renderer.render);
@@ -82,8 +83,8 @@ End of [it](https://site.test).`,
 
 test.each(ANSWERS)('an answer looks at every moment as if it had been drawn at once (%#)', (answer) => {
   for (let length = 1; length <= answer.length; length++) {
-    const text = answer.slice(0, length);
-    draw(text);
+    const text = withoutHalfMarks(answer.slice(0, length));
+    draw(answer.slice(0, length));
     const whole = document.createElement('div');
     flushSync(() => render(<MarkdownBody text={text} />, whole));
     expect(body().innerHTML, text).toBe(whole.firstElementChild?.innerHTML);
@@ -106,4 +107,19 @@ test('what is complete of an answer is neither rendered nor drawn again, until a
   expect(body().querySelector('a')).toBeNull();
   draw('See [it].\n\nText.\n\n[it]: https://site.test', false);
   expect(body().querySelector('a')).not.toBeNull();
+});
+
+test.each([
+  ['Heights:\n\n| Place | Height |\n| --', 'Heights:'],
+  ['| a | b |\n|---|---|\n| 1 | 2 |\n| 3', '| a | b |\n|---|---|\n| 1 | 2 |'],
+  ['The force is $F = G \\frac{m', 'The force is'],
+  ['It is\n\n$$\n\\int_0^1 x', 'It is'],
+  ['It costs $5 and', 'It costs $5 and'],
+  ['See [the page](https://site.te', 'See'],
+  ['This is **impor', 'This is impor'],
+  ['Run `npm te', 'Run npm te'],
+  ['```js\nconst a = `x ${b', '```js\nconst a = `x ${b'],
+  ['2 * 3 and a_b', '2 * 3 and a_b'],
+])('of %j no half table, formula or mark is seen', (text, shown) => {
+  expect(withoutHalfMarks(text).trim()).toBe(shown);
 });

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { classNames } from '../../../core/controls/class-names.ts';
 import { completeLength } from './complete-length.ts';
+import { withoutHalfMarks } from './without-half-marks.ts';
 
 export interface MarkdownBodyProps {
   readonly text?: string;
@@ -41,7 +42,7 @@ function drawGrowing(body: HTMLElement, text: string, drawn: Complete): Complete
     const added = render(text.slice(complete.text.length, length));
     complete = { text: text.slice(0, length), nodes: replaceChanged(body, added, complete.nodes) };
   }
-  replaceChanged(body, render(text.slice(length)), complete.nodes);
+  replaceChanged(body, render(withoutHalfMarks(text.slice(length))), complete.nodes);
   return complete;
 }
 
