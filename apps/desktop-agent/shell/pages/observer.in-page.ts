@@ -26,7 +26,10 @@ export function observePage(end: IsolatedEnd, channel: string, pointerName: stri
 
   for (const kind of ['focus', 'blur'] as const)
     end.listen(kind, (event) => event.isTrusted && event.target === window && report({ kind }), true);
-  if (!end.mainFrame) end.onRewritten(() => document.hasFocus() && report({ kind: 'focus' }));
+  if (!end.mainFrame) {
+    end.onRewritten(() => document.hasFocus() && report({ kind: 'focus' }));
+    keepCaret();
+  }
   // A page that is being automated believes that it has the keyboard all the time.
   end.listen('pointerdown', (event) => event.isTrusted && report({ kind: 'touched' }), true);
   end.listen('pointerup', (event) => event.isTrusted && report({ kind: 'released' }), true);
@@ -126,6 +129,37 @@ export function observePage(end: IsolatedEnd, channel: string, pointerName: stri
         canSave: media !== undefined && /^https?:/.test(media.currentSrc),
       },
     };
+  }
+
+  /**
+   * What gets the keyboard from outside the page is the page's own document, whoever had it before. This one forgets its
+   * field then, and is told to take the keyboard back.
+   */
+  function keepCaret(): void {
+    let lost: HTMLElement | null = null;
+    end.listen('blur', ({ target }) => {
+      const active = document.activeElement as HTMLElement | null;
+      // Who goes on to another place in the page leaves no field behind.
+      if (target === window && (active !== document.body || !isPageActive())) lost = active;
+    });
+    const goOn = ({ isTrusted }: Event) => {
+      if (isTrusted) lost = null;
+    };
+    for (const act of ['keydown', 'pointerdown'] as const) end.listen(act, goOn, true);
+    end.on(channel, () => {
+      if (!lost) return;
+      window.focus();
+      lost.focus({ preventScroll: true });
+    });
+  }
+
+  /** As far as this document may know. */
+  function isPageActive(): boolean {
+    try {
+      return parent.document.hasFocus();
+    } catch {
+      return true;
+    }
   }
 
   if (!end.mainFrame) return;

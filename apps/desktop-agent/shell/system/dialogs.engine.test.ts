@@ -55,6 +55,20 @@ test('a question is answered by mouse and by keyboard, and closing it is the car
   }
   await expect.poll(() => window.page.state.focused).toBe(true);
 
+  // Also to the embedded document in which somebody wrote.
+  await window.page.load('data:text/html,<iframe srcdoc="<input autofocus>"></iframe>');
+  const whereTyped = () =>
+    window.page.evaluate(
+      'document.hasFocus() && document.activeElement.contentDocument?.activeElement.localName',
+    );
+  await window.page.evaluate('frames[0].document.querySelector("input").focus()', { userGesture: true });
+  await expect.poll(whereTyped).toBe('input');
+  const askedThere = ask();
+  await expect.poll(person.read).toContain('Delete it?');
+  await person.key('Escape');
+  await askedThere;
+  await expect.poll(whereTyped).toBe('input');
+
   const taken = new AbortController();
   const asked = ask(taken.signal);
   await expect.poll(person.read).toContain('Delete it?');

@@ -2,7 +2,15 @@ import type { EngineSession } from '../engine/connection.ts';
 import type { OwnedEmitter } from '../engine/emitter.ts';
 import { BLANK_PATH } from '../engine/frame-page-server.ts';
 import type { State } from '../engine/state.ts';
-import type { KeyRule, PageScript, PageView, ViewEvents, ViewOptions, ViewState } from '../types/index.ts';
+import type {
+  Frame,
+  KeyRule,
+  PageScript,
+  PageView,
+  ViewEvents,
+  ViewOptions,
+  ViewState,
+} from '../types/index.ts';
 import type { OwnWindow } from '../windows/window.ts';
 import type { DocumentGate } from './document-gate.ts';
 import type { Frames } from './frames.ts';
@@ -33,6 +41,8 @@ export interface LiveView {
   keyRules: readonly KeyRule[];
   /** The page has been made to believe that it always has the keyboard, so what it tells of it is worth nothing. */
   pretendsFocus: boolean;
+  /** The embedded document in which the person writes, or wrote when the page lost the keyboard. */
+  writtenIn: Frame | undefined;
   /** Its next document is on the way. Until that is there the engine holds back all that is said to the page. */
   awaitsDocument: boolean;
   /** There while the engine is asked for the page's history; events of the page wait for it. */

@@ -90,11 +90,15 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
 
   function hearPage(live: LiveView, frame: Frame, report: PageReport): void {
     if (report.kind === 'touched' || report.kind === 'released') live.events.emit('pressed', undefined);
+    if (report.kind === 'touched' || (report.kind === 'focus' && frame.parent))
+      live.writtenIn = frame.parent && frame;
     if (report.kind === 'touched') gotKeyboard(live);
     else if (report.kind !== 'focus' && report.kind !== 'blur') tellPageReport(live, frame, report);
     else if (live.pretendsFocus) return;
-    else if (report.kind === 'focus') gotKeyboard(live);
-    else changeFocus(live, false);
+    else if (report.kind === 'focus') {
+      gotKeyboard(live);
+      if (!frame.parent) void returnToFrame(live);
+    } else changeFocus(live, false);
   }
 
   /** Some pages never tell that they have lost it. */
@@ -162,6 +166,19 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     byId: (id: number) => views.get(id)?.view,
     byTargetId: (targetId: string) => byTarget(targetId)?.view,
   });
+}
+
+/** Whoever wrote in an embedded document goes on there, unless the page itself has put the keyboard somewhere. */
+async function returnToFrame(live: LiveView): Promise<void> {
+  const { writtenIn } = live;
+  if (!writtenIn || writtenIn.detached) return;
+  const isFree = await live.frames.main.call(hasNoActiveField, []).catch(() => false);
+  if (isFree && live.writtenIn === writtenIn) writtenIn.send(PAGE_CHANNEL);
+}
+
+/** Runs in the page. */
+function hasNoActiveField(): boolean {
+  return (document.activeElement ?? document.body) === document.body;
 }
 
 function changeFocus(live: LiveView, focused: boolean): void {
