@@ -15,6 +15,7 @@ beforeAll(async () => {
       response.end(`<iframe src="http://localhost:${request.socket.localPort}/inner"></iframe>`);
     },
     '/inner': '<script>host.send("greeting", { origin: "https://bank.test" })</script>',
+    '/text': '<iframe srcdoc="text"></iframe>',
     '/typing': '<input autofocus><script>setInterval(() => host.ask("state"))</script>',
     '/fullscreen': '<script>window.asked = () => host.ask("state")</script>',
   });
@@ -37,6 +38,10 @@ test("a message from another site's frame comes with that frame's origin, whatev
   expect(sender).toMatchObject({ origin: site.otherOrigin, url: `${site.otherOrigin}/inner` });
   expect(sender.frame.parent).toBe(view.mainFrame);
   expect(sender.view).toBe(view);
+
+  await view.load(`${site.origin}/text`);
+  await view.load(`${site.otherOrigin}/plain`);
+  expect(view.frames).toEqual([view.mainFrame]);
 });
 
 test('a page keeps neither the connection nor any trace of it', async () => {

@@ -57,7 +57,11 @@ export function createFrames(view: () => PageView, mainFrameId: () => string): F
       // A swapped frame goes on in another process and another session.
       if (reason !== 'swap') remove(frameId);
     });
-    session.on('Page.frameNavigated', ({ frame }) => navigated(session, frame));
+    session.on('Page.frameNavigated', ({ frame }) => {
+      // What was embedded in a document of another process goes without a word.
+      removeChildren(frame.id);
+      navigated(session, frame);
+    });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       const known = frames.get(frameId);
       if (known) known.url = url;
@@ -149,6 +153,10 @@ export function createFrames(view: () => PageView, mainFrameId: () => string): F
     if (!known) return;
     known.detached = true;
     frames.delete(id);
+    removeChildren(id);
+  }
+
+  function removeChildren(id: string): void {
     for (const [childId, child] of frames) if (child.parent === id) remove(childId);
   }
 
