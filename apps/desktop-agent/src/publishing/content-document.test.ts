@@ -68,5 +68,9 @@ test('a PNG is stored smaller, pixel for pixel, and loads only unchanged', async
   const file = join(rootDir, 'workspace/content-media', asset.id, 'upload');
   await writeFile(file, (await readFile(file)).fill(0, 60, 61));
   await expect(loadContentImage(rootDir, { ...asset })).rejects.toThrow('changed after review');
+  // As a crash while it was stored would have left it.
+  await writeFile(file, stored.subarray(0, 100));
+  await saveContentImage(rootDir, bytes);
+  expect((await loadContentImage(rootDir, { ...asset })).equals(stored)).toBe(true);
   await expect(saveContentImage(rootDir, bytes.subarray(0, -5))).rejects.toThrow('losslessly optimized');
 });

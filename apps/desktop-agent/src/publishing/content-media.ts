@@ -1,10 +1,11 @@
 // The pictures and the typography that a document keeps on its way from one service to another.
 import { createHash } from 'node:crypto';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 
 import { runnable } from '#common/bundles.ts';
+import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { type JsonRecord, matches } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import { resolveWorkspacePath } from '../workspace/contract.ts';
@@ -143,8 +144,10 @@ export async function loadContentImage(rootDir: string, asset: JsonRecord): Prom
 
 const digest = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
 
+/** The file's place tells its bytes, so one that holds others was damaged, and is written anew. */
 async function writeOnce(file: string, bytes: Buffer): Promise<void> {
-  await writeFile(file, bytes, { flag: 'wx', mode: 0o600 }).catch(async (error) => {
-    if (errorCode(error) !== 'EEXIST' || !bytes.equals(await readFile(file))) throw error;
+  const stored = await readFile(file).catch((error: unknown) => {
+    if (errorCode(error) !== 'ENOENT') throw error;
   });
+  if (!stored?.equals(bytes)) await atomicWrite(file, bytes);
 }
