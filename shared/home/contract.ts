@@ -111,7 +111,11 @@ type SpaceLooks = { name?: string; icon?: string; color?: string };
 type RenamedRows = Readonly<Record<string, string>>;
 
 export interface HomeContract extends AreaContract {
-  events: { toggleSidebar: undefined };
+  events: {
+    toggleSidebar: undefined;
+    /** What Home offers comes from the hosted service, which can now be used. */
+    serviceConnected: undefined;
+  };
   routes: {
     'GET /api/saved-apps': { result: Ok<{ apps: Apps; importPending: boolean }> };
     'POST /api/saved-apps': {

@@ -122,6 +122,8 @@ export type RuntimeNotice =
   /** A step was put before the person, or decided. */
   | { readonly type: 'orvan-turns:proposal-changed'; readonly proposal: ProposalChange }
   | { readonly type: 'orvan-turns:conversation-changed'; readonly change: ConversationChange }
+  /** The hosted service can be used for the first time in this run, and its configuration is there. */
+  | { readonly type: 'orvan-runtime:service-connected' }
   | RuntimeResourceSample
   | RuntimeOperationFailure
   | BrowserExecutionNotice

@@ -51,9 +51,8 @@ test('from a résumé to jobs with their links, and on by itself after a restart
   service.areas.jobs.readJobLists(jobs.url);
   const first = launch();
   const page = await (await first.firstWindow()).page();
-  // Home offers the agent once the policy is there.
+  // Home offers the agent as soon as the policy is there.
   await askRuntime(page, 'POST', '/api/config/request');
-  await page.reload();
   await page.getByRole('button', { name: /^Find a job/ }).click();
   await page.getByText('What kind of role would you like').waitFor();
   await say(page, 'Gardener');

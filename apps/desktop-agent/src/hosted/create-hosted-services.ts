@@ -13,15 +13,16 @@ const PROBLEMS: Readonly<Record<HostedServicesProblem, string>> = {
 };
 
 /** Asks for nothing by itself: the account can wait until the user sees the application. */
-export function createHostedServices({
+export async function createHostedServices({
   baseRootDir,
   credentials,
+  host,
   hostedSession,
   productPolicy,
   recordHostedAccessFailure,
   remoteConfig,
 }: ProcessServices): Promise<HostedServices> {
-  return initializeHostedServices({
+  const services = await initializeHostedServices({
     autoRestore: false,
     restoreAccess: () => hostedSession.restoreBrokerAccess(),
     recordFailure: (error, attempt) =>
@@ -34,4 +35,6 @@ export function createHostedServices({
     onError: (problem, error) =>
       console.warn(`${BRAND_NAME} ${PROBLEMS[problem]} is not ready: ${errorMessage(error)}`),
   });
+  void services.connected.then(() => host.send({ type: 'orvan-runtime:service-connected' }));
+  return services;
 }

@@ -25,7 +25,11 @@ export function startHomeSuggestions(page: PageParts): void {
     onManageConnections: () => page.documents.enterInternalPreferencesBrowser('connections'),
   });
   lifetime.add(suggestions.dispose);
-  lifetime.listen(window, 'orvan:account-changed', () => void suggestions.refresh({ preserveVisible: true }));
+  const refresh = () => void suggestions.refresh({ preserveVisible: true });
+  lifetime.listen(window, 'orvan:account-changed', refresh);
+  // The account may have been set up in Preferences, which is a page of its own.
+  const stop = window.orvanBrowser?.onServiceConnected?.(refresh);
+  if (stop) lifetime.add(stop);
   void suggestions.refresh();
 }
 
