@@ -51,11 +51,21 @@ export function readDraft(card: Element): DialogDraft {
   };
 }
 
+/** What is wrong with the address in the card's field; empty when nothing is, or the card asks for none. */
+export function emailProblem(card: Element): string {
+  const { input } = answerParts(card);
+  const isWrong =
+    input?.type === 'email' &&
+    input.value.trim() !== '' &&
+    !/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(input.value.trim());
+  return isWrong ? 'Enter a valid email address.' : '';
+}
+
 /** The first part that must be filled or mended before the answer counts. */
 export function findUnfinished(card: Element): HTMLElement | null {
   const { input, fields, colorCode } = answerParts(card);
   const isMissing = (field: Field) => field.required && field.value.trim() === '';
-  if (input && isMissing(input)) return input;
+  if (input && (isMissing(input) || emailProblem(card))) return input;
   if (colorCode && !colorCode.hidden && !isColor(colorCode.value.trim())) return colorCode;
   return fields.find(isMissing) ?? null;
 }

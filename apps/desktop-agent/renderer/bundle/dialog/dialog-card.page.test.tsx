@@ -60,6 +60,20 @@ test('a filled card answers with everything as it was typed, and tells its draft
   });
 });
 
+test('a slip in an email address is told beside it, and the card stays', async () => {
+  const { onConfirm, find, enter, confirm } = ask({ inputLabel: 'Email address', inputType: 'email' });
+  for (const slip of ['ann', 'ann@example']) {
+    enter('[data-dialog-input]', slip);
+    await vi.waitFor(() => expect(find('[role=alert]')).toBeNull());
+    confirm();
+    await vi.waitFor(() => expect(find('[role=alert]').textContent).toBe('Enter a valid email address.'));
+  }
+  expect(onConfirm).not.toHaveBeenCalled();
+  enter('[data-dialog-input]', ' ann@example.com ');
+  confirm();
+  expect(onConfirm).toHaveBeenCalledOnce();
+});
+
 test('a required choice holds the answer back, by button and by Enter', async () => {
   const { onConfirm, find, confirm } = ask({
     inputLabel: 'Name',

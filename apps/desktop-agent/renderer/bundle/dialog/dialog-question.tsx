@@ -4,7 +4,7 @@ import type { DialogOptions } from '../../contracts/core/orvan-dialog.ts';
 import { ActionButtons } from '../core/controls/action-buttons.tsx';
 import { Button } from '../core/controls/button.tsx';
 import { CopyResponseButton } from './copy-response-button.tsx';
-import { findUnfinished, hasTickedChoice, readDraft, readResult } from './dialog-answer.ts';
+import { emailProblem, findUnfinished, hasTickedChoice, readDraft, readResult } from './dialog-answer.ts';
 import { DialogChoices } from './dialog-choices.tsx';
 import { DialogColor } from './dialog-color.tsx';
 import { DialogDetails } from './dialog-details.tsx';
@@ -27,6 +27,7 @@ export function DialogQuestion({ options, idPrefix, onDanger }: DialogQuestionPr
   const fields = options.inputFields?.filter(({ name }) => name) ?? [];
   const isChoiceRequired = options.choicesRequired === true && choices.length > 0 && !options.choiceButtons;
   const [isBlocked, setBlocked] = useState(isChoiceRequired);
+  const [problem, setProblem] = useState('');
 
   const checkChoices = () => {
     if (root.current) setBlocked(isChoiceRequired && !hasTickedChoice(root.current));
@@ -36,8 +37,14 @@ export function DialogQuestion({ options, idPrefix, onDanger }: DialogQuestionPr
   function confirm(): void {
     if (!root.current || (isChoiceRequired && !hasTickedChoice(root.current))) return;
     const unfinished = findUnfinished(root.current);
+    setProblem(emailProblem(root.current));
     if (unfinished) insistOn(unfinished);
     else options.onConfirm?.(readResult(root.current));
+  }
+
+  function takeInput(): void {
+    setProblem('');
+    reportDraft();
   }
 
   function reportDraft(): void {
@@ -46,7 +53,7 @@ export function DialogQuestion({ options, idPrefix, onDanger }: DialogQuestionPr
   }
 
   return (
-    <div ref={root} className="dialog-question" onInput={reportDraft} onChange={reportDraft}>
+    <div ref={root} className="dialog-question" onInput={takeInput} onChange={reportDraft}>
       <header>
         {options.eyebrow && <small className="dialog-eyebrow">{options.eyebrow}</small>}
         <h2 id={`${idPrefix}-title`}>{title}</h2>
@@ -60,6 +67,11 @@ export function DialogQuestion({ options, idPrefix, onDanger }: DialogQuestionPr
         <div className="dialog-field">
           <label htmlFor={`${idPrefix}-input`}>{options.inputLabel}</label>
           <SingleInput id={`${idPrefix}-input`} options={options} onConfirm={confirm} />
+          {problem && (
+            <small role="alert" className="dialog-problem">
+              {problem}
+            </small>
+          )}
         </div>
       )}
       <DialogFields idPrefix={idPrefix} fields={fields} onConfirm={confirm} />

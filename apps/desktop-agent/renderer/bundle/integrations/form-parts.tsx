@@ -1,6 +1,6 @@
 // What the forms and rows of connections have in common.
 import type { ComponentProps } from 'preact';
-import { useId } from 'preact/hooks';
+import { useEffect, useId, useRef } from 'preact/hooks';
 
 export interface FieldProps extends Omit<ComponentProps<'input'>, 'label'> {
   readonly label: string;
@@ -25,16 +25,24 @@ export function Field({ label, hint, ...input }: FieldProps) {
   );
 }
 
-/** The fields of a form by their names. Secrets leave it at once, however the saving ends. */
+/** The fields of a form by their names. */
+export function readFields(form: HTMLFormElement): Record<string, string> {
+  return Object.fromEntries([...new FormData(form)].map(([name, value]) => [name, String(value)]));
+}
+
+/** Secrets leave the form at once, however the saving ends. */
 export function takeFields(form: HTMLFormElement): Record<string, string> {
-  const fields = Object.fromEntries([...new FormData(form)].map(([name, value]) => [name, String(value)]));
+  const fields = readFields(form);
   for (const secret of form.querySelectorAll<HTMLInputElement>('input[type=password]')) secret.value = '';
   return fields;
 }
 
+/** A failure, which is scrolled into view: the form may be longer than its place. */
 export function Alert({ text }: { readonly text?: string }) {
+  const own = useRef<HTMLParagraphElement>(null);
+  useEffect(() => own.current?.scrollIntoView({ block: 'nearest' }), [text]);
   return text ? (
-    <p role="alert" className="connection-error">
+    <p ref={own} role="alert" className="connection-error">
       {text}
     </p>
   ) : null;

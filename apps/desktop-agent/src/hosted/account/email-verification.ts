@@ -26,7 +26,8 @@ export function createEmailVerification(
       { analyticsConsent, platform }: VerificationContext = {},
     ): Promise<BrokerReply['body']> {
       const email = normalizeEmail(address);
-      if (!email || !brokerServiceBaseUrl(env)) throw notAvailable();
+      if (!email) throw new Error('Enter a valid email address.');
+      if (!brokerServiceBaseUrl(env)) throw notAvailable();
       if (isRecoveryRequired()) {
         throw codedError('AUTH_SESSION_REVOKED', 'Restore account access before verifying an email.', {
           status: 401,

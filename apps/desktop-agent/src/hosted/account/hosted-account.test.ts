@@ -76,7 +76,7 @@ test('an address that is none is not sent', async () => {
   const { hostedAccount, service } = await openTestClient();
   for (const address of ['ada', 'ada@example', `ada@${'x'.repeat(250)}.com`, null]) {
     await expect(hostedAccount.requestBrokerEmailVerification(address)).rejects.toThrow(
-      'Email verification is not available.',
+      'Enter a valid email address.',
     );
   }
   expect(service.requests).toEqual([]);

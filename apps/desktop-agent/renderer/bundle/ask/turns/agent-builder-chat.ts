@@ -7,7 +7,7 @@ import { userMessageIdFor } from '../../core/user-message-id.ts';
 import type { PageThreadSources } from '../conversations/page-threads.ts';
 
 const AGENT_BUILDER_ASSISTANT_WELCOME =
-  'Tell me what you want this agent to do, who it is for, or how it should behave. Every message you send here updates the Agent Builder details on the right, and you can edit those fields directly at any time.';
+  'Tell me what you want this agent to do, who it is for, or how it should behave. Every message you send here updates the Agent Builder details beside this chat, and you can edit those fields directly at any time.';
 
 type DraftMessages = Parameters<AgentBuilderChat['showAgentBuilderDraft']>[1];
 

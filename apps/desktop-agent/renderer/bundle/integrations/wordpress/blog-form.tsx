@@ -4,7 +4,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { WordpressConnection } from '#shared/publishing/contract.ts';
 import { Button } from '../../core/controls/button.tsx';
-import { Alert, Field, takeFields } from '../form-parts.tsx';
+import { Alert, Field, readFields } from '../form-parts.tsx';
 import { useConnectionSetupDraft } from './setup-draft.ts';
 
 export interface WordpressConnectionFormProps {
@@ -15,7 +15,10 @@ export interface WordpressConnectionFormProps {
   readonly initialFields?: { readonly label?: string | null; readonly siteUrl?: string | null };
 }
 
-/** Connects a blog on a server of the person's own. The password leaves the form with every attempt. */
+/**
+ * Connects a blog on a server of the person's own. WordPress shows an application password only once, so it stays in the
+ * form until the blog is connected.
+ */
 export function WordpressConnectionForm(props: WordpressConnectionFormProps) {
   const { onConnected, disabled = false, draftScope, initialFields } = props;
   const draft = useConnectionSetupDraft(draftScope, {
@@ -32,7 +35,7 @@ export function WordpressConnectionForm(props: WordpressConnectionFormProps) {
     event.preventDefault();
     if (isOff) return;
     const form = event.currentTarget;
-    const { label = '', siteUrl = '', username = '', applicationPassword = '' } = takeFields(form);
+    const { label = '', siteUrl = '', username = '', applicationPassword = '' } = readFields(form);
     setSubmitting(true);
     setError('');
     setStatus('Checking your blog…');

@@ -58,7 +58,7 @@ export async function checkVerification(): Promise<void> {
   if (!account) return;
   if (account.recoveryRequired) accountState.patch({ status: null });
   else if (account.verified) tell(succeeded('Email verified. Your account is available across devices.'));
-  else tell({ text: 'Email verification is still pending. Open the latest email or request a new link.' });
+  else tell({ text: 'Your email isn’t verified yet. Open the link in our latest email, or request one.' });
 }
 
 async function requestVerification(email: string) {

@@ -125,7 +125,7 @@ function versionLine({ version, environment, releaseChannel }: AppInfo): string 
 function confirmDeletion() {
   return askPerson({
     title: `Delete all local ${BRAND_NAME} data?`,
-    detail: `This removes browser sessions, recent tasks, automations, approvals, imported bookmarks, and saved credentials from this device. It also permanently deletes your ${BRAND_NAME} account online. ${BRAND_NAME} will restart signed out.`,
+    detail: `This removes browser sessions, recent tasks, automations, approvals, imported bookmarks, and saved credentials from this device, and with them your uploaded documents, meeting notes, and all files that ${BRAND_NAME} has made in its workspace. It also permanently deletes your ${BRAND_NAME} account online. ${BRAND_NAME} will restart signed out.`,
     confirmLabel: 'Delete and restart',
     tone: 'danger',
   });

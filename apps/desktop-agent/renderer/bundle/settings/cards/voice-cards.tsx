@@ -46,8 +46,6 @@ function useVoiceSwitch<State extends VoiceSwitch>(
 
   function status(starting: string, off: string): Status | null {
     if (notice || !state) return notice;
-    // "Off" would sound like a choice where there is none.
-    if (!state.available && state.status === 'off') return { text: 'Unavailable in this edition' };
     return { text: state.message || (state.enabled ? starting : off), tone: TONES[state.status] };
   }
 
@@ -57,17 +55,19 @@ function useVoiceSwitch<State extends VoiceSwitch>(
   useEffect(() => host.follow?.(show), []);
   const isAvailable = state?.available === true;
   const control = { value: isAvailable && state.enabled, disabled: saving || !isAvailable };
-  return { state, control, save, status, setNotice };
+  /** The system can't do it at all, so there is nothing to choose. */
+  const isAbsent = state?.available === false && state.status === 'off';
+  return { state, isAbsent, control, save, status, setNotice };
 }
 
 export function DictationCard() {
   const host = window.orvanBrowser;
-  const { state, control, save, status, setNotice } = useVoiceSwitch('dictation', {
+  const { state, isAbsent, control, save, status, setNotice } = useVoiceSwitch('dictation', {
     read: host?.getDictationSettings,
     write: host?.setDictationEnabled,
     follow: host?.onDictationStatus,
   });
-  if (!host?.getDictationSettings) return null;
+  if (isAbsent || !host?.getDictationSettings) return null;
 
   function openAccessibility(): void {
     setNotice(pending(`Enable ${BRAND_NAME} in Accessibility, then return here`));
@@ -99,12 +99,12 @@ export function DictationCard() {
 
 export function WakeWordCard() {
   const host = window.orvanBrowser;
-  const { control, save, status } = useVoiceSwitch('wake-word', {
+  const { isAbsent, control, save, status } = useVoiceSwitch('wake-word', {
     read: host?.getWakeWordSettings,
     write: host?.setWakeWordEnabled,
     follow: host?.onWakeWordStatus,
   });
-  if (!host?.getWakeWordSettings) return null;
+  if (isAbsent || !host?.getWakeWordSettings) return null;
   const starting = 'Starting local listener…';
   return (
     <SettingCard

@@ -66,7 +66,7 @@ export function AgentsPanel() {
         catalogCards={sorted.map((agent) => <AgentCatalogCard key={agent.id} agent={agent} />)}
         isLoading={status === 'loading'}
       />
-      <p className="agents-end">More agents are coming soon.</p>
+      {status !== 'loading' && <p className="agents-end">More agents are coming soon.</p>}
     </SurfaceElement>
   );
 }
