@@ -165,12 +165,8 @@ test.each<[string, Behaviour, string]>([
     'Context size exceeded',
   ],
 ])('says what is wrong with a server that %s', async (_, behaviour, expected) => {
-  const { select, ask } = await openModel([behaviour]);
+  const { select } = await openModel([behaviour]);
   expect(await select()).toMatchObject({ error: { message: expect.stringContaining(expected) } });
-  // A turn goes no further than its plan, so that one tells the person.
-  expect(await ask('planConversationTurn', { message: 'Hello' })).toMatchObject({
-    result: { data: { status: 'unsupported', assistant_message: expect.stringContaining(expected) } },
-  });
 });
 
 test('notices a silent model, and waits for one that keeps thinking', async () => {

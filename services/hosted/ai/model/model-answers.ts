@@ -1,6 +1,5 @@
 import { MODEL_FAILED } from '#shared/ai/operations.ts';
 import { isRecord, type JsonRecord, withoutAbsent } from '#shared/checks.ts';
-import { refusedPlan } from '../conversation-plan.ts';
 import { answerFromPlan } from '../guides/answers.ts';
 import { type OperationGuide, UnfitReply } from '../guides/guide.ts';
 import { guideFor } from '../guides/guides.ts';
@@ -39,8 +38,6 @@ export function answerWithModel(settings: ModelSettings): AnswerOperation {
       return await answer(createAsker({ model, contextSize, signal, onText }, material), guide, facts);
     } catch (error) {
       if (!(error instanceof ModelFailure)) throw error;
-      // The person runs the model too, and may have to look after it: a turn without a plan says what ails it.
-      if (operation === 'planConversationTurn') return refusedPlan(error.message);
       const retryAfterSeconds = error instanceof ModelRefusal ? error.retryAfterSeconds : undefined;
       const failure = { message: error.message, code: MODEL_FAILED, retryable: true, retryAfterSeconds };
       return { status: 502, error: withoutAbsent(failure) };

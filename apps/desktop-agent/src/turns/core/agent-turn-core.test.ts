@@ -80,6 +80,16 @@ test('an action that nobody here knows is declined', async () => {
   expect(await say('Fold the laundry')).toMatchObject({ ok: false, status: 'blocked', execution });
 });
 
+test('a plan that the language model could not make says what ails it, and may be tried again', async () => {
+  const { say, service } = await openTestCore();
+  const message = 'The language model refused with status 500. Try again in a moment.';
+  service.reply('planConversationTurn', {
+    status: 502,
+    error: { message, code: 'AI_MODEL_FAILED', retryable: true },
+  });
+  expect(await say('Hello')).toMatchObject({ assistantMessage: message, execution: { retryable: true } });
+});
+
 /** Its browser notes where it is sent, and always finds the same. */
 async function openBrowsingCore(message: string) {
   const visited: unknown[] = [];

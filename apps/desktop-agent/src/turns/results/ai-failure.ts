@@ -17,6 +17,9 @@ export function plannerFailure(failure: PlannerFailure, accessError?: string): T
   if (failure.code && ANSWERED_OUTSIDE.includes(failure.code)) {
     throw codedError(failure.code, failure.technicalError ?? failure.error);
   }
+  // The person runs the model too, and may have to look after it.
+  if (failure.code === MODEL_FAILED)
+    return failedAnswer('planner_unavailable', failure.technicalError ?? failure.error);
   const reason = failure.source === 'openai_timeout' ? 'planner_timeout' : 'planner_unavailable';
   return explainAIFailure(failure) ?? failedAnswer(reason, accessError || failure.error);
 }

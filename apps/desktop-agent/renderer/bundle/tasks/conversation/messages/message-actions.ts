@@ -10,7 +10,9 @@ export function answerActions(
   given: readonly MessageAction[],
   isBlocked: boolean,
 ): MessageAction[] {
-  if (isBlocked) return given.filter(({ suggestion, command }) => !suggestion && !command);
+  // A failure suggests nothing new, but may be tried again.
+  if (isBlocked)
+    return given.filter(({ suggestion, command, primary }) => !suggestion && (!command || primary));
   const labels = new Set(given.map(({ label }) => normalized(label)));
   const suggestions = listOf(execution.followUpSuggestions)
     .filter((text): text is string => typeof text === 'string' && text.trim() !== '')

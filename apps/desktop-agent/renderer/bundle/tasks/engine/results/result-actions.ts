@@ -73,6 +73,7 @@ function answerActions(
   if (waits.waitingForWebsite) return [{ label: 'Open a site', action: 'open_site', primary: true }];
   const isOffered =
     recovery !== null ||
+    (execution?.ok === false && execution.retryable === true) ||
     isOneOf(execution?.reason, CONNECTION_REASONS) ||
     OFFERS_ANSWER_ACTIONS.some((wait) => waits[wait]) ||
     runStatus(execution) === 'needs_approval';
