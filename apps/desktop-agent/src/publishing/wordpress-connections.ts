@@ -72,6 +72,10 @@ export function createWordpressConnections(
     /** Also holds the attempts to publish, whose owner is `publishWordpressDocument`. */
     update,
 
+    async listAttempts(): Promise<PublishAttempt[]> {
+      return Object.values((await read()).attempts);
+    },
+
     async listWordpressConnections(): Promise<WordpressConnection[]> {
       return Object.values((await read()).connections);
     },

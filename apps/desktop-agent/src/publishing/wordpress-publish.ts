@@ -4,6 +4,7 @@ import type Sanitize from 'sanitize-html';
 
 import { isIntegerWithin, isOneOf, type JsonRecord, matches, membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import type { WordpressConnection } from '#shared/publishing/contract.ts';
 import { escapeHtml } from '#shared/text/html-text.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { SavedContentDocument } from './content-document.ts';
@@ -23,6 +24,8 @@ const SIGN_IN_REFUSED = [401, 403];
 
 /** As long as a blog may still be at work on a request whose answer was lost. */
 const AT_WORK_MS = 2 * 60_000;
+/** Who tries again does so within this time. */
+const RECENT_MS = 60 * 60_000;
 /** How far the clocks of a blog and of this computer may lie apart. */
 const CLOCKS_APART_MS = 60 * 60_000;
 
@@ -143,6 +146,23 @@ export async function publishWordpressDocument(
       ...(postId !== undefined && { output: { postId } }),
     });
   }
+}
+
+/**
+ * Tells whoever is about to approve a text that another one may have reached the blog a moment ago: a text that was
+ * written anew for another try is not recognised as the same post.
+ */
+export async function warningOfLostPost(
+  { listAttempts }: Pick<WordpressConnections, 'listAttempts'>,
+  { apiBase }: WordpressConnection,
+  revision: string,
+): Promise<string> {
+  const isLost = (attempt: PublishAttempt) =>
+    attempt.state === 'sending' &&
+    attempt.apiBase === apiBase &&
+    attempt.revision !== revision &&
+    Date.now() - startOf(attempt) < RECENT_MS;
+  return (await listAttempts()).some(isLost) ? ` ${UNCERTAIN}` : '';
 }
 
 function startOf(attempt: PublishAttempt): number {

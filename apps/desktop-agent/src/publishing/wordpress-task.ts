@@ -13,7 +13,7 @@ import {
 } from '../providers/contract.ts';
 import { holdsImages, imagesRefused, type PublishingTools, waiting } from './publishing-steps.ts';
 import { wordpressConnectionRevision } from './wordpress-connections.ts';
-import { POST_STATUSES } from './wordpress-publish.ts';
+import { POST_STATUSES, warningOfLostPost } from './wordpress-publish.ts';
 
 const action = 'publish_wordpress_document';
 
@@ -76,8 +76,12 @@ export async function prepareWordpressTask(
     ...{ connectionRevision: wordpressConnectionRevision(descriptor), status: requestedStatus },
   };
   const outcome = isPublic ? 'Publishing makes the post public.' : 'The post will be saved as a draft.';
+  const warning = await warningOfLostPost(blogs, descriptor, draft.revision);
   return {
-    ...waiting('permission_required', `Review “${draft.title}” for ${label} (${destination}). ${outcome}`),
+    ...waiting(
+      'permission_required',
+      `Review “${draft.title}” for ${label} (${destination}). ${outcome}${warning}`,
+    ),
     ...{ action, pendingTask, wordpressPlan },
     permission: {
       ...{ action, risk: 'state_change', domain: new URL(descriptor.apiBase).hostname },

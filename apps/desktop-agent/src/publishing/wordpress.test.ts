@@ -97,7 +97,7 @@ test('a post whose reply was lost is never made again, and one that was refused 
   const { posts, answer } = createBlog();
   let isFirst = true;
   let mayPost = false;
-  const { prepare, publish } = await openPublishing(
+  const { prepare, publish, tools, content } = await openPublishing(
     play((request) => {
       if (request.method !== 'POST') return answer(request);
       if (request.body.status === 'draft' && !mayPost) {
@@ -115,6 +115,9 @@ test('a post whose reply was lost is never made again, and one that was refused 
     reason: 'publish_outcome_unknown',
     message: expect.stringContaining('may already be on the blog'),
   });
+  const rewritten = { title: 'Tom & Jerry', body: 'Written anew.' };
+  const review = await prepareWordpressTask(tools, content, { source: rewritten, status: 'publish' });
+  expect(review.message).toContain('uncertain result');
   // Whoever tries again gets a new draft of the same text.
   for (const again of [(await prepare()).plan, plan, plan]) {
     expect(await publish(again)).toMatchObject({ ok: true, output: { postId: 1 } });
