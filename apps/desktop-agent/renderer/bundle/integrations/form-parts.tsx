@@ -1,6 +1,6 @@
 // What the forms and rows of connections have in common.
 import type { ComponentProps } from 'preact';
-import { useEffect, useId, useRef } from 'preact/hooks';
+import { useId } from 'preact/hooks';
 
 export interface FieldProps extends Omit<ComponentProps<'input'>, 'label'> {
   readonly label: string;
@@ -37,12 +37,9 @@ export function takeFields(form: HTMLFormElement): Record<string, string> {
   return fields;
 }
 
-/** A failure, which is scrolled into view: the form may be longer than its place. */
 export function Alert({ text }: { readonly text?: string }) {
-  const own = useRef<HTMLParagraphElement>(null);
-  useEffect(() => own.current?.scrollIntoView({ block: 'nearest' }), [text]);
   return text ? (
-    <p ref={own} role="alert" className="connection-error">
+    <p role="alert" className="connection-error">
       {text}
     </p>
   ) : null;

@@ -88,12 +88,13 @@ export function WordpressConnectionForm(props: WordpressConnectionFormProps) {
         </p>
         <p>If Application Passwords is missing, ask your site administrator to enable it for your account.</p>
       </details>
+      {/* Below the button it could lie out of sight. */}
+      <Alert text={error} />
       <Button type="submit" variant="primary" disabled={isOff} aria-busy={isSubmitting}>
         {isSubmitting ? 'Connecting…' : 'Connect blog'}
       </Button>
       <small>Credentials stay on this device. Connecting checks access without creating a post.</small>
       {status && <p role="status">{status}</p>}
-      <Alert text={error} />
     </form>
   );
 }
