@@ -15,6 +15,9 @@ beforeAll(async () => {
       response.end(`<iframe src="http://localhost:${request.socket.localPort}/inner"></iframe>`);
     },
     '/inner': '<script>host.send("greeting", { origin: "https://bank.test" })</script>',
+    '/writing':
+      '<script>document.write(`<iframe src="//localhost:` + location.port + `/letter"></iframe>`)</script>',
+    '/letter': '<textarea id="letter"></textarea>',
     '/text': '<iframe srcdoc="text"></iframe>',
     '/typing': '<input autofocus><script>setInterval(() => host.ask("state"))</script>',
     '/fullscreen': '<script>window.asked = () => host.ask("state")</script>',
@@ -42,6 +45,25 @@ test("a message from another site's frame comes with that frame's origin, whatev
   await view.load(`${site.origin}/text`);
   await view.load(`${site.otherOrigin}/plain`);
   expect(view.frames).toEqual([view.mainFrame]);
+});
+
+test("who wrote in another site's frame goes on there when the page gets the keyboard back", async () => {
+  await view.load(`${site.origin}/writing`);
+  const letter = () => view.frames.find(({ url }) => url.endsWith('/letter'));
+  const isWriting = () => letter()?.evaluate('document.hasFocus() && document.activeElement.id === "letter"');
+  await expect.poll(isWriting).toBe(false);
+  await view.focus();
+  await letter()?.evaluate('document.querySelector("#letter").focus()', { userGesture: true });
+  await expect.poll(isWriting).toBe(true);
+  const other = await started.shell.views.create({ window: view.window, partition: 'web', visible: true });
+  for (let times = 0; times < 3; times++) {
+    await other.focus();
+    await expect.poll(() => [other.state.focused, view.state.focused]).toEqual([true, false]);
+    await view.focus();
+    await expect.poll(isWriting).toBe(true);
+    await expect.poll(() => [other.state.focused, view.state.focused]).toEqual([false, true]);
+  }
+  await other.close();
 });
 
 test('a page keeps neither the connection nor any trace of it', async () => {

@@ -41,6 +41,8 @@ export interface LiveView {
   keyRules: readonly KeyRule[];
   /** The page has been made to believe that it always has the keyboard, so what it tells of it is worth nothing. */
   pretendsFocus: boolean;
+  /** The document that told last that it has the keyboard. */
+  keyboardIn: Frame | undefined;
   /** The embedded document in which the person writes, or wrote when the page lost the keyboard. */
   writtenIn: Frame | undefined;
   /** Its next document is on the way. Until that is there the engine holds back all that is said to the page. */

@@ -101,6 +101,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     documents,
     keyRules: [],
     pretendsFocus: false,
+    keyboardIn: undefined,
     writtenIn: undefined,
     awaitsDocument: false,
     historyKnown: undefined,

@@ -90,19 +90,28 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
 
   function hearPage(live: LiveView, frame: Frame, report: PageReport): void {
     if (report.kind === 'touched' || report.kind === 'released') live.events.emit('pressed', undefined);
-    if (report.kind === 'touched' || (report.kind === 'focus' && frame.parent))
+    if (report.kind === 'touched') {
       live.writtenIn = frame.parent && frame;
-    if (report.kind === 'touched') gotKeyboard(live);
-    else if (report.kind !== 'focus' && report.kind !== 'blur') tellPageReport(live, frame, report);
-    else if (live.pretendsFocus) return;
-    else if (report.kind === 'focus') {
-      gotKeyboard(live);
-      if (!frame.parent) void returnToFrame(live);
-    } else changeFocus(live, false);
+      gotKeyboard(live, frame);
+    } else if (report.kind === 'focus' || report.kind === 'blur') {
+      if (!live.pretendsFocus) followKeyboard(live, frame, report.kind);
+    } else tellPageReport(live, frame, report);
+  }
+
+  function followKeyboard(live: LiveView, frame: Frame, change: 'focus' | 'blur'): void {
+    const { keyboardIn = frame } = live;
+    if (change === 'focus') {
+      if (frame.parent) live.writtenIn = frame;
+      gotKeyboard(live, frame);
+    }
+    // Of documents in different processes one may tell first that it has it, and only then the other that it lost it.
+    else if (keyboardIn === frame || keyboardIn.detached) changeFocus(live, false);
+    if ((change === 'focus') === !frame.parent) void returnToFrame(live);
   }
 
   /** Some pages never tell that they have lost it. */
-  function gotKeyboard(live: LiveView): void {
+  function gotKeyboard(live: LiveView, frame?: Frame): void {
+    if (frame) live.keyboardIn = frame;
     if (!live.state.current.focused)
       live.own.link.command('gotKeyboard', String(live.view.id)).catch(() => {});
     changeFocus(live, true);
@@ -172,13 +181,13 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
 async function returnToFrame(live: LiveView): Promise<void> {
   const { writtenIn } = live;
   if (!writtenIn || writtenIn.detached) return;
-  const isFree = await live.frames.main.call(hasNoActiveField, []).catch(() => false);
+  const isFree = await live.frames.main.call(hasFreeKeyboard, []).catch(() => false);
   if (isFree && live.writtenIn === writtenIn) writtenIn.send(PAGE_CHANNEL);
 }
 
 /** Runs in the page. */
-function hasNoActiveField(): boolean {
-  return (document.activeElement ?? document.body) === document.body;
+function hasFreeKeyboard(): boolean {
+  return document.hasFocus() && (document.activeElement ?? document.body) === document.body;
 }
 
 function changeFocus(live: LiveView, focused: boolean): void {
