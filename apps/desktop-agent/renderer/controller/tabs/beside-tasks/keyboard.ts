@@ -8,6 +8,8 @@ import type { PageParts } from '../../page-parts.ts';
 const BROWSER_BARS = '.browser-top-row, .browser-panel-bar';
 /** A menu or list that the person has opened. */
 const OPENED = '.ui-popover:popover-open:not([data-in-page])';
+/** They act on a tab, not on what the person is writing. */
+const TAB_BUTTONS = '.browser-tab-close, .browser-tab-minimize';
 const CONTROLS = 'button, a, summary, [role="button"], [role="tab"]';
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
@@ -26,6 +28,7 @@ export function createKeyboard(page: PageParts): Keyboard {
   const claims = createEpoch();
 
   const showsWebPage = () => page.browserSurface.committed?.mode === 'native' && !cover.isClaimed();
+  const isWithWebPage = () => belongsToWebPage && showsWebPage();
 
   /** On a control, or nowhere: no key that is pressed now could be meant for this page. In an open list one could. */
   const isAtRest = () => document.activeElement?.matches(`:is(body, ${CONTROLS}):not(.ui-popover *)`) ?? true;
@@ -58,6 +61,12 @@ export function createKeyboard(page: PageParts): Keyboard {
     if (isLatest() && isAtRest() && !document.querySelector(OPENED)) void toWebPage();
   }
 
+  /** Whoever closes a tab while writing here goes on writing, also after "Stay". */
+  function keepField(event: MouseEvent): void {
+    const isOnTab = event.target instanceof Element && event.target.closest(TAB_BUTTONS);
+    if (isOnTab && !isWithWebPage() && !isAtRest()) event.preventDefault();
+  }
+
   function followWindow({ focused, shellFocused }: Partial<WindowStateMessage>): void {
     if (!focused || shellFocused !== false || !showsWebPage()) return;
     belongsToWebPage = true;
@@ -68,6 +77,7 @@ export function createKeyboard(page: PageParts): Keyboard {
     belongsToWebPage = false;
   };
   lifetime.listen(window, 'keydown', useHere, { capture: true });
+  lifetime.listen(window, 'mousedown', keepField);
   // Also of a click that a new question doesn't take.
   lifetime.listen(window, 'click', giveBackAfterClick, { capture: true });
   for (const stop of [
@@ -79,6 +89,5 @@ export function createKeyboard(page: PageParts): Keyboard {
   ])
     if (stop) lifetime.add(stop);
 
-  const isWithWebPage = () => belongsToWebPage && showsWebPage();
   return Object.freeze<Keyboard>({ showsWebPage, isWithWebPage, toWebPage, toThisPage });
 }

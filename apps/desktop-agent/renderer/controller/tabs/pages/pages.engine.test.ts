@@ -161,9 +161,13 @@ test('a switch right after an open leaves no mark of it, and a tab that the host
   await page.getByRole('tab', { name: 'New tab' }).click();
   await page.locator('.app.is-internal-home:not(.is-browser-opening)').waitFor();
 
+  const message = page.locator('#start-command');
+  await message.click();
   await page.getByRole('tab', { name: 'One' }).hover();
   await page.locator('[data-browser-page-id="one"] .browser-tab-close').click();
   await page.locator('[data-browser-page-id="one"]:not(.is-closing)').waitFor();
+  await page.keyboard.type('and on');
+  expect(await message.inputValue()).toBe('and on');
 });
 
 test('a page of another Space is in the strip only as long as it is on screen', async () => {
