@@ -53,7 +53,7 @@ export interface JobSearchSchedule extends JobSearchInputs, JobSearchTiming {
   readonly revision: string;
   /** The task that shows the last result. */
   readonly lastTaskId: string | null;
-  readonly pausedReason?: 'insufficient_credits';
+  readonly pausedReason?: 'insufficient_credits' | 'background_required';
 }
 
 export interface ScheduleNotification {

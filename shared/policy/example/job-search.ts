@@ -26,6 +26,8 @@ const copy = {
   scheduledTitle: 'Job search',
   scheduledCommand: 'Look for new jobs',
   scheduledCreditsPaused: 'The search is paused until you have credits again.',
+  scheduledBackgroundPaused:
+    'I have stopped searching on a schedule, because your résumé is no longer there. Add another one, then choose a schedule again.',
   scheduledFailure: 'The search did not work this time. I will try again at the next one.',
   selectedResumeUnavailable: 'The résumé you chose is no longer there. Please choose another one.',
   experienceRequired: 'Please add your résumé or tell me about your experience first.',

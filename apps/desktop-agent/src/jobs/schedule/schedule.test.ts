@@ -144,6 +144,22 @@ test.for([
   expect((await save('daily')).schedule).not.toHaveProperty('pausedReason');
 });
 
+test('pauses without a background, and says so', async ({ rootDir }) => {
+  const { clock, save, saveHistory, tick } = openScheduler(rootDir, async () => ({
+    ok: false,
+    reason: 'background_required',
+    message: 'Who are you?',
+  }));
+  await save('daily');
+  clock.now += 2 * DAY;
+  await tick();
+  const { schedule } = await getJobSearchSchedule(rootDir);
+  expect(schedule).toMatchObject({ cadence: 'off', pausedReason: 'background_required', nextRunAt: null });
+  expect(saveHistory.mock.calls).toMatchObject([
+    [{ result: { assistantMessage: expect.stringContaining('stopped searching') } }],
+  ]);
+});
+
 test('leaves a schedule alone that was saved while the search ran', async ({ rootDir }) => {
   const opened = openScheduler(rootDir, async () => {
     await opened.save('weekly');

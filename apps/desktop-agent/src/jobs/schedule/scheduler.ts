@@ -33,7 +33,8 @@ interface FinishedSearch {
   readonly schedule: JobSearchSchedule;
   readonly entry: TaskHistoryEntry;
   readonly notification: ScheduleNotification;
-  readonly isOutOfCredits: boolean;
+  /** Why the next searches would fail, too. */
+  readonly pausedReason: JobSearchSchedule['pausedReason'];
 }
 
 export function createJobSearchScheduler(tools: SchedulerTools): JobSearchScheduler {
@@ -79,14 +80,19 @@ export function createJobSearchScheduler(tools: SchedulerTools): JobSearchSchedu
     const { copy } = requireJobSearchPresentation(productPolicy);
     const startedAt = new Date(now()).toISOString();
     const taskId = `job-search-${randomUUID()}`;
-    let isOutOfCredits = false;
-    const result: JobSearchResult = await withExecutionWatchdog({ rootDir, id: taskId }, () =>
+    let pausedReason: FinishedSearch['pausedReason'];
+    const found: JobSearchResult = await withExecutionWatchdog({ rootDir, id: taskId }, () =>
       search(schedule, { taskId }),
     ).catch((error: unknown): FailedSearch => {
-      isOutOfCredits = failureFacts(error).status === 402;
-      const message = isOutOfCredits ? copy.scheduledCreditsPaused : copy.scheduledFailure;
+      if (failureFacts(error).status === 402) pausedReason = 'insufficient_credits';
+      const message = pausedReason ? copy.scheduledCreditsPaused : copy.scheduledFailure;
       return { ok: false, stage: 'research', reason: 'unexpected_error', message };
     });
+    let result = found;
+    if (!found.ok && found.reason === 'background_required') {
+      pausedReason = found.reason;
+      result = { ...found, message: copy.scheduledBackgroundPaused ?? found.message };
+    }
 
     const finishedAt = new Date(now()).toISOString();
     const status = result.ok ? 'completed' : 'failed';
@@ -106,14 +112,14 @@ export function createJobSearchScheduler(tools: SchedulerTools): JobSearchSchedu
       },
     } as unknown as TaskHistoryEntry;
     const notification = { taskId, status, createdAt: finishedAt } as const;
-    return { schedule, entry, notification, isOutOfCredits };
+    return { schedule, entry, notification, pausedReason };
   }
 
   /** What fails here is tried again by the next tick: the search itself is not to be paid for twice. */
-  async function keep({ schedule, entry, notification, isOutOfCredits }: FinishedSearch): Promise<void> {
+  async function keep({ schedule, entry, notification, pausedReason }: FinishedSearch): Promise<void> {
     await saveHistory(entry);
-    const next = isOutOfCredits
-      ? ({ cadence: 'off', pausedReason: 'insufficient_credits', nextRunAt: null } as const)
+    const next = pausedReason
+      ? ({ cadence: 'off', pausedReason, nextRunAt: null } as const)
       : { nextRunAt: runAfter(schedule, schedule.nextRunAt) };
     const last = { lastTaskId: notification.taskId, lastRunAt: notification.createdAt };
     await changeSchedule(rootDir, schedule.revision, { ...last, ...next }, notification);
