@@ -1,7 +1,7 @@
 import { normalizeEvidenceVerification } from '#shared/ai/evidence/verification.ts';
 import { isFilledText, isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { OperationResult } from '../operation.ts';
-import { choice, flag, fraction, list, record, text, told, type Written } from './form.ts';
+import { choice, flag, fraction, list, record, remark, text, told, type Written } from './form.ts';
 import { asData, asWritten, guide, type OperationGuides } from './guide.ts';
 
 const answerForm = record({
@@ -12,7 +12,7 @@ const answerForm = record({
     list(record({ title: text, url: text }), 8),
     'Pages in the data that the answer rests on.',
   ),
-  'followUpSuggestions?': told(list(text, 3), 'What the person may well ask next, in their words.'),
+  'followUpSuggestions?': told(list(remark, 3), 'What the person may well ask next, in their words.'),
 });
 
 function answerGuide(purpose: string) {
@@ -152,7 +152,7 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
           label: told(text, 'A few words.'),
           command: told(text, 'The request, as the person would type it.'),
           risk: choice('read_only', 'navigation', 'draft'),
-          'reason?': text,
+          'reason?': remark,
         }),
         4,
       ),

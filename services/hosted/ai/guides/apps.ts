@@ -1,5 +1,5 @@
 import { revision } from '../runtime-policy.ts';
-import { anyRecord, choice, details, flag, fraction, list, record, remark, text, told } from './form.ts';
+import { anyRecord, choice, details, flag, fraction, list, record, remark, status, text, told } from './form.ts';
 import { asData, asFields, guide, type OperationGuides } from './guide.ts';
 
 /** Work with the APIs of apps, and with local files. */
@@ -8,7 +8,7 @@ export const appGuides = {
     purpose: `Choose the next tool for work on local files inside cwd, or end. transcript holds the steps so far. Read before
 you change something.`,
     form: record({
-      status: choice('tool_call', 'needs_input', 'blocked', 'completed'),
+      status: status('tool_call', 'needs_input', 'blocked', 'completed'),
       'tool?': told(text, 'One of tools.'),
       'arguments?': details,
       'assistant_message?': text,
@@ -74,12 +74,12 @@ generationFeedback tells what was wrong with the last program.`,
 suppliedUrls. When something is missing, give only question.`,
     form: record({
       'question?': remark,
-      'provider_id?': text,
-      'provider_label?': text,
-      'base_url?': told(text, 'The origin alone, without a path.'),
+      'provider_id?': remark,
+      'provider_label?': remark,
+      'base_url?': told(remark, 'The origin alone, without a path.'),
       'auth_scheme?': told(choice('bearer', 'header'), 'As credentialHint says.'),
-      'auth_header_name?': text,
-      'allowed_path_prefixes?': told(list(text), 'Each begins and ends with a slash.'),
+      'auth_header_name?': remark,
+      'allowed_path_prefixes?': told(list(remark), 'Each begins and ends with a slash.'),
     }),
     examples: [
       {
@@ -128,13 +128,13 @@ suppliedUrls. When something is missing, give only question.`,
   extractJiraIssueLookupWithAI: guide({
     purpose: 'Find the Jira issue that the query means in the text of the search page.',
     form: record({
-      'issue_key?': told(text, 'Left out when the page shows no such issue.'),
-      'issue_title?': text,
-      'assignee?': text,
-      'status?': text,
+      'issue_key?': told(remark, 'Left out when the page shows no such issue.'),
+      'issue_title?': remark,
+      'assignee?': remark,
+      'status?': remark,
       confidence: fraction,
       answer: text,
-      'evidence?': text,
+      'evidence?': remark,
       'needs_login?': flag,
     }),
     examples: [

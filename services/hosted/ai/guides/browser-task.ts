@@ -5,7 +5,7 @@ import { isRecord, type JsonRecord, listOf, membersOf, textOf, withoutAbsent } f
 import { parseJson } from '#shared/parse-json.ts';
 import { checkForm } from '../model/fit-form.ts';
 import type { OperationQuestion } from '../operation.ts';
-import { choice, details, flag, list, record, remark, text, told, type Written } from './form.ts';
+import { choice, details, flag, list, record, remark, status, text, told, type Written } from './form.ts';
 import { guide, type OperationGuide, UnfitReply } from './guide.ts';
 import { toolLines } from './tool-lines.ts';
 
@@ -113,8 +113,8 @@ const shared = {
 
 const stepForm = record({
   reason: told(text, 'One sentence: what is done, and what is missing.'),
-  status: choice('action', 'complete', 'blocked'),
-  'tool?': told(text, 'For an action: the name of one of tools.'),
+  status: status('action', 'complete', 'blocked'),
+  'tool?': told(remark, 'For an action: the name of one of tools.'),
   'arguments?': told(details, 'For an action: as the tool lists them, and no others.'),
   'effect?': told(effect, 'For an action.'),
   message: told(text, 'Shown to the person: what the action does, the answer, or why you cannot go on.'),
@@ -129,7 +129,7 @@ const stepForm = record({
     'For complete.',
   ),
   'results?': told(
-    list(text),
+    list(remark),
     'For complete, in place of proof: the ids of the collectedResults that the answer rests on.',
   ),
   'asks?': told(flag, 'For blocked: message is a question that only the person can answer.'),

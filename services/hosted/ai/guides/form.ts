@@ -4,7 +4,8 @@ declare const written: unique symbol;
 
 /**
  * Marks what a model often writes otherwise than asked. `rest` is an open record: what stands beside it belongs into
- * it. A `remark` is left out where there is none, and not said to be "none". The schema that a server gets has no marks.
+ * it. A `remark` is left out where there is none, and not said to be "none". A `status` may be missing where a tool is
+ * named, and is its first choice then. The schema that a server gets has no marks.
  */
 export const readAs = Symbol('readAs');
 
@@ -23,7 +24,7 @@ export interface Form<Value = unknown> {
   readonly required?: readonly string[];
   readonly additionalProperties?: boolean;
   readonly [written]?: Value;
-  readonly [readAs]?: 'rest' | 'remark';
+  readonly [readAs]?: 'rest' | 'remark' | 'status';
 }
 
 /** The type of what fits a form. */
@@ -47,6 +48,11 @@ export const details: Form<JsonRecord> = { ...anyRecord, [readAs]: 'rest' };
 
 export function choice<const Value extends string>(...values: readonly Value[]): Form<Value> {
   return { type: 'string', enum: values };
+}
+
+/** How a task goes on. The first choice is the call of a tool. */
+export function status<const Value extends string>(...values: readonly Value[]): Form<Value> {
+  return { ...choice(...values), [readAs]: 'status' };
 }
 
 /** A choice among values that the prompt lists elsewhere. The model reads `title` in place of a second list. */

@@ -15,12 +15,12 @@ import {
 import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
 
 const inviteForm = record({
-  'title?': text,
-  'attendees?': told(list(text), 'Email addresses.'),
-  'startsAt?': told(text, 'ISO time.'),
+  'title?': remark,
+  'attendees?': told(list(remark), 'Email addresses.'),
+  'startsAt?': told(remark, 'ISO time.'),
   'durationMinutes?': whole,
-  'description?': text,
-  'timeZone?': text,
+  'description?': remark,
+  'timeZone?': remark,
   'addGoogleMeet?': flag,
   'question?': remark,
 });
@@ -31,7 +31,7 @@ export const meetingGuides = {
 by letter. Leave the times out where the event tells none.`,
     form: record({
       meetings: list(
-        record({ id: text, title: text, 'start?': told(text, 'HH:MM, up to 24:00.'), 'end?': text }),
+        record({ id: text, title: text, 'start?': told(remark, 'HH:MM, up to 24:00.'), 'end?': remark }),
       ),
     }),
     examples: [
@@ -69,9 +69,9 @@ in question for what nobody told. Title, attendees and start are needed.`,
     purpose: `Prepare the person for a meeting, from internalContext and research alone. Leave a list empty rather than guess,
 and name in missingContext what would have helped.`,
     form: record({
-      'title?': told(text, 'Of the meeting.'),
-      'time?': text,
-      'objective?': text,
+      'title?': told(remark, 'Of the meeting.'),
+      'time?': remark,
+      'objective?': remark,
       attendeeContext: list(text),
       companyContext: text,
       previousConversations: text,

@@ -99,10 +99,10 @@ function purpose(actions: readonly string[], facts: JsonRecord): string {
 function planForm(actions: readonly string[], facts: JsonRecord) {
   const open = actions.filter((action) => ACTION_GUIDES.get(action)?.effect === 'depends');
   const step = record({
-    'id?': told(text, 'A short name, when a later step needs this one.'),
+    'id?': told(remark, 'A short name, when a later step needs this one.'),
     action: choiceAmong('one of the actions', actions),
     'input?': told(details, '"$steps.ID.output.message" in it stands for the text that step ID gave.'),
-    'needs?': told(list(text), 'Ids of earlier steps whose results this one works with.'),
+    'needs?': told(list(remark), 'Ids of earlier steps whose results this one works with.'),
     'service?': told(remark, 'The website or app that the person names for it.'),
     ...(open.length > 0 && {
       'changes?': told(

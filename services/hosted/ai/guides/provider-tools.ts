@@ -1,13 +1,13 @@
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
-import { choice, details, list, record, text, told } from './form.ts';
+import { choice, details, list, record, remark, status, text, told } from './form.ts';
 import { asFields, guide, type OperationGuides, UnfitReply } from './guide.ts';
 import { toolLines } from './tool-lines.ts';
 
-const tool = told(text, 'The name of one of tools.');
+const tool = told(remark, 'The name of one of tools.');
 const toolArguments = told(details, 'As tools lists them.');
 const summary = told(
-  text,
+  remark,
   'For a call that changes something: the change as a short noun phrase. The person approves by it, so name what and where, like \'The note "Call Kim" in Work\'.',
 );
 
@@ -73,7 +73,7 @@ export const providerToolGuides = {
 - needs_input only for one of permittedUserInputFields (missing_user_value), or when several things that you have read fit equally well (ambiguous_user_choice, with their ids as choiceValues). Unless those are among verifiedChoiceValues, your message is not shown and the person is only asked for an exact name: so leave an optional argument out rather than ask.
 - feedback says what was wrong with your last step.`,
     form: record({
-      status: choice('tool_call', 'needs_input', 'blocked', 'completed'),
+      status: status('tool_call', 'needs_input', 'blocked', 'completed'),
       'tool?': tool,
       'arguments?': toolArguments,
       'summary?': summary,
@@ -82,8 +82,8 @@ export const providerToolGuides = {
         'To the person, in Markdown: the answer, the question, or why it cannot be done.',
       ),
       'inputRequirement?': choice('missing_user_value', 'ambiguous_user_choice'),
-      'missingField?': told(text, 'The argument that the question is about.'),
-      'choiceValues?': list(text),
+      'missingField?': told(remark, 'The argument that the question is about.'),
+      'choiceValues?': list(remark),
     }),
     examples: [
       {

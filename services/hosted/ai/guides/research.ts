@@ -1,5 +1,5 @@
 import { listOf, membersOf } from '#shared/checks.ts';
-import { choice, type Form, list, record, text, told, whole } from './form.ts';
+import { choice, type Form, list, record, remark, text, told, whole } from './form.ts';
 import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
 
 const NO_SEARCH = `You cannot look anything up. List only what you know for certain, and name in unresolved what would have to be
@@ -56,7 +56,7 @@ export const researchGuides = {
     purpose: `Choose from the listings the jobs that fit the candidate: what they can do, and what they wish for. Leave out
 the others. listing is its number. score is how well the job fits, from 0 to 100.`,
     form: record({
-      matches: list(record({ listing: whole, 'experienceRequired?': text, score: percent })),
+      matches: list(record({ listing: whole, 'experienceRequired?': remark, score: percent })),
     }),
     examples: [
       {
@@ -99,10 +99,10 @@ the others. listing is its number. score is how well the job fits, from 0 to 100
     purpose: 'Read the details of the job from the page. Leave out what it does not say.',
     form: record({
       status: choice('open', 'closed', 'unknown'),
-      'location?': text,
-      'salary?': text,
-      'experience?': text,
-      'summary?': text,
+      'location?': remark,
+      'salary?': remark,
+      'experience?': remark,
+      'summary?': remark,
     }),
     examples: [
       {
@@ -150,8 +150,8 @@ what they read when you ask them something, and else empty.`,
       message: text,
       'roles?': told(list(text, 8), 'All that they wish for now, not only the new ones.'),
       'locations?': told(list(text, 8), 'The same for places.'),
-      'preferencesExtra?': told(text, 'Other wishes: salary, remote work, kind of contract.'),
-      'experience?': told(text, 'What they say of their work so far, in their own words.'),
+      'preferencesExtra?': told(remark, 'Other wishes: salary, remote work, kind of contract.'),
+      'experience?': told(remark, 'What they say of their work so far, in their own words.'),
       'scheduleOptions?': record({
         time: told(text, 'HH:MM, from 00:00 to 23:59.'),
         timeZone: told(text, 'defaultTimeZone, unless they name another one.'),

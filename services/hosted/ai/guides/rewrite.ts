@@ -9,7 +9,7 @@ import {
 } from '#shared/writing/rewrite-result.ts';
 import { WRITING_REWRITE_ACTIONS, type WritingRewriteAction } from '#shared/writing/rewrite-vocabulary.ts';
 import type { OperationQuestion } from '../operation.ts';
-import { record, text, told } from './form.ts';
+import { record, remark, text, told } from './form.ts';
 import { asData, guide, type OperationGuide, UnfitReply } from './guide.ts';
 
 const TASKS: Readonly<Record<WritingRewriteAction, string>> = {
@@ -80,7 +80,7 @@ export function rewriteGuide({ facts }: OperationQuestion): OperationGuide<'rewr
   const isRequest = REQUESTS.includes(action);
   const form = {
     text: told(text, 'Nothing but the text: no word about it, and no quotation marks around it.'),
-    ...(action === 'format_email' && { 'subject?': told(text, 'Its subject, in one line.') }),
+    ...(action === 'format_email' && { 'subject?': told(remark, 'Its subject, in one line.') }),
   };
   return guide({
     purpose: [

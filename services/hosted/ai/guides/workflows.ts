@@ -1,4 +1,4 @@
-import { anyRecord, choice, details, flag, list, record, text, told, type Written, whole } from './form.ts';
+import { anyRecord, choice, details, flag, list, record, remark, text, told, whole, type Written } from './form.ts';
 import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
 
 const step = record({
@@ -116,7 +116,7 @@ was typed is never shown to you, and its absence does not make a recording incom
       reason: text,
       safe_step_count: whole,
       recording_complete: flag,
-      'missing_prerequisite?': text,
+      'missing_prerequisite?': remark,
       risk: choice('read_only', 'navigation', 'form_fill', 'state_change'),
       success_criteria: text,
     }),
@@ -153,9 +153,9 @@ person might say to the agent to begin with, such as "Explain the subjunctive wi
       profile: record({
         'name?': text,
         'description?': text,
-        'instructions?': text,
-        'boundaries?': text,
-        'starters?': list(text, 4),
+        'instructions?': remark,
+        'boundaries?': remark,
+        'starters?': list(remark, 4),
       }),
     }),
     examples: [

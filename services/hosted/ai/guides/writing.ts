@@ -1,5 +1,5 @@
 import { CONSENT_EFFECTS } from '#shared/privacy/consent.ts';
-import { choice, flag, list, record, text, told } from './form.ts';
+import { choice, flag, list, record, remark, text, told } from './form.ts';
 import { asData, guide, type OperationGuides, UnfitReply } from './guide.ts';
 
 export const writingGuides = {
@@ -8,7 +8,7 @@ export const writingGuides = {
     form: record({
       title: text,
       body: told(text, 'It is the document without its title, in Markdown.'),
-      'excerpt?': text,
+      'excerpt?': remark,
     }),
     examples: [
       {
@@ -27,7 +27,7 @@ nothing that the blog post does not say.`,
         record({
           id: told(text, 'Lower case, such as linkedin.'),
           label: text,
-          'description?': text,
+          'description?': remark,
           posts: list(
             record({
               angle: text,

@@ -66,7 +66,34 @@ export function describeErrors(errors: readonly ErrorObject[]): string {
 
 /** Names and choices are the same whatever their case, and whether "_", "-" or a blank is in them. */
 const fold = (name: string) => name.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '');
-const NOTHING = /^(?:none|no|null|nothing|n\/?a|not applicable|-*)\.?$/i;
+/** Words for "nothing", also as "(none)", "No question needed." or "N/A (can be done)". */
+const NOTHING =
+  /^[^\p{L}\p{N}]*(?:null|false|undefined|na|n\/a\b.*|(?:not?|none|nothing)(?: \p{L}+)?(?: is| are)?(?: needed| required| necessary| applicable)|no(?:ne|thing| questions?| reasons?)?)?[^\p{L}\p{N}]*$/iu;
+
+export const saysNothing = (text: string) => NOTHING.test(text);
+
+/** Models fill in every member that they are shown. In free text even "No" may be what is meant. */
+function isNothing(form: Form, value: unknown): boolean {
+  if (value === null) return true;
+  if (value === false) return form.type !== 'boolean';
+  if (typeof value === 'object' && isEmpty(value as JsonRecord)) {
+    return form.type !== (Array.isArray(value) ? 'array' : 'object');
+  }
+  if (typeof value !== 'string' || !saysNothing(value) || choiceIn(form, value) !== undefined) return false;
+  if (form.type === 'boolean') return !Object.hasOwn(FLAGS, fold(value));
+  return form.type !== 'string' || form.enum !== undefined || form[readAs] === 'remark';
+}
+
+const FLAGS: Readonly<Record<string, boolean>> = { yes: true, true: true, no: false, false: false };
+
+/** The choice that is meant. "complete" and "completed" are the same word. */
+function choiceIn({ enum: choices = [] }: Partial<Form>, written: string): string | undefined {
+  const stem = (word: string) => fold(word).replace(/(?:ed|es?|(?<!s)s)$/, '');
+  return (
+    choices.find((choice) => fold(choice) === fold(written)) ??
+    choices.find((choice) => stem(choice) === stem(written) && stem(written) !== '')
+  );
+}
 
 function nameIn({ properties = {} }: Form, written: string): string | undefined {
   if (Object.hasOwn(properties, written)) return written;
@@ -83,23 +110,19 @@ function asJson(value: unknown): unknown {
   return parsed ?? value;
 }
 
-/** Undefined for what says that there is nothing. */
 function fitMember(form: Form, value: unknown): unknown {
-  if (value === null) return undefined;
   if (form.items) return fitItems(form.items, asJson(value));
   if (form.type === 'object') return isRecord(asJson(value)) ? fitRecord(form, asJson(value)) : value;
   // A share is often told in percent.
   const percent = form.maximum === 1 ? Number.parseFloat(String(value)) : 0;
   if (percent > 1 && percent <= 100) return percent / 100;
   if (typeof value !== 'string') return value;
-  if (form.enum) return form.enum.find((choice) => fold(choice) === fold(value)) ?? value;
-  if (form.type === 'boolean') return { yes: true, no: false }[fold(value)] ?? fold(value);
-  return form[readAs] === 'remark' && NOTHING.test(value.trim()) ? undefined : value;
+  if (form.enum) return choiceIn(form, value) ?? value;
+  return form.type === 'boolean' ? (FLAGS[fold(value)] ?? value) : value;
 }
 
 function fitItems(form: Form, value: unknown): unknown[] {
-  if (typeof value === 'string' && NOTHING.test(value.trim())) return [];
-  return [value].flat().flatMap((item) => fitMember(form, item) ?? []);
+  return [value].flat().flatMap((item) => (isNothing(form, item) ? [] : [fitMember(form, item)]));
 }
 
 function fitRecord(form: Form, value: unknown): JsonRecord {
@@ -111,13 +134,11 @@ function fitRecord(form: Form, value: unknown): JsonRecord {
   for (const [name, member] of Object.entries(record)) {
     const known = nameIn(form, name);
     if (known === undefined) others.set(name, member);
+    else if (isNothing(properties[known] as Form, member)) continue;
     else if (known === name || !Object.hasOwn(record, known)) written.set(known, member);
   }
   takeRest(form, written, others);
-  const members = [...written].flatMap(([name, member]) => {
-    const fitted = fitMember(properties[name] as Form, member);
-    return fitted === undefined ? [] : [[name, fitted] as const];
-  });
+  const members = [...written].map(([name, member]) => [name, fitMember(properties[name] as Form, member)]);
   // An empty list is often left out.
   const empty = required.filter((name) => properties[name]?.items && !written.has(name));
   return Object.fromEntries([...members, ...empty.map((name) => [name, []] as const)]);
@@ -136,7 +157,7 @@ const restOf = ({ properties = {} }: Form) =>
 
 /** Puts what stands beside an action where it belongs. */
 function takeRest(form: Form, written: Map<string, unknown>, others: Map<string, unknown>): void {
-  const { properties = {} } = form;
+  const { properties = {}, required = [] } = form;
   const open = restOf(form);
   if (!open) return;
   const named = [...others].find(([name, value]) => DETAILS.test(name) && isRecord(asJson(value)));
@@ -154,9 +175,15 @@ function takeRest(form: Form, written: Map<string, unknown>, others: Map<string,
     written.set(deed, called[1]);
     others.delete(called[0]);
   }
+  // Whoever names a tool means to use it, unless that is the reply itself.
+  const status = required.find((name) => properties[name]?.[readAs] === 'status' && !written.has(name));
+  const choices: Partial<Form> = properties[status ?? ''] ?? {};
+  if (status && textOf(written.get('tool')) && !choiceIn(choices, textOf(given[status]))) {
+    written.set(status, choices.enum?.[0]);
+  }
   const rest = [...others].filter(
     ([name, value]) => value !== null && !THOUGHT.test(name) && !(hasDetails && COMMENT.test(name)),
   );
-  if (hasDetails || rest.length > 0 || form.required?.includes(open))
+  if (hasDetails || rest.length > 0 || required.includes(open))
     written.set(open, { ...Object.fromEntries(rest), ...given });
 }

@@ -54,8 +54,15 @@ const details = (place: (inside: JsonRecord) => JsonRecord) =>
     return { ...others, ...place(inside as JsonRecord) };
   });
 
-const remarks = ({ properties = {} }: Form) =>
-  Object.keys(properties).filter((name) => properties[name]?.[readAs] === 'remark');
+/** Gives every member that may be missing a value, as models do. In free text it would be one. */
+const filled = (nothing: unknown) =>
+  function fill(value: unknown, { items, properties = {}, required = [] }: Partial<Form> = {}): unknown {
+    if (Array.isArray(value)) return value.map((item) => fill(item, items));
+    const isFree = ({ type, enum: choices, [readAs]: mark }: Form) => type === 'string' && !choices && !mark;
+    const gaps = Object.entries(properties).filter(([name, form]) => !required.includes(name) && !isFree(form));
+    const members = mapEntries(value, (name, member) => [name, fill(member, properties[name])]);
+    return isRecord(members) ? { ...Object.fromEntries(gaps.map(([name]) => [name, nothing])), ...members } : value;
+  };
 
 test.each<[string, (reply: JsonRecord, form: Form) => unknown]>([
   [
@@ -92,10 +99,15 @@ test.each<[string, (reply: JsonRecord, form: Form) => unknown]>([
     'no empty lists',
     (reply) => Object.fromEntries(Object.entries(reply).filter(([, member]) => json(member) !== '[]')),
   ],
+  ['gaps filled with ""', filled('')],
+  ['gaps filled with a word', filled('N/A (not needed)')],
+  ['gaps filled with null', filled(null)],
   [
-    'a word for nothing',
-    (reply, form) => ({ ...Object.fromEntries(remarks(form).map((name) => [name, 'N/A'])), ...reply }),
+    'no status beside a tool',
+    (reply) =>
+      reply.tool ? Object.fromEntries(Object.entries(reply).filter(([name]) => name !== 'status')) : reply,
   ],
+  ['"complete" and "completed"', choices((choice) => choice.replace(/ed?$/, (end) => (end === 'e' ? 'ed' : 'e')))],
 ])('every reply is read at once with %s', (slip, change) => {
   for (const { guide, reply } of examples.filter((example) => !example.guide.prose)) {
     // With a call around it, what names a tool itself is taken for the wrong tool, and the model is told.
