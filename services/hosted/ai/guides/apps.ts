@@ -1,5 +1,17 @@
 import { revision } from '../runtime-policy.ts';
-import { anyRecord, choice, details, flag, fraction, list, record, remark, status, text, told } from './form.ts';
+import {
+  anyRecord,
+  choice,
+  details,
+  flag,
+  fraction,
+  list,
+  record,
+  remark,
+  status,
+  text,
+  told,
+} from './form.ts';
 import { asData, asFields, guide, type OperationGuides } from './guide.ts';
 
 /** Work with the APIs of apps, and with local files. */

@@ -70,10 +70,47 @@ test.each([1, '2', 'Write the poem', 'step2'])('a step named %j keeps its place 
   });
 });
 
+const poem = { ...write, id: 'poem' };
+
+test.each([
+  '$steps.poem.output',
+  '$steps.poem.output.text',
+  '$steps.poem',
+  '{{steps.poem.output.message}}',
+  '{{ poem }}',
+  `\${steps.poem.output.message}`,
+  '$poem.output.message',
+  'steps.poem.output',
+  '<poem>',
+])('a file for which "%s" was written gets the text of that step', (content) => {
+  const input = { content: '$steps.step1.output.message' };
+  expect(plan({ steps: [poem, save(content)] })).toMatchObject({
+    task_plan: { steps: [{}, { input, dependsOn: ['step1'] }] },
+  });
+  const within = plan({ steps: [poem, save(`Rain\n\n${content}\n`)] });
+  // Without marks of their own these may be words of the text.
+  const isText = /^(?:steps|<)/.test(content);
+  expect(JSON.stringify(within).includes('Rain\\n\\n$steps.step1.output.message\\n')).toBe(!isText);
+});
+
+test('a file that lacks its text gets that of the step which it needs', () => {
+  const input = { path: 'a.txt', content: '$steps.step1.output.message' };
+  const step = { action: 'create_workspace_file', filename: 'a.txt', needs: ['poem'] };
+  expect(plan({ steps: [poem, step] })).toMatchObject({ task_plan: { steps: [{}, { input }] } });
+});
+
+test('what only looks like a reference stays in a text', () => {
+  const content = 'Dear {{name}}, $1 or $poem? <b>{{ steps.build.outputs.tag }}</b>';
+  expect(plan({ steps: [poem, save(content)] })).toMatchObject({
+    task_plan: { steps: [{}, { input: { content } }] },
+  });
+});
+
 test.each<[object, string]>([
   [{ answer: ' ' }, 'neither steps'],
   [{ steps: [{ action: 'fly' }] }, 'steps[0].action must be one of "direct_answer"'],
   [{ steps: [write, save('$steps.poem.output')] }, 'refers to "poem"'],
+  [{ steps: [write, save('{{poem.output}}')] }, 'refers to "poem"'],
   [{ steps: [write, { ...write, needs: ['poem'] }] }, 'needs "poem"'],
   [
     {
@@ -119,6 +156,33 @@ test.each<[string, object, object, JsonRecord?]>([
     'what stands beside an action is its input',
     { action: 'send_email', recipient: 'ada@example.com', subject: 'Hi', body: 'Tea?' },
     { action: 'send_email', task: { recipient: 'ada@example.com', subject: 'Hi', body: 'Tea?' } },
+  ],
+  [
+    'what says nothing is no answer',
+    { steps: [{ action: 'direct_answer' }], answer: 'N/A', question: 'No question needed.', cannot: false },
+    { status: 'ready', action: 'direct_answer', assistant_message: '' },
+  ],
+  [
+    'an answer stands, whatever is said beside it',
+    { answer: 'Lima.', question: false, cannot: 'I can do this.', workflow_required: '', steps: [] },
+    { status: 'ready', inline_answer: 'Lima.' },
+  ],
+  [
+    'a question behind an answer is a part of it',
+    { answer: 'Lima.', question: 'Do you want to know more?' },
+    { status: 'ready', inline_answer: 'Lima. Do you want to know more?' },
+  ],
+  ['"No." may be the answer', { answer: 'No.', steps: [] }, { inline_answer: 'No.' }],
+  [
+    'who answers without having seen the page is asked again with it',
+    { answer: 'It is about kettles.', question: '', requires_private_data: false },
+    { status: 'ready', action: 'direct_answer' },
+    { activePageContext: { title: 'Kettles' } },
+  ],
+  [
+    'the members of an input are known by other names',
+    { action: 'create_workspace_file', filename: 'four.txt', text: 'Milk' },
+    { task: { path: 'four.txt', content: 'Milk' } },
   ],
   [
     'an app is known by its name',

@@ -1,12 +1,4 @@
-import {
-  isOneOf,
-  isRecord,
-  type JsonRecord,
-  listOf,
-  membersOf,
-  textOf,
-  withoutAbsent,
-} from '#shared/checks.ts';
+import { isOneOf, type JsonRecord, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { providerIdentity } from '#shared/policy/execution-policy.ts';
 import {
   MAX_TASK_PLAN_STEPS,
@@ -14,10 +6,10 @@ import {
   type TaskPlanStep,
   validateTaskPlan,
 } from '#shared/tasks/task-plan.ts';
-import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import { siteName } from '#shared/web/site-name.ts';
 import { answeredPlan, conversationPlan, refusedPlan } from '../conversation-plan.ts';
+import { saysNothing } from '../model/fit-form.ts';
 import type { OperationQuestion, OperationResult } from '../operation.ts';
 import { ACTION_GUIDES, type Effect } from './actions.ts';
 import {
@@ -33,6 +25,7 @@ import {
   type Written,
 } from './form.ts';
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
+import { connectSteps, stepId, withKnownNames } from './step-inputs.ts';
 
 type Plan = Written<ReturnType<typeof planForm>>;
 type Step = NonNullable<Plan['steps']>[number];
@@ -203,9 +196,23 @@ const EXAMPLES: readonly Example<Plan>[] = [
   { given: '"Water my plants."', reply: { cannot: 'I can’t water plants: I only work on this computer.' } },
 ];
 
+/** What the plan says to the person. Many models fill in each of these, whatever it is for. */
+function wordsOf({ steps = [], answer = '', question = '', cannot = '' }: Plan) {
+  if (steps.length > 1 || (steps[0] && steps[0].action !== ANSWER)) return { answer: '', question, cannot };
+  // Alone, "No." may be the answer.
+  const isAlone = steps.length === 0 && !question.trim() && !cannot.trim();
+  if (answer.trim() && (isAlone || !saysNothing(answer))) {
+    return { answer: asks(question) ? `${answer.trim()} ${question}` : answer, question: '', cannot: '' };
+  }
+  if (steps.length === 0) return { answer: '', question, cannot };
+  return { answer: '', question: asks(question) ? question : '', cannot: '' };
+}
+
+const asks = (question: string) => /[?？؟;]/.test(question);
+
 function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): OperationResult {
-  const { answer = '', question = '', cannot = '' } = plan;
-  const steps = (plan.steps ?? []).map((step) => withAppLabel(step, facts));
+  const { answer, question, cannot } = wordsOf(plan);
+  const steps = (plan.steps ?? []).map((step) => withKnownNames(withAppLabel(step, facts)));
   if (cannot.trim()) return refusedPlan(cannot);
   if (steps.length === 0 && !answer.trim() && !question.trim()) {
     throw new UnfitReply('It has neither steps nor any other member that says what to do.');
@@ -291,25 +298,22 @@ function strongestEffect(steps: readonly Step[]): Effect {
 
 /** All the steps in the form that the application runs, or `UnfitReply`: half a task would be reported as done. */
 function taskPlan(steps: readonly Step[], goal: string, actionIds: readonly string[]) {
-  const ids = stepIds(steps);
+  const connections = connectSteps(steps);
   const plan = {
     schemaVersion: TASK_PLAN_SCHEMA_VERSION,
     goal,
     steps: steps.map((step, index): TaskPlanStep => {
-      const { action, service, needs = [] } = step;
-      const input = membersOf(withIds({ ...(service && { service }), ...step.input }, ids));
+      const { action, service } = step;
+      const { input: own = {}, dependsOn = [] } = connections[index] ?? {};
+      const input: JsonRecord = { ...(service && { service }), ...own };
       if (action === ANSWER && !input.description) {
         throw new UnfitReply(`steps[${index}] needs input.description: what exactly this step is to write.`);
       }
-      const unknown = needs.find((name) => !ids.has(name));
-      if (unknown !== undefined)
-        throw new UnfitReply(`steps[${index}] needs "${unknown}", but no step has that id.`);
-      const needed = [...needs.map((name) => textOf(ids.get(name))), ...referencedTaskPlanStepIds(input)];
       return {
-        id: `step${index + 1}`,
+        id: stepId(index),
         capability: action,
         input,
-        dependsOn: [...new Set(needed)],
+        dependsOn,
         approvalRequired: effectOf(step) === 'state_change',
         verification: textOf(input.description) || textOf(ACTION_GUIDES.get(action)?.told.split('. ')[0]),
       };
@@ -318,27 +322,4 @@ function taskPlan(steps: readonly Step[], goal: string, actionIds: readonly stri
   const verdict = validateTaskPlan(plan, { actionIds });
   if (!verdict.ok) throw new UnfitReply(`${verdict.reason} (step1 is the first step.)`);
   return plan;
-}
-
-/** The id of each step, by the name that the model gave it. Models name steps "1" or "Read page"; ids are stricter. */
-function stepIds(steps: readonly Step[]): Map<string, string> {
-  const ids = new Map<string, string>();
-  for (const [index, { id }] of steps.entries()) {
-    if (!id) continue;
-    if (ids.has(id)) throw new UnfitReply(`Two steps have the id "${id}".`);
-    ids.set(id, `step${index + 1}`);
-  }
-  return ids;
-}
-
-function withIds(value: unknown, ids: ReadonlyMap<string, string>): unknown {
-  if (Array.isArray(value)) return value.map((item) => withIds(item, ids));
-  if (isRecord(value)) {
-    return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, withIds(member, ids)]));
-  }
-  if (typeof value !== 'string') return value;
-  return value.replace(/\$steps\.([^$\n]+?)\.output/g, (_, name: string) => {
-    if (!ids.has(name)) throw new UnfitReply(`An input refers to "${name}", but no step has that id.`);
-    return `$steps.${ids.get(name)}.output`;
-  });
 }

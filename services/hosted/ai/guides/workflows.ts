@@ -1,4 +1,16 @@
-import { anyRecord, choice, details, flag, list, record, remark, text, told, whole, type Written } from './form.ts';
+import {
+  anyRecord,
+  choice,
+  details,
+  flag,
+  list,
+  record,
+  remark,
+  text,
+  told,
+  type Written,
+  whole,
+} from './form.ts';
 import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
 
 const step = record({

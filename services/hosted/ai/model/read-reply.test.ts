@@ -59,9 +59,13 @@ const filled = (nothing: unknown) =>
   function fill(value: unknown, { items, properties = {}, required = [] }: Partial<Form> = {}): unknown {
     if (Array.isArray(value)) return value.map((item) => fill(item, items));
     const isFree = ({ type, enum: choices, [readAs]: mark }: Form) => type === 'string' && !choices && !mark;
-    const gaps = Object.entries(properties).filter(([name, form]) => !required.includes(name) && !isFree(form));
+    const gaps = Object.entries(properties).filter(
+      ([name, form]) => !required.includes(name) && !isFree(form),
+    );
     const members = mapEntries(value, (name, member) => [name, fill(member, properties[name])]);
-    return isRecord(members) ? { ...Object.fromEntries(gaps.map(([name]) => [name, nothing])), ...members } : value;
+    return isRecord(members)
+      ? { ...Object.fromEntries(gaps.map(([name]) => [name, nothing])), ...members }
+      : value;
   };
 
 test.each<[string, (reply: JsonRecord, form: Form) => unknown]>([
@@ -107,7 +111,10 @@ test.each<[string, (reply: JsonRecord, form: Form) => unknown]>([
     (reply) =>
       reply.tool ? Object.fromEntries(Object.entries(reply).filter(([name]) => name !== 'status')) : reply,
   ],
-  ['"complete" and "completed"', choices((choice) => choice.replace(/ed?$/, (end) => (end === 'e' ? 'ed' : 'e')))],
+  [
+    '"complete" and "completed"',
+    choices((choice) => choice.replace(/ed?$/, (end) => (end === 'e' ? 'ed' : 'e'))),
+  ],
 ])('every reply is read at once with %s', (slip, change) => {
   for (const { guide, reply } of examples.filter((example) => !example.guide.prose)) {
     // With a call around it, what names a tool itself is taken for the wrong tool, and the model is told.

@@ -2,7 +2,7 @@ import { isRecord, type JsonRecord, textOf } from '#shared/checks.ts';
 import type { Form } from '../guides/form.ts';
 import { type OperationGuide, UnfitReply } from '../guides/guide.ts';
 import { beginsRecord, listIn, recordsIn, unfenced } from './find-json.ts';
-import { checkForm, describeErrors, type Fitted, fitForm, fitList } from './fit-form.ts';
+import { checkForm, describeErrors, type Fitted, fitForm, fitList, saysNothing } from './fit-form.ts';
 
 /** The model answered in plain words where JSON was asked for. */
 export class NoJson extends UnfitReply {}
@@ -11,14 +11,11 @@ export class NoJson extends UnfitReply {}
  * What the model wrote, as a record that fits the guide's form. Throws `UnfitReply` when there is none. The facts show
  * what is no wrapping, since the person's own text has it too.
  */
-export function readReply(
-  { form, prose }: OperationGuide,
-  reply: string,
-  facts: JsonRecord = {},
-): JsonRecord {
+export function readReply(guide: OperationGuide, reply: string, facts: JsonRecord = {}): JsonRecord {
   const said = withoutThoughts(reply);
   if (!said) throw new UnfitReply('It is empty.');
-  return prose ? readProse(form, prose, said, textOf(facts[prose])) : readJson(form, said);
+  const { form, prose } = guide;
+  return prose ? readProse(form, prose, said, textOf(facts[prose])) : readJson(guide, said);
 }
 
 /** Some models think aloud first. The opening mark may be part of the server's template, and so be missing. */
@@ -112,7 +109,14 @@ function splitNotes({ properties = {} }: Form, member: string, said: string): Pr
   return isNotes ? { text: said.slice(0, line?.index).trim(), notes } : { text: said };
 }
 
-function readJson(form: Form, said: string): JsonRecord {
+/** How models call an answer that they give at once, where something else was asked for. */
+const WORDS = ['answer', 'response', 'message', 'text', 'reply', 'content'];
+
+const holdsWords = (record: JsonRecord) =>
+  WORDS.some((name) => typeof record[name] === 'string' && !saysNothing(record[name]));
+const isBlank = (value: unknown) => !value || (typeof value === 'object' && Object.keys(value).length === 0);
+
+function readJson({ form, withoutJson }: OperationGuide, said: string): JsonRecord {
   const list = fitList(form, listIn(said));
   const found = list ? [] : recordsIn(said);
   if (!list && found.length === 0) {
@@ -122,6 +126,9 @@ function readJson(form: Form, said: string): JsonRecord {
   // Words around the reply may have braces of their own.
   const fitted = list ? [list] : found.flatMap((record) => fitForm(form, record) ?? []);
   const last = fitted.at(-1);
+  if (withoutJson && found.some(holdsWords) && Object.values(last?.written ?? {}).every(isBlank)) {
+    return withoutJson;
+  }
   if (!last) {
     const names = Object.keys(form.properties ?? {});
     throw new UnfitReply(`The object has none of the members that were asked for: ${names.join(', ')}.`);

@@ -1,0 +1,125 @@
+// What each step of a plan works with, however the model named it and pointed to the texts of earlier steps.
+import { isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
+import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
+import { UnfitReply } from './guide.ts';
+
+interface WrittenStep {
+  readonly id?: string;
+  readonly action: string;
+  readonly input?: JsonRecord;
+  readonly needs?: readonly string[];
+}
+
+/** What models call the members of an input. */
+const OTHER_NAMES: Readonly<Record<string, Readonly<Record<string, readonly string[]>>>> = {
+  direct_answer: { description: ['prompt', 'text', 'content', 'request', 'instructions', 'task', 'query'] },
+  create_workspace_file: {
+    path: ['filename', 'file', 'filepath', 'name'],
+    content: ['text', 'contents', 'body', 'message'],
+  },
+  send_email: {
+    recipient: ['to', 'email', 'address'],
+    subject: ['title'],
+    body: ['text', 'content', 'message'],
+  },
+  open_url: { url_or_query: ['url', 'query', 'address', 'link'] },
+  sandboxed_browser_steps: {
+    url_or_query: ['url', 'query', 'address', 'link'],
+    description: ['task', 'goal', 'instructions'],
+  },
+  get_current_time: { timeZone: ['zone', 'tz'] },
+};
+
+const fold = (name: string) => name.toLowerCase().replace(/[^a-z]/g, '');
+
+/** The step with the members of its input as the application calls them. */
+export function withKnownNames<Step extends WrittenStep>(step: Step): Step {
+  if (!step.input) return step;
+  const input = { ...step.input };
+  for (const [name, others] of Object.entries(OTHER_NAMES[step.action] ?? {})) {
+    const other = Object.keys(input).find((key) => [fold(name), ...others].includes(fold(key)));
+    if (Object.hasOwn(input, name) || other === undefined) continue;
+    input[name] = input[other];
+    delete input[other];
+  }
+  return { ...step, input };
+}
+
+/** Where the text goes that an earlier step has written. */
+const TEXT_OF: Readonly<Record<string, string>> = { create_workspace_file: 'content', send_email: 'body' };
+
+export const stepId = (index: number) => `step${index + 1}`;
+
+/** The input of each step, with exact references to earlier ones, and the ids of the steps that it waits for. */
+export function connectSteps(steps: readonly WrittenStep[]): { input: JsonRecord; dependsOn: string[] }[] {
+  const places = placesOf(steps);
+  const isWriter = (place: number | undefined) => steps[place ?? -1]?.action === 'direct_answer';
+
+  return steps.map(({ action, input: given = {}, needs = [] }, index) => {
+    const unknown = needs.find((name) => !places.has(name));
+    if (unknown !== undefined)
+      throw new UnfitReply(`steps[${index}] needs "${unknown}", but no step has that id.`);
+    const member = TEXT_OF[action] ?? '';
+    const [writer, ...others] = needs.filter((name) => isWriter(places.get(name)));
+    const isLeftOut = member && writer !== undefined && others.length === 0 && !given[member];
+    const input = membersOf(connected({ ...given, ...(isLeftOut && { [member]: `{{${writer}}}` }) }, needs));
+    const needed = needs.map((name) => stepId(places.get(name) ?? 0));
+    return { input, dependsOn: [...new Set([...needed, ...referencedTaskPlanStepIds(input)])] };
+  });
+
+  function connected(value: unknown, needs: readonly string[], member = ''): unknown {
+    if (Array.isArray(value)) return value.map((item) => connected(item, needs, member));
+    if (isRecord(value)) {
+      return Object.fromEntries(
+        Object.entries(value).map(([name, inner]) => [name, connected(inner, needs, name)]),
+      );
+    }
+    return typeof value === 'string' ? withReferences(value, needs, member) : value;
+  }
+
+  /** Models write `{{poem}}`, `${steps.poem.output}`, `$poem.output.text` and more for what the step "poem" wrote. */
+  function withReferences(text: string, needs: readonly string[], member: string): string {
+    const names = [...places.keys()].sort((one, other) => other.length - one.length).map(escaped);
+    const step = `(${names.join('|')})(?![\\w-])(?:\\.output\\b)?((?:\\.[\\w-]+|\\[\\d+\\])*)`;
+    const inBraces = new RegExp(`(?:\\{\\{|\\$\\{)\\s*\\$?(?:steps?\\.)?${step}\\s*\\}\\}?`, 'g');
+    const bare = new RegExp(`\\$(?=steps?\\.|(?:${names.join('|')})\\.output\\b)(?:steps?\\.)?${step}`, 'g');
+    const alone = new RegExp(`^\\s*[<[{(]?\\$?(?:steps?\\.)?${step}[>\\]})]?\\s*$`);
+
+    const refer = (_: string, name: string, path: string) => {
+      const place = places.get(name) ?? 0;
+      // Only a source may be a record. A file or a mail would hold its JSON.
+      const part = isWriter(place) || (!path && member !== 'source') ? '.message' : path;
+      return `$steps.${stepId(place)}.output${part}`;
+    };
+    const isMeant = alone.test(text) && (!places.has(text) || needs.includes(text));
+    const result = isMeant
+      ? text.replace(alone, refer)
+      : text.replace(inBraces, (_, name, path) => `$steps.${name}.output${path}`).replace(bare, refer);
+    const [, left, inner] = LEFT_OPEN.exec(result) ?? [];
+    if (left ?? inner) {
+      throw new UnfitReply(`An input refers to "${left ?? inner}", but no step has that id.`);
+    }
+    return result;
+  }
+}
+
+const escaped = (name: string) => name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+
+/** A reference to a step that there is not. */
+const LEFT_OPEN =
+  /\$steps?\.(?!step\d+\.output\b)([^.\s]*)|(?:\{\{|\$\{|^\$(?!steps?\.))\s*\$?(?:steps?\.)?([\w-]+)\.output\b/;
+
+/** The place of each step by the names that it goes by. Models name steps "1" or "Read page", or not at all. */
+function placesOf(steps: readonly WrittenStep[]): Map<string, number> {
+  const places = new Map<string, number>();
+  for (const [index, { id }] of steps.entries()) {
+    if (!id) continue;
+    if (places.has(id)) throw new UnfitReply(`Two steps have the id "${id}".`);
+    places.set(id, index);
+  }
+  for (const [index, { id }] of steps.entries()) {
+    const name = stepId(index);
+    if (!id && !places.has(name)) places.set(name, index);
+  }
+  return places;
+}
