@@ -39,12 +39,14 @@ export function createProviderPlan(
   summary: string,
 ): ProviderPlan {
   const { connection, tool } = call;
+  // Never the goal: what is approved may be only a step to it.
+  const named = `“${tool.title || argumentLabel(tool.name)}” in ${providerDisplayLabel(connection)}`;
   return {
     version: 1,
     connection,
     tool,
     arguments: normalizedProviderArguments(call),
-    summary: summary || goal?.outcome || `${tool.title || tool.name} in ${providerDisplayLabel(connection)}`,
+    summary: summary || named,
     risk: toolPolicyOf(connection, productPolicy).providerToolRisk(tool, call.arguments, goal?.effect),
     request: message.slice(0, 4000),
     goal: goal ?? null,

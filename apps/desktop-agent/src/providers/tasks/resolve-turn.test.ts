@@ -5,7 +5,7 @@ import type { ProviderToolDescriptor, ProviderToolResult } from '#shared/provide
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
 import { connectionTo } from '../testing/client-in-memory.ts';
 import { noApiPrograms, openTestTasks, type TestTasksOptions } from '../testing/open-test-tasks.ts';
-import { call } from '../testing/planner-steps.ts';
+import { call, done } from '../testing/planner-steps.ts';
 import { toolPolicyOf } from './tools/tool-policy.ts';
 import { executeConnectedAppRead } from './workflow-reads.ts';
 
@@ -56,10 +56,8 @@ test('a tool without hints asks before it reads, and what it sends is told in wo
 });
 
 test('a single write is held, and one whose reply is lost is not called a failure', async () => {
-  const tasks = await openWithChoice(call('add_note'), {
-    tools: { add_note: tools.add_note },
-    provider: { financial: true },
-  });
+  const tasks = await openTestTasks({ tools: { add_note: tools.add_note }, provider: { financial: true } });
+  tasks.plan(call('add_note'), done('Added'));
   const turn = await tasks.run('state_change');
   expect(turn).toMatchObject({ status: 'needs_input', execution: { permission: { risk: 'financial' } } });
   expect(await tasks.approve(turn!.execution!)).toMatchObject({ ok: true, message: 'Added', route: 'mcp' });
@@ -71,7 +69,7 @@ test('a single write is held, and one whose reply is lost is not called a failur
 test.for([{ a: { constructor: 1 } }, { text: 'x'.repeat(65_536) }, { text: '$steps.one' }])(
   'unsafe arguments reach no tool (%#)',
   async (args) => {
-    const tasks = await openWithChoice(call('list_notes', args));
+    const tasks = await openWithChoice(call('list_notes', args), { tools: { list_notes: tools.list_notes } });
     expect((await tasks.execute('read')).message).toContain('invalid or oversized inputs');
     expect(tasks.server.calls).toEqual([]);
   },

@@ -50,7 +50,7 @@ export function stepFacts(segment: Segment, standing: Standing) {
 
 function offeredTools({ tools, task, policy, isRead }: Segment, standing: Standing): object[] {
   const { isBatchFull, pendingDiscovery, verifiedInputs, mayReadEvidence } = standing;
-  const usable = isRead ? task.tools.filter(policy.providerHasReadOperations) : task.tools;
+  const usable = isRead ? policy.readingTools(task.tools) : task.tools;
   const offered = isBatchFull ? [] : pendingDiscovery ? [pendingDiscovery] : usable;
   const { toolsPerConnection } = requireAIContextPolicy(tools.productPolicy).planner;
   return [

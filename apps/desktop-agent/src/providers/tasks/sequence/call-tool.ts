@@ -44,7 +44,8 @@ export async function callTool(segment: Segment, standing: Standing, step: Plann
   if (!call || 'ok' in call) return call;
 
   const isRead = policy.runsWithoutApproval(call.tool, call.arguments);
-  if (!isRead && (segment.isRead || task.readOnly)) {
+  const mayAsk = !task.readOnly && (!segment.isRead || policy.readingTools(task.tools).includes(call.tool));
+  if (!isRead && !mayAsk) {
     const message = `${label} requested an action that was not verified as read-only. Nothing was changed.`;
     return fail(segment, 'unsafe_read', message);
   }

@@ -278,6 +278,51 @@ describe('writes', () => {
   });
 });
 
+describe('a server that says of no tool what it does', () => {
+  const open = () => {
+    const notes = ['Milk', 'Tea'];
+    const say = (run: TestTool['run']): TestTool => ({ run });
+    return openTestTasks({
+      tools: {
+        list_notes: say(() => ({ notes })),
+        get_note: say(({ id }) => notes[Number(id)]),
+        add_note: say(({ text }) => notes.push(String(text)) && 'Added'),
+        delete_note: say(({ id }) => notes.splice(Number(id), 1) && 'Deleted'),
+      },
+    });
+  };
+  const approveAll = async (tasks: Awaited<ReturnType<typeof open>>, effect: string) => {
+    let execution = await tasks.execute(effect, { description: 'The goal' });
+    const asked: string[] = [];
+    while (execution.reason === 'permission_required') {
+      asked.push(String(execution.message).split(/(?<=[.?]) /)[0] ?? '');
+      execution = await tasks.approve(execution);
+    }
+    return { asked, message: execution.message, made: tasks.server.calls.map(({ name }) => name) };
+  };
+
+  test.for([
+    ['two changes', 'state_change', [call('add_note', { text: 'Ann' }), call('add_note', { text: 'Bob' })]],
+    ['a look before the change', 'state_change', [call('list_notes'), call('delete_note', { id: 0 })]],
+    ['two reads', 'read', [call('list_notes'), call('get_note', { id: 1 })]],
+  ] as const)('%s are made one after the other, each once it is approved', async ([, effect, steps]) => {
+    const tasks = await open();
+    tasks.plan(...steps, done('All done.'));
+    const { asked, message, made } = await approveAll(tasks, effect);
+    expect(message).toBe('All done.');
+    expect(made).toEqual(steps.map(({ tool }) => tool.name));
+    const titles = {
+      list_notes: 'List notes',
+      get_note: 'Get note',
+      add_note: 'Add note',
+      delete_note: 'Delete note',
+    };
+    expect(asked).toEqual(
+      made.map((name) => expect.stringContaining(`“${titles[name as keyof typeof titles]}”`)),
+    );
+  });
+});
+
 describe('resources of the account', () => {
   const discovery = {
     resourceType: 'site',

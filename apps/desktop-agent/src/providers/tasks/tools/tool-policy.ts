@@ -56,11 +56,22 @@ export function toolPolicyOf(
       return connection.financial ? 'financial' : 'state_change';
     },
 
-    /** Whether one call may not be enough. */
-    providerNeedsMultipleTools(tools: readonly Tool[], effect: unknown): boolean {
-      if (tools.some(providerOperationRule)) return true;
-      const reads = tools.filter((tool) => isReadOnlyProviderTool(tool)).length;
-      return effect === 'read' ? reads > 1 : reads > 0 && reads < tools.length;
+    /** Whether one call may not be enough. A change may take several of the same tool. */
+    providerNeedsMultipleTools: (tools: readonly Tool[], effect: unknown): boolean =>
+      effect === 'read' ? tools.length > 1 || tools.some(providerOperationRule) : tools.length > 0,
+
+    /**
+     * What a task that only reads may use. Many servers say of none of their tools that it reads, or forget some:
+     * those are there too, and the user is asked before each call.
+     */
+    readingTools(tools: readonly Tool[]): Tool[] {
+      const isRead = (tool: Tool) => Boolean(providerOperationRule(tool)) || isReadOnlyProviderTool(tool);
+      const saysNothing = !tools.some(isRead);
+      return tools.filter(
+        (tool) =>
+          isRead(tool) ||
+          (!tool.annotations.destructiveHint && (saysNothing || READING_NAME.test(tool.name))),
+      );
     },
 
     /** Some tools want to be told that the user has confirmed a change. */
