@@ -6,6 +6,7 @@ import { publicMcpFetch } from '#common/network/public-fetch.ts';
 import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import { serveMcp } from '../../apps/desktop-agent/src/providers/testing/mcp-server.ts';
 import { serveOAuth } from '../../apps/desktop-agent/src/providers/testing/oauth-server.ts';
+import { ACCEPTED, answersWith } from '../../apps/desktop-agent/src/providers/testing/planner-steps.ts';
 import {
   openTestInternet,
   sendJsonReply,
@@ -73,7 +74,8 @@ test('a site’s server is found, signed in to, kept over a restart, used, recon
     details: { requires_private_data: true },
   });
   service.reply('planConversationTurn', { result: { ok: true, data } });
-  service.reply('selectProviderToolWithAI', { result: { ok: true, tool: { name: 'list_notes' } } });
+  service.reply('selectProviderToolStepWithAI', answersWith('list_notes'));
+  service.reply('verifyTaskEvidenceWithAI', ACCEPTED);
   const listNotes = async (application: TestApplication) => {
     const turn = { threadId: crypto.randomUUID(), message: 'List my notes' };
     return membersOf((await ask(application, '/api/agent-turn', turn)).execution);

@@ -4,7 +4,7 @@ import { vi } from 'vitest';
 import { publicMcpFetch } from '#common/network/public-fetch.ts';
 import { serveMcp } from '../../apps/desktop-agent/src/providers/testing/mcp-server.ts';
 import { serveOAuth } from '../../apps/desktop-agent/src/providers/testing/oauth-server.ts';
-import { call } from '../../apps/desktop-agent/src/providers/testing/planner-steps.ts';
+import { ACCEPTED, answersWith } from '../../apps/desktop-agent/src/providers/testing/planner-steps.ts';
 import {
   openTestInternet,
   sendJsonReply,
@@ -72,7 +72,8 @@ test(
     service.reply('planConversationTurn', {
       result: { ok: true, data: conversationPlan({ ...plan, task }) },
     });
-    service.reply('selectProviderToolWithAI', { result: { ok: true, ...call('list_notes') } });
+    service.reply('selectProviderToolStepWithAI', answersWith('list_notes'));
+    service.reply('verifyTaskEvidenceWithAI', ACCEPTED);
     const application = launch(await withPagesOn(internet, userDataFolder));
     const next = pageFinder(application);
     const ui = await (await application.firstWindow()).page();

@@ -40,7 +40,10 @@ function sanitizeSchema(schema: unknown): JsonRecord {
 }
 
 export function sanitizeToolResult(result: unknown): McpToolResult {
-  const text = JSON.stringify(membersOf(result));
+  const sent = membersOf(result);
+  const text = JSON.stringify(
+    Array.isArray(sent.content) ? { ...sent, content: sent.content.map(inWords) } : sent,
+  );
   if (Buffer.byteLength(text) > LARGEST_RESULT) {
     return { isError: true, content: [{ type: 'text', text: TOO_LARGE }], structuredContent: null };
   }
@@ -50,6 +53,20 @@ export function sanitizeToolResult(result: unknown): McpToolResult {
     content: listOf(content).flatMap(sanitizeContent),
     structuredContent: isRecord(structuredContent) ? structuredContent : null,
   };
+}
+
+/** What comes as a file: its text when it has one, else a word on what it was, so that nobody takes it for nothing. */
+function inWords(item: unknown): unknown {
+  const { type, resource, mimeType } = membersOf(item);
+  const file = membersOf(resource);
+  const kind = textOf(mimeType || file.mimeType).slice(0, 100) || 'of an unknown kind';
+  const name = textOf(file.uri).slice(0, LONGEST_LINK);
+  if (type === 'image') return { type: 'text', text: `[A picture, ${kind}, which can’t be shown here]` };
+  if (type === 'audio') return { type: 'text', text: `[A recording, ${kind}, which can’t be played here]` };
+  if (type !== 'resource') return item;
+  return typeof file.text === 'string'
+    ? { type: 'text', text: name ? `${name}\n\n${file.text}` : file.text }
+    : { type: 'text', text: `[A file, ${kind}, which can’t be read here: ${name}]` };
 }
 
 function sanitizeContent(item: unknown): McpContent[] {

@@ -183,7 +183,7 @@ test('Google’s servers go by the shared grant, whose token stays inside and wh
     ...noGoogleProviderAccess,
     isGoogleWorkspaceMcpConnection: vi.fn(() => true),
     prepareGoogleWorkspaceMcpAuthorization: async () => ({ ok: true, token: 'secret' }),
-    callGoogleWorkspaceMcpTool: async () => ({ result: { content: [{ type: 'image' }] } }),
+    callGoogleWorkspaceMcpTool: async () => ({ result: { content: [{ type: 'unheard-of' }] } }),
   };
   const client = createClientInMemory({ onStop: onTestFinished, google: () => google });
   const connection = connectionTo('https://gmailmcp.googleapis.com/mcp/v1');
@@ -199,6 +199,29 @@ test('Google’s servers go by the shared grant, whose token stays inside and wh
   expect(
     await client.disconnectProviderConnection(connectionTo('https://mcp.example.com/')),
   ).not.toHaveProperty('revokeUrl');
+});
+
+test('a file that a tool returns is read, and one that cannot be read is told of', async () => {
+  const resource = (more: object) => ({ type: 'resource', resource: { uri: 'repo://a/plan.md', ...more } });
+  const picture = { type: 'image', mimeType: 'image/png', data: 'A'.repeat(3 * 2 ** 20) };
+  const run = () => ({
+    content: [
+      { type: 'text', text: 'Downloaded' },
+      resource({ text: '# Plan' }),
+      resource({ blob: 'AAAA' }),
+      picture,
+    ],
+  });
+  const { client, connection } = await open({ tools: { get_file: { run } } });
+  const { result } = await client.callProviderTool(connection, 'get_file', {}, { readOnly: true });
+  expect(result?.content).toEqual(
+    [
+      'Downloaded',
+      'repo://a/plan.md\n\n# Plan',
+      expect.stringContaining('repo://a/plan.md'),
+      expect.stringContaining('picture, image/png'),
+    ].map((text) => ({ type: 'text', text })),
+  );
 });
 
 test('what a server says is held to its limits', () => {

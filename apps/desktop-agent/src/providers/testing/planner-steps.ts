@@ -1,5 +1,5 @@
 // What the hosted planner and verifier of a task in a connected app may answer.
-import type { JsonRecord } from '#shared/checks.ts';
+import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 
 export function call(name: string, args: JsonRecord = {}, summary = '') {
   return { status: 'tool_call', tool: { name }, arguments: args, summary };
@@ -10,3 +10,11 @@ export function done(message = 'Done.') {
 }
 
 export const ACCEPTED = { result: { ok: true, acceptance: { accepted: true }, data: {} } };
+
+/** A planner that makes one call, and answers with what it gave. */
+export function answersWith(tool: string) {
+  return ({ facts }: { readonly facts: unknown }) => {
+    const [made] = listOf(membersOf(facts).transcript);
+    return { result: { ok: true, ...(made ? done(textOf(membersOf(made).result)) : call(tool)) } };
+  };
+}
