@@ -53,6 +53,29 @@ test('tells the planner of the active tab first and of no more than it needs', (
   });
 });
 
+test('names every connected app, and tells the tools of those that are meant or at hand', () => {
+  const app = (label: string, state: string) => ({
+    label,
+    state,
+    tools: [{ name: 'a' }, { name: 'get_report' }],
+  });
+  const mcpConnections = [
+    ...['Old', 'Older'].map((label) => app(label, 'needs_login')),
+    ...['Notes', 'Mail'].map((label) => app(label, 'connected')),
+    app('Ledger', 'needs_login'),
+  ];
+  const limits = { ...aiContext.planner, mcpConnections: 2, toolsPerConnection: 1 };
+  const facts = plannerContextFacts({ message: 'The reports from ledger', mcpConnections }, limits);
+  const tools = [{ name: 'get_report' }];
+  expect(facts.mcpConnections).toEqual([
+    { label: 'Ledger', tools },
+    { label: 'Notes', tools },
+    { label: 'Mail' },
+    { label: 'Old' },
+    { label: 'Older' },
+  ]);
+});
+
 test('tells that music plays, not which', () => {
   const player = { service: 'spotify', playback: 'playing', title: 'A song' };
   expect(currentPlayerFact(player)).toStrictEqual({ service: 'spotify', playback: 'playing' });

@@ -1,4 +1,6 @@
-import { isOneOf, isRecord, listOf, membersOf, pick, textOf } from '../../checks.ts';
+import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, pick, textOf } from '../../checks.ts';
+import { isProviderConnected } from '../../providers/connection.ts';
+import { toolsForRequest } from '../../providers/tools-for-request.ts';
 import type { PlannerContextBudget } from './ai-context-policy.ts';
 
 const PLAYER_SERVICES = ['youtube_music', 'spotify'] as const;
@@ -11,6 +13,7 @@ export interface CurrentPlayerFact {
 }
 
 interface PlannerCandidates {
+  readonly message?: unknown;
   readonly openTabs?: unknown;
   readonly savedApps?: unknown;
   readonly savedWorkflows?: unknown;
@@ -34,19 +37,35 @@ export function plannerContextFacts(facts: PlannerCandidates, limits: PlannerCon
       'baseUrl',
       'pathPrefixes',
     ]),
-    mcpConnections: listOf(facts.mcpConnections)
-      .slice(0, limits.mcpConnections)
-      .map((connection) => ({
-        ...pick(membersOf(connection), ['id', 'label', 'aliases', 'domain']),
-        tools: briefly(membersOf(connection).tools, limits.toolsPerConnection, [
-          'name',
-          'title',
-          'description',
-        ]),
-      })),
+    mcpConnections: connectedApps(facts, limits),
     conversationMessages: listOf(facts.conversationMessages).slice(-limits.conversationMessages),
     ...(currentPlayer && { currentPlayer }),
   };
+}
+
+/**
+ * Every app by its names, or a request for it would go to its website. Only so many come with their tools: first those
+ * that the message names, then those that can be used at once.
+ */
+function connectedApps({ message, mcpConnections }: PlannerCandidates, limits: PlannerContextBudget) {
+  const request = textOf(message);
+  const said = request.toLowerCase();
+  const isNamed = ({ label, domain, aliases }: JsonRecord) =>
+    [label, domain, ...listOf(aliases)].some((name) => name && said.includes(textOf(name).toLowerCase()));
+  const rank = (app: JsonRecord) => (isNamed(app) ? 2 : 0) + (isProviderConnected(app) ? 1 : 0);
+  return listOf(mcpConnections)
+    .map(membersOf)
+    .sort((a, b) => rank(b) - rank(a))
+    .map((app, index) => {
+      const tools = listOf(app.tools).map(membersOf);
+      const most = limits.toolsPerConnection;
+      return {
+        ...pick(app, ['id', 'label', 'aliases', 'domain']),
+        ...(index < limits.mcpConnections && {
+          tools: briefly(toolsForRequest(tools, request, most), most, ['name', 'title', 'description']),
+        }),
+      };
+    });
 }
 
 export function currentPlayerFact(value: unknown): CurrentPlayerFact | null {

@@ -16,10 +16,11 @@ import {
   mcpFailure,
   providerAuthenticationError,
 } from './failures.ts';
-import { LONGEST_TOOL_NAME, sanitizeToolResult, sanitizeTools } from './sanitize.ts';
+import { LONGEST_TOOL_NAME, MOST_TOOLS, sanitizeToolResult, sanitizeTools } from './sanitize.ts';
 import { DEFAULT_TIMEOUT_MS, type ProviderSession, type Sessions } from './sessions.ts';
 
 const CALL_TIMEOUT_MS = 30_000;
+const FURTHER_PAGES_MS = 20_000;
 
 /** Lists and calls the tools of an MCP server, and turns a grant that is gone into an outcome. */
 export function createMcpTools({
@@ -31,15 +32,15 @@ export function createMcpTools({
   readonly records: OAuthRecords;
   readonly siteStore: Pick<SiteMcpStore, 'updateExistingSiteMcpConnection'>;
 }) {
-  /** The first page only. */
   function list(connection: ProviderConnection, options: ProviderCallOptions): Promise<ProviderToolResult> {
     const { timeoutMs: timeout = DEFAULT_TIMEOUT_MS } = options;
     return withSession(connection, options, async (session) => {
       // Held to no schema, or one malformed tool would hide all the others.
-      const page = await runExternalOperation({ timeoutMs: timeout }, (signal) =>
-        session.client.request({ method: 'tools/list', params: {} }, v.unknown(), { signal, timeout }),
-      );
-      session.tools = sanitizeTools(listOf(membersOf(page).tools));
+      const readPage = (params: JsonRecord) =>
+        runExternalOperation({ timeoutMs: timeout }, (signal) =>
+          session.client.request({ method: 'tools/list', params }, v.unknown(), { signal, timeout }),
+        );
+      session.tools = sanitizeTools(await readToolPages(readPage));
       return { tools: session.tools, server: session.server };
     });
   }
@@ -155,6 +156,21 @@ export function createMcpTools({
   }
 
   return Object.freeze({ list, call, providerReconnectRequired });
+}
+
+/** All the tools, unless the server takes too long over them or leads in a circle. */
+async function readToolPages(readPage: (params: JsonRecord) => Promise<unknown>): Promise<unknown[]> {
+  const until = Date.now() + FURTHER_PAGES_MS;
+  const tools = new Map<unknown, unknown>();
+  const cursors = new Set<string>();
+  let cursor = '';
+  do {
+    cursors.add(cursor);
+    const page = membersOf(await readPage(cursor ? { cursor } : {}));
+    for (const tool of listOf(page.tools)) tools.set(membersOf(tool).name, tool);
+    cursor = textOf(page.nextCursor);
+  } while (cursor && !cursors.has(cursor) && tools.size < MOST_TOOLS && Date.now() < until);
+  return [...tools.values()];
 }
 
 /** Whether a server tells of a refusal in a result or in an error, whoever called hears its words. */

@@ -2,7 +2,7 @@
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { McpContent, McpToolResult, ProviderToolDescriptor } from '#shared/providers/tools.ts';
 
-export const MOST_TOOLS = 80;
+export const MOST_TOOLS = 500;
 export const LONGEST_TOOL_NAME = 160;
 const LONGEST_SCHEMA = 32_000;
 const LONGEST_LINK = 2000;

@@ -1,9 +1,11 @@
 import { mkdtempDisposable } from 'node:fs/promises';
+import type { ServerResponse } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { ProtocolError } from '@modelcontextprotocol/server';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
+import type { JsonRecord } from '#shared/checks.ts';
 import { withExecutionContext } from '../../execution/scope.ts';
 import {
   connectionTo,
@@ -12,7 +14,7 @@ import {
   REDIRECT_URL,
 } from '../testing/client-in-memory.ts';
 import { type McpServerOptions, serveMcp } from '../testing/mcp-server.ts';
-import { openTestInternet } from '../testing/test-internet.ts';
+import { openTestInternet, sendJsonReply } from '../testing/test-internet.ts';
 import { isExpiredMcpSessionError } from './failures.ts';
 import { sanitizeToolResult, sanitizeTools } from './sanitize.ts';
 
@@ -40,6 +42,30 @@ test.each([true, false])(
     expect(server.methods.filter((method) => method === 'server/discover')).toHaveLength(1);
   },
 );
+
+test('the tools on every page are found, also on a server that never says which is the last', async () => {
+  const run = () => 'Sunny';
+  const tools = Object.fromEntries(Array.from({ length: 120 }, (_, index) => [`tool_${index}`, { run }]));
+  const { server, client, connection } = await open({ tools, pageSize: 50 });
+  expect((await client.listProviderTools(connection)).tools).toHaveLength(120);
+
+  const lists = Array.from(
+    { length: 2 },
+    () =>
+      (response: ServerResponse, _: unknown, { id }: JsonRecord) => {
+        const result = {
+          resultType: 'complete',
+          ttlMs: 0,
+          cacheScope: 'private',
+          tools: [{ name: 'only', inputSchema: { type: 'object' } }],
+          nextCursor: 'again',
+        };
+        sendJsonReply(response, { jsonrpc: '2.0', id, result });
+      },
+  );
+  for (const list of lists) server.interfere('tools/list', list);
+  expect((await client.listProviderTools(connection)).tools).toMatchObject([{ name: 'only' }]);
+});
 
 test('a saved session is resumed after a restart, and one that has expired is begun anew', async () => {
   const { server, client, connection } = await open({ keepsSessions: true });
@@ -242,9 +268,9 @@ test('what a server says is held to its limits', () => {
   });
 
   const tools = sanitizeTools(
-    Array(81).fill({ name: 'n'.repeat(161), inputSchema: { title: 't'.repeat(32_000) }, outputSchema: [] }),
+    Array(501).fill({ name: 'n'.repeat(161), inputSchema: { title: 't'.repeat(32_000) }, outputSchema: [] }),
   );
   const open = { type: 'object', properties: {} };
-  expect(tools).toHaveLength(80);
+  expect(tools).toHaveLength(500);
   expect(tools[0]).toMatchObject({ name: 'n'.repeat(160), inputSchema: open, outputSchema: open });
 });

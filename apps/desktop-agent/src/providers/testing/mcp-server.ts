@@ -23,9 +23,11 @@ export interface McpServerOptions {
   readonly oauth?: Pick<OAuthServer, 'issuer' | 'accepts'>;
   /** Speaks the older protocol, in which a client has a session. */
   readonly keepsSessions?: boolean;
+  /** How many tools it lists at a time. */
+  readonly pageSize?: number;
 }
 
-type Trouble = (response: ServerResponse, request: IncomingMessage) => unknown;
+type Trouble = (response: ServerResponse, request: IncomingMessage, message: JsonRecord) => unknown;
 
 const NOTE_TOOLS: Readonly<Record<string, TestTool>> = {
   list_notes: { annotations: { readOnlyHint: true }, run: () => ({ notes: ['Buy milk'] }) },
@@ -34,7 +36,13 @@ const NOTE_TOOLS: Readonly<Record<string, TestTool>> = {
 
 /** A real MCP server at a public address of the test's internet. */
 export function serveMcp(internet: TestInternet, options: McpServerOptions = {}) {
-  const { endpoint = 'https://mcp.example.com/mcp', tools = NOTE_TOOLS, oauth, keepsSessions } = options;
+  const {
+    endpoint = 'https://mcp.example.com/mcp',
+    tools = NOTE_TOOLS,
+    oauth,
+    keepsSessions,
+    pageSize = 1000,
+  } = options;
   const { host, origin, pathname } = new URL(endpoint);
   const metadataPath = '/.well-known/oauth-protected-resource';
   const calls: { name: string; arguments: JsonRecord }[] = [];
@@ -44,11 +52,17 @@ export function serveMcp(internet: TestInternet, options: McpServerOptions = {})
 
   function createServer(): Server {
     const server = new Server({ name: 'notes', version: '1.2.3' }, { capabilities: { tools: {} } });
-    server.setRequestHandler('tools/list', () => ({
-      tools: Object.entries(tools).map(
+    server.setRequestHandler('tools/list', ({ params }) => {
+      const listed = Object.entries(tools).map(
         ([name, { run: _run, ...tool }]): Tool => ({ name, inputSchema: { type: 'object' }, ...tool }),
-      ),
-    }));
+      );
+      const start = Number(params?.cursor ?? 0);
+      const end = start + pageSize;
+      return {
+        tools: listed.slice(start, end),
+        ...(end < listed.length && { nextCursor: String(end) }),
+      };
+    });
     server.setRequestHandler('tools/call', async ({ params: { name, arguments: args = {} } }) => {
       calls.push({ name, arguments: args });
       const result = await tools[name]?.run(args);
@@ -98,7 +112,7 @@ export function serveMcp(internet: TestInternet, options: McpServerOptions = {})
     const index = troubles.findIndex((laid) => laid.method === method);
     return index < 0
       ? answer(request, response, body)
-      : troubles.splice(index, 1)[0]?.trouble(response, request);
+      : troubles.splice(index, 1)[0]?.trouble(response, request, membersOf(body));
   });
 
   return {

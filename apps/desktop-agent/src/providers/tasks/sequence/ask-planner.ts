@@ -1,6 +1,7 @@
 // What the planner is told before each step, and what it answers.
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import type { JsonRecord } from '#shared/checks.ts';
+import { toolsForRequest } from '#shared/providers/tools-for-request.ts';
 import { requireAIContextPolicy, requireFeatureContext } from '../../../hosted/ai/context-budgets.ts';
 import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
 import type { PlannerFeedback, ProviderTurnContext } from '../types.ts';
@@ -48,13 +49,20 @@ export function stepFacts(segment: Segment, standing: Standing) {
   };
 }
 
-function offeredTools({ tools, task, policy, isRead }: Segment, standing: Standing): object[] {
+function offeredTools(segment: Segment, standing: Standing): object[] {
+  const { tools, task, policy, isRead, prerequisiteTools } = segment;
   const { isBatchFull, pendingDiscovery, verifiedInputs, mayReadEvidence } = standing;
-  const usable = isRead ? policy.readingTools(task.tools) : task.tools;
+  const possibleReads = policy.possibleReads(task.tools);
+  const usable = isRead
+    ? task.tools.filter((tool) => policy.providerHasReadOperations(tool) || possibleReads.includes(tool))
+    : task.tools;
   const offered = isBatchFull ? [] : pendingDiscovery ? [pendingDiscovery] : usable;
   const { toolsPerConnection } = requireAIContextPolicy(tools.productPolicy).planner;
+  const { goal, task: planned } = task.planned;
+  const about = [task.message, task.userRequest, goal?.outcome, planned?.description, ...prerequisiteTools];
+  const likeliest = toolsForRequest(offered, about.join(' '), toolsPerConnection);
   return [
-    ...providerPlannerTools(offered, verifiedInputs).slice(0, toolsPerConnection),
+    ...providerPlannerTools(likeliest, verifiedInputs),
     ...(mayReadEvidence ? [providerEvidenceTool] : []),
   ];
 }

@@ -44,7 +44,10 @@ export async function callTool(segment: Segment, standing: Standing, step: Plann
   if (!call || 'ok' in call) return call;
 
   const isRead = policy.runsWithoutApproval(call.tool, call.arguments);
-  const mayAsk = !task.readOnly && (!segment.isRead || policy.readingTools(task.tools).includes(call.tool));
+  const mayBeRead = () =>
+    policy.isReadOnlyProviderTool(call.tool, call.arguments) ||
+    policy.possibleReads(task.tools).includes(call.tool);
+  const mayAsk = !task.readOnly && (!segment.isRead || mayBeRead());
   if (!isRead && !mayAsk) {
     const message = `${label} requested an action that was not verified as read-only. Nothing was changed.`;
     return fail(segment, 'unsafe_read', message);

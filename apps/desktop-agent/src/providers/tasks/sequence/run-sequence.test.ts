@@ -129,6 +129,17 @@ describe('reads', () => {
     expect(tasks.server.calls).toHaveLength(1);
   });
 
+  test('of more tools than fit, the planner is offered those that the request is about', async () => {
+    const others = Array.from({ length: 100 }, (_, index) => [`tool_${index}`, reads(() => index)]);
+    const tools = { ...Object.fromEntries(others), getForecast: reads(() => 'Sunny') };
+    const tasks = await openTestTasks({ tools });
+    tasks.plan(call('getForecast'), done('It is sunny.'));
+    const read = await tasks.execute('read', { description: 'Compare the forecasts' });
+    expect(read.message).toBe('It is sunny.');
+    expect(tasks.told[0]?.tools).toHaveLength(81);
+    expect(JSON.stringify(tasks.told[0]?.tools)).toContain('getForecast');
+  });
+
   test('a metered query is tried dry first, and not run above its limit', async () => {
     const tasks = await openTestTasks({
       provider: { queryCostGuard: { tool: 'query', dryRunArgument: 'dry', maxEstimatedBytes: 1024 ** 3 } },

@@ -40,13 +40,16 @@ export function toolPolicyOf(
     );
   }
 
+  function providerHasReadOperations(tool: Tool): boolean {
+    return Boolean(providerOperationRule(tool)) || isReadOnlyProviderTool(tool);
+  }
+
   return {
     reviewed,
     isReadOnlyProviderTool,
     runsWithoutApproval: (tool: Tool, args: JsonRecord) =>
       isReadOnlyProviderTool(tool, args) && !needsApproval(tool),
-    providerHasReadOperations: (tool: Tool) =>
-      Boolean(providerOperationRule(tool)) || isReadOnlyProviderTool(tool),
+    providerHasReadOperations,
 
     providerToolRisk(tool: Tool, args: JsonRecord, effect: unknown): ProviderRisk {
       const isRead = isReadOnlyProviderTool(tool, args);
@@ -61,16 +64,16 @@ export function toolPolicyOf(
       effect === 'read' ? tools.length > 1 || tools.some(providerOperationRule) : tools.length > 0,
 
     /**
-     * What a task that only reads may use. Many servers say of none of their tools that it reads, or forget some:
-     * those are there too, and the user is asked before each call.
+     * Tools that may read, though nobody says so: many servers describe none of theirs, or forget some. A task that
+     * only reads may use them, once the user has agreed to the call.
      */
-    readingTools(tools: readonly Tool[]): Tool[] {
-      const isRead = (tool: Tool) => Boolean(providerOperationRule(tool)) || isReadOnlyProviderTool(tool);
-      const saysNothing = !tools.some(isRead);
+    possibleReads(tools: readonly Tool[]): Tool[] {
+      const describesNone = !tools.some(providerHasReadOperations);
       return tools.filter(
         (tool) =>
-          isRead(tool) ||
-          (!tool.annotations.destructiveHint && (saysNothing || READING_NAME.test(tool.name))),
+          !providerHasReadOperations(tool) &&
+          !tool.annotations.destructiveHint &&
+          (describesNone || READING_NAME.test(tool.name)),
       );
     },
 
