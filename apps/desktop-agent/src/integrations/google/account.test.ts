@@ -104,8 +104,14 @@ test('an outage signs nobody out, a dead grant does, and a refresh never undoes 
   server.interfere('POST /token', () => ({ status: 400, body: { error: 'invalid_rapt' } }));
   expect(await refresh()).toMatchObject({ needsLogin: true });
   expect(await status()).toMatchObject({ connected: false, hasGrant: true });
+  // Whoever is offered a sign-in is not signed in yet, and would be led past it.
+  await account.offerSignIn(['drive'], '');
+  expect(await status()).toMatchObject({ connected: false, authorization: { status: 'authorizing' } });
+  account.cancelGoogleWorkspaceAuthorization();
+  expect(await status()).toMatchObject({ connected: false });
 
   await signIn(['drive']);
+  expect(await status()).toMatchObject({ connected: true });
   server.interfere('POST /token', (work) => remove('/api/connections/google-workspace').then(work));
   expect(await refresh()).toMatchObject({ needsLogin: true });
   expect(await status()).toMatchObject({ hasGrant: false, authorization: { status: 'disconnected' } });

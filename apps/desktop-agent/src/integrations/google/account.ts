@@ -138,6 +138,8 @@ export function createGoogleAccount(options: GoogleAccountOptions): GoogleAccoun
   let authorization: Authorization = { status: 'idle', permissions: [] };
   /** Rises with every new grant and every disconnection; a refresh of an older one changes nothing. */
   let revision = 0;
+  /** Google no longer takes the stored grant for what it was. Only a new one ends that, not a sign-in that is begun. */
+  let isGrantRefused = false;
 
   const config = () => googleCalendarOAuthConfig(env, rootDir);
   const storedGrant = () => credentials.getGoogleWorkspaceOAuthCredential() as Promise<GoogleGrant | null>;
@@ -245,6 +247,7 @@ export function createGoogleAccount(options: GoogleAccountOptions): GoogleAccoun
     }
     requireCurrent(mine);
     revision++;
+    isGrantRefused = false;
     settle('connected');
   }
 
@@ -255,6 +258,7 @@ export function createGoogleAccount(options: GoogleAccountOptions): GoogleAccoun
 
   async function disconnect() {
     revision++;
+    isGrantRefused = false;
     authorization = { status: 'disconnected', permissions: [] };
     await withCredentialTransition(async () => {
       await credentials.deleteGoogleWorkspaceOAuthCredential();
@@ -293,7 +297,7 @@ export function createGoogleAccount(options: GoogleAccountOptions): GoogleAccoun
       configured: configured && betaEnabled,
       mode: betaEnabled ? mode : 'disabled',
       hasGrant: Boolean(grant?.refreshToken || grant?.accessToken),
-      connected: configured && isUsable && status !== 'needs_reconnect',
+      connected: configured && isUsable && !isGrantRefused,
       authorization: { status, permissions },
       environment: (env.ORVAN_ENV || 'local').trim().toLowerCase(),
       redirectUri,
@@ -329,10 +333,11 @@ export function createGoogleAccount(options: GoogleAccountOptions): GoogleAccoun
         if (revision === began) await credentials.saveGoogleWorkspaceOAuthCredential(renewed);
       });
     }
-    if (!renewed || revision !== began) return loginRequired(permissions);
-    if (renewed !== 'refused' && googleWorkspaceHasPermissions(renewed, permissions)) {
+    if (revision !== began) return loginRequired(permissions);
+    if (renewed && renewed !== 'refused' && googleWorkspaceHasPermissions(renewed, permissions)) {
       return { ok: true, value: textOf(renewed.accessToken) };
     }
+    isGrantRefused = true;
     // A sign-in that is under way is the very thing that mends it.
     if (authorization.status !== 'authorizing') authorization = { status: 'needs_reconnect', permissions };
     return loginRequired(permissions);
