@@ -55,10 +55,16 @@ it.each([
     '- Site (ST)\n- Plain\n- 7',
   ],
   [
-    'meetings',
-    { action: 'get_calendar_meetings', meetings: [{ time: '9:00', title: 'Stand-up' }, { title: 'Lunch' }] },
+    'every meeting of a day',
+    {
+      action: 'get_calendar_meetings',
+      meetings: [
+        { time: '9:00', title: 'Stand-up' },
+        ...['Lunch', 'Review', 'Party'].map((title) => ({ title })),
+      ],
+    },
     '',
-    '- 9:00 — Stand-up\n- Lunch',
+    '- 9:00 — Stand-up\n- Lunch\n- Review\n- Party',
   ],
 ])('tells %s', (_name, execution, assistantMessage, text) => {
   expect(messages.finalMessage(execution, assistantMessage)).toBe(text);

@@ -8,7 +8,6 @@ import { userFacingAssistantMessage } from './sign-in-diagnostic.ts';
 type Execution = NonNullable<TaskResult['execution']>;
 
 const MOST_TRANSACTIONS = 5;
-const MOST_MEETINGS = 3;
 /** What the agent says beside the output of a connected tool, which is the answer itself. */
 const THROUGH_CONNECTED_TOOL = /using the connected .* mcp agent\./is;
 
@@ -23,7 +22,7 @@ const OF_ACTION: Readonly<Record<string, (execution: Execution) => string>> = Ob
   play_youtube_music: ({ message }) => message || 'Playback action completed.',
   play_spotify_music: ({ message }) => message || 'Playback action completed.',
   get_calendar_meetings: ({ meetings, message }) =>
-    lines(listOf(meetings).slice(0, MOST_MEETINGS), meetingLine) || message || 'No upcoming meetings found.',
+    lines(listOf(meetings), meetingLine) || message || 'No upcoming meetings found.',
 });
 
 export function createFinalMessage(sources: Pick<ResultMessageSources, 'parseMaybeJson'>) {
