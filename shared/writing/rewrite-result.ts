@@ -72,7 +72,8 @@ const SHRINKING: readonly WritingRewriteAction[] = [
   'remove_redundancy',
 ];
 const GROWING: readonly WritingRewriteAction[] = ['expand', 'elaborate'];
-const CORRECTING: readonly WritingRewriteAction[] = ['fix_grammar', 'spelling', 'punctuation'];
+/** They change nothing but mistakes. */
+export const CORRECTING: readonly WritingRewriteAction[] = ['fix_grammar', 'spelling', 'punctuation'];
 
 export function isInsertAction(action: unknown): boolean {
   return isOneOf<unknown>(action, WRITING_INSERT_ACTIONS);

@@ -19,6 +19,14 @@ test('the model is asked to mend what the desktop would refuse', () => {
   expect(() => finish(`${draft} Really.`)).toThrow(`1 to ${draft.length} characters`);
 });
 
+test.each(['I cannot help with that.', `${draft}\n\nDas war schon richtig.`])(
+  '"%s" does not get into the place of a text',
+  (text) => {
+    const { guide, facts } = guideOf({ action: 'fix_grammar' });
+    expect(() => guide.finish({ text }, facts)).toThrow();
+  },
+);
+
 test('a short wish for a long e-mail gets a long one', () => {
   const text = 'Ask Anna to move our meeting to May';
   const { guide } = guideOf({ action: 'format_email', length: 'long', text });

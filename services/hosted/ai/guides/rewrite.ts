@@ -1,6 +1,7 @@
 // AI Write: one text, and one thing to do with it.
 import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
 import {
+  CORRECTING,
   checkWritingRewriteResult,
   isEmailFromWish,
   isInsertAction,
@@ -67,11 +68,18 @@ const TASKS: Readonly<Record<WritingRewriteAction, string>> = {
 /** These describe a text that isn't there yet. */
 const REQUESTS: readonly WritingRewriteAction[] = ['generate', 'format_email'];
 
+const ALONE =
+  'Write the corrected text alone, in its own paragraphs, without a line that introduces or explains it.';
+
 const FAULTS: Readonly<Partial<Record<WritingRewriteFault, string>>> = {
   empty: 'Write the text itself.',
   forbidden_characters: 'Use no control characters.',
-  introduced: 'Write the corrected text alone, without a line that introduces it.',
+  introduced: ALONE,
 };
+
+/** It would stand in place of the person's text. */
+const REFUSAL = /^(?:(?:I['’]m|I am) sorry|sorry|I (?:cannot|can['’]t|am unable|am not able))\b.{0,120}$/i;
+const paragraphsIn = (text: string) => text.trim().split(/\n\s*\n/).length;
 
 export function rewriteGuide({ facts }: OperationQuestion): OperationGuide<'rewriteWritingWithAI'> {
   const { action: named, text: source, length, tone } = membersOf(facts);
@@ -103,6 +111,11 @@ export function rewriteGuide({ facts }: OperationQuestion): OperationGuide<'rewr
     show: ({ action: _action, tone: _tone, length: _length, ...shown }) => shown,
     ...(isRequest && { orders: ['text'] }),
     finish(written) {
+      const added = paragraphsIn(written.text) - paragraphsIn(textOf(source));
+      if (!isRequest && REFUSAL.test(written.text) && !REFUSAL.test(textOf(source))) {
+        throw new UnfitReply(`It is not the text. ${TASKS[action]}`);
+      }
+      if (CORRECTING.includes(action) && added > 0) throw new UnfitReply(ALONE);
       const checked = checkWritingRewriteResult(source, named, written, membersOf(facts));
       // What the desktop would refuse, the model had better mend.
       if (!checked.ok && checked.reason !== 'invalid_request') {

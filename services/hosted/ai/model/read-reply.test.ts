@@ -159,6 +159,16 @@ test.each<[string, string, JsonRecord]>([
 test.each([
   ['He and me', '{"corrected": "He and I"}', 'He and I'],
   ['He and me', '```\nHe and I\n```', 'He and I'],
+  ['He and me', 'Corrected text: "He and I"\n\nI changed "me" to "I".', 'He and I'],
+  ['He and me', 'Here’s the corrected text: **He and I**\n\nChanges made:\n\n- "me" is "I"', 'He and I'],
+  ['He and me', 'text: He and I\n\n**Note:** "me" is an object.', 'He and I'],
+  ['He and me', '→ He and I\n\nLet me know if you’d like any changes!', 'He and I'],
+  ['The results we won', 'The results: we won', 'The results: we won'],
+  [
+    'I come',
+    'I’ll come.\n\nLet me know if Friday suits you.',
+    'I’ll come.\n\nLet me know if Friday suits you.',
+  ],
   ['He and me', 'Sure! Here is the corrected text:\n\n"He" and I', '"He" and I'],
   ['Now $8, <s>$10</s>', 'Now $8, <s>$10</s>', 'Now $8, <s>$10</s>'],
   ['Reply: he and me', 'Reply: he and I', 'Reply: he and I'],
@@ -167,6 +177,14 @@ test.each([
   const facts = { text, action: 'fix_grammar' };
   const guide = guideFor({ operation: 'rewriteWritingWithAI', facts, signal: AbortSignal.abort() });
   expect(guide && readReply(guide, said, facts)).toEqual({ text: expected });
+});
+
+test('a text that goes into a file as it stands has no word to the person', () => {
+  const facts = { message: 'Write a poem', hasDependentSteps: true };
+  const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal: AbortSignal.abort() });
+  const said =
+    'Sure! Here’s a poem:\n\nRain,\nrain.\n\nGo.\n\nI hope you like it! Let me know if it should rhyme.';
+  expect(guide && readReply(guide, said, facts)).toEqual({ answer: 'Rain,\nrain.\n\nGo.' });
 });
 
 test('a record with none of the members is not taken for "nothing to say"', () => {

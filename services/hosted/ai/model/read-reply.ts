@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord, textOf } from '#shared/checks.ts';
 import type { Form } from '../guides/form.ts';
 import { type OperationGuide, UnfitReply } from '../guides/guide.ts';
+import { bareText, withoutLabel } from './bare-text.ts';
 import { beginsRecord, listIn, recordsIn, unfenced } from './find-json.ts';
 import { checkForm, describeErrors, type Fitted, fitForm, fitList, saysNothing } from './fit-form.ts';
 
@@ -15,7 +16,11 @@ export function readReply(guide: OperationGuide, reply: string, facts: JsonRecor
   const said = withoutThoughts(reply);
   if (!said) throw new UnfitReply('It is empty.');
   const { form, prose } = guide;
-  return prose ? readProse(form, prose, said, textOf(facts[prose])) : readJson(guide, said);
+  if (!prose) return readJson(guide, said);
+  const own = textOf(facts[prose]);
+  const standsAlone = own !== '' || facts.hasDependentSteps === true;
+  const written = readProse(form, prose, standsAlone ? said : withoutWrapping(said), own);
+  return standsAlone ? { ...written, [prose]: bareText(textOf(written[prose]), own) } : written;
 }
 
 /** Some models think aloud first. The opening mark may be part of the server's template, and so be missing. */
@@ -38,9 +43,7 @@ export function withoutThoughts(reply: string): string {
 
 /** What is seen of an unfinished answer: no thoughts, no notes, and nothing of a reply that turns out to be a record. */
 export function textToShow(unfinished: string): string {
-  const text = withoutThoughts(unfinished)
-    .replace(LABEL, '')
-    .replace(/^```(?:markdown|md)\n/, '');
+  const text = withoutLabel(withoutThoughts(unfinished)).replace(/^```(?:markdown|md)\n/, '');
   if (/^(?:<|\{|`{1,3}$|```(?:json)?\s*(?:\{|$))/.test(text)) return '';
   return text
     .replace(/<(?:n(?:o(?:t(?:e(?:s(?:>[\s\S]*)?)?)?)?)?)?$/i, '')
@@ -50,7 +53,7 @@ export function textToShow(unfinished: string): string {
 
 function readProse(form: Form, member: string, said: string, own: string): JsonRecord {
   const whole = wholeReply(form, member, said, own);
-  const { text, notes } = whole ?? splitNotes(form, member, withoutWrapping(said, own));
+  const { text, notes } = whole ?? splitNotes(form, member, said);
   if (!text) throw new UnfitReply('The text before <notes> is missing.');
   const { written, errors } = checkForm(form, { ...notes, [member]: text });
   // A long text isn't written again for the sake of a note that it can do without.
@@ -81,18 +84,10 @@ function wholeReply({ properties = {} }: Form, member: string, said: string, own
   return isWrapper && typeof value === 'string' ? { text: value.trim() } : undefined;
 }
 
-/** A line that only announces the text, such as "Here is the corrected version:". */
-const LEAD_IN =
-  /^(?:(?:sure|certainly|of course|okay)\b.*|here(?:['’]s| is| are) (?:the|your|an?) (?:\S+ ){0,3}(?:text|version|draft|e-?mail|message|translation|summary|reply|rewrite|note)\b.*):\**\n\s*/i;
-const LABEL = /^\**Reply:\**\s+/;
-
-/** Takes off what models put around a text that was asked for alone, unless the person's own text has it as well. */
-function withoutWrapping(said: string, own: string): string {
-  const bare = LABEL.test(own) ? said : said.replace(LABEL, '');
-  const text = own && !LEAD_IN.test(own) ? bare.replace(LEAD_IN, '') : bare;
-  // In an answer a fence marks code, and only one for Markdown is a wrapping.
-  const isWrapped = own ? !own.includes('```') : /^```(?:markdown|md)\n/.test(text);
-  return isWrapped ? unfenced(text) : text;
+/** In an answer a fence marks code, and only one for Markdown is a wrapping. */
+function withoutWrapping(said: string): string {
+  const text = withoutLabel(said);
+  return /^```(?:markdown|md)\n/.test(text) ? unfenced(text) : text;
 }
 
 /** What follows the notes belongs to the text. Where their marks were forgotten, they are a last line of their own. */

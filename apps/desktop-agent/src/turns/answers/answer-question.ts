@@ -27,6 +27,8 @@ export interface Question {
   readonly conversation?: AgentTurnOptions['conversationMessages'];
   /** What earlier steps of the same task found out. */
   readonly taskEvidence?: JsonRecord;
+  /** Later steps of the task use the text as it stands. */
+  readonly hasDependentSteps?: boolean;
   readonly turn: Partial<AgentTurnOptions>;
 }
 
@@ -70,11 +72,12 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
 
   /** Null when it takes clicking on the open page to answer. */
   async function ask(question: Question, pageEvidence: EvidenceCache | null): Promise<Answer | null> {
-    const { message, planned, taskEvidence, turn } = question;
+    const { message, planned, taskEvidence, hasDependentSteps, turn } = question;
     const { conversationMessages, screenContext, evidenceCache, responseMode } = turn;
     const asked = { message, conversationMessages, ...(screenContext && { screenContext }) };
     const requiresCurrentData = planned.requires_current_data === true;
-    if (taskEvidence) return ai.answerWithOpenAI({ ...asked, taskEvidence, requiresCurrentData });
+    const used = hasDependentSteps && { hasDependentSteps };
+    if (taskEvidence) return ai.answerWithOpenAI({ ...asked, ...used, taskEvidence, requiresCurrentData });
     if (planned.use_evidence_cache === true && evidenceCache) {
       return ai.answerFromEvidenceCache({ ...asked, evidenceCache });
     }
@@ -85,6 +88,7 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
     }
     return ai.answerWithOpenAI({
       ...asked,
+      ...used,
       requiresCurrentData,
       responseMode,
       attachments: turn.conversationAttachments,

@@ -20,7 +20,7 @@ export function createStepRunner(options: StepRunnerOptions): RunStep {
   const { answerQuestion, carryOutAction, runtime, turn, progress } = options;
   const { taskPlan, completedOutputs = {} } = progress;
 
-  return async ({ capability, input, verification, approvalRequired }, dependencies) => {
+  return async ({ id, capability, input, verification, approvalRequired }, dependencies) => {
     const message = textOf(input.command || input.description) || taskPlan.goal;
     if (capability === 'direct_answer') {
       const isInformed = Object.keys({ ...dependencies, ...completedOutputs }).length > 0;
@@ -28,6 +28,7 @@ export function createStepRunner(options: StepRunnerOptions): RunStep {
       return answerQuestion({
         message,
         planned: { requires_current_data: input.requires_current_data === true },
+        hasDependentSteps: taskPlan.steps.some(({ dependsOn }) => dependsOn.includes(id)),
         ...(isInformed && { taskEvidence: taskEvidenceContext(evidence) }),
         turn,
       });

@@ -1,0 +1,58 @@
+import { unfenced } from './find-json.ts';
+
+const LABEL = /^\**Reply:\**\s+/;
+export const withoutLabel = (said: string) => said.replace(LABEL, '');
+
+/** Only announces the text, on a line of its own, such as "Here is the corrected version:". */
+const LEAD_IN =
+  /^(?:(?:sure|certainly|of course|okay|absolutely)\b.*|here(?:['’]s| is| are) .*)[:：][*_]*\n\s*/i;
+/** The same in front of the text: "Corrected text: …", "Here's the new version: …", "→ …". */
+const SAME_LINE =
+  /^(?:\W{0,2}(?:(?:sure|certainly|of course|okay)\b[^:\n]{0,20})?(?:here(?:['’]s| is) )?(?:(?:the|your|a|my) )?(?:(?:correct(?:ed|ion)|revised|rewritten|improved|edited|fixed|final|new|text|version|sentence|paragraph|output|result)\s?){1,3}\**[:：]\**|→|[-=]>)\s*/i;
+
+/** A last paragraph that speaks of the text: what was changed, or what else the model could do. */
+const REMARK =
+  /^\W*(?:(?:notes?|explanations?|(?:\w+ )?(?:changes|corrections)(?: made)?)\W{0,2}[:：]|I(?:['’]ve| have)? (?:changed|corrected|fixed|replaced)\b.*(?:["“'‘`*]|grammar|spelling|punctuation|mistakes|errors)|(?:I hope [^.!\n]*[.!] *)?(?:please )?(?:let me know|feel free|would you like|if you)\b[^\n]*\b(?:changes|versions?|tone|adjustments?|edits|tweaks|revisions?|changed|adjusted)\W*$)/i;
+/** In a text of the person's own it may be meant for whoever gets it. */
+const CLOSING = /^\W*(?:I hope (?:you|this|it)\b|let me know\b|feel free\b|enjoy\W*$|would you like\b)/i;
+const LIST = /^\s*(?:[-*•]|\d+[.)])\s/;
+
+const MARKS = [
+  /^"([^"]+)"$/,
+  /^“([^“”]+)”$/,
+  /^„([^„“”]+)[“”]$/,
+  /^«([^«»]+)»$/,
+  /^\*\*([^*]+)\*\*$/,
+  /^`([^`]+)`$/,
+];
+
+/**
+ * The text that goes into the person's own, a file or a mail as it stands, without what models put around it. What the
+ * text that it replaces has as well is no wrapping.
+ */
+export function bareText(said: string, own: string): string {
+  const ownStart = own.trim().toLowerCase();
+  let text = LABEL.test(own) ? said : withoutLabel(said);
+  if (!LEAD_IN.test(own)) text = text.replace(LEAD_IN, '');
+  const [label = ''] = (own && SAME_LINE.exec(text)) || [];
+  const [word = label] = /\p{L}+/u.exec(label) ?? [];
+  if (label && !ownStart.startsWith(word.trim().toLowerCase())) text = text.slice(label.length);
+  text = withoutRemarks(text, own);
+  if (!own) return text;
+  if (!own.includes('```')) text = unfenced(text);
+  const marks = MARKS.find((pattern) => pattern.test(text) && !pattern.test(own.trim()));
+  return marks ? text.replace(marks, '$1') : text;
+}
+
+function withoutRemarks(text: string, own: string): string {
+  const paragraphsOf = (all: string) => all.trim().split(/\n\s*\n/);
+  const isRemark = (paragraph: string) => REMARK.test(paragraph) || (!own && CLOSING.test(paragraph));
+  const left = paragraphsOf(text);
+  if (paragraphsOf(own).some((paragraph) => isRemark(paragraph))) return text;
+  for (;;) {
+    const [before = '', last = ''] = left.slice(-2);
+    const isTold = isRemark(last) || (LIST.test(last) && isRemark(before) && /[:：]\W*$/.test(before));
+    if (left.length < 2 || !isTold) return left.join('\n\n');
+    left.pop();
+  }
+}
