@@ -37,6 +37,8 @@ export interface ChatRequest {
   /** The JSON schema that the reply is to fit. */
   readonly schema?: object;
   readonly signal: AbortSignal;
+  /** Aborts when nobody could wait for more. What was written until then is the reply, and cut off. */
+  readonly enough?: AbortSignal | undefined;
   /** Hears what was written so far, from servers that stream. */
   readonly onText?: ((textSoFar: string) => void) | undefined;
 }
@@ -91,7 +93,7 @@ const MOST_WAITS = 2;
 export function createChatModel(settings: ModelSettings): ChatModel {
   const refusedExtras = new Set<Extra>();
 
-  return async ({ messages, schema, signal, onText }) => {
+  return async ({ messages, schema, ...listener }) => {
     const extras = {
       response_format: schema && { type: 'json_schema', json_schema: { name: 'reply', schema } },
       stream_options: { include_usage: true },
@@ -105,7 +107,7 @@ export function createChatModel(settings: ModelSettings): ChatModel {
         const members = sent.flatMap((name) => (name === 'system' ? [] : [[name, extras[name]]]));
         const turns = sent.includes('system') ? messages : withoutSystem(messages);
         const body = { messages: turns, ...Object.fromEntries(members) };
-        const reply = await askPatiently(settings, body, { signal, onText });
+        const reply = await askPatiently(settings, body, listener);
         // Only an answer shows that it was the extra which the server minded.
         for (const name of wanted) if (!sent.includes(name)) refusedExtras.add(name);
         const thought = schema && !reply.text.trim() && concludedIn(reply.thoughts);
@@ -136,7 +138,7 @@ function withoutSystem([system, first, ...later]: readonly ChatMessage[]): reado
   return [{ ...first, content }, ...later];
 }
 
-type Listener = Pick<ChatRequest, 'signal' | 'onText'>;
+type Listener = Pick<ChatRequest, 'signal' | 'enough' | 'onText'>;
 
 /** Waits when a busy server says how long, unless that is longer than anybody would. */
 async function askPatiently(settings: ModelSettings, body: object, listener: Listener): Promise<ChatReply> {
@@ -152,7 +154,7 @@ async function askPatiently(settings: ModelSettings, body: object, listener: Lis
 }
 
 async function askOnce(settings: ModelSettings, body: object, listener: Listener): Promise<ChatReply> {
-  const { response, text } = await exchange(settings, body, listener);
+  const { response, text, isEnough } = await exchange(settings, body, listener);
   const whole = parseJson(text);
   const pieces = whole === undefined || whole === null ? streamedPieces(text) : [whole].flat().map(membersOf);
   // A server that has begun its stream can only tell a failure in it.
@@ -168,27 +170,30 @@ async function askOnce(settings: ModelSettings, body: object, listener: Listener
     const advice = 'Check its address, ORVAN_MODEL_URL.';
     throw new ModelFailure(`What answers at ${endpointOf(settings)} is no language model. ${advice}`);
   }
-  return joinPieces(pieces, Boolean(whole) || END_OF_STREAM.test(text));
+  const reply = joinPieces(pieces, isEnough || Boolean(whole) || END_OF_STREAM.test(text));
+  return isEnough ? { ...reply, isCutOff: true } : reply;
 }
 
 const END_OF_STREAM = /\ndata: ?\[DONE\]\s*$/;
+const TOO_SLOW = 'The language model needs too long for this. Ask for less at once, or connect a faster one.';
 const BROKE_OFF = 'The language model broke off in the middle of its answer. Try again.';
 
 /** Sends a request and reads all that comes back, for as long as something keeps coming. */
-async function exchange(settings: ModelSettings, body: object, { signal, onText }: Listener) {
+async function exchange(settings: ModelSettings, body: object, { signal, enough, onText }: Listener) {
   const { name, key } = settings;
   const silenceMs = patienceFor(settings, body);
   const silence = new AbortController();
   const timer = setTimeout(() => silence.abort(), silenceMs);
+  const ends = [signal, silence.signal, ...(enough ? [enough] : [])];
+  const chunks: string[] = [];
   let response: Response | undefined;
   try {
     response = await fetch(endpointOf(settings), {
       method: 'POST',
       headers: { 'content-type': 'application/json', ...(key && { authorization: `Bearer ${key}` }) },
       body: JSON.stringify({ model: name, stream: true, ...body }),
-      signal: AbortSignal.any([signal, silence.signal]),
+      signal: AbortSignal.any(ends),
     });
-    const chunks: string[] = [];
     const hear = response.ok && onText ? hearPieces(onText) : undefined;
     for await (const chunk of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
       timer.refresh();
@@ -196,9 +201,13 @@ async function exchange(settings: ModelSettings, body: object, { signal, onText 
       hear?.(chunk);
       if (END_OF_STREAM.test(chunks.slice(-2).join(''))) break;
     }
-    return { response, text: chunks.join('') };
+    return { response, text: chunks.join(''), isEnough: false };
   } catch (cause) {
     signal.throwIfAborted();
+    if (enough?.aborted) {
+      if (response?.ok && chunks.length > 0) return { response, text: chunks.join(''), isEnough: true };
+      throw new ModelFailure(TOO_SLOW, { cause });
+    }
     if (silence.signal.aborted) {
       const seconds = Math.ceil(silenceMs / 1000);
       throw new ModelFailure(`The language model has said nothing for ${seconds} seconds. Try again.`);

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 
 import type { AIOperation } from '#shared/ai/operations.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
-import type { ModelSettings } from './chat-model.ts';
+import { createChatModel, type ModelSettings } from './chat-model.ts';
 import { answerWithModel } from './model-answers.ts';
 import { type Behaviour, type ModelReply, refuses, says, sendPiece, startTestModel } from './test-model.ts';
 
@@ -187,6 +187,23 @@ test('notices a silent model, and waits for one that keeps thinking', async () =
   };
   const slow = await openModel([thinksLong], { silenceMs: 2000 });
   expect((await slow.select()).result).toEqual(GOOD);
+});
+
+test('what was written is the reply when nobody could wait for more', async () => {
+  const { settings } = await startTestModel((response) => {
+    for (const content of ['Once ', 'upon ', 'a time']) sendPiece(response, { delta: { content } });
+  });
+  const enough = new AbortController();
+  const ask = (onText?: (text: string) => void) =>
+    createChatModel(settings)({
+      messages: [],
+      signal: new AbortController().signal,
+      enough: enough.signal,
+      onText,
+    });
+  const reply = await ask((text) => text.endsWith('time') && enough.abort());
+  expect(reply).toMatchObject({ text: 'Once upon a time', isCutOff: true });
+  await expect(ask()).rejects.toThrow('too long');
 });
 
 test('gives a long prompt the time to be read', async () => {

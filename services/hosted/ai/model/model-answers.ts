@@ -35,7 +35,9 @@ export function answerWithModel(settings: ModelSettings): AnswerOperation {
       const material = gatherMaterial(guide, facts, personalAgentProfile);
       const { tell } = question;
       const onText = guide.showsText && tell ? (text: string) => tell(textToShow(text)) : undefined;
-      return await answer(createAsker({ model, contextSize, signal, onText }, material), guide, facts);
+      const enough = AbortSignal.timeout(LONGEST_ANSWER_MS);
+      const asked = { model, contextSize, signal, enough, onText };
+      return await answer(createAsker(asked, material), guide, facts);
     } catch (error) {
       if (!(error instanceof ModelFailure)) throw error;
       const retryAfterSeconds = error instanceof ModelRefusal ? error.retryAfterSeconds : undefined;
@@ -44,6 +46,9 @@ export function answerWithModel(settings: ModelSettings): AnswerOperation {
     }
   };
 }
+
+/** The application gives up an operation after 300 seconds, with all that was written. */
+const LONGEST_ANSWER_MS = 280_000;
 
 const NOT_OFFERED = {
   status: 503,
@@ -80,7 +85,7 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
 }
 
 const LONG_TEXT = 600;
-const BROKE_OFF = '*The answer breaks off here: the language model ran out of room. Ask it to go on.*';
+const BROKE_OFF = '*The answer breaks off here, because it grew too long. Ask for the rest.*';
 const UNUSABLE = 'The language model gave no usable answer. Try again, or connect another one.';
 const NO_ROOM =
   'The language model ran out of room before its answer was whole. Ask for less at once, or let its server write longer answers.';
@@ -112,6 +117,7 @@ interface AskedModel {
   readonly model: ChatModel;
   readonly contextSize: ContextSize;
   readonly signal: AbortSignal;
+  readonly enough: AbortSignal;
   readonly onText: ((textSoFar: string) => void) | undefined;
 }
 
@@ -128,7 +134,7 @@ function createAsker({ model, contextSize, ...listener }: AskedModel, whole: Mat
       try {
         const reply = await model({ messages, schema, ...listener });
         // Once: the server may have another reason to end its answers early.
-        if (met !== undefined) return reply;
+        if (met !== undefined || listener.enough.aborted) return reply;
         met = contextSize.sizeMetBy(messages, reply);
         if (met === undefined || fitting(material, later) === material) return reply;
       } catch (error) {
