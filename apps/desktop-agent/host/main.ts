@@ -106,7 +106,7 @@ async function openFirstPage(): Promise<void> {
 /** In the right colours from its first frame. */
 async function openFirstWindow(): Promise<ShellWindow> {
   await engineStarted;
-  await host.theme.applyStoredTheme();
+  host.theme.applyStoredTheme();
   return windows.createWindow();
 }
 

@@ -1,5 +1,6 @@
 import { createApplication } from './engine/application.ts';
 import type { Engine } from './engine/engine.ts';
+import { ignoreGone } from './engine/errors.ts';
 import type { Internals } from './internals.ts';
 import { createMessageHub } from './pages/messages.ts';
 import type { Shell } from './types/index.ts';
@@ -45,9 +46,19 @@ export function createShellCore(engine: Engine): ShellCore {
   });
 
   views.sessions.prepare(async ({ session }) => void (await engine.identify(session)));
-  views.sessions.prepare(({ session, kind }) =>
-    kind === 'page' || kind === 'frame' ? desktop.dress(session) : undefined,
-  );
+  views.sessions.prepare(({ session, view, kind }) => {
+    if (kind !== 'page' && kind !== 'frame') return;
+    // What a dead page is told never reaches it.
+    if (kind === 'page') {
+      view.on('crashed', () => {
+        const off = view.on('committed', () => {
+          off();
+          desktop.dress(session).catch(ignoreGone);
+        });
+      });
+    }
+    return desktop.dress(session);
+  });
   windows.on('closed', () => {
     // A floating one only helps those that the person knows of.
     if (windows.all.every((other) => windows.own(other).isFloating)) events.emit('windows-gone', undefined);

@@ -7,9 +7,9 @@ test.each([
   [null, { mode: 'system', resolved: 'dark' }, '#202124', 2],
   ['sepia', { mode: 'system', resolved: 'dark' }, '#202124', 2],
   [' Light ', { mode: 'light', resolved: 'light' }, '#f4f2ee', 1],
-])('the stored mode %j, when the system turns dark', async (stored, record, background, notices) => {
+])('the stored mode %j, when the system turns dark', (stored, record, background, notices) => {
   const system = createEmitter<{ changed: { dark: boolean } }>();
-  const appearance = { on: system.on, mode: 'system' as const, dark: false, setMode: vi.fn(async () => {}) };
+  const appearance = { on: system.on, mode: 'system' as const, dark: false, setMode: vi.fn() };
   const window = { setBackground: vi.fn(async () => {}) };
   const announce = vi.fn();
   const theme = createTheme({
@@ -19,7 +19,7 @@ test.each([
     windows: () => [window],
     announce,
   });
-  await theme.applyStoredTheme();
+  theme.applyStoredTheme();
   expect(appearance.setMode).toHaveBeenCalledWith(record.mode);
 
   appearance.dark = true;

@@ -15,7 +15,7 @@ export interface Theme {
   newWindowBackground(): Pick<WindowOptions, 'background' | 'darkBackground'>;
   blankBrowserBackground(): string;
   /** Follows what the profile has stored, in native surfaces and every open page of ours. */
-  applyStoredTheme(): Promise<ThemeRecord>;
+  applyStoredTheme(): ThemeRecord;
 }
 
 export function createTheme(options: {
@@ -37,8 +37,8 @@ export function createTheme(options: {
     return { mode, resolved: mode === 'system' ? (appearance.dark ? 'dark' : 'light') : mode };
   }
 
-  async function applyStoredTheme(): Promise<ThemeRecord> {
-    await appearance.setMode(currentTheme().mode);
+  function applyStoredTheme(): ThemeRecord {
+    appearance.setMode(currentTheme().mode);
     return publish();
   }
 

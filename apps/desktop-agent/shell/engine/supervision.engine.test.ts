@@ -62,8 +62,12 @@ test('a crashed page is told of and lives again when it is loaded', async () => 
     .catch(() => {});
   expect(await crashed).toMatchObject({ reason: 'crashed' });
   expect(page.state.crashed).toBe(true);
+  core.parts.appearance.setMode('dark');
   await page.load(`${site.origin}/again`);
   expect(page.state).toMatchObject({ crashed: false, title: '/again' });
+  await expect
+    .poll(() => page.evaluate('matchMedia("(prefers-color-scheme: dark)").matches'), PATIENCE)
+    .toBe(true);
 });
 
 test('a window whose own document crashes is not left standing dead', async () => {

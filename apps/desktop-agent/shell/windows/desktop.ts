@@ -84,10 +84,10 @@ export function createDesktop(
       get dark() {
         return isDark();
       },
-      async setMode(next: AppearanceMode) {
+      setMode(next: AppearanceMode) {
         changeAppearance(() => (mode = next));
         // One that is just closing needs no colours any more.
-        await Promise.all([...documents()].map((document) => dress(document).catch(ignoreGone)));
+        for (const document of documents()) dress(document).catch(ignoreGone);
       },
     }),
     screens: Object.freeze({

@@ -154,11 +154,11 @@ test('a window that closes while a view is being made in it does not take the en
 test('pages see the chosen appearance, also those that come later', async () => {
   const { appearance } = started.shell;
   const seesDark = 'matchMedia("(prefers-color-scheme: dark)").matches';
-  await appearance.setMode('dark');
+  appearance.setMode('dark');
   expect(appearance.dark).toBe(true);
   expect(await window.page.evaluate(seesDark)).toBe(true);
   const later = await started.shell.views.create({ window, partition: 'web' });
   expect(await later.evaluate(seesDark)).toBe(true);
-  await appearance.setMode('light');
+  appearance.setMode('light');
   expect(await later.evaluate(seesDark)).toBe(false);
 });
