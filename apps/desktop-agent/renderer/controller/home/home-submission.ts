@@ -49,6 +49,10 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
 
     const speakResult = page.voiceInput.consumeResponse(startInput) === true;
     const privateSession = page.stores.privacy.isDraft();
+    const typed = { text, choice, hasAttachments: files.length > 0 };
+    const address = automation ? '' : homeNavigationAddress(typed, window.OrvanUrlUtils);
+    const isTask = !address && !privateSession && text !== '';
+    const launched = isTask ? page.unsentText.leavingHome(text) : undefined;
     if (choice?.kind !== 'search') {
       page.turns.setPrivateTaskDraft(false);
       starterControls.patch('start-command', { value: '' });
@@ -56,10 +60,9 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
     page.taskView.resizeHomeComposer();
     syncHomeComposerIntent();
 
-    const typed = { text, choice, hasAttachments: files.length > 0 };
-    const address = automation ? '' : homeNavigationAddress(typed, window.OrvanUrlUtils);
     if (address) return openAddress(address, privateSession);
-    void runHomeTask(text || FILES_ONLY_MESSAGE, { speakResult, privateSession, attachments: files });
+    const options = { speakResult, privateSession, attachments: files };
+    void runHomeTask(text || FILES_ONLY_MESSAGE, options).then(launched);
   });
 
   function openAddress(address: string, incognito: boolean): void {

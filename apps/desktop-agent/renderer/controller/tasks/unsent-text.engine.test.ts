@@ -32,3 +32,20 @@ test('what was typed outlives its page, until it is made private or its task is 
   await page.evaluate(() => new BroadcastChannel('orvan-activity-cleared').postMessage(null));
   await expect.poll(kept).toBe('[]');
 });
+
+test('what was sent from Home is kept until its task has it', async () => {
+  const watchName = () => {
+    const names = [window.name];
+    const name = { get: () => names.at(-1), set: (next: string) => names.push(next) };
+    Object.defineProperty(window, 'name', name);
+    Object.assign(window, { names });
+  };
+  const page = await pages.open({ before: `${readyHost()}; (${watchName})()` });
+  await page.locator('#start-command:focus').waitFor();
+  await page.keyboard.type('Where to?');
+  await page.keyboard.press('Enter');
+  await page.locator('#messages article.user').getByText('Where to?').waitFor();
+  const names = await page.evaluate(() => Reflect.get(window, 'names') as string[]);
+  const isThere = names.map((name) => name.includes('Where to?'));
+  expect(isThere.lastIndexOf(false)).toBeLessThan(isThere.indexOf(true));
+});

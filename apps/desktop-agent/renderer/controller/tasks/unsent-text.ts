@@ -15,6 +15,11 @@ export interface UnsentText {
   keep(): void;
   /** To be called with what is saved of a task; gives what to call once it is. */
   sending(entry: TaskTabSnapshot): () => void;
+  /**
+   * To be called before Home's composer is emptied for a task that has yet to begin. Gives what to call with the result
+   * of its launch: without one the text is back on Home.
+   */
+  leavingHome(text: string): (result: unknown) => void;
   /** Whether text, files or follow-ups of this task wait in this window to be sent. */
   isLeftIn(taskId: string): boolean;
   /** Puts what the page before left for Home into its composer. Sends nothing. */
@@ -48,6 +53,8 @@ export function createUnsentText(page: PageParts): UnsentText {
   const drafts = new Map<string, Draft>();
   /** By the id of the task. */
   const onTheWay = new Map<string, Unsent>();
+  /** Sent from Home, and not yet a task. */
+  const launching: TextInTasks[] = [];
   let writtenTaskId = task.snapshot().currentTaskId;
   let shown = HOME;
   /** While something else is on screen. */
@@ -58,7 +65,8 @@ export function createUnsentText(page: PageParts): UnsentText {
 
   function keep(): void {
     const home = { taskId: null, text: isHomePrivate || privacy.isDraft() ? '' : homeText() };
-    const all = [{ taskId: null, text: leftOnHome }, home, ...onTheWay.values(), ...ofTasks()];
+    const left = { taskId: null, text: leftOnHome };
+    const all = [left, ...launching, home, ...onTheWay.values(), ...ofTasks()];
     const texts = unsentTextsFrom([...all, ...askSession.unsentTexts()]);
     const name = JSON.stringify(texts);
     // An answer that grows in Ask is no change.
@@ -92,12 +100,30 @@ export function createUnsentText(page: PageParts): UnsentText {
       const questions = messages.filter(({ role }) => role === 'user');
       const taskId = questions.length > 1 ? id : null;
       const text = questions.at(-1)?.text ?? '';
+      if (!taskId) forgetLaunch((unsent) => page.turns.redactSensitiveMessage(unsent.text) === text);
       onTheWay.set(id, askSession.besideItsPage({ id, lastTurnId }, text) ?? { taskId, text });
       keep();
     }
     return () => {
       if (onTheWay.delete(id)) keep();
     };
+  }
+
+  function leavingHome(text: string): (result: unknown) => void {
+    const launched = { taskId: null, text };
+    launching.push(launched);
+    return (result) => {
+      if (!forgetLaunch((unsent) => unsent === launched)) return;
+      if (!result) leftOnHome = joined(leftOnHome, text);
+      putBackOnHome();
+      keep();
+    };
+  }
+
+  function forgetLaunch(isMeant: (unsent: TextInTasks) => boolean): boolean {
+    const place = launching.findIndex(isMeant);
+    if (place >= 0) launching.splice(place, 1);
+    return place >= 0;
   }
 
   function ofTasks(): TextInTasks[] {
@@ -189,7 +215,7 @@ export function createUnsentText(page: PageParts): UnsentText {
       putBackOnHome();
     })
     .catch(reportError);
-  return Object.freeze({ keep, sending, isLeftIn, putBackOnHome });
+  return Object.freeze({ keep, sending, leavingHome, isLeftIn, putBackOnHome });
 }
 
 const joined = (...texts: readonly unknown[]) => texts.filter(Boolean).join('\n\n');
