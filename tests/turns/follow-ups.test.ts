@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 
+import { startTestSite } from '#shell/testing/test-site.ts';
 import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
@@ -80,3 +81,48 @@ test("a message from a new tab's Home is a task of its own, and the one that run
   await page.getByRole('tab', { name: 'First' }).click();
   await expect.poll(() => said(page)).toEqual(['First', 'First is answered.']);
 });
+
+test('an answer that comes while a website is on screen is there when the person is back, before the follow-up', async ({
+  application,
+  service,
+}) => {
+  await using site = await startTestSite({ '/news': '<title>News</title>' });
+  const { promise: mayAnswer, resolve: answer } = Promise.withResolvers<void>();
+  service.reply('planConversationTurn', async ({ facts }) => {
+    const { message } = facts as { message: string };
+    if (message === 'First') await mayAnswer;
+    return answeredPlan(facts, `${message} is answered.`);
+  });
+  const page = await (await application.firstWindow()).page();
+  await say(page, 'First', 'start-command');
+  await say(page, 'Second');
+  await page.getByPlaceholder('Follow-up queued').waitFor();
+
+  await page.click('#browser-tab-new');
+  await page.locator('#browser-address:focus').waitFor();
+  await page.keyboard.type(`${site.origin}/news`);
+  await page.keyboard.press('Enter');
+  await page.getByRole('tab', { name: 'News', selected: true }).waitFor();
+  // The tab that the person had before: the task is the current one again, behind the website.
+  await page.getByRole('tab', { name: 'First' }).click();
+  await page.locator('#command').waitFor();
+  await page.getByRole('tab', { name: 'News' }).click();
+  await page.getByRole('tab', { name: 'News', selected: true }).waitFor();
+
+  answer();
+  await expect.poll(() => savedMessages(page)).toEqual(['First', 'First is answered.']);
+  expect(await page.getByRole('tab', { name: 'News', selected: true }).count()).toBe(1);
+  await page.getByRole('tab', { name: 'First' }).click();
+  const all = ['First', 'First is answered.', 'Second', 'Second is answered.'];
+  await expect.poll(() => said(page)).toEqual(all);
+  await expect.poll(() => savedMessages(page)).toEqual(all);
+});
+
+/** Of the task that was used last, as it is on the disk. */
+function savedMessages(page: Page): Promise<string[]> {
+  return page.evaluate(async () => {
+    const { tasks = [] } = await window.OrvanApi.json('/api/task-history');
+    const { task } = await window.OrvanApi.json(`/api/task-history/${tasks[0]?.id}`);
+    return (task?.messages ?? []).map(({ text }) => text);
+  });
+}

@@ -4,11 +4,12 @@ import { createFollowUpQueue } from './follow-up-queue.ts';
 
 function openQueue() {
   const sessions = new Map<string, TaskTabSession>([['a', { interactionEpoch: 0 }]]);
-  const state = { currentId: 'a', isWorking: true };
+  const state = { currentId: 'a', isWorking: true, isShown: true };
   const ran: string[] = [];
   const queue = createFollowUpQueue({
     task: {
       currentId: () => state.currentId,
+      isShown: () => state.isShown,
       isWorking: () => state.isWorking,
       session: (taskId) => sessions.get(taskId) ?? null,
     },
@@ -45,7 +46,9 @@ it('keeps what waits for a task until the user is back, and drops it with the ta
   expect([queue.drain('a'), ran]).toEqual([false, []]);
   expect(queue.enqueue('b', 'no tab')).toBe(false);
 
-  state.currentId = 'a';
+  Object.assign(state, { currentId: 'a', isShown: false });
+  expect(queue.drain()).toBe(false);
+  state.isShown = true;
   expect(queue.drain()).toBe(true);
   sessions.set('a', { interactionEpoch: 0 });
   await settled();

@@ -11,7 +11,7 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
 
   const waitingFor = (taskId: string) => task.session(taskId)?.followUps as Waiting | undefined;
   const isCurrent = (taskId: string, waiting: Waiting) =>
-    !isDisposed && task.currentId() === taskId && waitingFor(taskId) === waiting;
+    !isDisposed && task.currentId() === taskId && task.isShown() && waitingFor(taskId) === waiting;
 
   function drain(taskId: string | null = task.currentId()): boolean {
     const waiting = taskId ? waitingFor(taskId) : undefined;

@@ -38,6 +38,8 @@ export interface FollowUpQueue {
 export interface FollowUpQueueSources {
   readonly task: {
     readonly currentId: () => string | null;
+    /** False while a page covers the current task: its conversation on the page may then be out of date. */
+    readonly isShown: () => boolean;
     readonly isWorking: (taskId: string) => boolean;
     readonly session: (taskId: string) => TaskTabSession | null;
   };

@@ -47,6 +47,7 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
   const queue = feature('taskExecution').createFollowUpQueue({
     task: {
       currentId: () => task.snapshot().currentTaskId,
+      isShown: () => page.browser.selectedTaskOwnsSurface(),
       isWorking: (taskId) => hasPendingTurn(page, taskId),
       session: (taskId) => tabs.session(taskId),
     },

@@ -66,7 +66,9 @@ export function createServiceRecovery(page: PageParts, stream: AgentResponseStre
     // An agent of the page has ended the turn itself.
     if (isLost && tab?.snapshot?.result?.status !== 'working') return;
     tabs.setSnapshot(finished.id, finished);
-    if (task.snapshot().currentTaskId !== finished.id) return void page.recentTasks.refreshTaskSwitcher();
+    // It must not take the screen from a page that the user has turned to.
+    const isShown = task.snapshot().currentTaskId === finished.id && page.browser.selectedTaskOwnsSurface();
+    if (!isShown) return void page.recentTasks.refreshTaskSwitcher();
     await page.history.restoreTaskHistory(finished.id, { taskTab: true });
     showInterruptedTaskStatus((finished.result ?? {}) as TaskResult, browserPanel);
   }
