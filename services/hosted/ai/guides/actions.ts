@@ -75,7 +75,7 @@ const TOLD: Readonly<Record<Exclude<PlannableActionId, 'unsupported'>, string>> 
   edit_google_doc: 'Change a Google Doc. description: the change; url_or_query: which document.',
   generate_google_doc_image: 'Put a new picture into a Google Doc. description: what it shows.',
   send_calendar_invite:
-    'Invite people to a meeting. title, attendees: email addresses, startsAt: ISO time, durationMinutes, description: what the guests read; addGoogleMeet.',
+    'Invite people to a meeting. title, attendees: email addresses, startsAt: ISO time, timeZone: an IANA name, when another place’s time is meant; durationMinutes, description: what the guests read; addGoogleMeet.',
   send_email: 'Send one email. recipient, subject, body.',
   send_email_batch:
     'Send separate emails. messages: a list of recipient, subject and body. For the addresses in a Google Sheet: subject, body, url_or_query, emailColumn.',

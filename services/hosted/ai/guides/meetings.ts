@@ -20,7 +20,7 @@ const inviteForm = record({
   'startsAt?': told(remark, 'ISO time.'),
   'durationMinutes?': whole,
   'description?': remark,
-  'timeZone?': remark,
+  'timeZone?': told(remark, 'An IANA name such as Europe/London, never an abbreviation.'),
   'addGoogleMeet?': flag,
   'question?': remark,
 });

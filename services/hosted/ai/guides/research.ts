@@ -154,7 +154,10 @@ what they read when you ask them something, and else empty.`,
       'experience?': told(remark, 'What they say of their work so far, in their own words.'),
       'scheduleOptions?': record({
         time: told(text, 'HH:MM, from 00:00 to 23:59.'),
-        timeZone: told(text, 'defaultTimeZone, unless they name another one.'),
+        timeZone: told(
+          text,
+          'defaultTimeZone, unless they name another one: then its IANA name, such as Europe/London.',
+        ),
         'weekday?': told(whole, 'For weekly: 0 is Sunday, 6 is Saturday.'),
       }),
     }),

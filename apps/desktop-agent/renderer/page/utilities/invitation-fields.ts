@@ -1,4 +1,5 @@
 import { type JsonRecord, listOf, textOf } from '#shared/checks.ts';
+import { isTimeZoneName } from '#shared/time-zone.ts';
 import type { ApprovalField } from '../../contracts/tasks/conversation/task-inline-approval.ts';
 
 const ADDRESS = /^[^\s@<>,;]+@[^\s@<>,;]+\.[^\s@<>,;]+$/;
@@ -31,7 +32,7 @@ export function calendarInviteEditFields(invitation: JsonRecord, stepInputs?: Js
       label: 'Time zone',
       value: zoneOf(invitation),
       required: true,
-      validate: (value) => localDateTime(0, String(value)) !== '',
+      validate: (value) => isTimeZoneName(String(value).trim()),
       error: 'Enter a valid time zone, such as Asia/Kolkata or America/New_York.',
     },
     {

@@ -37,10 +37,10 @@ import {
   calendarInviteAvailability,
   googleCalendarInvitePlan,
   type Invitation,
+  questionAboutTime,
   readInvitation,
-  TIME_INVALID,
 } from './invite-plan.ts';
-import { calendarEndpointInstant, isKnownTimeZone } from './zoned-time.ts';
+import { calendarEndpointInstant } from './zoned-time.ts';
 
 export type ApiInvites = ReturnType<typeof createApiInvites>;
 
@@ -115,8 +115,8 @@ export function createApiInvites(account: GoogleAccount, calendar: CalendarEvent
     { preferMcp }: InviteOptions,
   ): Promise<{ availability: InviteAvailability; session?: CalendarMcpSession | null; existing?: Made }> {
     const { timing, eventId, accountEmail } = invitation;
-    if (Number.isNaN(timing.startsAt) || !isKnownTimeZone(timing.timeZone))
-      return { availability: TIME_INVALID };
+    const question = questionAboutTime(timing);
+    if (question) return { availability: question };
     try {
       const session = preferMcp ? await calendar.calendarMcpSession(accountEmail) : null;
       const listing = await calendar.listEvents({

@@ -2,6 +2,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isTimeZoneName } from '#shared/time-zone.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import { shortDigest } from '../../turns/permissions/permission-key.ts';
@@ -37,10 +38,20 @@ export const AVAILABILITY_UNAVAILABLE = Object.freeze({
     'I couldn’t verify Calendar availability for the full meeting interval. Please retry. Nothing was saved or sent.',
 });
 
-export const TIME_INVALID = askForAnotherTime(
+export const TIME_INVALID = askAgain(
   'calendar_time_invalid',
+  'startsAt',
   'That meeting time is invalid or ambiguous in its timezone. What exact time and UTC offset should I use? Nothing was saved or sent.',
 );
+
+/** What to ask before an invitation's time can be relied on; null when it is clear. */
+export function questionAboutTime({ timeZone, startsAt }: CalendarInviteTiming) {
+  if (!isTimeZoneName(timeZone)) {
+    const message = `I can’t tell which time zone “${timeZone}” is. In which city is that the time? Nothing was saved or sent.`;
+    return askAgain('calendar_time_invalid', 'timeZone', message);
+  }
+  return Number.isNaN(startsAt) ? TIME_INVALID : null;
+}
 
 /** Each plan draws its own event id, so that a new request never meets the event of an earlier one. */
 export function googleCalendarInvitePlan(draft: JsonRecord, accountEmail: string | null): JsonRecord {
@@ -186,10 +197,10 @@ export function calendarInviteAvailability(
   const { timeZone, startsAt, endsAt } = timing;
   const { format } = new Intl.DateTimeFormat('en', { dateStyle: 'medium', timeStyle: 'short', timeZone });
   const message = `Your calendar is busy during ${format(startsAt)}–${format(endsAt)} (${timeZone}). What other time should I use? Nothing was saved or sent.`;
-  return { ...askForAnotherTime('calendar_time_conflict', message), conflicts };
+  return { ...askAgain('calendar_time_conflict', 'startsAt', message), conflicts };
 }
 
-function askForAnotherTime(reason: string, message: string) {
-  const clarification = { fields: ['startsAt'], message };
+function askAgain(reason: string, field: 'startsAt' | 'timeZone', message: string) {
+  const clarification = { fields: [field], message };
   return { ok: false, action: SEND_INVITE, needsUserInput: true, reason, message, clarification };
 }

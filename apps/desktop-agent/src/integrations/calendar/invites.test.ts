@@ -120,6 +120,10 @@ test('nothing is sent for a time that is unclear, taken or unread, or from anoth
   for (const startsAt of ['2027-03-28 02:30', '2027-10-31 02:30']) {
     expect(await reasonOf(await plan({ startsAt }))).toBe('calendar_time_invalid');
   }
+  expect(await invites.runGoogleCalendarInvitePlan(await plan({ timeZone: 'BST' }))).toMatchObject({
+    message: expect.stringContaining('which time zone “BST” is'),
+    clarification: { fields: ['timeZone'] },
+  });
   const free = [
     busy('01:30', '02:00'),
     { ...busy('00:00', '02:00'), transparency: 'transparent' },

@@ -12,7 +12,7 @@ import type { ApiInvites } from './api-invites.ts';
 import { calendarInviteDraftFields, calendarInviteEventTiming, SEND_INVITE } from './invite-fields.ts';
 import { calendarInviteDraftPlan } from './invite-form.ts';
 import { type InviteInputs, invitationText } from './invite-inputs.ts';
-import { invitationPermission, invitationSubject, TIME_INVALID } from './invite-plan.ts';
+import { invitationPermission, invitationSubject, questionAboutTime, TIME_INVALID } from './invite-plan.ts';
 import { reviewInvitation } from './invite-review.ts';
 import { showsCalendar, signInRequest } from './page-meetings.ts';
 import { wallTimeAt } from './zoned-time.ts';
@@ -70,10 +70,12 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
 
   async function inForm(draft: JsonRecord, { runtime: given, turn }: ActionRequest): Promise<TaskExecution> {
     const fields = calendarInviteDraftFields(draft);
-    const startsAt = fields ? calendarInviteEventTiming(draft, fields).startsAt : Number.NaN;
-    if (!fields || Number.isNaN(startsAt)) return TIME_INVALID;
+    if (!fields) return TIME_INVALID;
+    const timing = calendarInviteEventTiming(draft, fields);
+    const question = questionAboutTime(timing);
+    if (question) return question;
     // The form has no field for a zone: it reads a time on the user's own clock.
-    const start = wallTimeAt(startsAt, systemCalendarTimeZone());
+    const start = wallTimeAt(timing.startsAt, systemCalendarTimeZone());
     const formUrl = googleCalendarAccountUrl(turn.activeBrowserUrl, 'r/eventedit');
 
     const runtime = given ?? (await (turn.resolveRuntime ?? browser.getRuntime)());

@@ -5,6 +5,7 @@ import { compactJobSearchContext, type JobSearchMessage } from '#shared/jobs/job
 import type { JobSearchTiming } from '#shared/jobs/job-search-controls.ts';
 import type { PreferenceLimits } from '#shared/jobs/job-search-preferences.ts';
 import { filledText, list, oneOf, optional, record, text } from '#shared/shapes.ts';
+import { isTimeZoneName } from '#shared/time-zone.ts';
 import { MAX_RESUME_EVIDENCE_CHARS } from '../../documents/contract.ts';
 import { requireAIContextPolicy } from '../../hosted/ai/context-budgets.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
@@ -84,7 +85,9 @@ function verifiedTurn(written: JsonRecord, stage: unknown, limits: PreferenceLim
   }
   if (!scheduleOptions) return turn;
   if (action !== 'daily' && action !== 'weekly') throw new Error('Unexpected schedule timing.');
-  return { ...turn, scheduleOptions: validateScheduleTime({ ...scheduleOptions, cadence: action }) };
+  const timing = validateScheduleTime({ ...scheduleOptions, cadence: action });
+  if (timing.timeZone && !isTimeZoneName(timing.timeZone)) throw new Error('Choose a valid timezone.');
+  return { ...turn, scheduleOptions: timing };
 }
 
 function isTurn(
