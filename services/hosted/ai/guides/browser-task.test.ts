@@ -78,22 +78,52 @@ test.each(['action', 'complete', 'blocked'])(
 );
 
 test('an action without what its tool needs is sent back, and one that names it otherwise is not', () => {
-  const inputSchema = { properties: { target: {} }, required: ['target'] };
+  const text = { type: 'string' };
+  const field = {
+    type: 'object',
+    properties: {
+      name: text,
+      target: text,
+      type: { enum: ['textbox', 'combobox'], type: 'string' },
+      value: text,
+    },
+    required: ['value'],
+  };
+  const inputSchema = {
+    type: 'object',
+    properties: { target: text, fields: { type: 'array', items: field } },
+    required: ['target'],
+  };
   const { answer } = decision('step', {
     tools: [{ name: 'browser_click', inputSchema }, { name: 'browser_action_batch' }],
   });
   const click = { reason: 'r', message: 'm', status: 'action', tool: 'browser_click', effect: 'read' };
-  expect(() => answer(click)).toThrow('lack target');
+  expect(() => answer(click)).toThrow("required property 'target'");
   expect(answer({ ...click, ref: 'e7' })).toMatchObject({ arguments: '{"target":"e7"}' });
-  const fields = [{ name: 'Town', ref: 'e8' }];
-  expect(answer({ ...click, target: 'e7', fields })).toMatchObject({
-    arguments: expect.stringContaining('"target":"e8"'),
+  const fields = [{ name: 'Town', ref: 'textbox "Town" [ref=f1e8]', type: 'text', value: false }];
+  expect(JSON.parse(String(membersOf(answer({ ...click, target: '[ref=e7]', fields })).arguments))).toEqual({
+    target: 'e7',
+    fields: [{ name: 'Town', target: 'f1e8', type: 'textbox', value: 'false' }],
   });
   const actions = [{ tool: 'browser_click', target: 'e7', effect: 'read', message: 'm' }];
   const batch = answer({ ...click, tool: 'browser_action_batch', arguments: { actions } });
   expect(JSON.parse(String(membersOf(batch).arguments))).toEqual({
     actions: [{ tool: 'browser_click', arguments: '{"target":"e7"}', effect: 'read', message: 'm' }],
   });
+});
+
+test.each([
+  ['[ref=f1e3]', 'f1e3'],
+  [{ criterion: 'price', ref: 'f1e3' }, 'f1e3'],
+  [{ criterion: 'price', target: '- cell "$42" [ref=f1e3]' }, 'f1e3'],
+  [{ criterion: 'price', target: 'Team kettle' }, 'e4'],
+  [{ criterion: 'price', target: 'page' }, 'page'],
+])('the proof %j leads to its element', (proof, target) => {
+  const { answer } = decision('step', {
+    snapshot: '- row "Team kettle" [ref=e4]:\n  - cell "$42" [ref=f1e3]',
+  });
+  const reply = { status: 'complete', reason: 'r', message: 'm', effect: '', tool: '', proof: [proof] };
+  expect(JSON.parse(String(membersOf(answer(reply)).arguments))).toMatchObject({ evidence: [{ target }] });
 });
 
 test('the rules of a browser step take less than half of a context of 4,096 tokens', () => {

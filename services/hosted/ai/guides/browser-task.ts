@@ -3,9 +3,23 @@ import { createHash } from 'node:crypto';
 
 import { isRecord, type JsonRecord, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
-import { checkForm } from '../model/fit-form.ts';
+import { checkForm, describeErrors } from '../model/fit-form.ts';
+import { mapMembers } from '../model/prompt.ts';
 import type { OperationQuestion } from '../operation.ts';
-import { choice, details, flag, list, record, remark, status, text, told, type Written } from './form.ts';
+import {
+  choice,
+  details,
+  type Form,
+  flag,
+  list,
+  record,
+  reference,
+  remark,
+  status,
+  text,
+  told,
+  type Written,
+} from './form.ts';
 import { guide, type OperationGuide, UnfitReply } from './guide.ts';
 import { toolLines } from './tool-lines.ts';
 
@@ -121,8 +135,8 @@ const stepForm = record({
   'proof?': told(
     list(
       record({
-        criterion: told(text, 'A condition of the goal.'),
-        target: told(text, 'The reference that shows it.'),
+        'criterion?': told(text, 'A condition of the goal.'),
+        target: told(reference, 'The reference that shows it.'),
       }),
       8,
     ),
@@ -225,7 +239,11 @@ function proposalOf(written: Written<typeof stepForm>, context: JsonRecord): Jso
     const { required, collectedResultsAllowed } = membersOf(context.completionEvidenceContract);
     const cites = collectedResultsAllowed && results.length > 0;
     if (required && !cites && proof.length === 0) throw new UnfitReply('complete needs proof.');
-    const args = cites ? { collectedResults: results } : { evidence: proof };
+    const evidence = proof.map(({ criterion = message, target }) => ({
+      criterion,
+      target: shownReference(target, textOf(context.snapshot)),
+    }));
+    const args = cites ? { collectedResults: results } : { evidence };
     return { status, effect: 'read', message, evidence: reason || message, arguments: JSON.stringify(args) };
   }
 
@@ -249,25 +267,45 @@ function batchOf({ actions }: JsonRecord, tools: readonly JsonRecord[]) {
   });
 }
 
-/** The reference of an element stands as "ref" in the snapshot, and models call it so. */
+/** Models copy the reference as the snapshot has it, with more or less of its line: `button "Book" [ref=e9]`. */
+const bareReference = (written: string) =>
+  /(?:^|\bref ?[=:] ?|[[(@#"'])((?:f\d+)?e\d+)(?=$|[\s\])"'])/.exec(written.trim())?.[1] ?? written;
+
+/** Some name an element by its words. */
+function shownReference(written: string, snapshot: string): string {
+  const lines = snapshot.split('\n').filter((line) => line.includes('[ref='));
+  const isKnown = written === 'page' || bareReference(written) !== written || /^(?:f\d+)?e\d+$/.test(written);
+  return bareReference(isKnown ? written : (lines.find((line) => line.includes(written)) ?? written));
+}
+
+const TARGETS = ['target', 'startTarget', 'endTarget'];
+/** What HTML calls the fields of a form. */
+const FIELD_TYPES: Readonly<Record<string, string>> = {
+  ...{ text: 'textbox', input: 'textbox', textarea: 'textbox', date: 'textbox', email: 'textbox' },
+  ...{ number: 'textbox', tel: 'textbox', select: 'combobox', dropdown: 'combobox', listbox: 'combobox' },
+};
+
+/** Names elements and fields as the tools do. The reference of an element stands as "ref" in the snapshot. */
 function withTargets(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(withTargets);
   if (!isRecord(value)) return value;
   const { ref, ...others } = value;
-  const target = ref && !others.target ? { target: ref } : {};
-  return {
-    ...target,
-    ...Object.fromEntries(Object.entries(others).map(([name, member]) => [name, withTargets(member)])),
-  };
+  const named = ref && !others.target ? { target: ref, ...others } : others;
+  return mapMembers(named, (member, name) => {
+    if (typeof member !== 'string') return withTargets(member);
+    if (TARGETS.includes(name)) return bareReference(member);
+    return name === 'type' ? (FIELD_TYPES[member.toLowerCase()] ?? member) : member;
+  });
 }
 
-/** The application ends the whole task after a few actions that lack something, so the model is told at once. */
+/** The application ends the whole task after a few actions that it cannot do, so the model is told at once. */
 function argumentsOf(tool: string, args: JsonRecord, tools: readonly JsonRecord[]): JsonRecord {
   const { inputSchema } = tools.find(({ name }) => name === tool) ?? {};
   const given = membersOf(withTargets(args));
-  const missing = listOf(membersOf(inputSchema).required).filter((name) => given[textOf(name)] === undefined);
-  if (missing.length > 0) throw new UnfitReply(`The arguments of ${tool} lack ${missing.join(' and ')}.`);
-  return given;
+  if (!isRecord(inputSchema)) return given;
+  const { written, errors } = checkForm(inputSchema as unknown as Form, given);
+  if (errors.length > 0) throw new UnfitReply(`In the arguments of ${tool}: ${describeErrors(errors)}`);
+  return written;
 }
 
 const actionReview = guide({

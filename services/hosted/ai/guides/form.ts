@@ -5,7 +5,8 @@ declare const written: unique symbol;
 /**
  * Marks what a model often writes otherwise than asked. `rest` is an open record: what stands beside it belongs into
  * it. A `remark` is left out where there is none, and not said to be "none". A `status` may be missing where a tool is
- * named, and is its first choice then. The schema that a server gets has no marks.
+ * named, and is its first choice then. A `reference` to an element may stand alone in place of its record, and be called
+ * "ref". The schema that a server gets has no marks.
  */
 export const readAs = Symbol('readAs');
 
@@ -24,7 +25,7 @@ export interface Form<Value = unknown> {
   readonly required?: readonly string[];
   readonly additionalProperties?: boolean;
   readonly [written]?: Value;
-  readonly [readAs]?: 'rest' | 'remark' | 'status';
+  readonly [readAs]?: 'rest' | 'remark' | 'status' | 'reference';
 }
 
 /** The type of what fits a form. */
@@ -38,6 +39,7 @@ type WrittenMembers<Members> = {
 
 export const text: Form<string> = { type: 'string' };
 export const remark: Form<string> = { ...text, [readAs]: 'remark' };
+export const reference: Form<string> = { ...text, [readAs]: 'reference' };
 export const flag: Form<boolean> = { type: 'boolean' };
 export const number: Form<number> = { type: 'number' };
 export const whole: Form<number> = { type: 'integer' };

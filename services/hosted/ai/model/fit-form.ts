@@ -44,7 +44,13 @@ export function checkForm(form: Form, record: JsonRecord): Fitted {
   // Forms are made for single questions too, and one compiler for all would keep them for good.
   const validate =
     validators.get(form) ??
-    new Ajv({ allErrors: true, coerceTypes: true, meta: false, validateSchema: false }).compile(form);
+    new Ajv({
+      allErrors: true,
+      coerceTypes: true,
+      meta: false,
+      strict: false,
+      validateSchema: false,
+    }).compile(form);
   validators.set(form, validate);
   const written = fitRecord(form, record);
   return { written, errors: validate(written) ? [] : (validate.errors ?? []) };
@@ -73,9 +79,10 @@ const NOTHING =
 export const saysNothing = (text: string) => NOTHING.test(text);
 
 /** Models fill in every member that they are shown. In free text even "No" may be what is meant. */
-function isNothing(form: Form, value: unknown): boolean {
+function isNothing(form: Form, value: unknown, isRequired = false): boolean {
   if (value === null) return true;
-  if (value === false) return form.type !== 'boolean';
+  // What must be a text may be "false", as the value of a check box.
+  if (value === false) return form.type !== 'boolean' && !isRequired;
   if (typeof value === 'object' && isEmpty(value as JsonRecord)) {
     return form.type !== (Array.isArray(value) ? 'array' : 'object');
   }
@@ -112,7 +119,11 @@ function asJson(value: unknown): unknown {
 
 function fitMember(form: Form, value: unknown): unknown {
   if (form.items) return fitItems(form.items, asJson(value));
-  if (form.type === 'object') return isRecord(asJson(value)) ? fitRecord(form, asJson(value)) : value;
+  if (form.type === 'object') {
+    const name = typeof value === 'string' && marked(form, 'reference');
+    const record = name ? { [name]: value } : asJson(value);
+    return isRecord(record) ? fitRecord(form, record) : value;
+  }
   // A share is often told in percent.
   const percent = form.maximum === 1 ? Number.parseFloat(String(value)) : 0;
   if (percent > 1 && percent <= 100) return percent / 100;
@@ -134,10 +145,12 @@ function fitRecord(form: Form, value: unknown): JsonRecord {
   for (const [name, member] of Object.entries(record)) {
     const known = nameIn(form, name);
     if (known === undefined) others.set(name, member);
-    else if (isNothing(properties[known] as Form, member)) continue;
+    else if (isNothing(properties[known] as Form, member, required.includes(known))) continue;
     else if (known === name || !Object.hasOwn(record, known)) written.set(known, member);
   }
   takeRest(form, written, others);
+  const target = marked(form, 'reference');
+  if (target && others.has('ref') && !written.has(target)) written.set(target, others.get('ref'));
   const members = [...written].map(([name, member]) => [name, fitMember(properties[name] as Form, member)]);
   // An empty list is often left out.
   const empty = required.filter((name) => properties[name]?.items && !written.has(name));
@@ -152,8 +165,10 @@ const COMMENT = /^(?:description|summary|title|name|label|type|status|notes?|com
 const THOUGHT = /^(?:thoughts?|thinking|reason(?:ing)?|explanation|confidence)$/i;
 
 /** The member into which everything belongs that stands beside an action. */
-const restOf = ({ properties = {} }: Form) =>
-  Object.keys(properties).find((name) => properties[name]?.[readAs] === 'rest');
+const restOf = (form: Form) => marked(form, 'rest');
+
+const marked = ({ properties = {} }: Form, mark: Form[typeof readAs]) =>
+  Object.keys(properties).find((name) => properties[name]?.[readAs] === mark);
 
 /** Puts what stands beside an action where it belongs. */
 function takeRest(form: Form, written: Map<string, unknown>, others: Map<string, unknown>): void {
@@ -176,9 +191,14 @@ function takeRest(form: Form, written: Map<string, unknown>, others: Map<string,
     others.delete(called[0]);
   }
   // Whoever names a tool means to use it, unless that is the reply itself.
-  const status = required.find((name) => properties[name]?.[readAs] === 'status' && !written.has(name));
+  const status = marked(form, 'status');
   const choices: Partial<Form> = properties[status ?? ''] ?? {};
-  if (status && textOf(written.get('tool')) && !choiceIn(choices, textOf(given[status]))) {
+  if (
+    status &&
+    !written.has(status) &&
+    textOf(written.get('tool')) &&
+    !choiceIn(choices, textOf(given[status]))
+  ) {
     written.set(status, choices.enum?.[0]);
   }
   const rest = [...others].filter(
