@@ -149,9 +149,36 @@ test.each<[string, string, JsonRecord]>([
     { answer: 'Which?\n\nTell me.', needs_input: true },
   ],
   ['notes without marks', 'Which?\n{"needs_input": true}', { answer: 'Which?', needs_input: true }],
+  [
+    'notes in a record of their own',
+    '{"answer": "Which?", "confidence": 1, "notes": {"needs_input": true}}',
+    { answer: 'Which?', needs_input: true },
+  ],
+  ['another name', '{"text": "Hello."}', { answer: 'Hello.' }],
+  [
+    'notes behind a label',
+    'Which?\n\n**Notes:** {"needs_input": true,\n"needs_browser": false}',
+    { answer: 'Which?', needs_input: true, needs_browser: false },
+  ],
+  [
+    'notes in a fence',
+    'Which?\n```json\n{"needs_input": true}\n```',
+    { answer: 'Which?', needs_input: true },
+  ],
+  [
+    'notes that are no JSON',
+    'Which?\n<notes>needs_input: true</notes>',
+    { answer: 'Which?', needs_input: true },
+  ],
+  ['the end of notes alone', 'Hello.\n</notes>', { answer: 'Hello.' }],
+  [
+    'notes that are its own',
+    '```xml\n<notes>Milk</notes>\n```',
+    { answer: '```xml\n<notes>Milk</notes>\n```' },
+  ],
   ['JSON that was asked for', '{"name": "Ada", "age": 36}', { answer: '{"name": "Ada", "age": 36}' }],
   ['code that was asked for', '```\nls\n```', { answer: '```\nls\n```' }],
-])('an answer keeps %s', (_, said, expected) => {
+])('an answer is read with %s', (_, said, expected) => {
   const guide = guideFor({ operation: 'answerWithOpenAI', facts: {}, signal: AbortSignal.abort() });
   expect(guide && readReply(guide, said)).toEqual(expected);
 });

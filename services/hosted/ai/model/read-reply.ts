@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, textOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { Form } from '../guides/form.ts';
 import { type OperationGuide, UnfitReply } from '../guides/guide.ts';
 import { bareText, withoutLabel } from './bare-text.ts';
@@ -52,7 +52,7 @@ export function textToShow(unfinished: string): string {
 }
 
 function readProse(form: Form, member: string, said: string, own: string): JsonRecord {
-  const whole = wholeReply(form, member, said, own);
+  const whole = wholeReply(member, said, own);
   const { text, notes } = whole ?? splitNotes(form, member, said);
   if (!text) throw new UnfitReply('The text before <notes> is missing.');
   const { written, errors } = checkForm(form, { ...notes, [member]: text });
@@ -70,17 +70,17 @@ interface Prose {
 }
 
 /** The text and its notes from a reply that is nothing but a JSON object, as other tasks ask for. */
-function wholeReply({ properties = {} }: Form, member: string, said: string, own: string): Prose | undefined {
+function wholeReply(member: string, said: string, own: string): Prose | undefined {
   const bare = unfenced(said);
   if (!/^\{[\s\S]*\}$/.test(bare) || own.trim().startsWith('{')) return undefined;
   const [record = {}, ...others] = recordsIn(bare);
   const [[name, value] = ['', undefined], ...more] = Object.entries(record);
-  const { [member]: text, ...notes } = isRecord(value) && more.length === 0 ? value : record;
-  const isReply =
-    typeof text === 'string' && Object.keys(notes).every((note) => Object.hasOwn(properties, note));
-  if (isReply && others.length === 0) return { text: text.trim(), notes };
+  const { [member]: text, notes, ...beside } = isRecord(value) && more.length === 0 ? value : record;
+  if (typeof text === 'string' && others.length === 0) {
+    return { text: text.trim(), notes: { ...beside, ...membersOf(notes) } };
+  }
   // What replaces the person's own text is never a record that they would have to take apart.
-  const isWrapper = more.length + others.length === 0 && (own !== '' || /^(?:reply|response)$/i.test(name));
+  const isWrapper = more.length + others.length === 0 && (own !== '' || WORDS.includes(name.toLowerCase()));
   return isWrapper && typeof value === 'string' ? { text: value.trim() } : undefined;
 }
 
@@ -90,26 +90,37 @@ function withoutWrapping(said: string): string {
   return /^```(?:markdown|md)\n/.test(text) ? unfenced(text) : text;
 }
 
-/** What follows the notes belongs to the text. Where their marks were forgotten, they are a last line of their own. */
+/** What follows the notes belongs to the text. Where their marks were forgotten, they are its last lines. */
 function splitNotes({ properties = {} }: Form, member: string, said: string): Prose {
-  const marked = /^([\s\S]*)<notes>\s*(\{[\s\S]*?|none|null|)\s*(?:<\/notes>([\s\S]*)|$)$/i.exec(said);
-  if (marked) {
-    const [, before = '', notes = '', after = ''] = marked;
-    return { text: `${before.trim()}\n\n${after.trim()}`.trim(), notes: recordsIn(notes)[0] };
+  const names = Object.keys(properties).filter((name) => name !== member);
+  const marked = /^([\s\S]*)<notes>\s*([\s\S]*?)\s*(?:<\/notes>([\s\S]*)|$)$/i.exec(said);
+  const [, before = '', inside = '', after = ''] = marked ?? [];
+  // A text about XML may have notes of its own.
+  if (marked && (/^(?:\{.*|none|null|)$/is.test(inside) || names.some((name) => inside.includes(name)))) {
+    const lines = [...inside.matchAll(/^\W*(\w+) *[:=] *(.+)$/gm)].map(([, name = '', value]) => [
+      name,
+      value,
+    ]);
+    const notes = recordsIn(inside)[0] ?? Object.fromEntries(lines);
+    return { text: `${before.trim()}\n\n${after.trim()}`.trim(), notes };
   }
-  const line = /\n\s*(\{.*\})$/.exec(said);
-  const notes = recordsIn(line?.[1] ?? '')[0] ?? {};
-  const names = Object.keys(notes).filter((name) => name !== member && Object.hasOwn(properties, name));
-  const isNotes = names.length > 0 && names.length === Object.keys(notes).length;
-  return isNotes ? { text: said.slice(0, line?.index).trim(), notes } : { text: said };
+  const text = said.includes('<notes>') ? said : said.replace(/\s*<\/notes>$/i, '');
+  const last = UNMARKED_NOTES.exec(text);
+  const notes = recordsIn(last?.[1] ?? '')[0] ?? {};
+  const isNotes = !isEmpty(notes) && Object.keys(notes).every((name) => names.includes(name));
+  return isNotes ? { text: text.slice(0, last?.index).trim(), notes } : { text };
 }
+
+const UNMARKED_NOTES =
+  /(?:\n\s*|\s(?=\W{0,2}notes))(?:\W{0,2}notes\W{0,4}\s)?(?:```(?:json)?\s*)?(\{(?:(?!\n\s*\n)[\s\S])*\})\s*(?:```)?$/i;
 
 /** How models call an answer that they give at once, where something else was asked for. */
 const WORDS = ['answer', 'response', 'message', 'text', 'reply', 'content'];
 
 const holdsWords = (record: JsonRecord) =>
   WORDS.some((name) => typeof record[name] === 'string' && !saysNothing(record[name]));
-const isBlank = (value: unknown) => !value || (typeof value === 'object' && Object.keys(value).length === 0);
+const isEmpty = (value: object) => Object.keys(value).length === 0;
+const isBlank = (value: unknown) => !value || (typeof value === 'object' && isEmpty(value));
 
 function readJson({ form, withoutJson }: OperationGuide, said: string): JsonRecord {
   const list = fitList(form, listIn(said));
