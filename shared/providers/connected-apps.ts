@@ -13,6 +13,8 @@ export interface ConnectedAppRecord {
   readonly appId: string;
   readonly status: 'connected' | 'disconnected';
   readonly connectionState?: WrittenConnectionState;
+  /** Why it could not be connected, said to the user. */
+  readonly problem?: string;
   /** Among the records of one app, the one to reconnect. */
   readonly preferredReconnect?: boolean;
   /** Reconnecting needs the hosted service's list of providers. */

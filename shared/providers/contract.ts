@@ -57,7 +57,8 @@ export interface ProvidersContract extends AreaContract {
 
     'GET /api/connected-apps': { result: Ok<{ connections: readonly ConnectedAppRecord[] }> };
     'DELETE /api/connected-apps': {
-      body: { id: string };
+      /** With `forget` it also goes from the list. */
+      body: { id: string; forget?: boolean };
       result: Ok<{ connection: ConnectedAppRecord; mcp?: SiteMcpConnectionStatus }>;
     };
     'POST /api/connected-apps/reconnect': {

@@ -18,7 +18,10 @@ export function createConnectedAppsRoutes(apps: ConnectedApps): RouteHandler {
     'DELETE /api/connected-apps': (request, reply) =>
       answer(
         reply,
-        () => apps.disconnect(textOf(readJsonRequest(request).id)),
+        () => {
+          const { id, forget } = readJsonRequest(request);
+          return forget === true ? apps.forget(textOf(id)) : apps.disconnect(textOf(id));
+        },
         'Could not disconnect this app. Try again.',
       ),
     async 'POST /api/connected-apps/reconnect'(request, reply) {

@@ -93,6 +93,7 @@ export function createConnectedApps(options: ConnectedAppsOptions) {
         appId: site.id,
         status: state === 'connected' ? 'connected' : 'disconnected',
         connectionState: state,
+        ...(state === 'error' && site.error && { problem: site.error }),
         preferredReconnect: connectionId === siteMcpConnectionId(site.endpoint),
         requiresProviderConfiguration: Boolean(
           site.source === 'downloaded_orvan_reviewed' ||
@@ -213,6 +214,17 @@ export function createConnectedApps(options: ConnectedAppsOptions) {
       // The access is gone, whether or not that can be noted.
       await history.rememberDisconnectedApp(connection).catch(() => {});
       return { ok: true, connection, ...(mcp && { mcp }) } as const;
+    },
+
+    /** Takes it off the list, too. */
+    async forget(id: string) {
+      const entry = await find(id);
+      if (!entry) throw new Error('Connection not found');
+      await entry.remove?.();
+      const { type, connectionId } = entry.record;
+      if (type === 'mcp') await siteStore.removeSiteMcpConnection(connectionId);
+      await history.forgetDisconnectedApp(id);
+      return { ok: true, connection: historyRecord(entry.record) } as const;
     },
 
     async prepareReconnect(id: string) {

@@ -1,5 +1,5 @@
 // What a failure of the MCP client means.
-import { isOneOf, membersOf } from '#shared/checks.ts';
+import { isIntegerWithin, isOneOf, membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 
 /** What our own layers and the MCP client write on an error. Anything may have been thrown. */
@@ -24,6 +24,7 @@ export function mcpFailure(error: unknown): McpFailure {
 export function providerAuthenticationError(error: unknown): boolean {
   const message = errorMessage(error);
   const status = httpStatusOf(error);
+  if (isRefusedRegistration(error)) return false;
   return (
     asksForSignIn(error) ||
     status === 401 ||
@@ -31,6 +32,12 @@ export function providerAuthenticationError(error: unknown): boolean {
     // In the words of a tool a mere number may be that of a record.
     (isProtocolError(error) ? /\bunauthorized\b/i : /\b(401|unauthorized)\b/i).test(message)
   );
+}
+
+/** Where a server describes no sign-in, the MCP client tries to register at an address that it guesses. */
+export function isRefusedRegistration(error: unknown): boolean {
+  const { name, status } = mcpFailure(error);
+  return name === 'RegistrationRejectedError' && isIntegerWithin(status, 400, 499);
 }
 
 /** The server turned the request away, so a write has certainly not happened. */

@@ -126,6 +126,9 @@ export function createAttempts({
     const listing = await client.listProviderTools(record, { redirectUrl, startAuthorization: mayStart });
     if (listing.reconnectRequired || listing.unauthorized) {
       const link = publicAuthorizationUrl(listing.authorizationUrl);
+      // A server with a sign-in gives its link to whoever connects for the first time.
+      if (mayStart && !link && !listing.reconnectRequired)
+        return settle(attempt, failed('credential_required'));
       const state =
         link && (mayStart || record.state === 'awaiting_login') ? 'awaiting_login' : 'needs_login';
       return settle(attempt, inactive(state), signInLink(listing, mayStart ? link : undefined));

@@ -4,7 +4,7 @@ import { isIntegerWithin, isOneOf, textOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { type McpFailureMetadata, mcpFailureMetadata } from '#shared/processes/mcp-failure-metadata.ts';
 import type { HostLink } from '../../runtime/host-link.ts';
-import { isExpiredMcpSessionError, mcpFailure } from '../client/failures.ts';
+import { isExpiredMcpSessionError, isRefusedRegistration, mcpFailure } from '../client/failures.ts';
 
 export const FAILURE_MESSAGES = Object.freeze({
   oauth_registration_rejected:
@@ -23,6 +23,7 @@ export const FAILURE_MESSAGES = Object.freeze({
   authorization_denied:
     'GitHub authorization was declined. Connect again when you are ready to approve access.',
   authorization_expired: 'The GitHub verification code expired. Connect again to get a new code.',
+  credential_required: `This MCP server wants an API key and offers no sign-in. ${BRAND_NAME} can connect only to servers that are open or that you can sign in to.`,
   unsupported_auth: "This MCP server's sign-in method is not supported yet.",
   invalid_login_response: 'The MCP server did not return a valid sign-in link.',
   authentication: 'The MCP server rejected the saved authorization. Connect again to sign in.',
@@ -37,6 +38,7 @@ export const SETUP_FAILURES = [
   'oauth_client_registration_required',
   'oauth_configuration_required',
   'oauth_registration_rejected',
+  'credential_required',
 ] as const;
 
 /** The reasons that our own layers write on an error. */
@@ -108,6 +110,7 @@ export function siteMcpConnectionFailure(
 function failureReason(error: unknown): FailureReason {
   const { mcpFailureReason, httpStatus, code, status, statusCode } = mcpFailure(error);
   if (isOneOf(mcpFailureReason, STATED_REASONS)) return mcpFailureReason;
+  if (isRefusedRegistration(error)) return 'credential_required';
   if (isExpiredMcpSessionError(error)) return 'session_expired';
   if (httpStatus === 408) return 'timeout';
   const text = [code, status ?? statusCode, errorMessage(error)].map(textOf).join(' ');

@@ -149,6 +149,28 @@ test('a server without tools, one with a login that we do not know, and one that
   });
 });
 
+test.for([401, 404])(
+  'a server that wants a key, and says %i of a sign-in, is told from others and can be removed',
+  async (missing) => {
+    const { internet, providers, get, remove } = await open();
+    internet.serve('mcp.example.org', ({ url }, response) =>
+      response.writeHead(url === '/mcp' ? 401 : missing).end('{"error":"Missing API key"}'),
+    );
+    const status = await providers.sites.connectDirect('https://mcp.example.org/mcp');
+    expect(status).toMatchObject({
+      state: 'error',
+      error: expect.stringContaining('wants an API key'),
+      retryable: false,
+    });
+
+    const id = `mcp:${status.serverId}`;
+    const list = async () => (await get('/api/connected-apps')).body.connections;
+    expect(await list()).toMatchObject([{ id, status: 'disconnected', problem: status.error }]);
+    expect((await remove('/api/connected-apps', { id, forget: true })).status).toBe(200);
+    expect(await list()).toEqual([]);
+  },
+);
+
 test('no private address is reached: not typed, not by a name, not behind a redirect, not as an authorisation server', async () => {
   const { internet, providers, post } = await open();
   for (const endpoint of [

@@ -114,6 +114,19 @@ export function createConnectedAppsStore() {
     });
   }
 
+  /** For what is off: nothing is lost but its place in the list. */
+  async function remove(record: ListedApp): Promise<void> {
+    const { id, name } = record;
+    await work(record, 'Removing…', async () => {
+      const body = { id, forget: true };
+      const reply = await json('/api/connected-apps', { method: 'DELETE', body }).catch(() => null);
+      if (!reply) return fail(record, `Could not remove ${name}. Try again.`);
+      store.patch({ records: store.snapshot().records?.filter((each) => each.id !== id) ?? null });
+      tell(`${name} removed`);
+      broadcastConnectionsChanged();
+    });
+  }
+
   function tell(message: string): void {
     store.patch({ message });
     feature('toast').show(message);
@@ -149,7 +162,8 @@ export function createConnectedAppsStore() {
     const status = await feature('mcpConnectionFlow')
       .connect({ ...how, label: name, reconnected: true }, how.endpoint ? 'connect-direct' : resumed)
       .catch(() => null);
-    if (!status || status.error || status.state === 'error') return fail(record, notConnected(record));
+    const hasBegun = status?.state === 'connected' || status?.state === 'awaiting_login';
+    if (!hasBegun || status.error) return fail(record, status?.error || notConnected(record));
     change((each) => (each.id === id ? inState(each, status) : each));
     if (status.state === 'connected') tell(`${name} connected`);
     else store.patch({ message: `Finish authorizing ${name} in the opened tab.` });
@@ -160,6 +174,7 @@ export function createConnectedAppsStore() {
     ...store,
     load,
     hear,
+    remove,
     /** What the button of its row does. */
     act: (record: ListedApp) => (record.status === 'disconnected' ? reconnect(record) : disconnect(record)),
   });

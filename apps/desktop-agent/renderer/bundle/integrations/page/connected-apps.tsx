@@ -77,7 +77,7 @@ function AppRow({ app, apps }: { readonly app: App; readonly apps: ConnectedApps
         <div className="connection-name">
           <h3>{name}</h3>
           {accounts.length === 1 && accountLabel && <small>{accountLabel}</small>}
-          {isOff && <small role="status">Disconnected</small>}
+          {isOff && <small role="status">{(error?.id !== id && record.problem) || 'Disconnected'}</small>}
         </div>
         {accounts.length > 1 && (
           <Select
@@ -102,6 +102,17 @@ function AppRow({ app, apps }: { readonly app: App; readonly apps: ConnectedApps
         >
           {busy?.id === id ? busy.label : isWaiting ? 'Continue authorization' : verb}
         </Button>
+        {isOff && (
+          <Button
+            type="button"
+            size="compact"
+            aria-label={`Remove ${title}`}
+            disabled={busy !== null}
+            onClick={() => apps.remove(record)}
+          >
+            Remove
+          </Button>
+        )}
       </div>
       {isWaiting && userCode && <VerificationCode code={userCode} />}
       {error?.id === id && (
