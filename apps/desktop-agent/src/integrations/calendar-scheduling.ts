@@ -21,6 +21,14 @@ export function calendarSchedulingContext(
   return { currentDate: `${year}-${month}-${day}`, timeZone };
 }
 
+/** The person's own clock, with its distance from UTC: "2026-12-27T20:04:35-05:00". */
+export function localTime(now = new Date()): string {
+  const offset = -now.getTimezoneOffset();
+  const wallTime = new Date(now.getTime() + offset * 60_000).toISOString().slice(0, 19);
+  const distance = new Date(Math.abs(offset) * 60_000).toISOString().slice(11, 16);
+  return `${wallTime}${offset < 0 ? '-' : '+'}${distance}`;
+}
+
 export function systemCalendarTimeZone(): string {
   return new Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';
 }

@@ -1,7 +1,7 @@
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import { plannerContextFacts } from '#shared/policy/context/planner-context.ts';
-import { calendarSchedulingContext } from '../../../integrations/calendar-scheduling.ts';
+import { calendarSchedulingContext, localTime } from '../../../integrations/calendar-scheduling.ts';
 import { connectionDomainsFromContexts } from '../../../planner/connection-domains.ts';
 import type { PlannerCatalog } from '../../../planner/planner-catalog.ts';
 import { missingRequiredActionFields } from '../../../planner/required-fields.ts';
@@ -48,7 +48,7 @@ export function createConversationPlanning(
             ),
           }),
           schedulingContext: calendarSchedulingContext(),
-          localNow: new Date().toISOString(),
+          localNow: localTime(),
           ...plannerContextFacts(facts, requireAIContextPolicy(productPolicy).planner),
         });
       }),
