@@ -178,6 +178,14 @@ test('an invitation that the tool server named itself is known again, and never 
   expect([events.length, server.posted]).toEqual([2, []]);
 });
 
+test('an invitation to a time that is over is shown with a warning', async () => {
+  const { turn } = await openCalendar();
+  expect(await turn({ action, task: { ...draft, startsAt: '2025-03-14 09:30' } })).toMatchObject({
+    reason: 'permission_required',
+    message: expect.stringContaining('has already passed'),
+  });
+});
+
 test('what the request leaves open is asked for, and the answer completes the same draft', async () => {
   const { turn, service } = await openCalendar();
   const envelope = { schemaVersion: 1, capability: action, ok: true };
