@@ -4,6 +4,7 @@ import { errorMessage } from '#shared/coded-error.ts';
 import { canReadCalendar, type GooglePermission, type GoogleStatus } from '#shared/integrations/google.ts';
 import type { CalendarSources, TaskResume } from '../../../contracts/providers/calendar.ts';
 import type { ActionButton } from '../../../contracts/tasks/conversation/conversation.ts';
+import { feature } from '../../core/registry.ts';
 import { broadcastConnectionsChanged } from '../../integrations/contract.ts';
 import { askPerson } from '../../settings/contract.ts';
 import { GOOGLE_DISCLOSURE } from './disclosure.ts';
@@ -38,9 +39,9 @@ export function createGoogleAuthorization({ apiRequest, openExternalAuthorizatio
     const isOvertaken = () => task && task.state() !== 'waiting';
     show(control, 'Opening authorization…', true);
     try {
-      const status = task && (await readStatus());
+      const status = await readStatus();
       if (isOvertaken()) return show(control, label);
-      if (status && isGranted(status, wish)) return granted(wish);
+      if (task && status && isGranted(status, wish)) return granted(wish);
       if (!(await agreesToDataUse()) || isOvertaken()) return show(control, label);
 
       const start = apiRequest('/api/connections/google-workspace/start', {
@@ -50,7 +51,7 @@ export function createGoogleAuthorization({ apiRequest, openExternalAuthorizatio
       const { authorizationUrl } = await answerOf(start, NOT_OPENED);
       if (isOvertaken()) return show(control, label);
       if (!(await openExternalAuthorizationUrl(textOf(authorizationUrl)))) throw new Error(NOT_OPENED);
-      waitForGoogle(wish, label);
+      waitForGoogle(wish, label, status?.email);
     } catch (error) {
       show(control, label);
       const detail = errorMessage(error) || NOT_OPENED;
@@ -58,7 +59,11 @@ export function createGoogleAuthorization({ apiRequest, openExternalAuthorizatio
     }
   }
 
-  function waitForGoogle(wish: AuthorizationWish, label: string | null): void {
+  function waitForGoogle(
+    wish: AuthorizationWish,
+    label: string | null,
+    earlierAccount?: string | null,
+  ): void {
     const { control, task } = wish;
     stopWaiting();
     show(control, 'Waiting for Google…', true);
@@ -81,14 +86,18 @@ export function createGoogleAuthorization({ apiRequest, openExternalAuthorizatio
         stop();
         broadcastConnectionsChanged();
         granted(wish);
+        const { email } = status;
+        if (earlierAccount && email && email !== earlierAccount) {
+          feature('toast').show(
+            `Google is now connected as ${email}. Your calendar, mail, Drive and Sheets come from there too.`,
+          );
+        }
+      } else if (status?.authorization?.status === 'connected') {
+        stop();
+        const detail = `Google is connected, but this access was left out. Press “${label}” again, and tick every box that Google shows.`;
+        await askPerson({ title: 'Google access was not granted', detail, confirmLabel: 'Close' });
       } else if (
-        isOneOf(status?.authorization?.status, [
-          'cancelled',
-          'failed',
-          'expired',
-          'needs_reconnect',
-          'connected',
-        ])
+        isOneOf(status?.authorization?.status, ['cancelled', 'failed', 'expired', 'needs_reconnect'])
       ) {
         stop();
         control.title = 'Access was not granted. Try connecting again.';

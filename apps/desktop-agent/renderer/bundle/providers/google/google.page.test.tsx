@@ -2,13 +2,25 @@ import { render } from 'preact';
 import { act } from 'preact/test-utils';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import type { ActionButton } from '../../../contracts/tasks/conversation/conversation.ts';
+import { registerFeature } from '../../core/registry.ts';
+import { createGoogleAuthorization } from './google-authorization.ts';
 import { GoogleConnections } from './google-connections.tsx';
 import { createWorkspaceAsk } from './workspace-access.tsx';
 
 const CONSENT = 'https://accounts.google.com/consent';
 const openAuthorizationUrl = vi.fn(async () => ({ ok: true }));
 const asked: unknown[] = [];
+const told: unknown[] = [];
 let status: object;
+registerFeature('toast', { show: (message) => void told.push(message), dismiss() {} });
+registerFeature('orvanDialog', {
+  open({ detail, onConfirm }: { detail: string; onConfirm(answer: object): void }) {
+    told.push(detail);
+    onConfirm({ confirmed: true });
+  },
+  close() {},
+} as never);
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -71,6 +83,21 @@ test('where no access can be asked for, the browser’s sign-in is used, and not
   await pass();
   expect(said()).toBe('Uses your signed-in browser');
   expect(root.querySelectorAll('#google-workspace-oauth-row :is(button, input)')).toHaveLength(0);
+});
+
+test.each([
+  ['bob@example.com', { gmail: true }, 'Connected', /connected as bob@example.com/],
+  ['ada@example.com', { gmail: false }, 'Authorize Gmail', /tick every box/],
+])('back from Google as %s with %j, the button says "%s"', async (email, permissions, label, words) => {
+  const control: ActionButton = { dataset: {}, disabled: false, textContent: 'Authorize Gmail' };
+  status = { connected: true, email: 'ada@example.com', permissions: {} };
+  const sources = { apiRequest: window.OrvanApi.request, openExternalAuthorizationUrl: async () => true };
+  const authorization = createGoogleAuthorization(sources as never);
+  await authorization.authorize({ control, permissions: ['gmail'], onGranted() {} });
+
+  status = { connected: true, email, permissions, authorization: { status: 'connected' } };
+  await pass(2000);
+  expect([control.textContent, told.at(-1)]).toEqual([label, expect.stringMatching(words)]);
 });
 
 test('beside Gmail, reading is offered until it is granted, and never in a private tab', async () => {
