@@ -1,4 +1,5 @@
 // Puts the calendar together: what it gives turns, workflows and the widget.
+import { listOf } from '#shared/checks.ts';
 import type { CalendarMeetingsResult } from '#shared/integrations/calendar.ts';
 import { normalizeAccountSlots } from '#shared/integrations/calendar.ts';
 import type { Runtime } from '../../area.ts';
@@ -17,6 +18,7 @@ import { addCalendarInviteGuests, submitCalendarInvite } from './invite-form.ts'
 import { createInviteInputs } from './invite-inputs.ts';
 import { googleCalendarInvitationReview } from './invite-plan.ts';
 import { createInvitationRevision } from './invite-review.ts';
+import { nextMeetingTomorrow } from './meetings.ts';
 import { createCalendarPage } from './page-meetings.ts';
 import { createCalendarRoutes } from './routes.ts';
 import { createSendInvite } from './send-invite.ts';
@@ -57,7 +59,16 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
     );
   });
 
+  /** Late in the day, the next meeting is tomorrow's. */
   async function read(wish: CalendarRead): Promise<CalendarMeetingsResult> {
+    const today = await readDay(wish);
+    const isFound = !today.ok || listOf(today.meetings).length > 0;
+    if (wish.scope !== 'next' || wish.dayOffset > 0 || isFound) return today;
+    const { ok, meetings = [] } = await readDay({ ...wish, dayOffset: 1 });
+    return ok && meetings[0] ? nextMeetingTomorrow(today, meetings[0]) : today;
+  }
+
+  async function readDay(wish: CalendarRead): Promise<CalendarMeetingsResult> {
     const { scope, dayOffset, accountSlots, preferConnectedAccount, background } = wish;
     const withGrant = readsWithGrant(await account.googleCalendarApiStatus(), accountSlots);
     if (!withGrant) return page.readMeetings(wish.runtime ?? (await browser.getRuntime()), wish);

@@ -115,6 +115,18 @@ test('a meeting that was added since is there when the person asks again, and in
   expect([await widget(), await ask()]).toEqual(Array(2).fill(['Fair', 'Review']));
 });
 
+test('when nothing is left today, the next meeting is tomorrow’s', async () => {
+  const { server, turn } = await openTestGoogle(['calendar_read']);
+  const next = () =>
+    turn({ action: 'get_calendar_meetings', effect: 'read', task: { scope: 'next', dayOffset: 0 } });
+  expect(await next()).toMatchObject({ message: 'No upcoming meetings were found today.', meetings: [] });
+  await server.ask(EVENTS, event('Fair', localDateKey(Date.now(), 1), localDateKey(Date.now(), 2)));
+  expect(await next()).toMatchObject({
+    message: 'No more meetings today. Next meeting: Fair, tomorrow all day.',
+    meetings: [{ title: 'Fair', time: 'Tomorrow all day' }],
+  });
+});
+
 test('without an OAuth client the widget goes by the browser’s sign-in', async () => {
   const { post, get, services } = await openTestGoogle(['calendar_read']);
   await post('/api/command', { action: 'get_calendar_meetings', params: { scope: 'day', dayOffset: 0 } });

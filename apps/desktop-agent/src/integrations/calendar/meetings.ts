@@ -70,9 +70,27 @@ export function nextMeetingResultFromDay(
   const meetings = nextUpcomingCalendarMeeting(day.meetings ?? [], { timeZone: day.timeZone, ...options });
   const [next] = meetings;
   const message = next
-    ? `Next meeting: ${next.title}${next.time && ` ${next.time.startsWith('until') ? '' : 'at '}${next.time}`}.`
+    ? `Next meeting: ${next.title}${momentOf(next)}.`
     : 'No upcoming meetings were found today.';
   return { ...day, meetings, scope: 'next', message };
+}
+
+export function nextMeetingTomorrow(
+  today: CalendarMeetingsResult,
+  next: CalendarMeeting,
+): CalendarMeetingsResult {
+  const moment = momentOf(next);
+  return {
+    ...today,
+    meetings: [{ ...next, time: `Tomorrow${moment}` }],
+    message: `No more meetings today. Next meeting: ${next.title}, tomorrow${moment}.`,
+  };
+}
+
+/** As a sentence goes on with it: " at 9:30 AM", " until 12:30 AM", " all day". */
+function momentOf({ time }: CalendarMeeting): string {
+  if (!time) return '';
+  return /^\d/.test(time) ? ` at ${time}` : ` ${time.replace('All', 'all')}`;
 }
 
 /** As the calendar's interface gives a time, whichever way it was read. */

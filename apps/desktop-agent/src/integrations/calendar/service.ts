@@ -140,6 +140,8 @@ export function createCalendarService(options: CalendarServiceOptions) {
         now: now(),
         productPolicy,
       });
+      // It may be tomorrow's, which this day doesn't know.
+      if (read.dayOffset === 0 && !next.meetings?.length) return null;
       const note = { hit: true, date: keyOf(read), cachedAt: day.cachedAt, expiresAt };
       return withCache(next, 'next', { ...note, source: 'calendar_day' });
     };

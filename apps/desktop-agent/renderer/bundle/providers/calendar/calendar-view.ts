@@ -41,7 +41,7 @@ export function showDayChoice(day: Day): void {
 }
 
 export function showMeetings(result: CalendarMeetingsResult, day: Day, refreshing = false): void {
-  const { meetings = [], accountCount = 1, selection } = result;
+  const { meetings = [], accountCount = 1, accounts, selection } = result;
   const promotionWindow = Number(selection?.policy?.promotionWindowMinutes);
   const [next, ...later] = window.OrvanCalendarUtils.upcomingCalendarMeetings(
     meetings,
@@ -52,8 +52,10 @@ export function showMeetings(result: CalendarMeetingsResult, day: Day, refreshin
   const dayLabel = DAY_WORDS[day];
   const count = meetings.length;
   const events = count || refreshing ? pluralize(count, 'event') : 'No events';
-  const more = refreshing ? ' · Updating…' : count && accountCount > 1 ? ` · ${accountCount} accounts` : '';
-  say('calendar-header-summary', `${events} ${dayLabel}${more}`);
+  // One account serves all of Google's apps, so it may have been changed from elsewhere.
+  const whose = accountCount > 1 ? count && `${accountCount} accounts` : accounts?.[0];
+  const summary = [`${events} ${dayLabel}`, refreshing ? 'Updating…' : whose];
+  say('calendar-header-summary', summary.filter(Boolean).join(' · '));
   calendarControls().patch('calendar-agenda-count', {
     children: String(count),
     'aria-label': pluralize(count, 'calendar item'),
@@ -73,7 +75,7 @@ export function showMeetings(result: CalendarMeetingsResult, day: Day, refreshin
     showCard(day, card(later.slice(0, 4)), card(later));
     return;
   }
-  const title = 'No upcoming meetings';
+  const title = day === 0 && count ? 'No more meetings today' : 'No upcoming meetings';
   const agenda = { status: 'empty', dayLabel } as const;
   showInSidebar('No meetings', `Open Google Calendar. ${title}.`, `Google Calendar · ${title}`);
   showCard(
