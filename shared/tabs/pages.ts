@@ -21,6 +21,7 @@ export type LoadPhase =
   | 'waiting'
   | 'document'
   | 'stopped'
+  | 'form-answer'
   | 'failed'
   | 'download'
   | 'unresponsive'

@@ -42,7 +42,10 @@ export interface TabNavigation {
   startBrowserViewNavigation(tab: Tab, url: string, details?: NavigationDetails): BrowserViewNavigation;
   /** Gives up whatever the host was loading in the tab. Returns whether nothing newer has begun since. */
   beginBrowserViewNavigation(tab: Tab): () => boolean;
-  /** Loads the page that a discarded or deferred tab retains; false when it has none. */
+  /**
+   * Loads the page that a discarded or deferred tab retains; false when it has none. An answer to a form would come
+   * back as another page, so the person is offered to load it.
+   */
   restoreDiscardedBrowserView(tab: Tab): boolean;
   navigateBrowserPage(tab: Tab, direction: 'back' | 'forward'): Promise<void>;
   /** False when the reload could not start. */
@@ -139,6 +142,12 @@ export function createTabNavigation(parts: {
   }
 
   function restoreDiscardedBrowserView(tab: Tab): boolean {
+    if (!tab.discardedPage?.answersForm) return loadRetained(tab);
+    tab.loadState.offerReload('form-answer');
+    return true;
+  }
+
+  function loadRetained(tab: Tab): boolean {
     const retained = takeRetainedBrowserPage(tab);
     if (!retained) return false;
     tab.faviconUrl = retained.faviconUrl || tab.faviconUrl;
@@ -161,7 +170,7 @@ export function createTabNavigation(parts: {
 
   async function reloadBrowserPage(tab: Tab, mode: ReloadMode = 'normal'): Promise<boolean> {
     if (!store.isLive(tab)) return false;
-    if (restoreDiscardedBrowserView(tab)) return true;
+    if (loadRetained(tab)) return true;
     if (tab.sourceDocumentUrl) {
       await startBrowserViewNavigation(tab, `${VIEW_SOURCE}${tab.sourceDocumentUrl}`).completion;
       return true;

@@ -158,7 +158,10 @@ export function createPageViews(parts: {
     const window = store.windowOf({ id });
     if (!record || !window) return store.get(id);
 
-    async function revive({ url, title, faviconUrl }: NonNullable<typeof record>, window: ShellWindow) {
+    async function revive(
+      { url, title, faviconUrl, answersForm }: NonNullable<typeof record>,
+      window: ShellWindow,
+    ) {
       const view = await shell.views.create(viewOptionsFor({ ...record, window }));
       if (store.minimizedRecord(id) !== record) {
         await view.close();
@@ -172,7 +175,7 @@ export function createPageViews(parts: {
         minimized: record?.waiting?.minimized,
       });
       if (url === BLANK_URL) return tab;
-      tab.discardedPage = { url, title, faviconUrl };
+      tab.discardedPage = { url, title, faviconUrl, answersForm };
       tab.faviconUrl = faviconUrl;
       tab.deferredLoad = true;
       return tab;

@@ -46,6 +46,8 @@ export interface RetainedPage {
   readonly url: string;
   readonly title: string;
   readonly faviconUrl: string;
+  /** It answered a form that was sent, and without that the site may say something else. */
+  readonly answersForm?: boolean | undefined;
 }
 
 export interface TabMetadata extends TabOwnership {
@@ -180,15 +182,15 @@ export function isSavedAppPage(tab: Pick<TabOwnership, 'savedAppLaunch' | 'saved
 }
 
 export function minimizedPageRecord(
-  tab: Omit<MinimizedTabRecord, 'url' | 'title'>,
-  url: string,
-  title = '',
+  tab: Omit<MinimizedTabRecord, 'url' | 'title' | 'answersForm'>,
+  { url, title = '', answersForm = false }: KeptPage,
 ): MinimizedTabRecord {
   const { id, faviconUrl, incognito, partition, backgroundRetention, lastActivatedAt } = tab;
   return {
     id,
     url,
     title: shortText(title) || 'Open page',
+    answersForm,
     faviconUrl,
     incognito,
     partition,
@@ -246,6 +248,18 @@ export function keptUrl(tab: Tab): string {
   return tab.discardedPage?.url || tab.pendingUrl || tab.currentUrl;
 }
 
+type KeptPage = Pick<RetainedPage, 'url' | 'answersForm'> & { readonly title?: string | undefined };
+
+/** The page that a tab comes back to. */
+export function keptPageOf(tab: Tab) {
+  const { discardedPage, pendingUrl, view } = tab;
+  return {
+    url: keptUrl(tab),
+    title: discardedPage?.title || view.state.title,
+    answersForm: discardedPage ? discardedPage.answersForm === true : tab.answersForm && !pendingUrl,
+  };
+}
+
 /** Makes a blank tab keep a destination until it is shown. False, changing nothing, unless it is a plain web address. */
 export function deferBrowserPageNavigation(tab: TabMetadata, address: string, title?: string): boolean {
   const url = parseWebUrl(address);
@@ -265,8 +279,7 @@ export function takeRetainedBrowserPage(tab: TabMetadata): RetainedPage | null {
 }
 
 export function closedBrowserPageSnapshot(tab: Tab | MinimizedTabRecord): ClosedTabSnapshot {
-  const { url, title } =
-    'view' in tab ? { url: keptUrl(tab), title: tab.discardedPage?.title || tab.view.state.title } : tab;
+  const { url, title } = 'view' in tab ? keptPageOf(tab) : tab;
   return {
     url,
     title: title || untitledPageName(url),

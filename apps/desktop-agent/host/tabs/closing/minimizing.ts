@@ -4,7 +4,7 @@ import { canReclaimPage } from '../memory/page-probe.ts';
 import type { PageList } from '../page-list.ts';
 import type { PageViews } from '../page-views.ts';
 import type { TabSession } from '../session/tab-session.ts';
-import { isSavedAppPage, keptUrl, minimizedPageRecord, type Tab } from '../tab.ts';
+import { isSavedAppPage, keptPageOf, keptUrl, minimizedPageRecord, type Tab } from '../tab.ts';
 import type { TabListeners } from '../tab-listeners.ts';
 import type { TabStore } from '../tab-store.ts';
 
@@ -54,7 +54,7 @@ export function createTabMinimizing(parts: {
     try {
       const mayUnload = !isWorking(tab) && (tab.discardedPage !== null || (await holdsNothing(tab)));
       if (!isUnclaimed(tab) || tab.resourceDocumentEpoch !== epoch || keptUrl(tab) !== url) return false;
-      if (mayUnload && !isWorking(tab)) replaceByRecord(tab, url);
+      if (mayUnload && !isWorking(tab)) replaceByRecord(tab);
       else keepHidden(tab);
       return true;
     } finally {
@@ -63,8 +63,8 @@ export function createTabMinimizing(parts: {
   }
 
   /** In one breath, so that nothing can come between the page's end and the record that stands for it. */
-  function replaceByRecord(tab: Tab, url: string): void {
-    const record = minimizedPageRecord(tab, url, tab.discardedPage?.title || tab.view.state.title);
+  function replaceByRecord(tab: Tab): void {
+    const record = minimizedPageRecord(tab, keptPageOf(tab));
     session.saveNow(record);
     store.addMinimized(record, tab.view.window);
     void views.closeView(tab);
@@ -86,7 +86,8 @@ export function createTabMinimizing(parts: {
   return Object.freeze({ minimizeBrowserPage });
 }
 
-async function holdsNothing({ view, currentUrl }: Tab): Promise<boolean> {
+async function holdsNothing({ view, currentUrl, answersForm }: Tab): Promise<boolean> {
+  if (answersForm) return false;
   const includeMedia = supportedMeetingPageUrl(currentUrl);
   const isFree = await canReclaimPage(view, PROBE_LIMIT_MS, { includeMedia });
   return isFree === true && !(await view.objectsToLeaving());

@@ -28,8 +28,8 @@ export interface LoadState {
   acceptsCommit(url: string): boolean;
   isCurrentDocument(): boolean;
   cancelRecovery(): void;
-  /** The tab's first load has ended without a document. */
-  offerReload(): void;
+  /** The tab has no document: its first load ended without one, or only the person may load its page again. */
+  offerReload(phase?: 'stopped' | 'form-answer'): void;
   /** True when the download is what became of the latest navigation. The tab keeps the page that it had. */
   acceptDownload(urlChain: readonly string[]): boolean;
   /** Dismisses the offer of recovery, if it is still that navigation's. */
@@ -175,7 +175,7 @@ export function createBrowserLoadState(view: LoadingPage, options: LoadStateOpti
     acceptsCommit,
     isCurrentDocument,
     cancelRecovery,
-    offerReload: () => offerRecovery('stopped'),
+    offerReload: (phase: LoadPhase = 'stopped') => offerRecovery(phase),
     acceptDownload,
     keepWaiting,
   });

@@ -31,7 +31,8 @@ export function browserDiscardProtected(tab: Tab, use: TabUse, pressure: MemoryP
   if (!tab.userVisible || closed || use.active) return true;
   if (tab.incognito || tab.internalDocument || tab.discardedPage || tab.discarding || tab.minimizing)
     return true;
-  if (isSavedAppPage(tab) || tab.taskOwnerId || tab.backgroundRetention === 'task') return true;
+  if (tab.answersForm || isSavedAppPage(tab) || tab.taskOwnerId || tab.backgroundRetention === 'task')
+    return true;
   if (tab.resourceCaptureRequested || tab.resourceDownloads > 0 || audible || loading) return true;
   if (use.needed || use.authentication || supportedMeetingPageUrl(tab.currentUrl)) return true;
   const retention = tab.backgroundRetention ?? backgroundRetentionForKnownProvider(tab.currentUrl);

@@ -34,12 +34,24 @@ test('a full memory costs idle tabs their pages, and never what the person has t
   const objects = await open(stage, `${site.origin}/objects`);
   const tasks = await open(stage, `${site.origin}/task`, { taskOwnerId: 'task' });
   const recorded = await open(stage, `${site.origin}/recorded`);
+  const answer = await open(stage, `${site.origin}/answer`);
+  answer.answersForm = true;
   const empty = await open(stage, `${site.origin}/form`);
   const plain = await open(stage, `${site.origin}/plain`);
   const recent = await open(stage, `${site.origin}/recent`);
   const selected = await open(stage, `${site.origin}/selected`);
   tabs.listen({ needsPage: (tab) => tab === recorded });
-  for (const [index, tab] of [typed, framed, objects, tasks, recorded, empty, plain, selected].entries())
+  for (const [index, tab] of [
+    typed,
+    framed,
+    objects,
+    tasks,
+    recorded,
+    answer,
+    empty,
+    plain,
+    selected,
+  ].entries())
     tab.lastActivatedAt = index;
 
   expect(await tabs.reclaimMemory('moderate')).toEqual([]);

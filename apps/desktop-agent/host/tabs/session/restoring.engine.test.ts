@@ -47,7 +47,7 @@ test('saved tabs are listed at once, keep their places and spaces, and are never
   // None of them has a view yet, and none is lost for that.
   expect(await savedIds(stage)).toEqual(order);
   expect(await host.open({ url: `${site.origin}/last`, reuseExactUrl: true })).toMatchObject({ id: 'last' });
-  await stage.loaded(`${site.origin}/last`);
+  (await stage.loaded(`${site.origin}/last`)).answersForm = true;
 
   await window.destroy();
   expect((await saved(stage)).tabs.filter(({ active }) => active)).toMatchObject([{ tabId: 'last' }]);
@@ -59,6 +59,15 @@ test('saved tabs are listed at once, keep their places and spaces, and are never
   expect(await stage.loaded(`${site.origin}/app`)).toMatchObject({ id: 'app', minimized: true });
   expect((await host.listPages()).pages.map(({ id }) => id)).toEqual(order);
   expect(site.requests.filter(({ url }) => url === '/deferred' || url === '/put-away')).toEqual([]);
+
+  // What answered a form may be another page without it.
+  const last = async () => (await host.listPages()).pages.find(({ id }) => id === 'last');
+  await expect.poll(last).toMatchObject({ discarded: true, loadState: { phase: 'form-answer' } });
+  await host.show({ id: 'last', resumeOverlay: true });
+  expect(await last()).toMatchObject({ discarded: true, loadState: { recoveryRequired: true } });
+  expect(site.requests.filter(({ url }) => url === '/last')).toHaveLength(1);
+  await host.navigate({ id: 'last', navigation: 0, action: 'reload' });
+  await stage.loaded(`${site.origin}/last`);
 
   const switchProfile = () => stage.profile.activateLocalProfile(`user_${'1'.repeat(24)}`);
   expect(switchProfile).toThrow('Close the active browser profile before switching accounts.');

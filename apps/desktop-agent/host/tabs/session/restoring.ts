@@ -162,8 +162,7 @@ function recordFor(saved: SessionTabRecord): MinimizedTabRecord {
   const id = saved.tabId ?? newTabId('restored');
   const record = minimizedPageRecord(
     { ...saved, id, faviconUrl, incognito: false, lastActivatedAt: 0 },
-    url,
-    title,
+    saved,
   );
   if (minimized && !isSavedAppPage(saved) && url !== BLANK_URL) return record;
   return {

@@ -26,6 +26,8 @@ export interface SessionTabRecord extends TabBelonging, SavedAppLaunch {
   /** It comes back without loading, until it is shown. */
   readonly deferred?: boolean;
   readonly title?: string;
+  /** Its page answered a form, and is not fetched again before the person wants that. */
+  readonly answersForm?: boolean;
   /** Kept only for a minimized tab. */
   readonly faviconUrl?: string;
   readonly active: boolean;
@@ -80,6 +82,7 @@ function sanitizeTab(value: unknown, earlier: readonly SessionTabRecord[]): Sess
     url,
     ...(deferred && { deferred }),
     ...(url !== BLANK_URL && { title: shortText(tab.title) }),
+    ...(tab.answersForm === true && { answersForm: true }),
     ...(deferred && minimized && { faviconUrl: shortText(tab.faviconUrl, LONGEST_FAVICON_URL) }),
     active: tab.active === true && !minimized && !earlier.some(({ active }) => active),
     spaceId: spaceIdFrom(tab.spaceId),

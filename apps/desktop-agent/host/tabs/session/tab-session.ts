@@ -5,7 +5,7 @@ import { errorMessage } from '#shared/coded-error.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import { hostLog } from '../../app/host-log.ts';
 import type { WorkspaceWindows } from '../../windows/contract.ts';
-import { belongingOf, keptUrl, type MinimizedTabRecord, savedAppOf, type Tab } from '../tab.ts';
+import { belongingOf, keptPageOf, keptUrl, type MinimizedTabRecord, savedAppOf, type Tab } from '../tab.ts';
 import type { TabStore } from '../tab-store.ts';
 import type { BrowserSessionState, SessionTabRecord } from './saved-session.ts';
 import { type BrowserSessionStateStore, createBrowserSessionStateStore } from './session-file.ts';
@@ -136,12 +136,18 @@ function sessionTabRecord(tab: Tab | MinimizedTabRecord, selectedId: string): Se
   const page =
     'view' in tab
       ? {
-          url: keptUrl(tab),
-          title: tab.discardedPage?.title || tab.view.state.title,
+          ...keptPageOf(tab),
           minimized: tab.minimized,
           deferred: tab.deferredLoad,
         }
-      : { url: tab.url, title: tab.title, minimized: true, deferred: true, ...tab.waiting };
+      : {
+          url: tab.url,
+          title: tab.title,
+          answersForm: tab.answersForm === true,
+          minimized: true,
+          deferred: true,
+          ...tab.waiting,
+        };
   return {
     ...page,
     tabId: tab.id,

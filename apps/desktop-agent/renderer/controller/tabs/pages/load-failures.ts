@@ -28,6 +28,11 @@ const TEXTS_OF_PHASES: Partial<Record<LoadPhase, CardTexts>> = {
     title: 'This page didn’t open',
     detail: 'Loading ended before there was anything to show. Reload to try again.',
   },
+  'form-answer': {
+    title: 'This page answered a form that you sent',
+    detail: 'It can only be loaded without the form, and may show something else then.',
+    retryLabel: 'Load page',
+  },
   'network-retrying': {
     title: 'Reconnecting…',
     detail: 'Your connection changed. Retrying this page automatically.',
