@@ -1,5 +1,6 @@
 import { afterAll, expect, test } from 'vitest';
 
+import { isFinalRecordedAction } from '#shared/catalog/recorded-control.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { Tab } from '../tabs/contract.ts';
 import { TAB_AREA as bounds, openTestTabs } from '../tabs/testing/open-test-tabs.ts';
@@ -12,6 +13,7 @@ const site = await startTestSite({
     <input type="checkbox" id="news" aria-label="News"><button id="go">Pin message</button></form>
     <div id="note" contenteditable="true" style="height: 40px"></div>
     <ul><li><span data-testid="from">From</span></li><li><span class="to css-1x2y3z">To</span></li></ul>
+    <span id="send" onclick="fetch('/messages', { method: 'POST' })">➤</span><b id="more" onclick="fetch('/search', { method: 'POST' })">More</b>
     <a id="next" href="/next" target="_blank">Next</a>`,
   '/editors': `<!doctype html><textarea></textarea>
     <iframe id="text" srcdoc="<body contenteditable style='height: 90vh'>"></iframe>
@@ -20,7 +22,7 @@ const site = await startTestSite({
   '/next': '<!doctype html><a id="on" href="/last">On</a>',
 });
 const stage = await openTestTabs();
-const recorder = createWorkflowRecorder(stage.tabs);
+const recorder = createWorkflowRecorder(stage.tabs, stage.shell.partitions);
 await stage.openWindow();
 afterAll(() => Promise.all([stage[Symbol.asyncDispose](), site[Symbol.asyncDispose]()]));
 
@@ -84,6 +86,16 @@ test('each thing that the person does is one step, and what the browser adds is 
     control: { submit: true, formMethod: 'post' },
   });
   expect(steps.at(-1)).toMatchObject({ scope: { label: 'From' }, destination: { selector: 'span.to' } });
+});
+
+test('a click that made the page send something to its site is recorded as one that sends', async () => {
+  const tab = await record();
+  for (const [place, selector] of ['#more', '#send'].entries()) {
+    await point(tab, selector);
+    await expect.poll(() => site.requests.filter(({ method }) => method === 'POST').length).toBe(place + 1);
+  }
+  const { steps } = await stop();
+  expect(steps.slice(1).map(isFinalRecordedAction)).toEqual([false, true]);
 });
 
 test('a password or code is never reported, also once it is shown, and typed text is no label', async () => {

@@ -5,9 +5,10 @@ import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import { isOneOf, isRecord } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
+import { isSameSite } from '#shared/web/registrable-site.ts';
 import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
 import { RECORDED_ACTIONS, type RecordedStep } from '#shared/workflows/recording.ts';
-import type { Frame, Off } from '#shell/types/index.ts';
+import type { Frame, Off, Partitions, RequestFilter, RequestInfo } from '#shell/types/index.ts';
 import type { Tab, Tabs } from '../tabs/contract.ts';
 import { describeElement } from './describe-element.in-page.ts';
 import { installWorkflowRecorder, stopWorkflowRecorder } from './recorder.in-page.ts';
@@ -15,6 +16,10 @@ import { installWorkflowRecorder, stopWorkflowRecorder } from './recorder.in-pag
 const LONGEST_REPORT = 64_000;
 const MOST_STEPS = 1000;
 const REPEATED_CLICK_MS = 500;
+const CAUSED_WITHIN_MS = 1000;
+const MAY_SEND: RequestFilter = { types: ['main-frame', 'fetch'] };
+const READS_OR_COUNTS =
+  /(^|[/._-])(graphql|gql|search|suggest\w*|autocomplete|query|track\w*|analytics|telemetry|collect|metrics|logs?|beacons?|rum|stats?)([/._-]|$)/i;
 /** A frame that shows a dialog, or hangs, answers nothing. */
 const IN_FRAME = { timeoutMs: 3000 };
 
@@ -29,7 +34,7 @@ interface Recording {
 }
 
 /** Records what the person does in one tab. There is one recording for all windows, and it never reaches the disk. */
-export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>) {
+export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, partitions: Partitions) {
   let active: Recording | null = null;
 
   tabs.listen({
@@ -53,6 +58,9 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>) {
         const step = parseJson(message.slice(prefix.length));
         if (isStep(step)) appendWorkflowStep(steps, step);
       }),
+      partitions.get(tab.view.partition).requests.sent((request) => {
+        if (request.view === tab.view) noteSending(steps, request);
+      }, MAY_SEND),
       // A page that comes back from the engine's cache of pages is only committed.
       ...(['committed', 'dom-ready'] as const).map((event) =>
         tab.view.on(event, ({ frame }) => void install(recording, frame)),
@@ -118,6 +126,30 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>) {
       return { version: 2, startUrl, endUrl, steps: steps.length > 0 ? steps : visitOf(endUrl) };
     },
   });
+}
+
+/**
+ * Marks the step that made the page send something to its own site. Pages also ask with POST for what they show, and
+ * report what people do: addresses that say so don't count.
+ */
+function noteSending(steps: RecordedStep[], { method, url, type }: RequestInfo): void {
+  const last = steps.at(-1);
+  const { action, control, role, pageUrl = '', recordedAt = 0 } = last ?? {};
+  const { tag = '', inputType = '' } = control ?? {};
+  if (!last || !/^(POST|PUT|PATCH|DELETE)$/.test(method) || Date.now() - recordedAt > CAUSED_WITHIN_MS)
+    return;
+  const isField = /^(input|textarea|select)$/.test(tag) && !/^(submit|image|button)$/.test(inputType);
+  // While somebody writes, many pages save drafts.
+  const isCause = action === 'click' ? !isField : action === 'press' && /^(input|button)$/.test(tag);
+  if (!isCause) return;
+  const [page, asked] = [URL.parse(pageUrl), URL.parse(url)];
+  const isOwn = page && asked && isSameSite(page.hostname, asked.hostname);
+  const onlyReads = method === 'POST' && READS_OR_COUNTS.test(asked?.pathname ?? '');
+  if (type !== 'main-frame' && (!isOwn || onlyReads || role === 'link')) return;
+  steps[steps.length - 1] = {
+    ...last,
+    control: { ...control, submit: true, formMethod: method.toLowerCase() },
+  };
 }
 
 const visitOf = (url: string): RecordedStep[] => (isWebUrl(url) ? [{ action: 'goto', url }] : []);

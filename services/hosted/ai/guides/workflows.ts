@@ -122,7 +122,8 @@ say needs_input and ask in message.`,
   analyzeRecordedWorkflowWithAI: guide({
     purpose: `Judge the recorded steps: how many of them, from the first on, can be repeated without changing anything, whether
 the recording reaches its goal, and by what one sees that it worked. Opening pages and filling in a draft change nothing. A
-step that sends, publishes, pays, saves or deletes does, and so as a rule does one whose control submits a form by post. What
+step that sends, publishes, pays, saves or deletes does, and so as a rule does one whose control submits a form by post. So do
+Enter and a click on something without a name, when a message was typed before. What
 was typed is never shown to you, and its absence does not make a recording incomplete.`,
     form: record({
       reason: text,

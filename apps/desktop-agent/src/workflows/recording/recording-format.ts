@@ -202,14 +202,35 @@ export function assertRecordingCanBeSaved(value: unknown, analysis: JsonRecord =
   return recording;
 }
 
-/** The first steps of a recording: those that may run without the user's approval. */
+/**
+ * Whether Enter sent the text of a field with several lines, as in a chat. Where it only began a new line, the person
+ * went on with the same text.
+ */
+function sendsText(steps: readonly RecordedStep[], place: number): boolean {
+  const { action, key = 'Enter', selector, frame, control } = steps[place] ?? {};
+  if (action !== 'press' || !/^((Control|Meta)\+)?Enter$/.test(key) || control?.tag === 'input') return false;
+  const isOfField = (step: RecordedStep) =>
+    step.action === 'fill' && step.selector === selector && step.frame === frame;
+  const typed = steps.slice(0, place).findLast(isOfField)?.value?.trim();
+  const next = steps.slice(place + 1).find(isOfField)?.value;
+  return Boolean(typed) && (key !== 'Enter' || !next?.trim().startsWith(typed ?? ''));
+}
+
+/**
+ * The first steps of a recording: those that may run without the user's approval. The AI can only lower their number:
+ * what is known to send something is never among them.
+ */
 export function recordingBeforeApproval(
   value: unknown,
   safeStepCount: unknown,
   risk: RiskLevel,
 ): StoredRecording {
   const recording = sanitizeRecording(value);
-  const steps = recording.steps.slice(0, Math.max(0, Math.floor(Number(safeStepCount)) || 0));
+  const sending = recording.steps.findIndex(
+    (step, place, all) => isFinalRecordedAction(step) || sendsText(all, place),
+  );
+  const most = sending < 0 ? recording.steps.length : sending;
+  const steps = recording.steps.slice(0, Math.min(most, Math.max(0, Math.floor(Number(safeStepCount)) || 0)));
   if (steps.length === recording.steps.length) return { ...recording, risk };
   const lastPage = steps.map(({ pageUrl, url }) => pageUrl || url).findLast(Boolean);
   return { ...recording, risk, steps, endUrl: lastPage ?? recording.startUrl };

@@ -32,6 +32,7 @@ import {
   recordedWorkflowFacts,
   recordedWorkflowOutcomeGoal,
   recordingBeforeApproval,
+  type StoredRecording,
   sanitizeRecording,
 } from '../recording/recording-format.ts';
 import type { ReplayOptions } from '../saved-workflows.ts';
@@ -228,7 +229,7 @@ async function saveRepair(tools: ReplayTools, plan: Plan, walk: Walk, outcome: O
   if (repaired.steps.length !== steps.length) return false;
 
   const analysis = await tools.analyze(facts.requestedOutcome, repaired);
-  if (!analysis.ok || analysis.data.recording_complete !== true || !allowsAll(analysis.data, steps))
+  if (!analysis.ok || analysis.data.recording_complete !== true || !allowsAll(analysis.data, repaired))
     return false;
   if (!(await tools.library.saveVerifiedRecordingRepair(workflow, repaired))) return false;
   const { outcomeKey, confidence: outcomeConfidence } = verification;
@@ -236,8 +237,9 @@ async function saveRepair(tools: ReplayTools, plan: Plan, walk: Walk, outcome: O
   return true;
 }
 
-export const allowsAll = (analysis: JsonRecord, steps: readonly unknown[]) =>
-  Number(analysis.safe_step_count) >= steps.length;
+export const allowsAll = (analysis: JsonRecord, recording: StoredRecording) =>
+  recordingBeforeApproval(recording, analysis.safe_step_count, recording.risk).steps.length ===
+  recording.steps.length;
 
 async function submit(
   { library }: ReplayTools,

@@ -50,7 +50,7 @@ export function createSafetyAnalysis(
   };
 }
 
-/** What kind of control each step touches and what that is called: no selector, no site, nothing that was typed. */
+/** What kind of control each step touches and what that is called: no selector, no site, no text that was typed. */
 function analysisFacts(goal: string, { startUrl, endUrl = '', steps }: WorkflowRecording) {
   return {
     goal,
@@ -58,6 +58,7 @@ function analysisFacts(goal: string, { startUrl, endUrl = '', steps }: WorkflowR
       index,
       action: step.action,
       ...describe(step),
+      ...(step.action === 'press' && { key: step.key || 'Enter' }),
       ...(step.action === 'drag' && { destination: describe(step.destination ?? {}) }),
     })),
     context: {

@@ -37,7 +37,7 @@ export async function validateRecordedWorkflowBeforeSave(
   // The page on which the user has just stopped shows what a replay has to end with.
   const pages = (await tools.browser.currentRuntime())?.context.pages() ?? [];
   const [page, other] = pages.filter((one) => one.url() === recording.endUrl);
-  if (page && !other && allowsAll(analysis.data, recording.steps)) {
+  if (page && !other && allowsAll(analysis.data, recording)) {
     const facts = recordedWorkflowFacts(workflow, recording, analysis.data.success_criteria);
     const replayed = { workflow, recording, facts, executedStepCount: recording.steps.length };
     await verifyRecordedWorkflowOutcome(tools, page, replayed).catch(() => {});

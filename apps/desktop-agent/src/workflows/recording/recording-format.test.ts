@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+
+import type { RecordedStep } from '#shared/workflows/recording.ts';
+import { recordingBeforeApproval } from './recording-format.ts';
+
+const post = { submit: true, formMethod: 'post' } as const;
+const type = (value: string): RecordedStep => ({ action: 'fill', selector: '#text', value });
+const enter: RecordedStep = {
+  action: 'press',
+  selector: '#text',
+  key: 'Enter',
+  control: { tag: 'textarea' },
+};
+
+test.each<[string, number, RecordedStep[]]>([
+  ['a form is sent', 1, [type('Hi'), { action: 'click', selector: '#go', control: post }]],
+  ['a chat message is sent', 1, [type('Hi'), enter]],
+  ['a second one is sent', 1, [type('Hi'), enter, type('You there?'), enter]],
+  ['lines are written', 3, [type('Dear all,'), enter, type('Dear all,\nplease read')]],
+])('where %s, %i steps may run at most, whatever the AI says', (_what, most, steps) => {
+  expect(recordingBeforeApproval({ steps }, 99, 'form_fill').steps).toHaveLength(most);
+});
