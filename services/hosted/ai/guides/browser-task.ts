@@ -239,7 +239,7 @@ function proposalOf(written: Written<typeof stepForm>, context: JsonRecord): Jso
     const { required, collectedResultsAllowed } = membersOf(context.completionEvidenceContract);
     const cites = collectedResultsAllowed && results.length > 0;
     if (required && !cites && proof.length === 0) throw new UnfitReply('complete needs proof.');
-    const evidence = proof.map(({ criterion = message, target }) => ({
+    const evidence = proof.map(({ criterion = 'The goal', target }) => ({
       criterion,
       target: shownReference(target, textOf(context.snapshot)),
     }));

@@ -8,13 +8,22 @@ const LEAD_IN =
   /^(?:(?:sure|certainly|of course|okay|absolutely)\b.*|here(?:['’]s| is| are) .*)[:：][*_]*\n\s*/i;
 /** The same in front of the text: "Corrected text: …", "Here's the new version: …", "→ …". */
 const SAME_LINE =
-  /^(?:\W{0,2}(?:(?:sure|certainly|of course|okay)\b[^:\n]{0,20})?(?:here(?:['’]s| is) )?(?:(?:the|your|a|my) )?(?:(?:correct(?:ed|ion)|revised|rewritten|improved|edited|fixed|final|new|text|version|sentence|paragraph|output|result)\s?){1,3}\**[:：]\**|→|[-=]>)\s*/i;
+  /^(?:\W{0,2}(?:(?:sure|certainly|of course|okay)\b[^:\n]{0,20})?(?:here(?:['’]s| is) )?(?:(?:the|your|a|my) )?(?:(?:correct(?:ed|ion)|revised|rewritten|improved|edited|fixed|final|new|text|version|sentence|paragraph|output|result)\s?){1,3}(?:is)?\**[:：]\**|→|[-=]>)\s*/i;
 
 /** A last paragraph that speaks of the text: what was changed, or what else the model could do. */
-const REMARK =
-  /^\W*(?:(?:notes?|explanations?|(?:\w+ )?(?:changes|corrections)(?: made)?)\W{0,2}[:：]|I(?:['’]ve| have)? (?:changed|corrected|fixed|replaced)\b.*(?:["“'‘`*]|grammar|spelling|punctuation|mistakes|errors)|(?:I hope [^.!\n]*[.!] *)?(?:please )?(?:let me know|feel free|would you like|if you)\b[^\n]*\b(?:changes|versions?|tone|adjustments?|edits|tweaks|revisions?|changed|adjusted)\W*$)/i;
+const REMARK = new RegExp(
+  [
+    String.raw`(?:explanations?|(?:\w+ )?(?:changes|corrections) made)\W{0,2}[:：]`,
+    String.raw`notes?\W{0,2}[:：].*(?:["“'‘\x60]|\bI\b|\b(?:text|version|original|grammar|tense)\b)`,
+    String.raw`I(?:['’]ve| have)? (?:changed|corrected|fixed|replaced)\b.*(?:["“'‘\x60*]|grammar|spelling|punctuation|mistakes|errors)`,
+    String.raw`(?:I hope [^.!\n]*[.!] *)?(?:please )?(?:let me know|feel free|would you like|if you)\b[^\n]*\b(?:changes|versions?|tone|adjustments?|edits|tweaks|revisions?|changed|adjusted)\W*$`,
+  ]
+    .map((pattern) => `^\\W*${pattern}`)
+    .join('|'),
+  'i',
+);
 /** In a text of the person's own it may be meant for whoever gets it. */
-const CLOSING = /^\W*(?:I hope (?:you|this|it)\b|let me know\b|feel free\b|enjoy\W*$|would you like\b)/i;
+const CLOSING = /^\W*(?:I hope you (?:like|enjoy) (?:it|this)|enjoy)\W*$/i;
 const LIST = /^\s*(?:[-*•]|\d+[.)])\s/;
 
 const MARKS = [
@@ -31,17 +40,23 @@ const MARKS = [
  * text that it replaces has as well is no wrapping.
  */
 export function bareText(said: string, own: string): string {
-  const ownStart = own.trim().toLowerCase();
+  const isOwn = (words: string) => mostlyIn(words, own);
   let text = LABEL.test(own) ? said : withoutLabel(said);
-  if (!LEAD_IN.test(own)) text = text.replace(LEAD_IN, '');
-  const [label = ''] = (own && SAME_LINE.exec(text)) || [];
-  const [word = label] = /\p{L}+/u.exec(label) ?? [];
-  if (label && !ownStart.startsWith(word.trim().toLowerCase())) text = text.slice(label.length);
+  const announcements = own ? [LEAD_IN, SAME_LINE] : [LEAD_IN];
+  for (const pattern of announcements) text = text.replace(pattern, (words) => (isOwn(words) ? words : ''));
   text = withoutRemarks(text, own);
   if (!own) return text;
   if (!own.includes('```')) text = unfenced(text);
   const marks = MARKS.find((pattern) => pattern.test(text) && !pattern.test(own.trim()));
   return marks ? text.replace(marks, '$1') : text;
+}
+
+/** Whether the words come from a text of the person's. */
+function mostlyIn(words: string, own: string): boolean {
+  const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  const known = new Set(wordsOf(own));
+  const all = wordsOf(words);
+  return all.length > 0 && all.filter((word) => known.has(word)).length >= all.length / 2;
 }
 
 function withoutRemarks(text: string, own: string): string {

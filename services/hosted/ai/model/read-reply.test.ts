@@ -190,6 +190,7 @@ test.each([
   ['He and me', 'Here’s the corrected text: **He and I**\n\nChanges made:\n\n- "me" is "I"', 'He and I'],
   ['He and me', 'text: He and I\n\n**Note:** "me" is an object.', 'He and I'],
   ['He and me', '→ He and I\n\nLet me know if you’d like any changes!', 'He and I'],
+  ['Okay we go, Ada and Bob', 'Okay, we go:\n\n- Ada\n- Bob', 'Okay, we go:\n\n- Ada\n- Bob'],
   ['The results we won', 'The results: we won', 'The results: we won'],
   [
     'I come',
@@ -206,11 +207,13 @@ test.each([
   expect(guide && readReply(guide, said, facts)).toEqual({ text: expected });
 });
 
-test('a text that goes into a file as it stands has no word to the person', () => {
-  const facts = { message: 'Write a poem', hasDependentSteps: true };
-  const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal: AbortSignal.abort() });
+test.each<[AIOperation, JsonRecord]>([
+  ['answerWithOpenAI', { hasDependentSteps: true }],
+  ['answerAskPageWithAI', { requestContext: { hasDependentSteps: true } }],
+])('a text of %s that goes into a file has no word to the person', (operation, facts) => {
+  const guide = guideFor({ operation, facts, signal: AbortSignal.abort() });
   const said =
-    'Sure! Here’s a poem:\n\nRain,\nrain.\n\nGo.\n\nI hope you like it! Let me know if it should rhyme.';
+    'Sure! Here’s a poem:\n\nRain,\nrain.\n\nGo.\n\nI hope you like it! Let me know if you want changes.';
   expect(guide && readReply(guide, said, facts)).toEqual({ answer: 'Rain,\nrain.\n\nGo.' });
 });
 

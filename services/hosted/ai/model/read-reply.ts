@@ -18,7 +18,8 @@ export function readReply(guide: OperationGuide, reply: string, facts: JsonRecor
   const { form, prose } = guide;
   if (!prose) return readJson(guide, said);
   const own = textOf(facts[prose]);
-  const standsAlone = own !== '' || facts.hasDependentSteps === true;
+  const standsAlone =
+    own !== '' || { ...membersOf(facts.requestContext), ...facts }.hasDependentSteps === true;
   const written = readProse(form, prose, standsAlone ? said : withoutWrapping(said), own);
   return standsAlone ? { ...written, [prose]: bareText(textOf(written[prose]), own) } : written;
 }

@@ -83,7 +83,8 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
     }
     if (pageEvidence) {
       const about = { message, conversationMessages, pageEvidence, researchRequired: requiresCurrentData };
-      const result = await answerAskPage({ ...about, answer: ai.answerAskPageWithAI, answerOptions: asked });
+      const answerOptions = { ...asked, ...(used && { requestContext: used }) };
+      const result = await answerAskPage({ ...about, answer: ai.answerAskPageWithAI, answerOptions });
       return result && { ...result, data: { ...result.data, answer: askPageDisplayAnswer(result.data) } };
     }
     return ai.answerWithOpenAI({

@@ -188,7 +188,7 @@ test('a longer task stops where it needs leave, and goes on from there', async (
   expect(await readFile(join(root, 'workspace', 'w.txt'), 'utf8')).toBe('It rains.');
   expect(told('planConversationTurn')).toHaveLength(1);
   expect(told('answerWithOpenAI')).toMatchObject([
-    { message: 'How is the weather?' },
+    { message: 'How is the weather?', hasDependentSteps: true },
     { taskEvidence: { dependencies: { ask: { answer: 'It rains.' } } } },
   ]);
 });
