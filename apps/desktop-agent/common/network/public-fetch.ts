@@ -24,6 +24,7 @@ export function parsePublicUrl(value: unknown): URL | null {
 export async function publicMcpFetch(
   input: string | URL | Request,
   init: RequestInit = {},
+  timeLimitMs = TIME_LIMIT_MS,
 ): Promise<Response> {
   const given = input instanceof Request ? input : undefined;
   const url = parsePublicUrl(given?.url ?? input);
@@ -40,7 +41,7 @@ export async function publicMcpFetch(
   let incoming: IncomingMessage | undefined;
   const timer = setTimeout(
     () => (incoming ?? request).destroy(new Error('MCP request timed out.')),
-    TIME_LIMIT_MS,
+    timeLimitMs,
   ).unref();
   request
     .on('response', resolve)

@@ -14,6 +14,8 @@ import {
 import { currentExecution, executionProgress } from './scope.ts';
 import type { ExecutionScope } from './types.ts';
 
+const PATIENCE_MS = 100_000;
+
 export interface ExternalOperationOptions<Result> {
   effect?: 'read' | 'write';
   /** What makes the call distinct within its execution. Without a key it matches no other. */
@@ -57,7 +59,11 @@ export async function runExternalOperation<Result>(
   const scope = currentExecution();
   const operationId = externalOperationKey([scope?.id ?? randomUUID(), options.key ?? randomUUID()]);
   const record = isWrite ? recordFor(scope, options.rootDir, operationId) : null;
-  const deadline = createDeadline(controller, options.timeoutMs ?? 30_000, () => executionProgress(stage));
+  const { timeoutMs = 30_000 } = options;
+  // The watchdog must not lose patience before the operation does.
+  const report = () =>
+    executionProgress(timeoutMs < PATIENCE_MS ? stage : { stage, timeoutMs: timeoutMs + 10_000 });
+  const deadline = createDeadline(controller, timeoutMs, report);
   let takeBackAttempt = () => {};
   let dispatched = false;
 
@@ -67,7 +73,7 @@ export async function runExternalOperation<Result>(
     const result = await raceRequestCancellation(signal, () => {
       if (isWrite) takeBackAttempt = scope?.attemptMutation() ?? takeBackAttempt;
       dispatched = true;
-      executionProgress(stage);
+      report();
       return withRequestCancellation(signal, () => operation(signal, deadline.renew));
     });
     if (isWrite && refused?.(result)) await forget();

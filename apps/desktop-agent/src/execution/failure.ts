@@ -46,7 +46,11 @@ export function executionFailure(error: unknown): TaskFailureResult {
 }
 
 function explain(error: unknown): { reason: string; message: string } {
-  if (isOutcomeUnknown(error)) return { reason: 'execution_outcome_unknown', message: OUTCOME_UNKNOWN };
+  if (isOutcomeUnknown(error)) {
+    const { said } = error as ExecutionError;
+    const message = said ? `${OUTCOME_UNKNOWN}\n\n${said}` : OUTCOME_UNKNOWN;
+    return { reason: 'execution_outcome_unknown', message };
+  }
   switch (errorCode(error)) {
     case 'REQUEST_CANCELLED':
       return { reason: 'REQUEST_CANCELLED', message: 'Response stopped at your request.' };

@@ -49,6 +49,8 @@ export interface ExecutionError extends Error {
   outcomeUnknown?: true;
   /** Of an unknown outcome: the journal's id of the write, when it has one. */
   operationId?: string;
+  /** What the other side answered, fit to show. */
+  said?: string;
 }
 
 /** A failed execution as the conversation shows it. */

@@ -48,6 +48,17 @@ it('makes a connection of a result that comes over one, whoever its agent is', (
   });
 });
 
+it('signs only what the connection agent does with its name, also where that was saved with another task', () => {
+  const { createPresentationContract: create, applyPresentationContract: apply } = taskPresentation;
+  const nameIn = (action: string) => create({ route: 'mcp', execution: { action } }).agentName;
+  expect(['mcp_connection_input', 'connected_provider_action'].map(nameIn)).toEqual([
+    'MCP Connection Agent',
+    '',
+  ]);
+  const saved = { ...of('mcpConnection'), agentName: 'MCP Connection Agent' };
+  expect(apply({ action: 'connected_provider_action' }, saved).agentName).toBe('');
+});
+
 it('fills in what an execution lacks and leaves what it has', () => {
   const { applyPresentationContract: apply } = taskPresentation;
   expect(apply({ ok: true, agentName: 'Grace' }, agentTask)).toEqual({

@@ -46,7 +46,7 @@ export const taskPresentation: TaskPresentationGlobal = {
       ...applied,
       action,
       presentation: applied.presentation || textOf(contract.presentation) || 'conversation',
-      agentName: applied.agentName || agentNameOf(contract, contract.kind),
+      agentName: applied.agentName || agentNameOf(contract),
       agentId: applied.agentId || textOf(contract.agentId),
     };
   },
@@ -75,7 +75,7 @@ function createPresentationContract(inputs: ExecutionPresentationInputs): TaskPr
     version: 1,
     kind,
     route: lowerCase(inputs.route),
-    agentName: agentNameOf(execution, kind),
+    agentName: agentNameOf(execution),
     agentId: textOf(execution.agentId),
     action: textOf(execution.action),
     presentation: textOf(execution.presentation) || (kind === 'agentTask' ? 'conversation' : ''),
@@ -96,8 +96,12 @@ function kindOfExecution(inputs: ExecutionPresentationInputs): TaskPresentationK
   return isConversation || agentId || agentName || jobSearchState ? 'agentTask' : shown;
 }
 
-function agentNameOf({ agentName }: Readonly<Record<string, unknown>>, kind: unknown): string {
-  return textOf(agentName) || (kind === 'mcpConnection' ? CONNECTION_AGENT : '');
+/** A task in a connected app looks like the work of the agent that connects apps, but is not signed by it. */
+function agentNameOf(task: unknown): string {
+  const { agentName, action } = membersOf(task);
+  const name = textOf(agentName);
+  if (lowerCase(action) === 'mcp_connection_input') return name || CONNECTION_AGENT;
+  return name === CONNECTION_AGENT ? '' : name;
 }
 
 function readable(contract: TaskPresentationContract | null | undefined) {

@@ -46,6 +46,10 @@ export function isRefusal(error: unknown): boolean {
   return asksForSignIn(error) || isExpiredMcpSessionError(error) || [401, 403].includes(httpStatusOf(error));
 }
 
+export function tookTooLong(error: unknown): boolean {
+  return isOneOf(mcpFailure(error).code, ['EXTERNAL_OPERATION_TIMEOUT', 'REQUEST_TIMEOUT']);
+}
+
 /** The server understood the message, and answered it with an error in place of a result. */
 export function isProtocolError(error: unknown): boolean {
   return mcpFailure(error).name === 'ProtocolError';

@@ -7,6 +7,9 @@ import { membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 
+/** Reports and searches take their time. Whatever the server tells of its progress gives it as much again. */
+export const CALL_TIMEOUT_MS = 240_000;
+
 const TRANSPORT_STAGES = new Map([
   ['initialize', 'initialize'],
   ['notifications/initialized', 'initialized'],
@@ -15,7 +18,15 @@ const TRANSPORT_STAGES = new Map([
 ]);
 
 export function baseFetch({ publicNetworkOnly }: ProviderConnection): FetchLike {
-  return publicNetworkOnly ? publicMcpFetch : reviewedFetch;
+  return publicNetworkOnly ? publicFetch : reviewedFetch;
+}
+
+const publicFetch: FetchLike = (url, init) =>
+  publicMcpFetch(url, init, methodOf(init) === 'tools/call' ? CALL_TIMEOUT_MS : undefined);
+
+/** The MCP method of a post. */
+function methodOf(init: RequestInit | undefined): string {
+  return init?.method === 'POST' ? textOf(membersOf(parseJson(textOf(init.body))).method) : '';
 }
 
 /** A reviewed provider may keep its OAuth metadata on another host. Those requests carry no secret. */
@@ -51,7 +62,7 @@ export function mcpSessionFetch(request: FetchLike): FetchLike {
       throw Object.assign(new Error('The MCP session has expired.'), { code: 400, mcpSessionExpired: true });
     }
 
-    const method = init?.method === 'POST' ? textOf(membersOf(parseJson(textOf(init.body))).method) : '';
+    const method = methodOf(init);
     // Older servers break on the question for newer protocol versions. `initialize` then tells whether they work.
     const brokeOnProbe = method === 'server/discover' && status >= 500;
     const transportStage = TRANSPORT_STAGES.get(method);

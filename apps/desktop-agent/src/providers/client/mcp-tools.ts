@@ -7,6 +7,7 @@ import type { ProviderToolResult } from '#shared/providers/tools.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
 import { externalOperationKey } from '../../execution/operation-key.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
+import { providerDisplayLabel } from '../display-label.ts';
 import type { OAuthRecords } from '../oauth/oauth-records.ts';
 import type { ProviderCallOptions, SiteMcpStore } from '../types.ts';
 import {
@@ -16,10 +17,10 @@ import {
   mcpFailure,
   providerAuthenticationError,
 } from './failures.ts';
+import { CALL_TIMEOUT_MS } from './fetch-layers.ts';
 import { LONGEST_TOOL_NAME, MOST_TOOLS, sanitizeToolResult, sanitizeTools } from './sanitize.ts';
 import { DEFAULT_TIMEOUT_MS, type ProviderSession, type Sessions } from './sessions.ts';
 
-const CALL_TIMEOUT_MS = 30_000;
 const FURTHER_PAGES_MS = 20_000;
 
 /** Lists and calls the tools of an MCP server, and turns a grant that is gone into an outcome. */
@@ -80,12 +81,12 @@ export function createMcpTools({
           timeoutMs: timeout,
           confirmedRejection: isRefusal,
         },
-        (signal) =>
+        (signal, onprogress) =>
           client.callTool(
             { name, arguments: isRecord(args) ? args : {} },
-            { signal, timeout, toolDefinition },
+            { signal, timeout, toolDefinition, onprogress, resetTimeoutOnProgress: true },
           ),
-      ).catch(errorAsResult);
+      ).catch((error) => errorAsResult(connection, error));
       return { result: sanitizeToolResult(result) };
     });
   }
@@ -174,7 +175,12 @@ async function readToolPages(readPage: (params: JsonRecord) => Promise<unknown>)
 }
 
 /** Whether a server tells of a refusal in a result or in an error, whoever called hears its words. */
-function errorAsResult(error: unknown): JsonRecord {
+function errorAsResult(connection: ProviderConnection, error: unknown): JsonRecord {
+  const { outcomeUnknown, cause } = mcpFailure(error);
+  if (outcomeUnknown && isProtocolError(cause)) {
+    const words = errorMessage(cause).replace(/\s+/g, ' ').slice(0, 500);
+    throw Object.assign(error as Error, { said: `${providerDisplayLabel(connection)} said: “${words}”` });
+  }
   if (!isProtocolError(error) || providerAuthenticationError(error)) throw error;
   return { isError: true, content: [{ type: 'text', text: errorMessage(error) }] };
 }

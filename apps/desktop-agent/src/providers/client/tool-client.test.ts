@@ -6,6 +6,7 @@ import { ProtocolError } from '@modelcontextprotocol/server';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
 import type { JsonRecord } from '#shared/checks.ts';
+import { executionFailure } from '../../execution/failure.ts';
 import { withExecutionContext } from '../../execution/scope.ts';
 import {
   connectionTo,
@@ -110,11 +111,30 @@ test.for([
         ({ result }) => result?.isError === true && result.content[0],
         ({ outcomeUnknown }) => outcomeUnknown,
       );
+    const said = await client
+      .callProviderTool(connection, 'note', {})
+      .catch((error) => executionFailure(error).message);
+    if (!isRefusal) expect(said).toContain(`Notes said: “${message}”`);
     const told = { type: 'text', text: message };
     expect(await outcome(true)).toEqual(told);
     expect(await outcome(false)).toEqual(isRefusal ? told : true);
   },
 );
+
+test('no layer gives up a call before it has had some minutes', async () => {
+  const reply = Promise.withResolvers<string>();
+  const { server, client, connection } = await open({ tools: { report: { run: () => reply.promise } } });
+  await client.listProviderTools(connection);
+  const timeouts = vi.spyOn(globalThis, 'setTimeout');
+  onTestFinished(() => timeouts.mockRestore());
+  const call = client.callProviderTool(connection, 'report', {}, { readOnly: true });
+  await expect.poll(() => server.calls).toHaveLength(1);
+  // Whoever bounds the call leaves it at least that much time.
+  const limits = timeouts.mock.calls.map(([, delay = 0]) => delay).filter((delay) => delay > 10_000);
+  expect(Math.min(...limits)).toBeGreaterThanOrEqual(180_000);
+  reply.resolve('The report');
+  expect((await call).result?.content).toEqual([{ type: 'text', text: 'The report' }]);
+});
 
 test('a mistyped address is no expired session, and its failure does not quote the server', async () => {
   const { client, connection } = await open();

@@ -27,10 +27,14 @@ import type {
   SiteMcpStore,
 } from '../types.ts';
 import { mcpFailure } from './failures.ts';
+import { CALL_TIMEOUT_MS } from './fetch-layers.ts';
 import { createMcpTools } from './mcp-tools.ts';
 import { createOperationQueue } from './operation-queue.ts';
 import { MOST_TOOLS, sanitizeToolResult, sanitizeTools } from './sanitize.ts';
 import { createSessions } from './sessions.ts';
+
+/** With all the progress that a server may tell of. */
+const LONGEST_CALL_MS = 20 * 60_000;
 
 const GOOGLE_PERMISSIONS_PAGE = 'https://myaccount.google.com/permissions';
 
@@ -175,7 +179,7 @@ export function createProviderToolClient(collaborators: ToolClientOptions): Prov
       return await queued(
         connection,
         (signal) => (call = callTool(connection, tool, args, { ...options, signal })),
-        options,
+        { queueTimeoutMs: CALL_TIMEOUT_MS, operationTimeoutMs: LONGEST_CALL_MS, ...options },
       );
     } catch (error) {
       // The queue hears of a stop first, but only the call knows whether a write had left by then.

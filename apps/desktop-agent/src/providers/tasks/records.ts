@@ -9,6 +9,7 @@ import type { PlannedGoal } from '#shared/turns/plan.ts';
 import type { AgentTurnResult, PlanStep } from '#shared/turns/result.ts';
 import { googleWorkspaceAccessRequest } from '../../integrations/contract.ts';
 import { pendingTaskForExecution } from '../../turns/results/waiting-task.ts';
+import { tookTooLong } from '../client/failures.ts';
 import { providerDisplayLabel } from '../display-label.ts';
 import type { ProviderTurn } from './types.ts';
 
@@ -128,6 +129,12 @@ export function providerPendingTask(
     providerGoal: goal ?? null,
     ...(Boolean(providerSequence) && { providerSequence }),
   };
+}
+
+/** Says of a read that gave nothing what is known of the reason. */
+export function noResult(app: string, error?: unknown): string {
+  const what = tookTooLong(error) ? 'took too long to answer' : 'did not return a usable result';
+  return `${app} ${what}. Nothing else was attempted.`;
 }
 
 export function providerFailureExecution(

@@ -9,6 +9,7 @@ import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { isAtlassianMcpConnection, jiraSiteOrigin, requestedJiraSite } from '../../integrations/contract.ts';
 import { isExpiredMcpSessionError, mcpFailure } from '../client/failures.ts';
+import { CALL_TIMEOUT_MS } from '../client/fetch-layers.ts';
 import { providerDisplayLabel } from '../display-label.ts';
 import { serviceAccessMessage } from '../service-access-message.ts';
 import {
@@ -273,6 +274,8 @@ async function listTools(
     client.listProviderTools(connection, {
       redirectUrl,
       allowUnavailableFallback,
+      // Another task may be waiting for a long answer.
+      queueTimeoutMs: CALL_TIMEOUT_MS,
       requestedEffect: planned.goal?.effect,
       startAuthorization: connection.oauth?.grantType === 'device_code',
     });

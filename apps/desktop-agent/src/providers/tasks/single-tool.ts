@@ -2,8 +2,9 @@ import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { providerDisplayLabel } from '../display-label.ts';
 import { createProviderPlan, executeProviderPlan, tellResult } from './plans.ts';
-import { providerFailureExecution } from './records.ts';
+import { noResult, providerFailureExecution } from './records.ts';
 import { providerPlannerContext } from './sequence/ask-planner.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
 import { safeArguments } from './tools/arguments.ts';
@@ -45,7 +46,7 @@ export async function runSingleTool(
     (error) => {
       throwIfRequestCancelled();
       if (isOutcomeUnknown(error)) throw error;
-      return failure('The provider did not return a usable result. Nothing else was attempted.');
+      return failure(noResult(providerDisplayLabel(connection), error));
     },
   );
   const hasFailed = execution.reason === 'provider_action_failed' && !execution.outcomeUnknown;

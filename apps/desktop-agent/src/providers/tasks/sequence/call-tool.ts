@@ -5,7 +5,7 @@ import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
 import { requireProviderEvidencePolicy } from '../../provider-evidence.ts';
 import { createProviderPlan, executeProviderPlan } from '../plans.ts';
-import { signInExecution } from '../records.ts';
+import { noResult, signInExecution } from '../records.ts';
 import {
   checkProviderArguments,
   MAX_ARGUMENT_BYTES,
@@ -165,11 +165,7 @@ async function read(segment: Segment, call: ProviderCall): Promise<Ending> {
   );
   if (signIn) return signIn;
   if (!outcome.result) {
-    return fail(
-      segment,
-      'missing_tool_result',
-      `${label} did not return a usable result. Nothing else was attempted.`,
-    );
+    return fail(segment, 'missing_tool_result', outcome.message || noResult(label));
   }
   keepResult(segment, name, call.arguments, outcome.result);
   return null;

@@ -20,7 +20,7 @@ import { sanitizeToolResult } from '../../client/sanitize.ts';
 import { providerDisplayLabel } from '../../display-label.ts';
 import { providerEvidenceContext } from '../../provider-evidence.ts';
 import { canContinueDelegatedBrowserTask } from '../missing-route.ts';
-import { providerFailureExecution } from '../records.ts';
+import { noResult, providerFailureExecution } from '../records.ts';
 import type { ProviderTaskTools } from '../task-tools.ts';
 import { safeArguments } from '../tools/arguments.ts';
 import { isErrorEntry } from '../tools/results.ts';
@@ -183,9 +183,15 @@ export function hasWritten({ transcript }: { readonly transcript: Transcript }):
 }
 
 /** A call that fails has no result. */
-export function readTool({ tools, task }: Segment, tool: string, args: unknown): Promise<ProviderToolResult> {
+export function readTool(
+  { tools, task, label }: Segment,
+  tool: string,
+  args: unknown,
+): Promise<ProviderToolResult> {
   const options = { redirectUrl: task.redirectUrl, readOnly: true };
-  return tools.client.callProviderTool(task.connection, tool, args, options).catch(() => ({}));
+  return tools.client
+    .callProviderTool(task.connection, tool, args, options)
+    .catch((error) => ({ message: noResult(label, error) }));
 }
 
 /** Turns a step down and tells the planner why. */
