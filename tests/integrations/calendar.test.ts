@@ -85,7 +85,9 @@ test('a task asks for the calendar and goes on by itself, the widget shows the d
   await popover.getByRole('button', { name: 'Join Night shift' }).waitFor(PATIENT);
   await press(ui, 'Tomorrow');
   await popover.getByText('Breakfast').waitFor(PATIENT);
-  await expect.poll(() => ui.innerText('#calendar-header-summary'), PATIENT).toBe('2 events tomorrow');
+  await expect
+    .poll(() => ui.innerText('#calendar-header-summary'), PATIENT)
+    .toBe('2 events tomorrow · ada@example.com');
   expect(await accessibilityFindings(ui)).toEqual([]);
   google.interfere(`GET ${EVENTS}`, () => failure(500, 'Backend Error'));
   await press(ui, 'Refresh Google Calendar');
