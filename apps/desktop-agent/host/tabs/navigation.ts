@@ -66,6 +66,7 @@ export function createTabNavigation(parts: {
   function begin(tab: Tab, url = '', signIn = false): () => boolean {
     tab.loadState.cancelRecovery();
     if (url) takeRetainedBrowserPage(tab);
+    tab.returningTo = '';
     const generation = ++tab.navigationGeneration;
     tab.navigationUrl = url || tab.view.state.url;
     listeners.tell('navigationBegun', tab, { url, signIn });
@@ -152,6 +153,7 @@ export function createTabNavigation(parts: {
     if (!retained) return false;
     tab.faviconUrl = retained.faviconUrl || tab.faviconUrl;
     startBrowserViewNavigation(tab, retained.url, { title: retained.title });
+    tab.returningTo = retained.url;
     return true;
   }
 

@@ -223,6 +223,7 @@ function firstMetadata(options: BrowserViewOptions, partition: string): TabMetad
     resourceDocumentEpoch: 0,
     typedInto: false,
     answersForm: false,
+    returningTo: '',
     resourceCaptureRequested: false,
     resourceDownloads: 0,
     htmlFullscreenWindow: null,

@@ -68,6 +68,8 @@ export interface TabMetadata extends TabOwnership {
   faviconSiteKey: string;
   /** Where the host has sent the tab, until a document has come. */
   pendingUrl: string;
+  /** The address that the tab had before it gave up its page, until that is back: no new visit. */
+  returningTo: string;
   /** Of the main frame's latest navigation, whoever began it. */
   navigationUrl: string;
   /** Counts the navigations that the host began. */

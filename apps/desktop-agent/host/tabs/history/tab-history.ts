@@ -14,8 +14,8 @@ import {
   type NavigationHistoryStore,
 } from './navigation-history.ts';
 
-const USUAL_PAGE_OF_ENTRIES = 300;
-const MOST_MATCHES = 10;
+/** More than anybody keeps: what is not listed can be neither found nor deleted. */
+const USUAL_PAGE_OF_ENTRIES = 3000;
 
 export interface TabHistory {
   /** The active profile's; undefined before there is one. */
@@ -43,6 +43,9 @@ export function createTabHistory(onCleared: () => void): TabHistory {
       });
     },
     visited(tab, { url }) {
+      const hasReturned = safeHistoryUrl(url) === safeHistoryUrl(tab.returningTo);
+      tab.returningTo = '';
+      if (hasReturned) return;
       const page = parseWebUrl(url);
       const faviconUrl = page && plainHostname(page) === tab.faviconSiteKey ? tab.faviconUrl : '';
       note(tab, (history) => history.record({ url, title: tab.view.state.title, faviconUrl }));
@@ -63,8 +66,12 @@ export function createTabHistory(onCleared: () => void): TabHistory {
       if (!store) return { ok: false, entries: [] };
       const query = textOf(options?.query).trim();
       const limit = historyLimit(options?.limit, USUAL_PAGE_OF_ENTRIES);
-      const entries = query ? store.search(query, Math.min(limit, MOST_MATCHES)) : store.list(limit);
-      return { ok: true, entries: await entries };
+      if (!query) return { ok: true, entries: await store.list(limit) };
+      const matches = await store.search(query, limit);
+      return {
+        ok: true,
+        entries: matches.toSorted((one, other) => other.lastVisitedAt.localeCompare(one.lastVisitedAt)),
+      };
     });
     ipc.handle('orvan-browser:history-clear', async () => {
       onCleared();

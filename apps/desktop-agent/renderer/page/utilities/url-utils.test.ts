@@ -13,6 +13,15 @@ describe('text that is an address', () => {
     ['localhost:3000/app', 'http://localhost:3000/app'],
     ['shop.localhost:3000', 'http://shop.localhost:3000'],
     ['192.168.1.7:8080', 'http://192.168.1.7:8080'],
+    ['nas:5000/photos', 'http://nas:5000/photos'],
+    ['router/', 'http://router/'],
+    ['[::1]:3000', 'http://[::1]:3000'],
+    ['münchen.de', 'https://münchen.de'],
+    ['пример.рф/а', 'https://пример.рф/а'],
+    ['example.com.', 'https://example.com.'],
+    ['km/h', ''],
+    ['3:10', ''],
+    ['e.g.', ''],
     ['  HTTPS://Example.com/A ', 'HTTPS://Example.com/A'],
     ['file:///home/me/Report.PDF', 'file:///home/me/Report.PDF'],
     ['file:///home/me/My Notes/a b.html', 'file:///home/me/My%20Notes/a%20b.html'],
@@ -38,6 +47,10 @@ test.each([
   ['https://ann@example.com/x', 'https://example.com/x'],
   ['ann:secret@example.com', 'https://example.com'],
   ['https://ann:s@cret@intranet/', 'https://intranet/'],
+  ['admin:secret@nas:5000', 'http://nas:5000'],
+  ['https://me:pa/ss@example.com/', 'https://example.com/'],
+  ['https://me:pa?s s@example.com/', 'https://example.com/'],
+  ['https://site.example:8080/@me', 'https://site.example:8080/@me'],
 ])('%j opens without its credentials', (text, url) => expect(normalizeBrowserUrl(text)).toBe(url));
 
 test.each(['file:///home/me/My taxes.txt', '/home/me/taxes.txt', 'file://server/taxes.pdf'])(

@@ -4,11 +4,18 @@ const CHATGPT_QUESTION = 'https://chatgpt.com/?q=';
 const WEB_SEARCH = 'https://www.google.com/search?q=';
 
 const LOCAL_HOST = /^(?:(?:[a-z0-9-]+\.)*localhost|\d{1,3}(?:\.\d{1,3}){3})$/i;
-const DOMAIN = /^(?:[a-z0-9-]+\.)+[a-z]{2,}$/i;
+/** In any script, and perhaps with the dot that ends a whole name. */
+const DOMAIN = /^(?:[\p{L}\p{M}\p{N}-]+\.)+(?:[\p{L}\p{M}]{2,}|xn--[a-z0-9-]+)\.?$/iu;
+/** "router/", "nas:5000/photos", "[::1]:3000": a box at home, and none of a search engine's business. */
+const OWN_MACHINE =
+  /^(?:(?=[^\s/:]*\p{L})[\p{L}\p{N}-]+(?::\d{2,5}(?=[/?#]|$)|\/$)|\[[\da-f:.]+\](?=[:/?#]|$))/iu;
 const SCHEME = /^[a-z][a-z0-9+.-]*:/i;
 const FILE_SHOWN_AS_PAGE = /\.(?:html?|pdf)$/i;
 
 const CREDENTIALS_AFTER_SCHEME = /(:\/\/)[^\s/?#@:]*:[^\s/?#]*@/g;
+/** A whole address with a name and a password, which may hold any sign. What stands before a port is no name. */
+const SIGN_IN_ADDRESS =
+  /^(?:(https?:\/\/)[^\s/?#@:]+:(?!\d+(?:[/?#]|$))[\s\S]*@|(?!mailto:|https?:|file:|orvanta:)[^\s/?#@:]+:(?!\d+(?:[/?#]|$))\S*@)(?=[^\s@]+$)/i;
 /** An e-mail address has no password, and "12:30@noon" names no host. */
 const CREDENTIALS_BEFORE_HOST =
   /(^|\s)(?!mailto:)[^\s/?#@:]+:[^\s/?#]*@(?=localhost|\d+(?:\.\d+){3}|(?:[a-z0-9-]+\.)+[a-z]{2,})/gi;
@@ -100,12 +107,15 @@ function webAddress(text: string): string {
 function addressWithoutScheme(text: string): string {
   const [authority = ''] = text.split(/[/?#]/, 1);
   const host = authority.replace(/:\d+$/, '');
-  if (LOCAL_HOST.test(host)) return `http://${text}`;
+  if (LOCAL_HOST.test(host) || OWN_MACHINE.test(text)) return `http://${text}`;
   return DOMAIN.test(host) ? `https://${text}` : '';
 }
 
 export function withoutCredentials(text: string): string {
-  return text.replace(CREDENTIALS_AFTER_SCHEME, '$1').replace(CREDENTIALS_BEFORE_HOST, '$1');
+  return text
+    .replace(SIGN_IN_ADDRESS, '$1')
+    .replace(CREDENTIALS_AFTER_SCHEME, '$1')
+    .replace(CREDENTIALS_BEFORE_HOST, '$1');
 }
 
 function textOf(value: unknown): string {

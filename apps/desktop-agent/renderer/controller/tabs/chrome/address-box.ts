@@ -117,6 +117,11 @@ export function createAddressBox(page: PageParts) {
     }
     box.value = tab?.url ?? row.url;
     if (!tab) return navigate(row.url, row.title, { inNewTab: row.source === 'chatgpt' });
+    // The conversation on screen waits for a website, and would lose it to another tab.
+    const { reason } = page.stores.task.snapshot().currentExecution ?? {};
+    const isAskedFor = reason === 'browser_navigation_required';
+    if (isAskedFor && workspace.snapshot().browserReturnSurface === 'task')
+      return navigate(tab.url, tab.title);
     if (openAnother || row.tabAction === 'open-another')
       return navigate(tab.url, tab.title, { inNewTab: true, reuseBlank: true });
     box.blur();
