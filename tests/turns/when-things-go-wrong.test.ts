@@ -60,6 +60,7 @@ test('whatever fails, the person reads what happened, and the next question is a
   await say(page, 'Then tell me.');
   await page.keyboard.type('And');
   await application.killRuntime();
+  await toast.getByText('was started again').waitFor();
   await expect.poll(() => lastAnswer().catch(() => '')).toContain('was interrupted');
   await expect.poll(() => answers.last().evaluate(isInView)).toBe(true);
   await expect.poll(() => page.locator('#command').inputValue()).toBe('Then tell me.\n\nAnd');

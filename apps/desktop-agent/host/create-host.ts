@@ -14,6 +14,7 @@ import { createProfilePreferences } from './app/preferences/profile-preferences.
 import { answerPreferenceChannels, createUiPreferences } from './app/preferences/ui-preferences.ts';
 import { readReleaseConfig } from './app/release-config.ts';
 import { type Program, restartApplication } from './app/restart.ts';
+import { createReturnNotice } from './app/return-notice.ts';
 import { createShutDown } from './app/shut-down.ts';
 import { showErrorWithSpareEngine } from './app/spare-engine-dialog.ts';
 import type { StartStep } from './app/start.ts';
@@ -150,6 +151,11 @@ export function createHost(
 
   connectRuntime(host, allAreas());
   processes.frontend.onNavigationReady(createDamageNotices(showNotice));
+  const returnNotice = createReturnNotice(showNotice);
+  processes.frontend.onNavigationReady(returnNotice.tell);
+  processes.runtime.onCrash(returnNotice.broke);
+  shell.application.on('engine-lost', returnNotice.broke);
+  areas.windows.listen({ opened: ({ page }) => void page.on('crashed', returnNotice.broke) });
   answerPreferenceChannels(bridge.settingIpc, preferences);
   bridge.settingIpc.answer('getTheme', theme.currentTheme, null);
   answerClipboardMethods(bridge.mainIpc, host.nativeClipboard);
