@@ -21,6 +21,7 @@ export const BRIDGE_EVENT_CHANNEL_NAMES = Object.freeze({
   'orvan-window:tab-drop-hint': 'tabDropHint',
   'orvan-window:tab-drop': 'tabDrop',
   'orvan-task:open': 'openTask',
+  'orvan-task:unsent-texts-left': 'unsentTextsLeft',
   'orvan-task:interaction-submit': 'taskInteractionSubmit',
   'orvan-task:state': 'taskState',
   'orvan-task:proposal': 'proposalChanged',

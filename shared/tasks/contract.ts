@@ -38,7 +38,7 @@ export interface TasksContract extends AreaContract {
     submitTaskInteraction(taskId: string, answer: unknown): TaskSessionResult | null;
     /** Keeps all that waits in this window to be sent, also for the time after it and after the application. */
     keepUnsentTexts(texts: readonly UnsentText[]): Done;
-    /** Gives a window that is alone what others have left, once. */
+    /** Gives a window what closed ones have left for tasks, once. One that is alone gets the rest, too. */
     takeUnsentTexts(): Done & { readonly texts: readonly UnsentText[] };
   };
   events: {
@@ -52,6 +52,8 @@ export interface TasksContract extends AreaContract {
     conversationChanged: ConversationChange;
     /** The id of the task to show. */
     openTask: string;
+    /** A window was closed over text that waited in tasks: take it. */
+    unsentTextsLeft: null;
   };
 }
 

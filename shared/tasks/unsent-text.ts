@@ -24,9 +24,16 @@ export const unsentTextsFrom = (value: unknown): UnsentText[] => listOf(value).f
 
 export const isBesidePage = (unsent: UnsentText): unsent is TextBesidePage => 'viewId' in unsent;
 
+export const isInTask = (unsent: UnsentText): boolean => !isBesidePage(unsent) && unsent.taskId !== null;
+
 function isUnsentText(value: unknown): value is UnsentText {
   if (!isRecord(value) || !isFilledText(value.text)) return false;
   const { taskId, viewId, chatKey, spaceId = null } = value;
   if (viewId === undefined) return taskId === null || isFilledText(taskId);
   return isFilledText(viewId) && typeof chatKey === 'string' && (spaceId === null || isFilledText(spaceId));
+}
+
+/** Files stay behind when a window ends. The text that comes back names them, so that it isn't sent without them unnoticed. */
+export function withFilesNamed(text: string, names: readonly string[]): string {
+  return [text, names.length > 0 && `(Attach again: ${names.join(', ')})`].filter(Boolean).join('\n\n');
 }

@@ -48,12 +48,14 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
       );
       mainIpc.handleForCaller('orvan-task:take-unsent-texts', async ({ view }) => {
         const isAlone = windows.workspace.workspaceWindows.length === 1;
-        return { ok: true, texts: isAlone ? await unsent.take(view.window) : [] };
+        return { ok: true, texts: await unsent.take(view.window, { isAlone }) };
       });
       windows.listen({
         closed(window) {
           sessions.removeWindow(sessionIdOf(window));
-          unsent.windowClosed(window);
+          const heir = windows.workspace.current;
+          if (unsent.windowClosed(window) && heir && !heir.state.closed)
+            events.pushToPage(heir.page, 'unsentTextsLeft', null);
         },
       });
     },

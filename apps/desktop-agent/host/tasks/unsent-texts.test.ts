@@ -20,18 +20,21 @@ test('unsent texts outlive their window and the application, each once, and reac
   const [first, second, third] = [{}, {}, {}] as ShellWindow[];
 
   const before = start();
-  expect(await before.take(first!)).toEqual([]);
+  const alone = { isAlone: true };
+  expect(await before.take(first!, alone)).toEqual([]);
   before.keep(first!, [HOME, TASK]);
   before.keep(second!, [TEA]);
-  before.windowClosed(first!);
+  expect(before.windowClosed(first!)).toBe(true);
   await before.saved();
-  expect(await Promise.all([before.take(third!), before.take(third!)])).toEqual([[HOME, TASK], []]);
+  expect(await before.take(second!, { isAlone: false })).toEqual([TASK]);
+  before.keep(second!, [TEA, TASK]);
+  expect(await Promise.all([before.take(third!, alone), before.take(third!, alone)])).toEqual([[HOME], []]);
 
   const after = start();
-  const [, masked] = await after.take(first!);
+  const masked = (await after.take(first!, alone)).find((unsent) => unsent.text.includes('password'));
   expect(masked?.text).toMatch(/^And my password is (?!hunter2)/);
   after.keep(first!, [TEA]);
   await after.saved();
   expect(await readFile(join(data, 'unsent-texts.json'), 'utf8')).not.toMatch(/hunter2|thought/);
-  expect(await start().take(first!)).toEqual([TEA]);
+  expect(await start().take(first!, alone)).toEqual([TEA]);
 });

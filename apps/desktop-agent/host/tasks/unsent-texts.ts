@@ -5,7 +5,7 @@ import { scheduleQuietly } from '#common/schedule.ts';
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
-import { type UnsentText, unsentTextsFrom } from '#shared/tasks/unsent-text.ts';
+import { isInTask, type UnsentText, unsentTextsFrom } from '#shared/tasks/unsent-text.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { ProfileMember } from '../profile/local-profile.ts';
 
@@ -15,9 +15,13 @@ const STORE = { version: 1, createDefault: (): { texts: unknown } => ({ texts: [
 export interface UnsentTexts {
   /** All that waits in a window's page, which leaves out what is private. */
   keep(window: ShellWindow, texts: readonly UnsentText[]): void;
-  /** What windows have left that are gone, from now on in the keeping of this one. */
-  take(window: ShellWindow): Promise<readonly UnsentText[]>;
-  windowClosed(window: ShellWindow): void;
+  /**
+   * What windows have left that are gone, from now on in the keeping of this one. Beside others a window gets only what
+   * belongs to tasks: the rest would mix with what is written in it.
+   */
+  take(window: ShellWindow, options: { readonly isAlone: boolean }): Promise<readonly UnsentText[]>;
+  /** Whether it has left any for tasks. */
+  windowClosed(window: ShellWindow): boolean;
   /** Settles when everything is on the disk. */
   saved(): Promise<void>;
   readonly profileMember: ProfileMember;
@@ -56,19 +60,22 @@ export function createUnsentTexts(): UnsentTexts {
       held.set(window, texts);
       scheduleSave();
     },
-    async take(window) {
+    async take(window, { isAlone }) {
       const offered = ofOthers();
       const texts = await offered;
       // Somebody else was faster.
       if (left !== offered) return [];
-      left = Promise.resolve([]);
-      held.set(window, [...texts, ...(held.get(window) ?? [])]);
-      return texts;
+      const isTaken = (unsent: UnsentText) => isAlone || isInTask(unsent);
+      const taken = texts.filter(isTaken);
+      left = Promise.resolve(texts.filter((unsent) => !isTaken(unsent)));
+      held.set(window, [...taken, ...(held.get(window) ?? [])]);
+      return taken;
     },
     windowClosed(window) {
       const texts = held.get(window) ?? [];
       held.delete(window);
       if (texts.length > 0) left = ofOthers().then((others) => [...others, ...texts]);
+      return texts.some(isInTask);
     },
     async saved() {
       if (cancelSave) save();

@@ -1,8 +1,12 @@
-import type { FollowUpQueue, FollowUpQueueSources } from '../../contracts/tasks/task-execution.ts';
+import type {
+  FollowUpQueue,
+  FollowUpQueueSources,
+  QueuedFollowUp,
+} from '../../contracts/tasks/task-execution.ts';
 import type { TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
 
 interface Waiting {
-  readonly entries: { readonly message: string; readonly options: TaskTurnOptions }[];
+  readonly entries: QueuedFollowUp[];
   draining: boolean;
 }
 
@@ -49,7 +53,7 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
       return true;
     },
     drain,
-    waiting: (taskId: string) => waitingFor(taskId)?.entries.map(({ message }) => message) ?? [],
+    waiting: (taskId: string) => waitingFor(taskId)?.entries ?? [],
     dispose() {
       isDisposed = true;
     },

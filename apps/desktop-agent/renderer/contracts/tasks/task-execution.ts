@@ -27,11 +27,16 @@ export interface TaskPhaseSources {
 }
 
 /** Follow-ups typed while a task works; they run one after another, as long as the task is on screen. */
+export interface QueuedFollowUp {
+  readonly message: string;
+  readonly options: TaskTurnOptions;
+}
+
 export interface FollowUpQueue {
   enqueue(taskId: string, message: string, options?: TaskTurnOptions): boolean;
   drain(taskId?: string | null): boolean;
-  /** The messages that wait for the task, oldest first. */
-  waiting(taskId: string): readonly string[];
+  /** What waits for the task, oldest first. */
+  waiting(taskId: string): readonly QueuedFollowUp[];
   dispose(): void;
 }
 

@@ -51,8 +51,8 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
     const privateSession = page.stores.privacy.isDraft();
     const typed = { text, choice, hasAttachments: files.length > 0 };
     const address = automation ? '' : homeNavigationAddress(typed, window.OrvanUrlUtils);
-    const isTask = !address && !privateSession && text !== '';
-    const launched = isTask ? page.unsentText.leavingHome(text) : undefined;
+    const isKept = !address && !privateSession;
+    const launched = isKept ? page.unsentText.leavingHome(text, files) : undefined;
     if (choice?.kind !== 'search') {
       page.turns.setPrivateTaskDraft(false);
       starterControls.patch('start-command', { value: '' });

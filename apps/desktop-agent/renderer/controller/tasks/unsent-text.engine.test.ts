@@ -9,15 +9,20 @@ beforeAll(async () => {
 afterAll(() => pages.close());
 
 test('what was typed outlives its page, until it is made private or its task is deleted', async () => {
-  const page = await pages.open({ before: readyHost() });
+  const policy = { count: 4, totalBytes: 1_000, textChars: 100 };
+  const limits = { ok: true, policy, expiresAt: Date.now() + 3_600_000 };
+  const page = await pages.open({ before: readyHost({ '/api/config/chat-attachments': limits }) });
   const field = page.locator('#start-command:focus');
   await field.waitFor();
+  const file = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('notes') };
+  await page.locator('#chat-attachment-input').setInputFiles(file);
   await page.keyboard.type('half a');
+  await expect.poll(() => page.evaluate(() => window.name)).toContain('notes.txt');
   await page.goto(`${pages.origin}/?runtime-passive=1`);
   await page.goto(pages.origin);
   await field.waitFor();
   await page.keyboard.type(' thought');
-  expect(await field.inputValue()).toBe('half a thought');
+  expect(await field.inputValue()).toBe('half a\n\n(Attach again: notes.txt) thought');
 
   await page.getByRole('button', { name: 'Add to prompt' }).click();
   await page.getByRole('menuitem', { name: 'Private task' }).click();

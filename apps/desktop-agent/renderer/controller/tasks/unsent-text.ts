@@ -4,10 +4,13 @@ import {
   type TextInTasks,
   type UnsentText as Unsent,
   unsentTextsFrom,
+  withFilesNamed,
 } from '#shared/tasks/unsent-text.ts';
 import type { TaskTabSnapshot } from '../../contracts/globals/task-tabs.ts';
+import type { ChatAttachment } from '../../contracts/tasks/composer/chat-attachments.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { FILES_ONLY_MESSAGE } from './contract.ts';
 
 /** What the person has written and not sent, or sent only into the queue behind a turn. */
 export interface UnsentText {
@@ -19,7 +22,7 @@ export interface UnsentText {
    * To be called before Home's composer is emptied for a task that has yet to begin. Gives what to call with the result
    * of its launch: without one the text is back on Home.
    */
-  leavingHome(text: string): (result: unknown) => void;
+  leavingHome(text: string, files: readonly ChatAttachment[]): (result: unknown) => void;
   /** Whether text, files or follow-ups of this task wait in this window to be sent. */
   isLeftIn(taskId: string): boolean;
   /** Puts what the page before left for Home into its composer. Sends nothing. */
@@ -29,6 +32,11 @@ export interface UnsentText {
 interface Draft {
   readonly text: string;
   readonly isPrivate: boolean;
+}
+
+interface Launch {
+  readonly question: string;
+  readonly unsent: TextInTasks;
 }
 
 /** All of Home's pages write the same next task. */
@@ -54,19 +62,24 @@ export function createUnsentText(page: PageParts): UnsentText {
   /** By the id of the task. */
   const onTheWay = new Map<string, Unsent>();
   /** Sent from Home, and not yet a task. */
-  const launching: TextInTasks[] = [];
+  const launching: Launch[] = [];
   let writtenTaskId = task.snapshot().currentTaskId;
   let shown = HOME;
   /** While something else is on screen. */
   let isHomePrivate = false;
 
   const homeText = () => starter.get('start-command').value ?? '';
+  const withFiles = (text: string, conversation: string) =>
+    withFilesNamed(text, attachments.names(conversation));
   const isPrivateTask = (taskId: string) => tabs.get(taskId)?.incognito === true;
 
   function keep(): void {
-    const home = { taskId: null, text: isHomePrivate || privacy.isDraft() ? '' : homeText() };
+    const home = {
+      taskId: null,
+      text: isHomePrivate || privacy.isDraft() ? '' : withFiles(homeText(), HOME),
+    };
     const left = { taskId: null, text: leftOnHome };
-    const all = [left, ...launching, home, ...onTheWay.values(), ...ofTasks()];
+    const all = [left, ...launching.map(({ unsent }) => unsent), home, ...onTheWay.values(), ...ofTasks()];
     const texts = unsentTextsFrom([...all, ...askSession.unsentTexts()]);
     const name = JSON.stringify(texts);
     // An answer that grows in Ask is no change.
@@ -100,8 +113,10 @@ export function createUnsentText(page: PageParts): UnsentText {
       const questions = messages.filter(({ role }) => role === 'user');
       const taskId = questions.length > 1 ? id : null;
       const text = questions.at(-1)?.text ?? '';
-      if (!taskId) forgetLaunch((unsent) => page.turns.redactSensitiveMessage(unsent.text) === text);
-      onTheWay.set(id, askSession.besideItsPage({ id, lastTurnId }, text) ?? { taskId, text });
+      const isLaunch = ({ question }: Launch) => page.turns.redactSensitiveMessage(question) === text;
+      const launch = taskId ? undefined : takeLaunch(isLaunch);
+      const beside = askSession.besideItsPage({ id, lastTurnId }, text);
+      onTheWay.set(id, launch?.unsent ?? beside ?? { taskId, text });
       keep();
     }
     return () => {
@@ -109,21 +124,21 @@ export function createUnsentText(page: PageParts): UnsentText {
     };
   }
 
-  function leavingHome(text: string): (result: unknown) => void {
-    const launched = { taskId: null, text };
-    launching.push(launched);
+  function leavingHome(question: string, files: readonly ChatAttachment[]): (result: unknown) => void {
+    const text = withFilesNamed(question, namesOf(files));
+    const launch = { question: question || FILES_ONLY_MESSAGE, unsent: { taskId: null, text } };
+    launching.push(launch);
     return (result) => {
-      if (!forgetLaunch((unsent) => unsent === launched)) return;
+      if (!takeLaunch((one) => one === launch)) return;
       if (!result) leftOnHome = joined(leftOnHome, text);
       putBackOnHome();
       keep();
     };
   }
 
-  function forgetLaunch(isMeant: (unsent: TextInTasks) => boolean): boolean {
+  function takeLaunch(isMeant: (launch: Launch) => boolean): Launch | undefined {
     const place = launching.findIndex(isMeant);
-    if (place >= 0) launching.splice(place, 1);
-    return place >= 0;
+    return place < 0 ? undefined : launching.splice(place, 1)[0];
   }
 
   function ofTasks(): TextInTasks[] {
@@ -132,9 +147,12 @@ export function createUnsentText(page: PageParts): UnsentText {
     const taskIds = new Set([...tabs.pages().map(({ taskId }) => taskId), ...all.keys()]);
     return [...taskIds]
       .filter((taskId) => !isPrivateTask(taskId) && !all.get(taskId)?.isPrivate)
-      .flatMap((taskId) =>
-        [...page.followUps.waiting(taskId), all.get(taskId)?.text ?? ''].map((text) => ({ taskId, text })),
-      );
+      .flatMap((taskId) => {
+        const queued = page.followUps
+          .waiting(taskId)
+          .map(({ message, options }) => withFilesNamed(message, namesOf(options.attachments)));
+        return [...queued, withFiles(all.get(taskId)?.text ?? '', taskId)].map((text) => ({ taskId, text }));
+      });
   }
 
   function isLeftIn(taskId: string): boolean {
@@ -199,6 +217,7 @@ export function createUnsentText(page: PageParts): UnsentText {
     task.subscribe(changeTask),
     workspace.subscribe(showDraft),
     askSession.threads.subscribe(keep),
+    attachments.subscribe(keep),
   ]) {
     page.lifetime.add(end);
   }
@@ -208,14 +227,19 @@ export function createUnsentText(page: PageParts): UnsentText {
     keep();
   });
   putBack(unsentTextsFrom(parseJson(window.name)));
-  window.orvanBrowser
-    ?.takeUnsentTexts?.()
-    .then(({ texts }) => {
-      putBack(unsentTextsFrom(texts));
-      putBackOnHome();
-    })
-    .catch(reportError);
+  const takeLeft = () =>
+    window.orvanBrowser
+      ?.takeUnsentTexts?.()
+      .then(({ texts }) => {
+        putBack(unsentTextsFrom(texts));
+        putBackOnHome();
+      })
+      .catch(reportError);
+  void takeLeft();
+  const stopListening = window.orvanBrowser?.onUnsentTextsLeft?.(takeLeft);
+  page.lifetime.add(() => stopListening?.());
   return Object.freeze({ keep, sending, leavingHome, isLeftIn, putBackOnHome });
 }
 
+const namesOf = (files: readonly ChatAttachment[] = []) => files.map(({ filename }) => filename);
 const joined = (...texts: readonly unknown[]) => texts.filter(Boolean).join('\n\n');

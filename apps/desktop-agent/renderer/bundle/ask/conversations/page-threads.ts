@@ -1,8 +1,9 @@
 import { isWebUrl } from '#shared/tabs/addresses.ts';
-import type { TextBesidePage } from '#shared/tasks/unsent-text.ts';
+import { type TextBesidePage, withFilesNamed } from '#shared/tasks/unsent-text.ts';
 import type { AskPages, AskSessionPage, AskThread, AskView } from '../../../contracts/ask/session.ts';
 import type { PageChatActivation, SavedPageChat } from '../../../contracts/tabs/beside-tasks/operations.ts';
 import { HOME_ADDRESS } from '../../../page/workspace/tab-document.ts';
+import { registry } from '../../core/registry.ts';
 import { createSavedChats, readSavedChat } from './saved-chats.ts';
 import type { TabAssistantBindings } from './tab-bindings.ts';
 import { belongsToPage, latestChatOfPage, loadSiteChats, threadKeyForUrl } from './thread-keys.ts';
@@ -133,8 +134,16 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     if (isListed) notPrivate.add(viewId);
     // A private page that closes leaves the list before its text is gone.
     if (!notPrivate.has(viewId) || view.isPrivate(viewId)) return [];
-    const typed = queue.filter(({ options }) => !options.suppressInitialUserMessage);
-    const text = [...typed.map(({ command }) => command), draft].filter(Boolean).join('\n\n');
+    const typed = queue
+      .filter(({ options }) => !options.suppressInitialUserMessage)
+      .map(({ command, options: { attachments = [] } }) =>
+        withFilesNamed(
+          command,
+          attachments.map(({ filename }) => filename),
+        ),
+      );
+    const files = registry.getFeature('chatAttachments')?.names(viewId) ?? [];
+    const text = [...typed, withFilesNamed(draft, files)].filter(Boolean).join('\n\n');
     return text ? [{ viewId, chatKey, spaceId, text }] : [];
   }
 

@@ -218,6 +218,10 @@ export function createChatAttachmentStore({
     hasAttachments: (id = conversation) =>
       id === conversation ? shown.picks.size > 0 || shown.state.attachments.length > 0 : waiting.has(id),
     count: () => shown.state.attachments.length,
+    names: (id) =>
+      ((id === conversation ? shown : waiting.get(id))?.state.attachments ?? []).map(
+        ({ filename }) => filename,
+      ),
     resolve,
     showConversation,
   };

@@ -42,6 +42,8 @@ export interface ChatAttachmentsFeature {
   /** Without a conversation the one on screen is meant. */
   hasAttachments(conversation?: string): boolean;
   count(): number;
+  /** Of the files that a conversation's unsent message has. */
+  names(conversation: string): readonly string[];
   /** What to send once everything is read; null when something about it must be settled first. */
   resolve(): Promise<readonly ChatAttachment[] | null>;
   /** Turns to the unsent message of another conversation, with the files that it had when it was left. */

@@ -100,7 +100,8 @@ function continueTask(page: PageParts, { continuation, command }: DOMStringMap) 
   const message = command || currentTaskCommand;
   // The sign-in may have been noticed already, and the task be on its way.
   const isOnItsWay =
-    isTurnWorking(page, currentTaskId) || page.followUps.waiting(currentTaskId ?? '').includes(message);
+    isTurnWorking(page, currentTaskId) ||
+    page.followUps.waiting(currentTaskId ?? '').some((next) => next.message === message);
   if (continuation !== 'login_complete' || isOnItsWay) return;
   return askNext(page, message, page.browser.loginContinuationOptions());
 }
