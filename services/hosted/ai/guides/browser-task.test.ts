@@ -99,7 +99,10 @@ test('an action without what its tool needs is sent back, and one that names it 
   });
   const click = { reason: 'r', message: 'm', status: 'action', tool: 'browser_click', effect: 'read' };
   expect(() => answer(click)).toThrow("required property 'target'");
-  expect(answer({ ...click, ref: 'e7' })).toMatchObject({ arguments: '{"target":"e7"}' });
+  expect(answer({ ...click, tool: 'click', ref: 'e7' })).toMatchObject({
+    tool: 'browser_click',
+    arguments: '{"target":"e7"}',
+  });
   const fields = [{ name: 'Town', ref: 'textbox "Town" [ref=f1e8]', type: 'text', value: false }];
   expect(JSON.parse(String(membersOf(answer({ ...click, target: '[ref=e7]', fields })).arguments))).toEqual({
     target: 'e7',

@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 
 import { isRecord, type JsonRecord, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
-import { checkForm, describeErrors } from '../model/fit-form.ts';
+import { checkForm, choiceIn, describeErrors } from '../model/fit-form.ts';
 import { mapMembers } from '../model/prompt.ts';
 import type { OperationQuestion } from '../operation.ts';
 import {
@@ -233,7 +233,7 @@ status blocked, when it cannot be done here, or a value or choice is missing tha
 
 /** The application takes arguments as JSON text, which models cannot be trusted to escape. */
 function proposalOf(written: Written<typeof stepForm>, context: JsonRecord): JsonRecord {
-  const { status, reason, message, tool, effect, proof = [], results = [], asks = false } = written;
+  const { status, reason, message, tool: named, effect, proof = [], results = [], asks = false } = written;
   if (status === 'blocked') return { status, effect: 'blocked', message, needs_user_input: asks };
   if (status === 'complete') {
     const { required, collectedResultsAllowed } = membersOf(context.completionEvidenceContract);
@@ -247,11 +247,11 @@ function proposalOf(written: Written<typeof stepForm>, context: JsonRecord): Jso
     return { status, effect: 'read', message, evidence: reason || message, arguments: JSON.stringify(args) };
   }
 
-  if (!tool || !effect) throw new UnfitReply('An action needs tool and effect.');
+  if (!named || !effect) throw new UnfitReply('An action needs tool and effect.');
   const tools = listOf(context.tools).map(membersOf);
-  if (tools.length > 0 && !tools.some(({ name }) => name === tool)) {
-    throw new UnfitReply(`${tool} is not among tools now.`);
-  }
+  const names = { enum: tools.map(({ name }) => textOf(name)) };
+  const tool = tools.length > 0 ? (choiceIn(names, named) ?? choiceIn(names, `browser_${named}`)) : named;
+  if (!tool) throw new UnfitReply(`${named} is not among tools now.`);
   const args = written.arguments ?? {};
   const proposed = tool === BATCH ? { actions: batchOf(args, tools) } : argumentsOf(tool, args, tools);
   return { status, tool, effect, message, arguments: JSON.stringify(proposed) };

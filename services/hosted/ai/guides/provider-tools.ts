@@ -1,5 +1,6 @@
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
+import { choiceIn } from '../model/fit-form.ts';
 import { choice, details, list, record, remark, status, text, told } from './form.ts';
 import { asFields, guide, type OperationGuides, UnfitReply } from './guide.ts';
 import { toolLines } from './tool-lines.ts';
@@ -147,6 +148,7 @@ function showFacts({ context, tools, goal, ...facts }: JsonRecord): JsonRecord {
 /** The application ends the whole task for a tool that it does not have. */
 function offered(name: string | undefined, { tools }: JsonRecord): { name: string } {
   const names = listOf(tools).map((one) => textOf(membersOf(one).name));
-  if (name && (!tools || names.includes(name))) return { name };
+  const known = tools ? choiceIn({ enum: names }, name ?? '') : name;
+  if (known) return { name: known };
   throw new UnfitReply(`tool must be one of: ${names.join(', ') || 'none is left, so end'}.`);
 }

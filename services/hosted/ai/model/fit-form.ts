@@ -94,7 +94,7 @@ function isNothing(form: Form, value: unknown, isRequired = false): boolean {
 const FLAGS: Readonly<Record<string, boolean>> = { yes: true, true: true, no: false, false: false };
 
 /** The choice that is meant. "complete" and "completed" are the same word. */
-function choiceIn({ enum: choices = [] }: Partial<Form>, written: string): string | undefined {
+export function choiceIn({ enum: choices = [] }: Pick<Form, 'enum'>, written: string): string | undefined {
   const stem = (word: string) => fold(word).replace(/(?:ed|es?|(?<!s)s)$/, '');
   return (
     choices.find((choice) => fold(choice) === fold(written)) ??
