@@ -156,5 +156,11 @@ function isHarmless(request: Request): boolean {
       .findLast(Boolean)
       ?.toLowerCase()
       .split(/[^a-z]+/) ?? [];
-  return words.some((word) => HARMLESS_WORDS.has(word)) && !isMutation(request);
+  if (!words.some((word) => HARMLESS_WORDS.has(word)) || isMutation(request)) return false;
+  const isGraph = words.some((word) => word === 'graphql' || word === 'gql');
+  return !isGraph || SAYS_THAT_IT_READS.test(request.postData() ?? '');
 }
+
+/** The query itself, or the name of one that the server keeps. */
+const SAYS_THAT_IT_READS =
+  /"query"\s*:\s*"|"operationName"\s*:\s*"(?:(?:get|list|search|fetch|find|load|query)(?=[A-Z_\d"])|\w*(?:Query|Search|List)")/;

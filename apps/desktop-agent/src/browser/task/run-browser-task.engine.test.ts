@@ -366,6 +366,7 @@ test('a task that only reads changes nothing where the page itself looks things 
     onLoading,
     send('POST', api, '{ cmd: `delete`, id: 1 }'),
     send('POST', '/graphql', '{ query: `\\nmutation{archiveCard(id:1){id}}` }'),
+    send('POST', '/graphql', '{ operationName: `ArchiveCard`, extensions: { persistedQuery: 1 } }'),
     send('DELETE', '/invoices/1/search', '{}'),
     send('POST', '/invoices/1/log', '{}'),
   ].join('');
