@@ -245,6 +245,7 @@ test.each([
   ['Tides come twice.\n\n<not', 'Tides come twice.'],
   ['Tides come twice.\n<notes>{"sources":[', 'Tides come twice.'],
   ['Tides come twice.\n{"sources":', 'Tides come twice.'],
+  ['Tides come twice.\n\n**Notes:** {"sources":', 'Tides come twice.'],
   ['```json\n{"answer":"Ti', ''],
   ['a < b and 1 <', 'a < b and 1'],
   ['```sh\nls', '```sh\nls'],

@@ -48,7 +48,7 @@ export function textToShow(unfinished: string): string {
   if (/^(?:<|\{|`{1,3}$|```(?:json)?\s*(?:\{|$))/.test(text)) return '';
   return text
     .replace(/<(?:n(?:o(?:t(?:e(?:s(?:>[\s\S]*)?)?)?)?)?)?$/i, '')
-    .replace(/\n\s*\{[^\n]*$/, '')
+    .replace(/\n\W{0,3}(?:notes\W{0,4})?(?:```(?:json)?\s*)?\{[^\n]*$/i, '')
     .trimEnd();
 }
 
