@@ -23,6 +23,12 @@ const LONGEST_WAIT_MS = 180_000;
 /** Google's own limit for a sign-in, and time to come back to the task. */
 const LONGEST_TASK_WAIT_MS = 15 * 60_000;
 const NOT_OPENED = 'Could not open Google’s sign-in.';
+const LEFT_OUT = {
+  title: 'Google access was not granted',
+  detail:
+    'Google is connected, but the access that this needs was left out. Try again, and tick every box that Google shows.',
+  confirmLabel: 'Try again',
+};
 
 export function createGoogleAuthorization({ apiRequest, openExternalAuthorizationUrl }: CalendarSources) {
   /** Ends the one wait for Google. */
@@ -81,21 +87,18 @@ export function createGoogleAuthorization({ apiRequest, openExternalAuthorizatio
       const status = await readStatus();
       if (!isWaiting) return;
       if (Date.now() > deadline) stop();
-      else if (status && isGranted(status, wish)) {
+      else if (status && (isGranted(status, wish) || status.authorization?.status === 'connected')) {
         if (task?.state() === 'elsewhere') return;
         stop();
         broadcastConnectionsChanged();
-        granted(wish);
         const { email } = status;
         if (earlierAccount && email && email !== earlierAccount) {
           feature('toast').show(
             `Google is now connected as ${email}. Your calendar, mail, Drive and Sheets come from there too.`,
           );
         }
-      } else if (status?.authorization?.status === 'connected') {
-        stop();
-        const detail = `Google is connected, but this access was left out. Press “${label}” again, and tick every box that Google shows.`;
-        await askPerson({ title: 'Google access was not granted', detail, confirmLabel: 'Close' });
+        if (isGranted(status, wish)) granted(wish);
+        else if ((await askPerson(LEFT_OUT))?.confirmed) await authorize(wish);
       } else if (
         isOneOf(status?.authorization?.status, ['cancelled', 'failed', 'expired', 'needs_reconnect'])
       ) {

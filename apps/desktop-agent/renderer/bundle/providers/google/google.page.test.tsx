@@ -87,7 +87,7 @@ test('where no access can be asked for, the browser’s sign-in is used, and not
 
 test.each([
   ['bob@example.com', { gmail: true }, 'Connected', /connected as bob@example.com/],
-  ['ada@example.com', { gmail: false }, 'Authorize Gmail', /tick every box/],
+  ['ada@example.com', { gmail: false }, 'Waiting for Google…', /Try again, and tick every box/],
 ])('back from Google as %s with %j, the button says "%s"', async (email, permissions, label, words) => {
   const control: ActionButton = { dataset: {}, disabled: false, textContent: 'Authorize Gmail' };
   status = { connected: true, email: 'ada@example.com', permissions: {} };
@@ -97,7 +97,8 @@ test.each([
 
   status = { connected: true, email, permissions, authorization: { status: 'connected' } };
   await pass(2000);
-  expect([control.textContent, told.at(-1)]).toEqual([label, expect.stringMatching(words)]);
+  expect([control.textContent, told.join(' ')]).toEqual([label, expect.stringMatching(words)]);
+  authorization.dispose();
 });
 
 test('beside Gmail, reading is offered until it is granted, and never in a private tab', async () => {
