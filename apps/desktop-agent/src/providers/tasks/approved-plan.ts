@@ -85,7 +85,7 @@ async function runAndResume(
     goal: plan.goal ?? { effect: 'state_change' },
     task: { source: updatedSource ?? plan.source },
   };
-  const resumed = await executeProviderSequence(
+  const rest = await executeProviderSequence(
     tools,
     { ...context, ...sequence, connection, planned, message, userRequest: plan.userRequest },
     {
@@ -95,6 +95,7 @@ async function runAndResume(
       toolCallCount: sequence.toolCallCount + 1,
     },
   );
+  const resumed = { ...rest, hasEarlierSteps: true };
   if (!needsInput(resumed)) return resumed;
   // The task that waited for the approval does not know of the write, and would propose it again.
   return { ...resumed, pendingTask: providerPendingTask({ planned, message }, connection, resumed) };

@@ -30,8 +30,10 @@ export async function executeApprovalContinuation(
 ): Promise<TaskExecution | null> {
   const { taskPlanContinuation } = approval.plans;
   const ran = await runApprovedPlan(approval, services);
-  onRun(ran?.ok === true);
-  const approved = ran && withReasonToAskAgain(ran);
+  // In an app the approved call may be done, and the next one have a question or a failure of its own.
+  const hasRun = ran?.ok === true || ran?.hasEarlierSteps === true;
+  onRun(hasRun);
+  const approved = hasRun ? ran : ran && withReasonToAskAgain(ran);
   const execution =
     approved?.ok && taskPlanContinuation
       ? await withAITaskScope(approval.turnId, () =>
@@ -41,14 +43,14 @@ export async function executeApprovalContinuation(
         )
       : approved && withRestOfTask(approved, taskPlanContinuation);
   if (!execution) return null;
-  const hasEarlierSteps = approval.hasEarlierSteps || approved?.ok === true;
+  const hasEarlierSteps = approval.hasEarlierSteps || hasRun;
   const pendingTask = pendingTaskForExecution(execution, approval.pendingTask);
   const origin = { ...approval, hasEarlierSteps, pendingTask, assistantMessage: execution.message };
   return attachApprovalChallenge(execution, origin, services.proposals);
 }
 
 function withReasonToAskAgain(execution: TaskExecution): TaskExecution {
-  if (execution.ok || execution.reason !== 'permission_required') return execution;
+  if (execution.reason !== 'permission_required') return execution;
   return { ...execution, message: `${ASKED_AGAIN} ${execution.message ?? ''}`.trim() };
 }
 

@@ -198,3 +198,24 @@ test('a step that was approved and could not be done is not told as done', async
     proposal: { state: 'failed', note: 'Approved, but it was not completed.' },
   });
 });
+
+test('the next step in an app takes nothing back of the one that was approved before it', async () => {
+  const runtime = await openTestGoogle();
+  const { providers, internet, service, approve } = runtime;
+  const server = serveMcp(internet);
+  await providers.sites.connectDirect(server.endpoint);
+  service.reply('selectProviderToolStepWithAI', ({ facts }) => {
+    const text = ['Tea', 'Milk'][listOf(membersOf(facts).transcript).length];
+    return { result: { ok: true, ...call('add_note', { text }) } };
+  });
+  const first = await runtime.turn({
+    action: 'sandboxed_browser_steps',
+    service: 'mcp.example.com',
+    task: { url_or_query: 'https://mcp.example.com/' },
+  });
+  const next = await approve(first);
+  expect(JSON.stringify(next)).toContain('Earlier approved actions have already run');
+  expect(JSON.stringify(next)).not.toContain('no longer exactly');
+  expect(await approve(first)).toMatchObject({ proposal: { state: 'done' } });
+  expect(server.calls).toHaveLength(1);
+});
