@@ -81,9 +81,8 @@ type Objection = Extra | 'length' | 'pictures' | 'request';
 
 /** A model on the person's own machine may have to be loaded first. The planner is given up on after 120 seconds. */
 const SILENCE_MS = 90_000;
-/** Many servers are silent while they read. The application waits 300 seconds for an operation. */
+/** Many servers are silent while they read. */
 const READING_RATE = 30;
-const LONGEST_SILENCE_MS = 290_000;
 /** A form is filled in, and not made up. */
 const FORM_TEMPERATURE = 0.2;
 const LONGEST_WAIT_SECONDS = 30;
@@ -241,7 +240,7 @@ function hearPieces(onText: (textSoFar: string) => void): (chunk: string) => voi
 function patienceFor(settings: ModelSettings, body: object): number {
   const { silenceMs = SILENCE_MS, readingRate = READING_RATE } = settings;
   const { messages = [] } = body as { messages?: readonly ChatMessage[] };
-  return Math.min(silenceMs + (tokensIn(messages) / readingRate) * 1000, LONGEST_SILENCE_MS);
+  return silenceMs + (tokensIn(messages) / readingRate) * 1000;
 }
 
 /** About how many tokens a model makes of the text in some messages. It rather guesses too many. */
