@@ -29,6 +29,8 @@ test('what is typed while the agent works is answered in order, and a stop ends 
   await page.getByRole('button', { name: 'Show recent tasks' }).waitFor();
   for (const message of ['second', 'third', 'fourth']) await send(page, 'followup', message);
   await expect.poll(() => composer.getAttribute('placeholder')).toBe('3 follow-ups queued');
+  const waiting = page.getByLabel('Queued follow-ups').filter({ visible: true });
+  expect(await waiting.innerText()).toBe('Queued: second\nQueued: third\nQueued: fourth');
 
   await answer('first');
   await expect.poll(() => composer.getAttribute('placeholder')).toBe('2 follow-ups queued');
@@ -49,6 +51,7 @@ test('what is typed while the agent works is answered in order, and a stop ends 
       'Answer to fourth',
     ]);
   expect(asked).toEqual(['first', 'second', 'third', 'fourth']);
+  expect(await waiting.count()).toBe(0);
 });
 
 async function send(page: Page, composer: 'start' | 'followup', message: string): Promise<void> {

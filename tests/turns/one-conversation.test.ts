@@ -59,4 +59,9 @@ test('two windows and the shortcut add to one conversation in turn, and everybod
   await say(two, 'Epsilon');
   questions.push('Epsilon');
   await everybodySees(one, two);
+
+  await two.locator('#command').fill('And then');
+  await expect.poll(() => two.evaluate(() => window.name)).toContain('And then');
+  await two.evaluate(() => void window.orvanBrowser?.closeWindow?.());
+  await expect.poll(() => one.locator('#command').inputValue(), PATIENCE).toBe('And then');
 });

@@ -41,8 +41,17 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
   const { task, tabs, view } = page.stores;
   const tell = (phase: 'queued' | 'running') => (count: number) => {
     view.statusEl.textContent = feature('taskComposer').renderFollowUp({ phase, count }).status;
+    showWaiting();
     page.unsentText.keep();
   };
+  const composer = window.OrvanRenderer.surfaceState('taskComposer');
+
+  function showWaiting(): void {
+    const waiting = queue.waiting(task.snapshot().currentTaskId ?? '');
+    const texts = waiting.map(({ message, options }) => `Queued: ${options.displayMessage || message}`);
+    const children = page.conversation.redactSensitiveTaskText(texts.join('\n'));
+    composer.patch('followup-queue', { children, hidden: waiting.length === 0 });
+  }
 
   const queue = feature('taskExecution').createFollowUpQueue({
     task: {
@@ -62,5 +71,6 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
     view: { queued: tell('queued'), running: tell('running') },
   });
   page.lifetime.add(() => queue.dispose());
+  page.lifetime.add(task.subscribe(showWaiting));
   return queue;
 }

@@ -11,6 +11,13 @@ import './task-composer.css';
 export function TaskComposer() {
   return (
     <SurfaceElement surface="taskComposer" as="form" id="command-form" className="composer">
+      <SurfaceElement
+        surface="taskComposer"
+        id="followup-queue"
+        className="followup-queue"
+        aria-label="Queued follow-ups"
+        hidden
+      />
       <ChatAttachmentChips id="chat-attachments" />
       <div className="composer-text">
         <SurfaceElement surface="taskComposer" as="span" id="followup-label" className="composer-label">

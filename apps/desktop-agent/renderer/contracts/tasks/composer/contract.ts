@@ -31,6 +31,7 @@ export interface TasksComposerContract {
       | 'command-form'
       | 'chat-attachments'
       | 'followup-label'
+      | 'followup-queue'
       | 'command'
       | 'followup-voice'
       | 'followup-voice-mode'
