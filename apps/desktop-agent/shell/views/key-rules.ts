@@ -63,6 +63,8 @@ export async function catchStrayKeys(
 /** A key came to a view, or to the frame page of its window, that it was not meant for. */
 export function hearStrayKey(live: LiveView, stroke: KeyStroke, at: 'view' | 'frame-page'): void {
   const catcher = catchers.get(live.own);
+  // Nobody has borrowed the keyboard: the engine has lost it on its way to this view, and would never bring it there.
+  if (!catcher && at === 'frame-page') live.own.link.command('focus', live.key, false).catch(ignoreGone);
   // The frame page cannot tell automation's key from the person's, and that one must never reach the person's page.
   if (at === 'view' || stroke.key !== catcher?.loan.key) catcher?.hear(stroke);
 }

@@ -278,6 +278,14 @@ export function framePage(keyOf: typeof shortcutKey): void {
     return [views.get(lastFocused), ...views.values()].find((view) => view && view.style.display !== 'none');
   }
 
+  /** Who a key was meant for that came here: nobody while a dialog is open. */
+  function addressee(): string {
+    const { activeElement } = document;
+    if (activeElement?.shadowRoot) return '';
+    const active = [...views].find(([, view]) => view === activeElement && view.style.display !== 'none');
+    return active?.[0] ?? lastFocused;
+  }
+
   /** A view that is hidden or removed leaves the keyboard to nobody, unless the host hands it on. */
   function rescueKeyboard(view: string): void {
     if (view !== lastFocused) return;
@@ -375,7 +383,7 @@ export function framePage(keyOf: typeof shortcutKey): void {
       const { ctrlKey: control, altKey: alt, shiftKey: shift, metaKey: meta } = event;
       tell({
         kind: 'stray-key',
-        view: lastFocused,
+        view: addressee(),
         stroke: { key: keyOf(event), control, alt, shift, meta },
       });
     },

@@ -90,6 +90,24 @@ test('selecting everything while a dialog has the keyboard leaves the views of t
   expect(selected).not.toBe('Range');
 });
 
+test('a key that reaches none of the views brings them the keyboard back', async () => {
+  const { page } = window;
+  const { session, call } = insideOf(started.shell).framePages.any(window);
+  await window.focus();
+  await page.focus();
+  await expect.poll(() => page.state.focused).toBe(true);
+  await call(() => {
+    const panel = document.body.appendChild(document.createElement('div'));
+    panel.attachShadow({ mode: 'open' });
+    panel.tabIndex = 0;
+    panel.focus();
+  });
+  await expect.poll(() => page.state.focused).toBe(false);
+  await call(() => document.activeElement?.remove());
+  await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Control' });
+  await expect.poll(() => page.state.focused).toBe(true);
+});
+
 test('a guard keeps a window open, and whoever depends on it closes with it', async () => {
   const { windows } = started.shell;
   const page = { partition: 'ui' };
