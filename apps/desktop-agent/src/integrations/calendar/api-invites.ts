@@ -53,6 +53,7 @@ interface Made {
   readonly operationId?: string;
 }
 
+const OVER = 'This meeting’s time has already passed. Check the date before you send the invitation.';
 const MEET_READS = 3;
 const MEET_PAUSE_MS = 500;
 const MOST_REMEMBERED = 200;
@@ -145,7 +146,10 @@ export function createApiInvites(account: GoogleAccount, calendar: CalendarEvent
 
   async function checkGoogleCalendarInviteAvailability(plan: JsonRecord, options: InviteOptions = {}) {
     const invitation = readInvitation(plan);
-    return invitation ? (await lookAtTime(invitation, options)).availability : AVAILABILITY_UNAVAILABLE;
+    if (!invitation) return AVAILABILITY_UNAVAILABLE;
+    const { availability } = await lookAtTime(invitation, options);
+    if (!availability.ok || invitation.timing.endsAt > Date.now()) return availability;
+    return { ...availability, warning: [OVER, availability.warning].filter(Boolean).join('\n\n') };
   }
 
   async function runGoogleCalendarInvitePlan(

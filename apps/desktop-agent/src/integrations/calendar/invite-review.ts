@@ -27,8 +27,6 @@ const EDITABLE = [
   'addGoogleMeet',
 ];
 
-const OVER = 'This meeting’s time has already passed. Check the date before you send the invitation.';
-
 const refusal = (reason: string, message: string) => ({ ok: false, reason, message }) as const;
 const invalid = (message: string) => refusal('calendar_invite_details_invalid', message);
 const EXPIRED = refusal(
@@ -47,8 +45,7 @@ export async function reviewInvitation(
   const calendarApiPlan = { ...plan, reviewedConflicts: availability.conflicts ?? [] };
   const event = googleCalendarInvitationReview(calendarApiPlan);
   if (!event) return { ...invalid('The invitation details could not be validated.'), action: SEND_INVITE };
-  const isOver = Date.parse(event.startsAt) + event.durationMinutes * 60_000 < Date.now();
-  const message = [isOver && OVER, availability.warning, request].filter(Boolean).join('\n\n');
+  const message = [availability.warning, request].filter(Boolean).join('\n\n');
   return { ...invitationApprovalRequest(calendarApiPlan, event, message), calendarApiPlan };
 }
 

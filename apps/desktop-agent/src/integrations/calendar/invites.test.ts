@@ -130,7 +130,7 @@ test('nothing is sent for a time that is unclear, taken or unread, or from anoth
     { ...busy('00:00', '02:00'), attendees: [{ email: 'ADA@example.com', responseStatus: 'declined' }] },
   ];
   server.interfere(`GET ${EVENTS}`, () => ({ status: 200, body: { items: free } }));
-  expect(await invites.checkGoogleCalendarInviteAvailability(await plan(), {})).toEqual({ ok: true });
+  expect(await invites.checkGoogleCalendarInviteAvailability(await plan(), {})).toMatchObject({ ok: true });
   for (const body of [{}, { items: [{ start: { date: '2027-03-28' } }] }]) {
     server.interfere(`GET ${EVENTS}`, () => ({ status: 200, body }));
     expect(await reasonOf(await plan())).toBe('calendar_availability_unavailable');
