@@ -30,7 +30,7 @@ function withoutSecretPairs(fragment: string, isSecret: (key: string) => boolean
 }
 
 /** Where the text of a page says which page it is, or where a link leads. */
-const OF_PAGE = /^(- Page URL: |### Page\n|[ \t]*- \/url: "?)(https?:\/\/[^\s"]+)/gim;
+const OF_PAGE = /^(- Page URL: |### Page\n|[ \t]*- \/url: "?)([^\s"]+)/gim;
 /** Stands in a told address for what was taken out. */
 const STAND_IN = /([?&])hidden-secret=\d+(&?)/g;
 
@@ -74,7 +74,16 @@ function mapAddresses(value: unknown, tell: (address: string, left: URL) => stri
     const told = JSON.stringify(mapAddresses(members, tell));
     return told === JSON.stringify(members) ? value : told;
   }
-  return toldAddress(value).replace(OF_PAGE, (_line, lead, address) => `${lead}${toldAddress(address)}`);
+  return toldAddress(value).replace(OF_PAGE, (_line, lead, address) => `${lead}${toldLink(address)}`);
+
+  /** Most links leave out the site. Whoever follows one presses it, and needs no stand-in. */
+  function toldLink(address: string): string {
+    const url = /^https?:/i.test(address) ? null : URL.parse(address, 'https://site.invalid');
+    if (!url) return toldAddress(address);
+    const { href } = url;
+    removeSecretParameters(url);
+    return url.href === href ? address : address.replace(/[?#].*/, '') + url.search + url.hash;
+  }
 
   function toldAddress(text: string): string {
     const url = /^https?:\/\/\S+$/i.test(text) ? URL.parse(text) : null;

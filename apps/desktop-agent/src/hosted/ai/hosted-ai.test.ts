@@ -149,7 +149,7 @@ test('a model hears of no token in an address, and what it names is the page tha
   const told = 'https://shop.example/reset?step=2&hidden-secret=1';
   const step = (url: string) => ({ url, arguments: JSON.stringify({ url }) });
   service.reply('planGoogleDocEdits', { result: { edits: [step(told)] } });
-  const documentText = `- Page URL: ${page}\n### Page\n${page}\n- link "Reset":\n  - /url: ${page}`;
+  const documentText = `- Page URL: ${page}\n### Page\n${page}\n- link "Reset":\n  - /url: ${page}\n  - /url: /inv?id=2&api_key=s3cret`;
   const sourceMaterial = JSON.stringify({ url: page, login: 'https://ada:s3cret@shop.example/' });
   const facts = { instruction: page, documentText, sourceMaterial };
   expect(await ai.requestAIOperation('planGoogleDocEdits', facts)).toEqual({ edits: [step(page)] });

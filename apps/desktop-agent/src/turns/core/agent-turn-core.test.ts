@@ -125,6 +125,7 @@ test('a page is opened in the browser of the user, and what is no address is sea
   const { say, plan } = await openTestCore();
   plan(
     { status: 'ready', action: 'open_url', task: { url_or_query: 'example.com/news' } },
+    { status: 'ready', action: 'open_url', task: { url_or_query: '127.0.0.1:8791' } },
     { status: 'ready', action: 'open_url', task: { url_or_query: 'red shoes' } },
     { status: 'ready', action: 'open_url', task: { url_or_query: 'file:///etc/passwd' } },
   );
@@ -133,6 +134,7 @@ test('a page is opened in the browser of the user, and what is no address is sea
     url: 'https://example.com/news',
     browserHandoff: { autoOpen: true },
   });
+  expect(await opened()).toMatchObject({ url: 'http://127.0.0.1:8791/' });
   expect(await opened()).toMatchObject({ url: 'https://www.google.com/search?q=red+shoes' });
   expect(await opened()).toMatchObject({ ok: false, needsUserInput: true });
 });

@@ -26,7 +26,12 @@ export function createOpenUrl({ googleSearchUrl }: Pick<SiteAddresses, 'googleSe
 /** The web address that a text is or names by its host. Null for words. */
 export function addressOf(given: unknown): URL | null {
   const text = textOf(given).trim();
+  if (LOCAL_HOST.test(text)) return parseWebUrl(`http://${text}`);
   return parseWebUrl(text) ?? parseWebUrl(isHostName(text) ? `https://${text}` : null);
 }
+
+/** On this machine or beside it, where few sites have a certificate. */
+const LOCAL_HOST =
+  /^(?:(?:[\w-]+\.)*localhost|\d{1,3}(?:\.\d{1,3}){3}|\[[\da-f:]+\])(?::\d+)?(?:[/?#]\S*)?$/i;
 
 const isHostName = (text: string) => /^[^\s/@]+\.\p{L}{2,}(?:[:/?#]\S*)?$/u.test(text);

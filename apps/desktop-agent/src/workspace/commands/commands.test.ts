@@ -190,6 +190,8 @@ test('git reaches nothing above a working folder that is only a part of a reposi
     expect(spawnSync(question, { cwd, shell: true }).stdout.length).toBeGreaterThan(0);
     expect((await run(question)).message).toContain('HEAD:./file');
   }
+  git(...asAda, 'tag', '-a', 'kept', '-m', 'One file', 'HEAD:a.txt');
+  expect((await run('git show kept')).message).toContain('HEAD:./file');
   expect(await run('git show HEAD:./b.txt')).toMatchObject({ ok: true, output: 'merged' });
 
   git('init', '-q', rootDir);

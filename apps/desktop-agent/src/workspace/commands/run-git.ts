@@ -74,7 +74,7 @@ export async function executeGit(
       if ((await Promise.all(checks)).includes(false)) throw outside();
     }
     if (isAround) {
-      const types = revisionsOf(args).map((name) => run(['cat-file', '-t', name]).catch(() => null));
+      const types = revisionsOf(args).map((name) => run(['cat-file', '-t', `${name}^{}`]).catch(() => null));
       const named = (await Promise.all(types)).map((type) => type?.stdout.trim());
       if (named.includes('blob') || named.includes('tree')) throw notByItsId();
     }
@@ -159,12 +159,16 @@ function revisionsOf(args: readonly string[]): string[] {
     .filter(Boolean);
 }
 
+/** A tag may stand for a single file. */
+const EVERY_REFERENCE = ['--all', '--tags', '--branches', '--remotes'];
+
 /** Of a repository that begins above the opened folder, only the folder's own files are told. */
 function withinFolder([subcommand = '', ...args]: readonly string[]): string[] {
   if (['log', 'show', 'diff'].includes(subcommand)) {
     // Followed to where it was before, a file that was moved here would show what it said there. And only while it looks
     // for renames does git keep to the folder when it shows a merge.
-    const kept = args.filter((argument) => argument !== '--follow' && argument !== '--no-renames');
+    const left = ['--follow', '--no-renames', ...(subcommand === 'show' ? EVERY_REFERENCE : [])];
+    const kept = args.filter((argument) => !left.includes(argument));
     return [subcommand, '--relative', '--no-follow', '--find-renames', ...kept];
   }
   // Lines that were copied from another file would be told with its name.

@@ -1,6 +1,7 @@
 // Task tabs live in the window's page. This keeps a list of them, so that they stand in the strip again after it is gone.
 import * as v from 'valibot';
 import type { BrowserTabView } from '../../../contracts/tabs/chrome/tab-strip.ts';
+import { redactSensitiveTaskText } from '../../../page/utilities/redact-task-text.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { insertTabAt } from './tab-order.ts';
@@ -88,7 +89,9 @@ export function createKeptTaskTabs({ stores: { browser, tabs } }: PageParts, onD
         .map(({ taskId: id, title, spaceId, minimized = false }) => {
           const index = strip.findIndex((tab) => tab.taskId === id);
           const place = index < 0 ? (before.get(id)?.place ?? strip.length) : index;
-          return { id, title: title.slice(0, LONGEST_TITLE), spaceId, minimized, place };
+          // It may be the task's own words.
+          const safeTitle = redactSensitiveTaskText(title).slice(0, LONGEST_TITLE);
+          return { id, title: safeTitle, spaceId, minimized, place };
         })
         .slice(-MOST_KEPT);
       if (JSON.stringify(now) === JSON.stringify(kept)) return;
