@@ -153,9 +153,9 @@ export function createHost(
   processes.frontend.onNavigationReady(createDamageNotices(showNotice));
   const returnNotice = createReturnNotice(showNotice);
   processes.frontend.onNavigationReady(returnNotice.tell);
-  processes.runtime.onCrash(returnNotice.broke);
-  shell.application.on('engine-lost', returnNotice.broke);
-  areas.windows.listen({ opened: ({ page }) => void page.on('crashed', returnNotice.broke) });
+  processes.runtime.onCrash(returnNotice.partEnded);
+  shell.application.on('engine-lost', returnNotice.browserEnded);
+  areas.windows.listen({ opened: ({ page }) => void page.on('crashed', returnNotice.partEnded) });
   answerPreferenceChannels(bridge.settingIpc, preferences);
   bridge.settingIpc.answer('getTheme', theme.currentTheme, null);
   answerClipboardMethods(bridge.mainIpc, host.nativeClipboard);

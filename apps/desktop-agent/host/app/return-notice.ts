@@ -1,16 +1,22 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 
-const BACK = `Part of ${BRAND_NAME} stopped working and was started again. Your tabs and what you hadn’t sent are still here.`;
+const PART_IS_BACK = `Part of ${BRAND_NAME} stopped working and was started again. Your tabs and what you hadn’t sent are still here.`;
+const BROWSER_IS_BACK =
+  'The browser had to restart. Your tabs are back, but what you typed into pages may be lost.';
 
 /** Tells the person why the window was gone for a moment, once it can. `show` answers false while none can. */
 export function createReturnNotice(show: (notice: string) => boolean) {
-  let isUntold = false;
+  let untold = '';
   return Object.freeze({
-    broke(): void {
-      isUntold = true;
+    partEnded(): void {
+      untold ||= PART_IS_BACK;
+    },
+    /** It takes everything with it. */
+    browserEnded(): void {
+      untold = BROWSER_IS_BACK;
     },
     tell(): void {
-      if (isUntold && show(BACK)) isUntold = false;
+      if (untold && show(untold)) untold = '';
     },
   });
 }

@@ -26,7 +26,7 @@ export function createLostWindows(parts: {
   readonly windows: () => Pick<ShellWindows, 'ensureOrvanWindow'>;
   readonly draggedOut: () => Pick<DraggedOutWindows, 'open'>;
   readonly tabs: () => Pick<Tabs, 'get' | 'moveToWindow' | 'listOpenBrowserPages' | 'emitOpenBrowserPages'>;
-  readonly events: Pick<HostEvents, 'pushToPage' | 'pushToWindow'>;
+  readonly events: Pick<HostEvents, 'pushToPage'>;
   readonly engineIsLost: () => boolean;
 }): LostWindows {
   const { workspace, events } = parts;
@@ -66,11 +66,7 @@ export function createLostWindows(parts: {
     async bringWindowsBack() {
       const others = lost ?? [];
       lost = undefined;
-      const window = await parts.windows().ensureOrvanWindow();
-      if (!window) return;
-      const notice =
-        'The browser had to restart. Your tabs are back, but what you typed into pages may be lost.';
-      events.pushToWindow(window, 'orvan-window:notice', notice);
+      if (!(await parts.windows().ensureOrvanWindow())) return;
       for (const other of others)
         await bringBack(other).catch((error) =>
           hostLog.warn(`A window could not be opened again: ${errorMessage(error)}`),

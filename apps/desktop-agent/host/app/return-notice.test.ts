@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+
+import { createReturnNotice } from './return-notice.ts';
+
+test('what ended is told once, when a window can show it; the end of the browser is the larger news', () => {
+  let hasWindow = false;
+  const shown: string[] = [];
+  const notice = createReturnNotice((text) => hasWindow && shown.push(text) > 0);
+  notice.tell();
+  notice.partEnded();
+  notice.browserEnded();
+  notice.partEnded();
+  notice.tell();
+  hasWindow = true;
+  notice.tell();
+  notice.tell();
+  expect(shown).toEqual([expect.stringContaining('The browser had to restart')]);
+});
