@@ -56,7 +56,8 @@ it('signs only what the connection agent does with its name, also where that was
     '',
   ]);
   const saved = { ...of('mcpConnection'), agentName: 'MCP Connection Agent' };
-  expect(apply({ action: 'connected_provider_action' }, saved).agentName).toBe('');
+  const execution = { action: 'connected_provider_action' };
+  expect(apply(execution, saved)).toEqual(execution);
 });
 
 it('fills in what an execution lacks and leaves what it has', () => {

@@ -41,7 +41,9 @@ export const taskPresentation: TaskPresentationGlobal = {
 
     const action = applied.action || textOf(contract.action);
     if (lowerCase(action) === 'get_current_time') applied.presentation ||= 'conversation';
-    if (!LASTING.includes(contract.kind)) return applied;
+    // A task in a connected app has the look of a connection, but no agent of its own.
+    const isOrdinary = contract.kind === 'mcpConnection' && !isConnecting(action);
+    if (isOrdinary || !LASTING.includes(contract.kind)) return applied;
     return {
       ...applied,
       action,
@@ -91,7 +93,7 @@ function kindOfExecution(inputs: ExecutionPresentationInputs): TaskPresentationK
     classes: ['is-inline-approval', 'is-mcp-connection-form'].filter((name) => classes.has(name)),
   });
   if (shown === 'approvalRequired' || reason === 'permission_required') return 'approvalRequired';
-  if (shown === 'mcpConnection' || lowerCase(action) === 'mcp_connection_input') return 'mcpConnection';
+  if (shown === 'mcpConnection' || isConnecting(action)) return 'mcpConnection';
   const isConversation = presentation === 'conversation' || lowerCase(action) === 'get_current_time';
   return isConversation || agentId || agentName || jobSearchState ? 'agentTask' : shown;
 }
@@ -100,7 +102,7 @@ function kindOfExecution(inputs: ExecutionPresentationInputs): TaskPresentationK
 function agentNameOf(task: unknown): string {
   const { agentName, action } = membersOf(task);
   const name = textOf(agentName);
-  if (lowerCase(action) === 'mcp_connection_input') return name || CONNECTION_AGENT;
+  if (isConnecting(action)) return name || CONNECTION_AGENT;
   return name === CONNECTION_AGENT ? '' : name;
 }
 
@@ -110,6 +112,10 @@ function readable(contract: TaskPresentationContract | null | undefined) {
 
 function asksApproval(status: unknown): boolean {
   return lowerCase(status).includes('approval');
+}
+
+function isConnecting(action: unknown): boolean {
+  return lowerCase(action) === 'mcp_connection_input';
 }
 
 function lowerCase(value: unknown): string {
