@@ -24,6 +24,7 @@ export interface RecentlyClosedEntry {
   readonly index: number;
   readonly title: string;
   readonly url: string;
+  readonly spaceId: string | null;
 }
 
 /** A web address as it may be kept and suggested: without login, secrets and sign-in codes. Else the empty text. */

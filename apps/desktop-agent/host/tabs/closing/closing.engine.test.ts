@@ -29,10 +29,10 @@ test('closed tabs can be had back, but a private one leaves nothing behind', asy
   expect(await cookies()).toEqual([]);
   expect((await open('/again', { incognito: true })).partition).not.toBe(one.partition);
 
-  const later = { index: 0, title: 'Later', url: `${site.origin}/later` };
+  const later = { index: 0, title: 'Later', url: `${site.origin}/later`, spaceId: null };
   expect((await host.getRecentlyClosed()).entries).toMatchObject([
     later,
-    { index: 1, url: `${site.origin}/first` },
+    { index: 1, url: `${site.origin}/first`, spaceId: 'work' },
   ]);
   for (const index of [2, 0.5, -1]) expect(await host.reopenRecentlyClosed(index)).toEqual({ ok: false });
   expect(tabs.reopenRecentlyClosed(undefined)).toBe(false);

@@ -1,7 +1,7 @@
 import { isIntegerWithin } from '#shared/checks.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { RecentlyClosedEntry } from '#shared/tabs/history.ts';
-import type { ClosedTabSnapshot } from '#shared/tabs/pages.ts';
+import { type ClosedTabSnapshot, spaceOfPage } from '#shared/tabs/pages.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { HostEvents } from '../../bridge/host-events.ts';
 import type { TabNavigation } from '../navigation.ts';
@@ -120,7 +120,11 @@ export function createTabClosing(parts: {
     closeBrowserPage,
     askToLeave,
     pagesClosed,
-    recentlyClosed: () => recentlyClosedBrowserPages.map(({ title, url }, index) => ({ index, title, url })),
+    recentlyClosed: () =>
+      recentlyClosedBrowserPages.map((tab, index) => {
+        const { title, url } = tab;
+        return { index, title, url, spaceId: spaceOfPage(tab) };
+      }),
     forgetRecentlyClosed: () => void recentlyClosedBrowserPages.splice(0),
     reopenRecentlyClosed,
   });

@@ -10,7 +10,10 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
   vi.stubGlobal('sessionStorage', { getItem: () => null, setItem() {} });
   vi.stubGlobal('window', {
     orvanBrowser: {
-      getRecentlyClosed: async () => ({ entries: remembered.map((url, index) => ({ index, url })) }),
+      getRecentlyClosed: async () => ({
+        ok: true,
+        entries: remembered.map((url, index) => ({ index, url, title: url, spaceId: 'work' })),
+      }),
       reopenRecentlyClosed: async (index: number) => ({ ok: asked.push(index) > 0 }),
     },
   });
@@ -37,4 +40,10 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
   if (forgotten) await closed.reopenClosedTab(forgotten);
   expect(openNewBrowserTab).toHaveBeenCalledOnce();
   expect(listed()).toEqual([]);
+
+  // One was closed in another window, and one opened again there.
+  await closed.close({ id: 'own', url: url('own'), title: 'own' } as Parameters<typeof closed.close>[0]);
+  remembered.splice(0, 2, url('elsewhere'));
+  await closed.catchUp();
+  expect(closed.list()).toMatchObject([{ url: url('elsewhere'), spaceId: 'work' }]);
 });

@@ -28,7 +28,7 @@ const StoredTabs = v.array(
   }),
 );
 
-/** The tabs that the user closed in this window lately, newest first. They outlast a reload of its page. */
+/** The tabs that the user closed lately, newest first. They outlast a reload of the window's page. */
 export function createClosedTabs(page: PageParts) {
   const { browser, tabs } = page.stores;
   let closed: readonly RecentlyClosedTab[] = readStored();
@@ -45,6 +45,23 @@ export function createClosedTabs(page: PageParts) {
   return Object.freeze({
     list: () => closed,
     clear: () => keep([]),
+
+    /** Takes over what was closed, or opened again, in other windows. */
+    async catchUp(): Promise<void> {
+      const known = await window.orvanBrowser?.getRecentlyClosed?.().catch(() => undefined);
+      if (!known?.ok) return;
+      const left = [...known.entries];
+      const own = closed.filter(({ url, taskId, internal }) => {
+        const index = left.findIndex((entry) => entry.url === url);
+        if (index >= 0) left.splice(index, 1);
+        return index >= 0 || taskId !== '' || internal;
+      });
+      const others = left.map(({ index, url, title, spaceId }) => ({
+        ...{ id: `closed-${index}-${url}`, url, title, iconUrl: '', spaceId },
+        ...{ internal: false, taskId: '', closedAt: Date.now() },
+      }));
+      keep([...others, ...own]);
+    },
 
     /**
      * Closes the tab for the person, who is asked where its page objects, and remembers it once it is gone, unless it

@@ -55,7 +55,8 @@ export function createTabListController(page: PageParts, closedTabs: ClosedTabs)
     searchButton?.setAttribute('aria-expanded', 'true');
     try {
       // The shortcut may have been pressed in a page, which has the keyboard still.
-      await Promise.all([mine.claim.ready, page.keyboard.toThisPage()]);
+      await Promise.all([mine.claim.ready, page.keyboard.toThisPage(), closedTabs.catchUp()]);
+      page.browser.renderOpenBrowserPages();
       mine.isShown = true;
       list.open();
     } catch {
