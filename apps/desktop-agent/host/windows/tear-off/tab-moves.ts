@@ -119,25 +119,53 @@ async function holdsInput({ view, typedInto }: Tab): Promise<boolean> {
  * Before the tabs of a closing window go to another one, where their pages load again: asks when that would lose what
  * the person typed, or the answer to a form. False when the window is to stay.
  */
-export async function mayMoveAll(
+export function mayMoveAll(
   tabs: readonly Tab[],
   window: ShellWindow,
   dialogs: Pick<Dialogs, 'message'>,
 ): Promise<boolean> {
-  const losing = await Promise.all(
-    tabs.map(async (tab) => {
-      if (!tab.userVisible || tab.discardedPage) return false;
-      // A field may have been filled in by the page itself, which asks nobody.
-      return tab.answersForm || (tab.typedInto && (await holdsInput(tab)));
-    }),
-  );
-  const titles = tabs.filter((_, index) => losing[index]).map((tab) => `“${browserPageTitle(tab)}”`);
+  return mayClose(window, dialogs, {
+    losing: tabs.map(async (tab) => isShown(tab) && (tab.answersForm || (await holdsTyped(tab))) && tab),
+    detail: (titles) =>
+      `Its tabs move to another window, and their pages load again there. What you typed or sent in ${titles} may be lost.`,
+  });
+}
+
+/** Before the tabs of a window close with it: asks about typed text, unless its page has asked itself. */
+export function mayLoseAll(
+  tabs: readonly Tab[],
+  window: ShellWindow,
+  dialogs: Pick<Dialogs, 'message'>,
+): Promise<boolean> {
+  const asksItself = ({ view }: Tab) => view.objectsToLeaving({ toPerson: true });
+  return mayClose(window, dialogs, {
+    losing: tabs.map(
+      async (tab) => isShown(tab) && (await holdsTyped(tab)) && !(await asksItself(tab)) && tab,
+    ),
+    detail: (titles) => `What you typed in ${titles} will be lost.`,
+  });
+}
+
+const isShown = (tab: Tab) => tab.userVisible && !tab.discardedPage;
+
+/** A field may have been filled in by the page itself, which asks nobody. */
+const holdsTyped = async (tab: Tab) => tab.typedInto && (await holdsInput(tab));
+
+async function mayClose(
+  window: ShellWindow,
+  dialogs: Pick<Dialogs, 'message'>,
+  {
+    losing,
+    detail,
+  }: { readonly losing: readonly Promise<Tab | false>[]; readonly detail: (titles: string) => string },
+): Promise<boolean> {
+  const titles = (await Promise.all(losing)).flatMap((tab) => (tab ? `“${browserPageTitle(tab)}”` : []));
   if (titles.length === 0) return true;
   const { button } = await dialogs.message({
     window,
     kind: 'question',
     message: 'Close this window?',
-    detail: `Its tabs move to another window, and their pages load again there. What you typed or sent in ${titles.join(', ')} may be lost.`,
+    detail: detail(titles.join(', ')),
     buttons: ['Close window', 'Keep it open'],
     defaultButton: 1,
     cancelButton: 1,
