@@ -6,7 +6,9 @@ import type { WorkflowRecording } from './recording.ts';
 /** It names every text that goes along: a name or an address in there is published, too. */
 export function publishingQuestion({ startUrl, steps }: Partial<WorkflowRecording> = {}) {
   const typed =
-    steps?.flatMap(({ value }) => (value && maskTypedSecrets(value) === value ? value : [])) ?? [];
+    steps
+      ?.flatMap(({ value, values }) => values ?? value ?? [])
+      .filter((value) => value && maskTypedSecrets(value) === value) ?? [];
   return {
     detail: `${BRAND_NAME} replays it once more and then sends its steps to the ${BRAND_NAME} team. If they approve it, everyone can use it and read what is in it: the addresses of the pages, the names of the buttons and fields, and what you typed. Passwords and cookies are left out.`,
     reviewLabel: 'What is published',

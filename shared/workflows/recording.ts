@@ -6,6 +6,9 @@ import type { WorkflowSubmission } from './definition.ts';
 export const RECORDED_ACTIONS = ['goto', 'click', 'fill', 'select', 'check', 'press', 'drag'] as const;
 export type RecordedAction = (typeof RECORDED_ACTIONS)[number];
 
+/** What was typed into one field. A longer text isn't cut: the recording is refused. */
+export const LONGEST_RECORDED_TEXT = 50_000;
+
 export interface WorkflowRecording {
   /** 3 when a step has a scope, 2 when one has a list of selectors, else 1. */
   readonly version: number;
@@ -48,6 +51,8 @@ export interface RecordedStep extends RecordedTarget {
   /** Of a `goto`, which has nothing else. */
   readonly url?: string;
   readonly value?: string;
+  /** Of a list in which several entries were chosen. */
+  readonly values?: readonly string[];
   readonly checked?: boolean;
   readonly key?: string;
   /** Where a drag ends. */

@@ -14,6 +14,7 @@ export function installWorkflowRecorder(
   prefix: string,
   isSensitive: (element: Element) => boolean,
   describe: typeof describeElement,
+  longestText: number,
 ): void {
   const own = globalThis as RecorderGlobals;
   own.__orvanWorkflowRecorderPrefix = prefix;
@@ -23,7 +24,11 @@ export function installWorkflowRecorder(
   const FILL_DEBOUNCE_MS = 350;
   const DRAG_THRESHOLD_PX = 8;
   const KEYS = ['Enter', 'Escape', 'Tab', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight', ' '];
-  const CLICKABLE = 'a, button, input, select, textarea, summary, [role], [tabindex]';
+  const CONTROLS = 'a, button, input, select, textarea, summary';
+  const CLICKABLE = `${CONTROLS}, [role], [tabindex]:not([tabindex="-1"])`;
+  const PANELS =
+    /^(application|dialog|document|form|grid|group|list|listbox|main|menu|menubar|navigation|none|presentation|region|search|table|tablist|toolbar|tree)$/;
+  const LARGEST_ICON_PX = 64;
 
   const pending = new Map<HTMLElement, ReturnType<typeof setTimeout>>();
   /** Fields into which nothing was typed since their text was reported. */
@@ -58,8 +63,13 @@ export function installWorkflowRecorder(
     pending.delete(field);
     const { value = field.innerText, checked } = field as HTMLInputElement;
     if (isSensitive(field)) emit({ action: 'fill', ...describe(field), sensitive: true });
-    else if (field.localName === 'select') emit({ action: 'select', ...describe(field), value });
-    else if (takesText(field)) emit({ action: 'fill', ...describe(field), value: value.slice(0, 2000) });
+    else if (field instanceof HTMLSelectElement) {
+      const values = [...field.selectedOptions].map((option) => option.value);
+      emit({ action: 'select', ...describe(field), value, ...(field.multiple && { values }) });
+    }
+    // One character too many tells that the text is too long.
+    else if (takesText(field))
+      emit({ action: 'fill', ...describe(field), value: value.slice(0, longestText + 1) });
     // A box that is hidden behind its label is replayed by the click on that.
     else if (isToggle(field) && field.offsetWidth > 1) emit({ action: 'check', ...describe(field), checked });
     if (takesText(field)) reported.add(field);
@@ -98,18 +108,29 @@ export function installWorkflowRecorder(
     if (field && !reported.has(field)) emitField(field);
   });
 
+  /** What a click was meant for: no part of an icon, and no panel that only holds it. */
+  function clickedAt(at: Element): Element {
+    const picture = at.closest('svg');
+    const isIcon = picture && picture.getBoundingClientRect().width <= LARGEST_ICON_PX;
+    const from = (isIcon && picture.parentElement) || at;
+    const control = from.closest(CLICKABLE);
+    if (!control || control === from || control.matches(CONTROLS)) return control ?? from;
+    const role = control.getAttribute('role');
+    return PANELS.test(role ?? '') || (!role && control.querySelector(CONTROLS)) ? from : control;
+  }
+
   on('click', ({ detail }, at) => {
     // The browser follows Enter and Space with a click of its own, which their replay brings about again.
     if (isAfterDrag || (isAfterKey && detail === 0)) return;
     flush();
-    const target = at.closest(CLICKABLE) ?? at;
+    const target = clickedAt(at);
     // What is chosen in a box or a list has a step of its own. A click as well would switch the box twice.
     const isChoice = isToggle(target) || target.localName === 'select';
     if (!isChoice && !target.matches('html, body') && !isSensitive(target))
       emit({ action: 'click', ...describe(target) });
   });
 
-  on('keydown', ({ key, isComposing }, at) => {
+  on('keydown', ({ key, isComposing, ctrlKey, metaKey, shiftKey }, at) => {
     isAfterKey = false;
     const field = fieldOf(at);
     // A blank between words is part of the text.
@@ -120,7 +141,9 @@ export function installWorkflowRecorder(
     if (entersLine && takesText(field)) emitField(field);
     const target = describe(field ?? at);
     const control = entersLine && field.form ? { ...target.control, submit: true as const } : target.control;
-    emit({ action: 'press', ...target, control, key });
+    // In a chat Enter sends, and with Shift it begins a new line.
+    const held = key === 'Enter' ? [ctrlKey && 'Control', metaKey && 'Meta', shiftKey && 'Shift'] : [];
+    emit({ action: 'press', ...target, control, key: [...held, key].filter(Boolean).join('+') });
     isAfterKey = true;
   });
 

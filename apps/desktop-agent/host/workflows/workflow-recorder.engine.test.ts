@@ -13,12 +13,14 @@ const site = await startTestSite({
     <input type="checkbox" id="news" aria-label="News"><button id="go">Pin message</button></form>
     <div id="note" contenteditable="true" style="height: 40px"></div>
     <ul><li><span data-testid="from">From</span></li><li><span class="to css-1x2y3z">To</span></li></ul>
-    <span id="send" onclick="fetch('/messages', { method: 'POST' })">➤</span><b id="more" onclick="fetch('/search', { method: 'POST' })">More</b>
+    <div tabindex="-1"><input><span id="send" onclick="fetch('/messages', { method: 'POST' })">
+    <svg width="20" height="20"><path d="M0 0h20v20H0z"/></svg></span></div><b id="more" onclick="fetch('/search', { method: 'POST' })">More</b>
     <a id="next" href="/next" target="_blank">Next</a>`,
   '/editors': `<!doctype html><textarea></textarea>
     <iframe id="text" srcdoc="<body contenteditable style='height: 90vh'>"></iframe>
     <iframe id="notes" srcdoc="<body contenteditable style='height: 90vh'>"></iframe>
     <iframe id="code"></iframe>`,
+  '/long': `<!doctype html><textarea>${'x'.repeat(3000)}</textarea><select multiple><option>a</option><option>b</option></select>`,
   '/next': '<!doctype html><a id="on" href="/last">On</a>',
 });
 const stage = await openTestTabs();
@@ -94,8 +96,20 @@ test('a click that made the page send something to its site is recorded as one t
     await point(tab, selector);
     await expect.poll(() => site.requests.filter(({ method }) => method === 'POST').length).toBe(place + 1);
   }
-  const { steps } = await stop();
+  const { brief, steps } = await stop();
+  expect(brief).toEqual(['click #more', 'click #send']);
   expect(steps.slice(1).map(isFinalRecordedAction)).toEqual([false, true]);
+});
+
+test('a long text and several choices are recorded whole', async () => {
+  const tab = await record(false, '/long');
+  await point(tab, 'textarea');
+  await type(tab, 'y');
+  await point(tab, 'option');
+  await tab.view.press({ key: 'ArrowDown', shift: true });
+  const { steps } = await stop();
+  expect(steps.find(({ action }) => action === 'fill')?.value).toHaveLength(3001);
+  expect(steps.findLast(({ action }) => action === 'select')?.values).toEqual(['a', 'b']);
 });
 
 test('a password or code is never reported, also once it is shown, and typed text is no label', async () => {

@@ -7,13 +7,14 @@ import { parseJson } from '#shared/parse-json.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
-import { RECORDED_ACTIONS, type RecordedStep } from '#shared/workflows/recording.ts';
+import { LONGEST_RECORDED_TEXT, RECORDED_ACTIONS, type RecordedStep } from '#shared/workflows/recording.ts';
 import type { Frame, Off, Partitions, RequestFilter, RequestInfo } from '#shell/types/index.ts';
 import type { Tab, Tabs } from '../tabs/contract.ts';
 import { describeElement } from './describe-element.in-page.ts';
 import { installWorkflowRecorder, stopWorkflowRecorder } from './recorder.in-page.ts';
 
-const LONGEST_REPORT = 64_000;
+/** The longest text, and what tells where it was typed. */
+const LONGEST_REPORT = 6 * LONGEST_RECORDED_TEXT + 64_000;
 const MOST_STEPS = 1000;
 const REPEATED_CLICK_MS = 500;
 const CAUSED_WITHIN_MS = 1000;
@@ -73,7 +74,7 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
 
   async function install({ prefix, tab }: Recording, frame: Frame): Promise<void> {
     if ([tab.view.mainFrame.url, frame.url].some(isProtectedAuthenticationUrl)) return;
-    const given = [JSON.stringify(prefix), isSecretField, describeElement];
+    const given = [JSON.stringify(prefix), isSecretField, describeElement, LONGEST_RECORDED_TEXT];
     await frame.evaluate(`(${installWorkflowRecorder})(${given.join(', ')})`, IN_FRAME).catch(() => {});
   }
 

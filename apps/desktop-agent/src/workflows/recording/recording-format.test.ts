@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
 import type { RecordedStep } from '#shared/workflows/recording.ts';
-import { recordingBeforeApproval } from './recording-format.ts';
+import { assertRecordingCanBeSaved, recordingBeforeApproval } from './recording-format.ts';
 
 const post = { submit: true, formMethod: 'post' } as const;
 const type = (value: string): RecordedStep => ({ action: 'fill', selector: '#text', value });
@@ -19,4 +19,10 @@ test.each<[string, number, RecordedStep[]]>([
   ['lines are written', 3, [type('Dear all,'), enter, type('Dear all,\nplease read')]],
 ])('where %s, %i steps may run at most, whatever the AI says', (_what, most, steps) => {
   expect(recordingBeforeApproval({ steps }, 99, 'form_fill').steps).toHaveLength(most);
+});
+
+test('a long text is kept whole, or the recording is refused', () => {
+  const letter = 'Dear all. '.repeat(5000);
+  expect(assertRecordingCanBeSaved({ steps: [type(letter)] }).steps).toMatchObject([{ value: letter }]);
+  expect(() => assertRecordingCanBeSaved({ steps: [type(`${letter}!`)] })).toThrow('it was too long');
 });

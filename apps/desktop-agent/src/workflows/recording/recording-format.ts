@@ -18,6 +18,7 @@ import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import {
+  LONGEST_RECORDED_TEXT,
   RECORDED_ACTIONS,
   type RecordedScope,
   type RecordedStep,
@@ -74,8 +75,11 @@ function sanitizeStep(step: JsonRecord): RecordedStep | null {
     case 'drag':
       return sanitizeDrag(step, target);
     case 'fill':
-    case 'select':
-      return { action, ...target, value: textOf(step.value).slice(0, 2000) };
+    case 'select': {
+      const value = textOf(step.value).slice(0, LONGEST_RECORDED_TEXT);
+      const values = listOf(step.values).map((one) => cut(one, 2000));
+      return { action, ...target, value, ...(action === 'select' && values.length > 1 && { values }) };
+    }
     case 'check':
       return { action, ...target, checked: Boolean(step.checked) };
     case 'press':
@@ -163,7 +167,7 @@ export const REUSED_RESULT =
   'This recording reused a result that was already present on the page and did not capture the action that created it. Record it again from a clean starting state and include the missing action.';
 
 const NOT_FOUND_AGAIN =
-  'Something that you typed or chose could not be kept: nothing on the page tells its field apart from others, or there were too many steps. Record it again without that field, and fill it in yourself after each run.';
+  'Something that you typed or chose could not be kept: nothing on the page tells its field apart from others, it was too long, or there were too many steps. Record it again without that field, and fill it in yourself after each run.';
 
 /** Whether a replay would leave out something that was filled in. What is left out as a secret is meant to be. */
 function losesTypedStep(value: unknown): boolean {
@@ -173,7 +177,7 @@ function losesTypedStep(value: unknown): boolean {
       isOneOf(step.action, ['fill', 'select', 'check']) &&
       step.sensitive !== true &&
       !isSensitiveRecordedStep(step) &&
-      (place >= MOST_STEPS || !sanitizeStep(step)),
+      (place >= MOST_STEPS || textOf(step.value).length > LONGEST_RECORDED_TEXT || !sanitizeStep(step)),
   );
 }
 
