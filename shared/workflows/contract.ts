@@ -167,8 +167,8 @@ export interface WorkflowsContract extends AreaContract {
       result: Ok<{ validation: { stepCount: number; risk?: string; complete: boolean } }> | WorkflowRefusal;
     };
     'POST /api/workflows/run-recorded': {
-      /** It works on the page of this id: the one beside the task. */
-      body: { id: string; submitForReview?: boolean; activeBrowserPageId?: string };
+      /** It works on the page of this id: the one beside the task. `startsAnew` loads that afresh. */
+      body: { id: string; submitForReview?: boolean; startsAnew?: boolean; activeBrowserPageId?: string };
       result: Ok<{ result: WorkflowReplay; taskResult: AgentTurnResult }> | WorkflowRefusal;
     };
     'POST /api/workflows/submit-recorded': { body: { id: string }; result: Ok<{ result: WorkflowReplay }> };

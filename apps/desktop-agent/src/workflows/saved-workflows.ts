@@ -45,8 +45,10 @@ export interface ReplayOptions {
   /** The page that the user watches. Without one the replay opens its own: what is open elsewhere is in use. */
   readonly page?: BrowserPage | null;
   readonly acquireBrowserPageLock: (page: BrowserPage) => Promise<() => void>;
+  /** For a test on the page on which it was just recorded. */
+  readonly startsAnew?: boolean | undefined;
   /** Once verified, it goes to the community's review. */
-  readonly submitForReview?: boolean;
+  readonly submitForReview?: boolean | undefined;
 }
 
 export interface KnownComposedTurn {

@@ -32,7 +32,13 @@ export interface ReplayOperations {
   /** Works on the page of that id. Fails with the runtime's `code` and `retryable`. The signal stops the replay itself. */
   replayRecordedWorkflow(
     workflowId: string,
-    options?: { readonly pageId?: string; readonly submitForReview?: boolean; readonly signal?: AbortSignal },
+    options?: {
+      readonly pageId?: string;
+      readonly submitForReview?: boolean;
+      /** Loads the page afresh, which still shows what was done on it. */
+      readonly startsAnew?: boolean;
+      readonly signal?: AbortSignal;
+    },
   ): Promise<ReplayReply>;
   /** The automation that a command names, if any. */
   recordedWorkflowLaunchMatch(command: string): Promise<RecordedWorkflow | null>;

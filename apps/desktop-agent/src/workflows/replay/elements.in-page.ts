@@ -9,6 +9,9 @@ export function elementLabel(element: Element, labels: boolean): string {
     element.getAttribute('aria-label'),
     named.map((id) => document.getElementById(id)?.textContent ?? '').join(' '),
     labels ? [...((element as HTMLInputElement).labels ?? [])].map(textOf).join(' ') : '',
+    element.matches('input:is([type="submit" i], [type="button" i], [type="reset" i])')
+      ? element.getAttribute('value')
+      : '',
     element.getAttribute('title'),
     textOf(element),
   ];
@@ -33,8 +36,51 @@ export function isUsable(element: Element, click: boolean): boolean {
   return true;
 }
 
-/** Whether the document asks somebody to sign in. A form that changes a password or a profile does not. */
-export function showsSignInField(): boolean {
+/**
+ * What stands in a field, and how it takes text: by keys, as a whole, or as an editor, which then has the caret at
+ * its end. A caret that is there stays, with the format that was chosen for what comes next.
+ */
+export function takeUpField(element: Element): { kind: 'keys' | 'value' | 'editor'; written: string } {
+  const field = element as HTMLInputElement;
+  if (!field.isContentEditable) {
+    const takesKeys = field.localName === 'textarea' || /^(text|search|tel|url)$/.test(field.type);
+    return { kind: takesKeys ? 'keys' : 'value', written: field.value ?? '' };
+  }
+  field.focus();
+  const selection = getSelection();
+  const caret = selection?.rangeCount ? selection.getRangeAt(0) : null;
+  const after = document.createRange();
+  after.selectNodeContents(field);
+  if (caret && field.contains(caret.endContainer)) after.setStart(caret.endContainer, caret.endOffset);
+  if (!caret?.collapsed || !field.contains(caret.endContainer) || after.toString().trim()) {
+    selection?.selectAllChildren(field);
+    selection?.collapseToEnd();
+  }
+  return { kind: 'editor', written: field.innerText };
+}
+
+/** What kind of control it is, in the recorder's words; nothing for one that stands beside a password. */
+export function kindOf(element: Element): string {
+  if (element.closest('form')?.querySelector('[type="password" i]')) return '';
+  return element.matches('input, button')
+    ? `${element.localName} ${(element as HTMLInputElement).type}`
+    : element.localName;
+}
+
+/** Whether a click on the element, or Enter in it, sends a form by POST. */
+export function postsForm(element: Element, byEnter: boolean): boolean {
+  const control = element.closest<HTMLInputElement>('button, input');
+  const { form, type } = control ?? {};
+  const method = control?.getAttribute('formmethod') ?? form?.getAttribute('method') ?? '';
+  const submits = type === 'submit' || type === 'image' || (byEnter && control?.localName === 'input');
+  return Boolean(form) && submits && method.toLowerCase() === 'post';
+}
+
+/**
+ * Whether the document asks somebody to sign in. A form that changes a password or a profile does not. Where the
+ * address says nothing of a sign-in, only a password counts.
+ */
+export function showsSignInField(_root: Element, onlyPassword: boolean): boolean {
   const fields = [...document.querySelectorAll('input')].filter(
     (field) =>
       field.checkVisibility({ visibilityProperty: true }) &&
@@ -43,6 +89,7 @@ export function showsSignInField(): boolean {
   const has = (token: string) => fields.some((field) => field.getAttribute('autocomplete')?.includes(token));
   const passwords = fields.filter(({ type }) => type === 'password').length;
   if (has('new-password') || passwords > 1) return false;
+  if (onlyPassword) return passwords === 1;
   const [only, other] = fields;
   const asksForName =
     only && !other && (only.type === 'email' || /user|login|mail|identifier/i.test(only.name + only.id));

@@ -5,7 +5,7 @@ import { isOneOf } from '#shared/checks.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { RecordedStep, RecordedTarget } from '#shared/workflows/recording.ts';
 import { oneLine } from '../one-line.ts';
-import { elementLabel, firstLabels } from './elements.in-page.ts';
+import { elementLabel, firstLabels, kindOf } from './elements.in-page.ts';
 
 const ROLES = [
   ...['article', 'button', 'group', 'link', 'listitem', 'row'],
@@ -13,6 +13,8 @@ const ROLES = [
 ] as const;
 const MOST_MATCHES = 20;
 const MOST_LABELS = 200;
+/** One inside the other. */
+const MOST_MENUS = 4;
 /** For an element that was there a moment ago. */
 const READ = { timeout: 1000 };
 
@@ -39,8 +41,14 @@ async function findInDocument(page: Page, frame: Frame, step: Wanted): Promise<L
   const select = (one: string) => (scope ? frame.locator(one).and(scope.locator('*')) : frame.locator(one));
   // Lists of choices reuse their classes and ids, so only the label proves that it is the same choice.
   const isChoice = step.action === 'click' && (step.role === 'option' || step.control?.tag === 'div');
-  const required = isChoice ? label : undefined;
-  const recorded = await firstVisibleRecordedLocator(page, selectors.map(select), required);
+  const hasLabel = async (match: Locator) =>
+    !isChoice || !label || (await labelOf(match, false)) === plain(label);
+  const recorded = await firstVisibleRecordedLocator(
+    page,
+    selectors.map(select),
+    async (match, place) =>
+      (await hasLabel(match)) && (namesElement(selectors[place]) || (await isAlike(match, step))),
+  );
   if (recorded) return recorded;
 
   const groups: Locator[] = [];
@@ -56,7 +64,46 @@ async function findInDocument(page: Page, frame: Frame, step: Wanted): Promise<L
   }
   if (label) groups.push(root.getByText(label, { exact: true }));
   if (selector && selectors.length === 0) groups.push(select(selector));
-  return firstVisibleRecordedLocator(page, groups, required);
+  return firstVisibleRecordedLocator(page, groups, hasLabel);
+}
+
+/** A class or a place in the page's structure soon belongs to something else, unlike an id or a name. */
+const namesElement = (selector = '') => /[#[]/.test(selector);
+
+/** Whether what now stands in the element's place can be the same control. Links may change their words. */
+async function isAlike(match: Locator, { action, label, role, control }: Wanted): Promise<boolean> {
+  const now = label ? await labelOf(match, true) : '';
+  if (label && now === plain(label)) return true;
+  const takesInput = action === 'fill' || action === 'select' || action === 'check';
+  if (label && (now || !takesInput) && role !== 'link') return false;
+  const { tag, inputType } = control ?? {};
+  const recorded = [tag, inputType].filter(Boolean).join(' ');
+  return !tag || (await match.evaluate(kindOf, null, READ).catch(() => '')) === recorded;
+}
+
+const plain = (text: string) => oneLine(text.normalize('NFKC'), 160).trim();
+const labelOf = async (match: Locator, labels: boolean) =>
+  plain(await match.evaluate(elementLabel, labels, READ).catch(() => ''));
+
+/** Menus open under the pointer: finds the element where it is hidden, and points at what it stands in. */
+export async function pointTowards(page: Page, step: RecordedStep): Promise<Locator | null> {
+  for (const frame of await recordedDocuments(page, step)) {
+    for (const selector of step.selectors ?? []) {
+      const match = frame.locator(selector).first();
+      if (!(await countOf(match)) || (await isVisible(match))) continue;
+      if (!namesElement(selector) && !(await isAlike(match, step))) continue;
+      const around = match
+        .locator('xpath=ancestor::*[not(self::html or self::body)]')
+        .filter({ visible: true });
+      for (let level = 0; level < MOST_MENUS && !(await isVisible(match)); level++)
+        await around
+          .last()
+          .hover(READ)
+          .catch(() => {});
+      return (await isVisible(match)) ? match : null;
+    }
+  }
+  return null;
 }
 
 /** A link or button that has gained or lost its first words: "Open Reports" for "Reports". */
@@ -142,17 +189,18 @@ async function recordedScopeLocator(
 }
 
 /** The first visible match that is in view, else the first visible one. */
-async function firstVisibleRecordedLocator(page: Page, groups: readonly Locator[], label?: string) {
+async function firstVisibleRecordedLocator(
+  page: Page,
+  groups: readonly Locator[],
+  isMeant: (match: Locator, group: number) => Promise<boolean> = async () => true,
+) {
   const viewport = page.viewportSize();
-  const plain = (text: string) => oneLine(text.normalize('NFKC'), 160).trim();
   let outOfView: Locator | null = null;
-  for (const group of groups) {
+  for (const [place, group] of groups.entries()) {
     const count = Math.min(await countOf(group), MOST_MATCHES);
     for (let index = 0; index < count; index++) {
       const match = group.nth(index);
-      if (!(await isVisible(match))) continue;
-      if (label && plain(await match.evaluate(elementLabel, false, READ).catch(() => '')) !== plain(label))
-        continue;
+      if (!(await isVisible(match)) || !(await isMeant(match, place))) continue;
       if (!viewport) return match;
       const box = await match.boundingBox(READ).catch(() => null);
       const isInView =

@@ -5,8 +5,11 @@ import { codedError, errorMessage } from '#shared/coded-error.ts';
 import type { RecordedStep, RecordedTarget } from '#shared/workflows/recording.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import { gripPosition } from '../recording/recording-format.ts';
-import { elementLabel, isUsable } from './elements.in-page.ts';
+import { elementLabel, isUsable, takeUpField } from './elements.in-page.ts';
 import { recordedElementLocator, TARGET_NOT_FOUND } from './find-element.ts';
+
+/** A longer text arrives in one piece. */
+const MOST_KEYS = 500;
 
 const within = (timeout: number) => ({ timeout, signal: getRequestCancellationSignal() ?? undefined });
 
@@ -20,9 +23,9 @@ export async function executeRecordedBrowserAction(
     case 'click':
       return clickRecordedElement(target);
     case 'fill':
-      return target.fill(step.value ?? '', options);
+      return type(page, target, step.value ?? '');
     case 'select':
-      return target.selectOption(step.value ?? '', options);
+      return target.selectOption([...(step.values ?? [step.value ?? ''])], options);
     case 'check':
       return target.setChecked(step.checked === true, options);
     case 'press':
@@ -33,6 +36,40 @@ export async function executeRecordedBrowserAction(
       throw new Error('Unsupported recorded browser action.');
   }
 }
+
+/** Types as a person does, as far as pages notice: many answer to the keys, and editors keep what stands there. */
+async function type(page: Page, target: Locator, value: string): Promise<void> {
+  const options = within(15_000);
+  const text = value.replace(/\r/g, '');
+  const { kind, written } = await target.evaluate(takeUpField, null, options);
+  if (kind === 'value') return target.fill(text, options);
+  if (kind === 'editor') {
+    const now = oneBreakPerParagraph(written);
+    const wanted = oneBreakPerParagraph(text);
+    const rest = wanted.startsWith(now) ? wanted.slice(now.length) : null;
+    // What is written anew loses its bold words and links.
+    if (rest === null) return target.fill(wanted, options);
+    return /\n/.test(rest) || rest.length > MOST_KEYS
+      ? page.keyboard.insertText(rest)
+      : target.pressSequentially(rest, options);
+  }
+  const last = text.at(-1) ?? '';
+  if (!/[\p{L}\p{N}]/u.test(last)) return target.fill(text, options);
+  await target.fill(text.slice(0, -1), options);
+  await target.pressSequentially(last, options);
+  const { written: typed } = await target
+    .evaluate(takeUpField, null, within(1000))
+    .catch(() => ({ written: text }));
+  if (!typed.startsWith(text)) await target.fill(text, options);
+}
+
+/** Browsers tell two line breaks between two paragraphs, and one between two lines. */
+const oneBreakPerParagraph = (text: string) =>
+  text
+    .replace(/[\u200b\ufeff]/g, '')
+    .replace(/\u00a0/g, ' ')
+    .replace(/\n+/g, '\n')
+    .replace(/^\n/, '');
 
 async function clickRecordedElement(target: Locator): Promise<void> {
   await target.scrollIntoViewIfNeeded(within(5000)).catch(() => {});

@@ -68,9 +68,10 @@ async function openReplay(markup: string, steps: RecordedStep[], path = '') {
   return {
     ...{ ai, library, stored, page: tab.page },
     validate: () => replays.validateRecordedWorkflowBeforeSave(input),
-    replay: async (submitForReview = false) =>
+    replay: async ({ submitForReview = false, startsAnew = false } = {}) =>
       replays.replayRecordedWorkflow(await stored(), {
         submitForReview,
+        startsAnew,
         page: tab.page,
         acquireBrowserPageLock: async () => () => {},
       }),
@@ -115,16 +116,80 @@ test.each<[string, string, RecordedStep]>([
     `<p id="a" draggable="true">A</p><p id="b" ondragover="return false" ondrop="out.textContent = 'Done'">B</p>`,
     { action: 'drag', selector: '#a', label: 'A', destination: { selector: '#b', label: 'B' } },
   ],
+  [
+    'pointing at the menus that it stands in',
+    `<style>ul ul { display: none } li:hover > ul { display: block }</style>
+     <ul><li>Products<ul><li>Rooms<ul><li id="a" ${SAYS_DONE}>Tables</li></ul></li></ul></li></ul>`,
+    { action: 'click', selectors: ['#a'], label: 'Tables' },
+  ],
+  [
+    'the keys, to which it answers',
+    `<input id="a" onkeyup="if (value === 'Ber') out.textContent = 'Done'">`,
+    { action: 'fill', selectors: ['#a'], value: 'Ber' },
+  ],
+  [
+    'all that was chosen in it',
+    `<select id="a" multiple onchange="if (selectedOptions.length === 2) out.textContent = 'Done'">
+     <option>Alpha</option><option>Beta</option><option>Gamma</option></select>`,
+    { action: 'select', selectors: ['#a'], value: 'Alpha', values: ['Alpha', 'Gamma'] },
+  ],
 ])('an element is found by %s', async (_how, markup, step) => {
   const { replay } = await openReplay(markup + OUT, [step]);
   expect(await replay()).toMatchObject({ completed: true, stepCount: 1, adaptiveAttemptCount: 0 });
+});
+
+test.each<[string, string, object]>([
+  [
+    'a sign-in is left to the user',
+    `<form method="post" onsubmit="return false"><label>Email <input type="email"></label><input type="password"><button ${SAYS_DONE}>Sign in</button></form>`,
+    { needsLogin: true, executedStepCount: 0 },
+  ],
+  [
+    'a search that has lost its label is used',
+    `<form onsubmit="return false"><input type="email"><input><button ${SAYS_DONE}>Find</button></form>`,
+    { completed: true, stepCount: 2 },
+  ],
+])('where another control stands in the place of the recorded one, %s', async (_what, markup, expected) => {
+  const { replay, page } = await openReplay(markup + OUT, [
+    {
+      ...{
+        action: 'fill',
+        selectors: ['form > label > input', 'form > input:nth-of-type(2)'],
+        value: 'chairs',
+      },
+      ...{ label: 'Search', control: { tag: 'input', inputType: 'text' } },
+    },
+    click('Find', {
+      selectors: ['button'],
+      control: { tag: 'button', inputType: 'submit', formMethod: 'get' },
+    }),
+  ]);
+  expect(await replay()).toMatchObject(expected);
+  expect(await page.locator('input').first().inputValue()).toBe('');
+});
+
+test('a choice without a name is made again, also on the page that still shows it', async () => {
+  const markup = `<form><i onclick="out.textContent = 'Do'">x</i><b><i onclick="out.textContent += 'ne'">x</i></b>
+    <input id="next"></form>${OUT}`;
+  const choose = (selector: string): RecordedStep => ({
+    ...{ action: 'click', selectors: [selector], control: { tag: 'i', formMethod: 'get' } },
+  });
+  const { replay, page } = await openReplay(markup, [
+    ...[choose('form > i'), choose('form > b > i')],
+    { action: 'fill', selector: '#next', value: 'on' },
+  ]);
+  for (const one of await page.locator('i').all()) await one.click();
+  expect(await replay({ startsAnew: true })).toMatchObject({ stepCount: 4, skippedStepCount: 0 });
+  expect(await page.locator('#out').innerText()).toBe('Done');
 });
 
 test('an unchanged outcome needs no AI, which never learns a selector, a typed value or a secret', async () => {
   const markup = `<input id="q" aria-label="Search"><input name="otp" value="424242"><button ${SAYS_DONE}>Find</button>${OUT}`;
   const fill: RecordedStep = { action: 'fill', selector: '#q', label: 'Search', value: 'kettle' };
   const { replay, ai, page, stored, library } = await openReplay(markup, [fill, click('Find')]);
-  expect(await replay(true)).toMatchObject({ workflowSubmission: { submitted: false, reason: 'Offline.' } });
+  expect(await replay({ submitForReview: true })).toMatchObject({
+    workflowSubmission: { submitted: false, reason: 'Offline.' },
+  });
   expect((await stored()).runCount).toBe(1);
 
   await page.reload();
@@ -154,6 +219,25 @@ test('text is typed into the editor in whose frame it was recorded, and is seen 
     '',
     '',
     'Milk',
+  ]);
+});
+
+test('an editor keeps its lines and its bold words', async () => {
+  const editor = `<div id="text" contenteditable></div>
+    <button type="button" onmousedown="event.preventDefault()" onclick="document.execCommand('bold')">Bold</button>`;
+  const write = (value: string): RecordedStep => ({ action: 'fill', selector: '#text', value });
+  const { replay, page } = await openReplay(editor, [
+    write('Done,'),
+    { action: 'press', selector: '#text', key: 'Enter' },
+    write('Done,\n\nplease '),
+    click('Bold'),
+    write('Done,\n\nplease read'),
+  ]);
+  expect(await replay()).toMatchObject({ stepCount: 5 });
+  const text = page.locator('#text');
+  expect([await text.innerText(), await text.locator('b').innerText()]).toEqual([
+    'Done,\nplease read',
+    'read',
   ]);
 });
 

@@ -171,6 +171,7 @@ async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan
       if (!isSeen) first.close().catch(() => {});
     },
     ...{ workflowHost: site.workflowHost, patience: tools.patience },
+    startsAnew: options.startsAnew === true,
   };
   await stage.moveTo(stage.page);
   return stage satisfies Stage;

@@ -2,6 +2,7 @@
 import type { Locator, Page } from 'playwright-core';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { isFinalRecordedAction } from '#shared/catalog/recorded-control.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
@@ -12,10 +13,16 @@ import {
 } from '../../execution/request-cancellation.ts';
 import type { RuntimeContext } from '../../runtime/browser-runtimes.ts';
 import { isAuthenticationPageUrl, isPlainlySignInUrl, recordedUrlStateMatches } from './addresses.ts';
-import { showsSignInField } from './elements.in-page.ts';
-import { recordedElementLocator, semanticNavigationTarget, TARGET_NOT_FOUND } from './find-element.ts';
+import { postsForm, showsSignInField } from './elements.in-page.ts';
+import {
+  pointTowards,
+  recordedElementLocator,
+  semanticNavigationTarget,
+  TARGET_NOT_FOUND,
+} from './find-element.ts';
 import { executeRecordedBrowserAction } from './perform-step.ts';
 
+const LOOKS_BEFORE_SKIPPING = 4;
 const NAVIGATION_MISSING = 'recorded navigation did not occur';
 
 /** How long a replay waits, in milliseconds. */
@@ -30,6 +37,8 @@ export interface Stage {
   show(): Promise<void>;
   readonly context: Pick<RuntimeContext, 'pages'>;
   readonly workflowHost: string;
+  /** Loads the first page afresh: it still shows what was done on it. */
+  readonly startsAnew: boolean;
   readonly patience: Patience;
 }
 
@@ -48,6 +57,7 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
   let observedThrough = -1;
 
   async function perform(step: RecordedStep, index: number): Promise<boolean> {
+    if (step.action === 'goto' && index === 0 && stage.startsAnew) return navigate(stage, step, true);
     if (step.action !== 'goto') return act(stage, step, steps.slice(index + 1));
     if (index <= observedThrough) return false;
     const cause = steps[index - 1]?.action;
@@ -67,6 +77,8 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
       walk[(await perform(step, walk.stepIndex)) ? 'executedStepCount' : 'skippedStepCount']++;
     } catch (error) {
       throwIfRequestCancelled();
+      const isMissing = errorMessage(error) === TARGET_NOT_FOUND;
+      if (isMissing && (await asksToSignIn(stage.page, true))) return { ...walk, needsLogin: true };
       walk.failure = recordedReplayFailureMessage(step, walk.stepIndex, error);
       break;
     }
@@ -76,11 +88,14 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
   return (await isSignInPage(stage.page)) ? { ...walk, needsLogin: true } : walk;
 }
 
-async function isSignInPage(page: Page): Promise<boolean> {
-  if (!isAuthenticationPageUrl(page.url())) return false;
+const isSignInPage = async (page: Page) =>
+  isAuthenticationPageUrl(page.url()) && (await asksToSignIn(page, false));
+
+/** A site whose session has ended may ask for the password at any address. */
+async function asksToSignIn(page: Page, onlyPassword: boolean): Promise<boolean> {
   const asked = page
     .frames()
-    .map((frame) => frame.locator(':root').evaluate(showsSignInField, null, { timeout: 1000 }));
+    .map((frame) => frame.locator(':root').evaluate(showsSignInField, onlyPassword, { timeout: 1000 }));
   return (await Promise.all(asked.map((answer) => answer.catch(() => false)))).includes(true);
 }
 
@@ -89,12 +104,19 @@ const isPastSignIn = (page: Page, recorded?: string) =>
   isPlainlySignInUrl(recorded) && !isPlainlySignInUrl(page.url());
 
 /** These three tell whether the step was done, and not skipped. */
-async function navigate({ page, workflowHost }: Stage, { url = '' }: RecordedStep): Promise<boolean> {
+async function navigate(
+  { page, workflowHost }: Stage,
+  { url = '' }: RecordedStep,
+  anew = false,
+): Promise<boolean> {
   const current = parseWebUrl(page.url());
   const isAtSite = current !== null && plainHostname(current) === workflowHost;
-  if (recordedUrlStateMatches(page.url(), url) || (isAtSite && isPastSignIn(page, url))) return false;
-  const signal = getRequestCancellationSignal() ?? undefined;
-  await page.goto(url, { waitUntil: 'domcontentloaded', timeout: 30_000, signal });
+  const isThere = recordedUrlStateMatches(page.url(), url);
+  if ((isThere && !anew) || (isAtSite && isPastSignIn(page, url))) return false;
+  const options = { waitUntil: 'domcontentloaded', timeout: 30_000 } as const;
+  // Going to the address at which the page is would keep it, where that names a place in it.
+  if (isThere) await page.reload(options);
+  else await page.goto(url, { ...options, signal: getRequestCancellationSignal() ?? undefined });
   return true;
 }
 
@@ -108,7 +130,7 @@ async function observeNavigation({ page, patience }: Stage, url: string | undefi
 async function act(stage: Stage, step: RecordedStep, remaining: readonly RecordedStep[]): Promise<boolean> {
   const target = await resolveRecordedReplayStep(stage, step, remaining);
   if (target === 'skip') return false;
-  if (!target) throw new Error(TARGET_NOT_FOUND);
+  if (!target || (await sendsUnlikeRecorded(step, target))) throw new Error(TARGET_NOT_FOUND);
   throwIfRequestCancelled();
   const before = stage.context.pages();
   await executeRecordedBrowserAction(stage.page, step, target);
@@ -117,28 +139,42 @@ async function act(stage: Stage, step: RecordedStep, remaining: readonly Recorde
   return true;
 }
 
+/** What sends a form today, and didn't when it was recorded, is another control, or nobody has approved it. */
+async function sendsUnlikeRecorded(step: RecordedStep, target: Locator): Promise<boolean> {
+  const byEnter = step.action === 'press' && /Enter$/.test(step.key || 'Enter');
+  if ((step.action !== 'click' && !byEnter) || isFinalRecordedAction(step)) return false;
+  return target.evaluate(postsForm, byEnter, { timeout: 1000 });
+}
+
 async function resolveRecordedReplayStep(
   { page, patience }: Stage,
   step: RecordedStep,
   remaining: readonly RecordedStep[],
 ): Promise<Locator | 'skip' | null> {
   const isClick = step.action === 'click';
-  // A nameless click on a place in the page's structure soon means something else. It only prepared the next steps.
-  const isSetup = isClick && !step.label?.trim() && /nth-of-type|\s>\s/i.test(step.selector ?? '');
+  // A nameless click outside a form, as on a banner, may only have cleared the way. In a form it chose something.
+  const isSetup =
+    isClick &&
+    !step.label?.trim() &&
+    !step.control?.formMethod &&
+    /nth-of-type|\s>\s/i.test(step.selector ?? '');
   const leadsTo = isClick ? remaining[0]?.url : undefined;
-  let fallback: Locator | null = null;
+  const isDispensable = async () => isSetup && (await showsAny(page, remaining.slice(0, 6)));
+  let looks = 0;
 
   const resolved = await poll<Locator | 'skip'>(patience.element, 250, async () => {
-    if (isSetup && (isPastSignIn(page, step.pageUrl) || (await showsAny(page, remaining.slice(0, 6)))))
-      return 'skip';
+    if (isSetup && isPastSignIn(page, step.pageUrl)) return 'skip';
     const found = await recordedElementLocator(page, step);
-    fallback ??= found;
-    if (found) return isSetup ? null : found;
+    if (found) return found;
+    // The rest of the page may be there first.
+    if (++looks > LOOKS_BEFORE_SKIPPING && (await isDispensable())) return 'skip';
+    const inMenu = isClick && (await pointTowards(page, step));
+    if (inMenu) return inMenu;
     const renamed = leadsTo && (await semanticNavigationTarget(page, step));
     if (renamed) return renamed;
     return recordedUrlStateMatches(page.url(), leadsTo) || isPastSignIn(page, step.pageUrl) ? 'skip' : null;
   });
-  return resolved || fallback;
+  return resolved || ((await isDispensable()) ? 'skip' : null);
 }
 
 async function showsAny(page: Page, steps: readonly RecordedStep[]): Promise<boolean> {

@@ -116,6 +116,11 @@ test('an invitation is asked for in words, shown exactly, and sent as it was sho
     { title: 'Dinner', eventId: 2, reviewedConflicts: [busy] },
   ]);
   expect(execute).not.toHaveBeenCalled();
+
+  const third = await run(entry.id, { request: 'Tea' });
+  const no = { ...approval(third), approved: false, reply: 'No, stop, do not send it' };
+  expect((await resume(third, no)).status).toBe('failed');
+  expect(runGoogleCalendarInvitePlan).toHaveBeenCalledOnce();
 });
 
 const compiled = (step: JsonRecord = {}, more: JsonRecord = {}) => ({

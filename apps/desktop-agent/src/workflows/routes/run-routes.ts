@@ -25,6 +25,7 @@ import type { Replays } from '../replay/replays.ts';
 import { prepareWorkflowInputs } from '../runs/calendar-approval.ts';
 import type { RunEngine } from '../runs/run-engine.ts';
 import { boundedLockWait, createSkillCalls, type SkillCallTools } from '../runs/skill-calls.ts';
+import type { ReplayOptions } from '../saved-workflows.ts';
 import { recordedWorkflowTaskResult } from '../turns/replay-results.ts';
 import { answer, nameIn } from './library-routes.ts';
 
@@ -32,6 +33,9 @@ type Services = SkillCallTools &
   Pick<RuntimeServices, 'ai' | 'hostedServices' | 'taskUsage'> & {
     readonly areas: { readonly home: Pick<Home, 'addTodo' | 'updateTodo'> };
   };
+
+/** Needs nobody to interpret it. To take it for a no by mistake does nothing that can't be done again. */
+const PLAIN_NO = /^\s*(no(?! (problem|worries))|nope|stop|cancel|don['’]?t|do not)\b/i;
 
 export interface RunParts {
   readonly library: WorkflowLibrary;
@@ -60,6 +64,7 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
 
   async function isRefusal({ message, pending }: WorkflowRun, written: string): Promise<boolean> {
     if (!isPendingApproval(pending)) return false;
+    if (PLAIN_NO.test(written)) return true;
     const names = pending.steps.map(({ name }) => name).join(', ');
     const proposal = `${message ?? ''} ${names}`.trim();
     return replyDecision(await ai.interpretVoiceApproval({ message: written, proposal })) === 'reject';
@@ -182,12 +187,15 @@ export function replayRoutes(services: Services, { library, replays }: RunParts)
   async function replay(
     signal: AbortSignal,
     workflow: WorkflowDefinition,
-    { submitForReview, tabId = '' }: { readonly submitForReview: boolean; readonly tabId?: string },
+    {
+      tabId = '',
+      ...options
+    }: Pick<ReplayOptions, 'submitForReview' | 'startsAnew'> & { readonly tabId?: string },
   ) {
     await hostedServices.requestAccess();
     return withRequestCancellation(signal, async () =>
       replays.replayRecordedWorkflow(workflow, {
-        submitForReview,
+        ...options,
         page: await pageOf(tabId),
         acquireBrowserPageLock: (page) =>
           browserAutomation.browserPageOperations.acquire(page, boundedLockWait()),
@@ -197,7 +205,7 @@ export function replayRoutes(services: Services, { library, replays }: RunParts)
 
   return {
     'POST /api/workflows/run-recorded'(request, reply) {
-      const { id, submitForReview, activeBrowserPageId } = readJsonRequest(request);
+      const { id, submitForReview, startsAnew, activeBrowserPageId } = readJsonRequest(request);
       return answer(reply, 'WORKFLOW_REPLAY_FAILED', async () => {
         const workflow = await library.getWorkflow(textOf(id));
         if (!workflow)
@@ -206,6 +214,7 @@ export function replayRoutes(services: Services, { library, replays }: RunParts)
         const started = new Date();
         const result = await replay(request.signal, workflow, {
           submitForReview: submitForReview === true,
+          startsAnew: startsAnew === true,
           tabId: textOf(activeBrowserPageId).trim(),
         });
         const timing = { startedAt: started.toISOString(), totalMs: Date.now() - started.getTime() };

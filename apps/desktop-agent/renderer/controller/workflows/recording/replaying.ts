@@ -25,8 +25,8 @@ export const replayRecordedWorkflow: ReplayOperations['replayRecordedWorkflow'] 
 ) => {
   const late = AbortSignal.timeout(REPLAY_TIMEOUT_MS);
   const signal = AbortSignal.any([late, ...(options.signal ? [options.signal] : [])]);
-  const { pageId: activeBrowserPageId } = options;
-  const body = { id, submitForReview: options.submitForReview === true, activeBrowserPageId };
+  const { pageId: activeBrowserPageId, submitForReview = false, startsAnew } = options;
+  const body = { id, submitForReview, startsAnew, activeBrowserPageId };
   try {
     const reply = await (
       await window.OrvanApi.request('/api/workflows/run-recorded', { method: 'POST', body, signal })

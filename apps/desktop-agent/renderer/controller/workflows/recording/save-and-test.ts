@@ -60,6 +60,7 @@ export async function saveAndTestPendingRecording(
   signal.throwIfAborted();
   return replayRecordedWorkflow(pending.savedWorkflowId, {
     submitForReview: pending.submitForReview,
+    startsAnew: true,
     pageId: owner.browserViewId,
     signal,
   });
