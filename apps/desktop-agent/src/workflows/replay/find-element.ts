@@ -64,18 +64,26 @@ async function findInDocument(page: Page, frame: Frame, step: Wanted): Promise<L
   }
   if (label) groups.push(root.getByText(label, { exact: true }));
   if (selector && selectors.length === 0) groups.push(select(selector));
-  return firstVisibleRecordedLocator(page, groups, hasLabel);
+  const named = await firstVisibleRecordedLocator(page, groups, hasLabel);
+  if (named || step.role !== 'link') return named;
+  // The newest entry of a list has other words each day.
+  return firstVisibleRecordedLocator(page, selectors.map(select), (match) => isOfKind(match, step));
 }
 
 /** A class or a place in the page's structure soon belongs to something else, unlike an id or a name. */
 const namesElement = (selector = '') => /[#[]/.test(selector);
 
-/** Whether what now stands in the element's place can be the same control. Links may change their words. */
-async function isAlike(match: Locator, { action, label, role, control }: Wanted): Promise<boolean> {
+/** Whether what now stands in the element's place can be the same control. */
+async function isAlike(match: Locator, step: Wanted): Promise<boolean> {
+  const { action, label } = step;
   const now = label ? await labelOf(match, true) : '';
   if (label && now === plain(label)) return true;
   const takesInput = action === 'fill' || action === 'select' || action === 'check';
-  if (label && (now || !takesInput) && role !== 'link') return false;
+  if (label && (now || !takesInput)) return false;
+  return isOfKind(match, step);
+}
+
+async function isOfKind(match: Locator, { control }: Wanted): Promise<boolean> {
   const { tag, inputType } = control ?? {};
   const recorded = [tag, inputType].filter(Boolean).join(' ');
   return !tag || (await match.evaluate(kindOf, null, READ).catch(() => '')) === recorded;

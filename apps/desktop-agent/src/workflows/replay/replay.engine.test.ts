@@ -117,6 +117,11 @@ test.each<[string, string, RecordedStep]>([
     { action: 'drag', selector: '#a', label: 'A', destination: { selector: '#b', label: 'B' } },
   ],
   [
+    'its name, where another link stands in its place',
+    `<p><a href="#">New</a><a href="#" ${SAYS_DONE}>Orders</a></p>`,
+    { action: 'click', selectors: ['p > a:nth-of-type(1)'], role: 'link', label: 'Orders' },
+  ],
+  [
     'pointing at the menus that it stands in',
     `<style>ul ul { display: none } li:hover > ul { display: block }</style>
      <ul><li>Products<ul><li>Rooms<ul><li id="a" ${SAYS_DONE}>Tables</li></ul></li></ul></li></ul>`,

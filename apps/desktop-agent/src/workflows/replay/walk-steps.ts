@@ -111,12 +111,13 @@ async function navigate(
 ): Promise<boolean> {
   const current = parseWebUrl(page.url());
   const isAtSite = current !== null && plainHostname(current) === workflowHost;
-  const isThere = recordedUrlStateMatches(page.url(), url);
-  if ((isThere && !anew) || (isAtSite && isPastSignIn(page, url))) return false;
-  const options = { waitUntil: 'domcontentloaded', timeout: 30_000 } as const;
-  // Going to the address at which the page is would keep it, where that names a place in it.
-  if (isThere) await page.reload(options);
-  else await page.goto(url, { ...options, signal: getRequestCancellationSignal() ?? undefined });
+  const isThere = recordedUrlStateMatches(page.url(), url) || (isAtSite && isPastSignIn(page, url));
+  if (isThere && !anew) return false;
+  const signal = getRequestCancellationSignal() ?? undefined;
+  const options = { waitUntil: 'domcontentloaded', timeout: 30_000, signal } as const;
+  await page.goto(url, options);
+  // The way to another place in the same document loads nothing.
+  if (anew && url.includes('#')) await page.reload(options);
   return true;
 }
 
