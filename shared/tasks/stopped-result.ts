@@ -5,6 +5,12 @@ import type { AgentTurnResult } from '../turns/result.ts';
 /** A stop is told by this reason alone, never by the wording of a message. */
 const STOPPED_BY_USER = 'request_cancelled';
 
+/** What stands in the conversation after a stop: the answer as far as it was written stays. */
+export function stoppedAnswer(written = ''): string {
+  const stopped = 'Response stopped at your request.';
+  return written.trim() ? `${written.trim()}\n\n_${stopped}_` : stopped;
+}
+
 /** The result of a task that the user stopped. */
 export function createStoppedTaskResult({
   execution = null,

@@ -9,6 +9,8 @@ type StreamServices = Pick<RuntimeServices, 'agentTurnExecutions' | 'agentTurnRe
 /** Shows the answer while it is written: pushed to the page that asked, kept for pages that missed it. */
 export interface AnswerStream {
   readonly show: AnswerSnapshotHandler;
+  /** As far as it was written. */
+  readonly written: () => string;
   readonly seen: () => { readonly responseDeltaCount: number; readonly firstResponseDeltaMs: number | null };
 }
 
@@ -25,12 +27,14 @@ export function createAnswerStream(
 ): AnswerStream {
   const { threadId, turnId: streamTurnId } = execution;
   agentTurnResponseStreams.start(threadId, streamTurnId, { updatedAt: Date.now() });
+  let written = '';
   let responseDeltaCount = 0;
   let firstResponseDeltaMs: number | null = null;
 
   function show(text: string): void {
     // A turn that was stopped has its last word already.
     if (execution.state !== 'running') return;
+    written = text;
     responseDeltaCount++;
     agentTurnExecutions.progress(execution);
     if (firstResponseDeltaMs === null) {
@@ -42,5 +46,9 @@ export function createAnswerStream(
     pushProgress?.({ type: 'answer_delta', threadId, streamTurnId, text });
   }
 
-  return Object.freeze({ show, seen: () => ({ responseDeltaCount, firstResponseDeltaMs }) });
+  return Object.freeze({
+    show,
+    written: () => written,
+    seen: () => ({ responseDeltaCount, firstResponseDeltaMs }),
+  });
 }

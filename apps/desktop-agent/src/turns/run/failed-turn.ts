@@ -1,7 +1,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isOneOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
-import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
+import { createStoppedTaskResult, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { executionFailure, isOutcomeUnknown } from '../../execution/failure.ts';
 
@@ -14,14 +14,14 @@ export interface FailedTurn {
 const LOST_TAB = ['BROWSER_TARGET_UNAVAILABLE', 'BROWSER_TARGET_CHANGED', 'BROWSER_TARGET_NOT_READY'];
 
 /** What the conversation shows of a turn that ended in an error. */
-export function failedTurn(error: unknown, signal: AbortSignal): FailedTurn {
+export function failedTurn(error: unknown, signal: AbortSignal, written = ''): FailedTurn {
   if (isOneOf(errorCode(error), LOST_TAB)) return { result: lostTab(errorMessage(error)), isAnswer: true };
   if (isOutcomeUnknown(error)) return { result: executionFailure(error), isAnswer: true };
   if (errorCode(signal.reason) === 'AGENT_EXECUTION_STALLED') {
     return { result: executionFailure(signal.reason), isAnswer: true };
   }
   const result = signal.aborted
-    ? createStoppedTaskResult({ message: 'Response stopped at your request.' })
+    ? createStoppedTaskResult({ message: stoppedAnswer(written) })
     : stoppedResponding();
   return { result, isAnswer: false };
 }

@@ -92,7 +92,7 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
   }
 
   async function fail(turn: Turn, error: unknown): Promise<AgentTurnResult> {
-    const { result, isAnswer } = failedTurn(error, turn.signal);
+    const { result, isAnswer } = failedTurn(error, turn.signal, turn.answer.written());
     // Nothing may resume an operation that has perhaps happened.
     if (isOutcomeUnknown(error)) {
       await commitThread(turn.thread, { pendingTask: null }, turn, services).catch(() => {});

@@ -1,3 +1,4 @@
+import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
@@ -17,7 +18,10 @@ export function createDocumentSettlement(
 
   return async function settle(turn: DocumentTurn, outcome: TaskResult): Promise<TaskResult> {
     let phase: Phase = 'normalizing';
-    let result = turn.record.cancelled ? parts.stoppedTaskResult(turn.execution) : outcome;
+    let result =
+      turn.record.cancelled && !isUserStoppedResult(outcome)
+        ? parts.stoppedTaskResult(turn.execution)
+        : outcome;
     try {
       turn.record.stopResponse();
       result = withAgentDetails(turn, result);

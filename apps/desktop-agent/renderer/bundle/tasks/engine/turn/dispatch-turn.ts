@@ -1,4 +1,4 @@
-import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
+import { createStoppedTaskResult, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { brandText } from '../../../core/brand-text.ts';
@@ -35,7 +35,9 @@ export function createTurnDispatch(page: TaskExecutionCollaborators, hold: TurnH
       signal.throwIfAborted();
       hold.followAnswer(turn);
       isFollowed = true;
-      return { result: await (options.execute ? hold.execute(turn, options.execute) : request(turn)) };
+      if (options.execute) return { result: await hold.execute(turn, options.execute) };
+      const result = await request(turn);
+      return { result: turn.record.cancelled ? stopped(turn) : withDraft(turn, result) };
     } catch (failure) {
       if (signal.aborted) return abortedOutcome(turn, isFollowed);
       if (isFollowed) return failedOutcome(turn, failure);
@@ -59,11 +61,7 @@ export function createTurnDispatch(page: TaskExecutionCollaborators, hold: TurnH
       hold.followFromRuntime(turn);
       return { result: working, isDetached: true };
     }
-    const partial = partialText(turn);
-    const message = partial
-      ? `${partial}\n\n_Response stopped at your request._`
-      : 'Response stopped at your request.';
-    return { result: createStoppedTaskResult({ execution: turn.execution ?? working.execution, message }) };
+    return { result: stopped(turn) };
   }
 
   function failedOutcome({ epoch }: RunningTurn, failure: unknown): TurnOutcome {
@@ -80,6 +78,19 @@ export function createTurnDispatch(page: TaskExecutionCollaborators, hold: TurnH
       });
     }
     return { result };
+  }
+
+  function stopped(turn: RunningTurn): TaskResult {
+    const message = stoppedAnswer(partialText(turn));
+    return createStoppedTaskResult({ execution: turn.execution ?? turn.working.execution, message });
+  }
+
+  /** An answer that broke off in the middle has been read as far as it came. */
+  function withDraft(turn: RunningTurn, result: TaskResult): TaskResult {
+    const draft = result.status === 'blocked' && result.execution?.retryable ? partialText(turn) : '';
+    if (!draft) return result;
+    const message = `${draft}\n\n---\n\n**Incomplete draft — not verified.** ${result.assistantMessage}`;
+    return { ...result, assistantMessage: message, execution: { ...result.execution, message } };
   }
 
   /** What had been written of the answer. */

@@ -1,3 +1,4 @@
+import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
@@ -29,9 +30,10 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
   async function finalResult(turn: RunningTurn, outcome: TaskResult): Promise<TaskResult> {
     const { clientTimings } = outcome;
     // Whatever the runtime still answered, the user's stop stands.
-    const ended = turn.record.cancelled
-      ? { ...parts.stoppedTaskResult(outcome.execution ?? turn.execution), clientTimings }
-      : checkedExport(outcome, turn.entry.messages);
+    const ended =
+      turn.record.cancelled && !isUserStoppedResult(outcome)
+        ? { ...parts.stoppedTaskResult(outcome.execution ?? turn.execution), clientTimings }
+        : checkedExport(outcome, turn.entry.messages);
     const { presentation } = page;
     const execution =
       ended.execution && presentation.applyPresentationContract(ended.execution, turn.contract);
