@@ -81,6 +81,8 @@ export interface WritingPanelRequests {
   dictateFinish(recording: PanelRecordingMessage): { readonly ok: true; readonly text: string } | Refused;
   dictateCancel(recording: { readonly id: string }): Done;
   resize(size: { readonly height: number }): Done;
+  /** The work is over, and nobody types an instruction: what they type next is for their text. */
+  returnKeyboard(): Done;
   close(): Done;
   launch(): Done;
 }
@@ -115,6 +117,7 @@ export const WRITING_PANEL_REQUESTS = Object.freeze({
   dictateFinish: 'orvan-writing-panel:dictate-finish',
   dictateCancel: 'orvan-writing-panel:dictate-cancel',
   resize: 'orvan-writing-panel:resize',
+  returnKeyboard: 'orvan-writing-panel:return-keyboard',
   close: 'orvan-writing-panel:close',
   launch: 'orvan-writing-panel:launch',
 } as const satisfies Record<Request, string>);

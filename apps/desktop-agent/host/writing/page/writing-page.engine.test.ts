@@ -366,8 +366,21 @@ test('the toolbar asks for a person only, and in pages of one origin', async () 
       expect.objectContaining({ editorId: editor.editorId, kind: 'changed' }),
     );
   });
-  await view.evaluate('away.focus()');
-  await vi.waitFor(() => expect(heard.reports.at(-1)).toMatchObject({ kind: 'closed' }));
+
+  // Escape in the field is for the panel, then for the page again; a press in another field closes it, too.
+  const closings = () => heard.reports.filter(({ kind }) => kind === 'closed').length;
+  await view.evaluate(
+    'window.escapes = 0; onkeydown = ({ key }) => { if (key === "Escape") escapes += 1 }; 0',
+  );
+  await view.press({ key: 'Escape' });
+  await vi.waitFor(() => expect(closings()).toBe(1));
+  await view.press({ key: 'Escape' });
+  await vi.waitFor(async () => expect(await view.evaluate('escapes')).toBe(1));
+  expect(closings()).toBe(1);
+  editor.announce(true);
+  const next = (await view.evaluate('other.getBoundingClientRect().toJSON()')) as DOMRect;
+  await view.pointer({ type: 'click', x: next.left + 5, y: next.top + 5 });
+  await vi.waitFor(() => expect(closings()).toBe(2));
   expect(await editor.ask({ type: 'focus' })).toEqual({ ok: false, reason: 'gone' });
 
   // A field in a frame tells where it lies in the whole page.

@@ -181,8 +181,15 @@ export function runWritingPage(
     addEventListener('pagehide', stop, { signal });
   }
 
-  /** Alt+Shift+A, on whatever keyboard. Works where the toolbar has no place, too. */
+  /** Alt+Shift+A, on whatever keyboard, also where the toolbar has no place; and Escape, for the panel alone. */
   function pressed(event: KeyboardEvent): void {
+    if (event.isTrusted && event.key === 'Escape' && isPanelOpen && active && !event.isComposing) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      closePanel(active);
+      render();
+      return;
+    }
     const isShortcut = event.isTrusted && event.altKey && event.shiftKey && event.code === 'KeyA';
     if (!isShortcut || !active?.aiWrite) return;
     event.preventDefault();
@@ -205,15 +212,19 @@ export function runWritingPage(
     pending = undefined;
     changes.forget();
     if (!active) return;
-    const { id: editorId, listening } = active;
+    const left = active;
     active = undefined;
-    listening.abort();
+    left.listening.abort();
     cancelAnimationFrame(frameRequest);
     frameRequest = 0;
     effects.clear();
+    closePanel(left);
+    render();
+  }
+
+  function closePanel({ id: editorId }: ActiveField): void {
     if (isPanelOpen) report({ editorId, kind: 'closed', rect: NOWHERE });
     isPanelOpen = false;
-    render();
   }
 
   function report(message: EditorReport): void {

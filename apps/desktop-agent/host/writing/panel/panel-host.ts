@@ -134,6 +134,9 @@ export function createWritingPanelHost(parts: {
       if (view?.state.visible) view.focus().catch(() => {});
       else wantsKeyboard = true;
     },
+    returnKeyboard(to) {
+      if (view?.state.focused && !to.state.closed) to.focus().catch(() => {});
+    },
     tell<Name extends keyof WritingPanelNotices>(name: Name, notice?: WritingPanelNotices[Name]) {
       void chosen.then(() => {
         if (view && !view.state.closed) view.send(WRITING_PANEL_NOTICES[name], notice);

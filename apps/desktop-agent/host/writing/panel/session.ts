@@ -40,6 +40,8 @@ export interface WritingPanelHost {
   /** `keyboardTo` gets the keyboard. Without it, it only leaves the panel. */
   hidePanel(keyboardTo?: PageView): void;
   focusPanel(): void;
+  /** From the panel, which stays. Whoever has taken the keyboard elsewhere keeps it. */
+  returnKeyboard(to: PageView): void;
   tell<Name extends keyof WritingPanelNotices>(name: Name, notice?: WritingPanelNotices[Name]): void;
 }
 

@@ -71,6 +71,7 @@ function open() {
       showPanel: (bounds) => shown.push(bounds),
       hidePanel: () => shown.push(null),
       focusPanel: () => {},
+      returnKeyboard: () => {},
       tell: () => {},
     },
     policy,

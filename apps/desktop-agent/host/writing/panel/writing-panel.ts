@@ -293,6 +293,11 @@ export function createWritingPanel(parts: PanelParts) {
       layOut();
       return { ok: true };
     },
+    returnKeyboard() {
+      if (!session) return { ok: false };
+      host.returnKeyboard(session.view);
+      return { ok: true };
+    },
     close() {
       close();
       return { ok: true };

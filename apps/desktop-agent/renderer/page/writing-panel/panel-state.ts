@@ -128,11 +128,18 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
     change({ status: { phase: 'error', message }, focus, announcement: `${ERROR_TITLE}. ${message}` });
   }
 
+  /** What is typed once the work is over belongs in the person's text, unless they are writing an instruction. */
+  function returnKeyboard(): void {
+    const isInstructing = document.activeElement instanceof HTMLTextAreaElement && state.instruction !== '';
+    if (!isInstructing) api.returnKeyboard().catch(() => {});
+  }
+
   async function execute(spec: WritingRunSpec, title: string, prompt?: string): Promise<void> {
     if (isLoading()) return;
     change({ status: { phase: 'loading' }, menu: undefined, announcement: 'AI Write is working.' });
     const answer = await ask<WritingRunResult>(() => api.run(spec));
     if (answer === null) return;
+    const asksForInstruction = prompt && answer?.status === 'refused' && answer.reason === 'empty';
     if (answer?.status === 'done') {
       const { status: _status, ...result } = answer;
       // What was used is spent; what the person has typed since is not.
@@ -146,9 +153,9 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
       const corrected = spec.action === 'fix_grammar';
       const status = { phase: 'same', mode: answer.mode, corrected } as const;
       change({ status, announcement: 'No changes needed.' });
-    } else if (prompt && answer?.status === 'refused' && answer.reason === 'empty')
-      fail(prompt, 'instruction');
+    } else if (asksForInstruction) fail(prompt, 'instruction');
     else fail(problemFor(answer));
+    if (!asksForInstruction) returnKeyboard();
     await refresh();
   }
 
@@ -191,6 +198,7 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
     if (answer?.ok) {
       change({ status: { phase: 'undone' }, announcement: 'Undone. Your original text is back.' });
     } else fail(undoProblem(answer?.reason));
+    returnKeyboard();
     await refresh();
   }
 

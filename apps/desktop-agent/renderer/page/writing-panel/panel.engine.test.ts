@@ -14,6 +14,7 @@ interface TestHost {
   runs: object[];
   answer: (result: WritingRunResult) => void;
   closes: number;
+  returns: number;
   launches: number;
   givenBack: string[];
   recordings: PanelRecordingMessage[];
@@ -51,6 +52,7 @@ async function openPanel(summary: Partial<WritingScopeSummary> = {}): Promise<Pa
         runs: [],
         answer: () => {},
         closes: 0,
+        returns: 0,
         launches: 0,
         givenBack: [],
         recordings: [],
@@ -70,6 +72,9 @@ async function openPanel(summary: Partial<WritingScopeSummary> = {}): Promise<Pa
           },
           undo: async () => ({ ok: false, reason: 'changed' }),
           resize: done,
+          async returnKeyboard() {
+            host.returns += 1;
+          },
           async close() {
             host.closes += 1;
           },
@@ -156,9 +161,15 @@ test('rewrites as told, keeps what was typed meanwhile, and forgets the rest wit
     { action: 'custom', instruction: 'Make it rhyme', choice: 'auto', tone: 'natural', length: 'long' },
   ]);
   expect(await instruction.inputValue()).toBe('And shorter');
-  // The keyboard is still in the panel, where it undoes the change.
+  // Whoever types an instruction keeps the keyboard. Elsewhere in the panel it undoes the change.
+  const returns = () => page.evaluate(() => window.testHost.returns);
+  expect(await returns()).toBe(0);
   await page.getByRole('button', { name: /^Options/ }).press('Control+z');
   await card(page).getByText('Your text changed since.').waitFor();
+  expect(await returns()).toBe(1);
+  await page.getByRole('button', { name: 'Fix mistakes' }).click();
+  await answer(page, done);
+  await expect.poll(returns).toBe(2);
 
   await action.click();
   await page.evaluate(() => window.testHost.tell('opened', { keyboard: false }));

@@ -207,6 +207,13 @@ export function createComposerWriting(
   addEventListener(
     'keydown',
     (event) => {
+      const isInComposer = session !== undefined && document.activeElement === session.element;
+      if (event.isTrusted && event.key === 'Escape' && isInComposer && !event.isComposing) {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+        endAndReport();
+        return;
+      }
       const isShortcut = event.altKey && event.shiftKey && !event.ctrlKey && !event.metaKey;
       const composer = usable(document.activeElement);
       if (!event.isTrusted || !isShortcut || event.code !== 'KeyA' || !composer) return;
