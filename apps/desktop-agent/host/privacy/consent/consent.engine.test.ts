@@ -254,12 +254,16 @@ test('a notice is held back the moment it shows; menus and sign-ins are not', as
   // What a press opens is what the person asked for.
   await view.load(`${web.origin}/empty`);
   await frames.quarantine(view);
-  const asked = `<dialog open id="asked">${words}</dialog>`;
+  const closed = `<dialog id="asked">${words}</dialog>`;
   await view.evaluate(
-    `addEventListener('keydown', () => document.body.insertAdjacentHTML('beforeend', ${JSON.stringify(asked)}))`,
+    `document.body.insertAdjacentHTML('beforeend', ${JSON.stringify(closed)});
+    addEventListener('keydown', () => document.querySelector('#asked').showModal())`,
   );
+  await wait();
   await view.press({ key: 'd' });
-  await vi.waitFor(() => view.evaluate(`document.querySelector('#asked').open`));
+  await vi.waitFor(async () =>
+    expect(await view.evaluate(`document.querySelector('#asked').open`)).toBe(true),
+  );
   await wait();
   expect(await clipOf(view, '#asked')).toBe('none');
 });

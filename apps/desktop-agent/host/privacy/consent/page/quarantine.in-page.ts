@@ -178,6 +178,8 @@ export function installQuarantine(protectedOrigins: readonly string[]): void {
     if (isInside(element, (ancestor) => held.has(ancestor))) return;
     if (held.size > 0 && isScrim(element)) holdScrim(element);
     if (held.has(element) || !isNotice(element)) return;
+    // A closed dialog is looked at again when it opens, perhaps by a press.
+    if (!element.checkVisibility({ visibilityProperty: true })) return;
     if (held.size === 0 && performance.now() - pressedAt < ANSWER_MS) return void exempted.add(element);
     hold(element);
     for (const other of elementsOf(document.body)) holdScrim(other);
@@ -224,7 +226,7 @@ export function installQuarantine(protectedOrigins: readonly string[]): void {
       childList: true,
       subtree: true,
       attributes: true,
-      attributeFilter: ['class', 'style', 'hidden', 'aria-hidden', 'inert', MARK],
+      attributeFilter: ['class', 'style', 'hidden', 'open', 'aria-hidden', 'inert', MARK],
     });
     for (const element of root.children) scan(element);
   }
