@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 
 import type { CaptureKind, ScopeChoice } from '#shared/writing/editor.ts';
+import type { PageView } from '#shell/types/index.ts';
+import { createWritingPanelHost } from '../panel/panel-host.ts';
 import { openWritingPage } from '../testing/open-writing-page.ts';
 
 const STYLE = `<!doctype html><style>body { margin: 90px 40px } textarea, #field { width: 500px; min-height: 120px }</style>`;
@@ -324,7 +326,8 @@ test('a new mail gets its subject where there is a field for it, and its text ab
 
 test('the toolbar asks for a person only, and in pages of one origin', async () => {
   const other = { origin: '' };
-  const { site, view, heard, world, openEditor } = await openWritingPage({
+  const { site, shell, view, heard, world, openEditor } = await openWritingPage({
+    '/writing-panel.html': 'AI Write',
     '/': `${STYLE}<textarea id="field" rows="5">Hello</textarea><input id="other"><button id="away">Away</button>
       <div id="shadow"></div>
       <iframe id="inner" src="/inner" style="position: absolute; left: 100px; top: 300px; border: 5px solid"></iframe>`,
@@ -366,6 +369,23 @@ test('the toolbar asks for a person only, and in pages of one origin', async () 
       expect.objectContaining({ editorId: editor.editorId, kind: 'changed' }),
     );
   });
+
+  // The panel gives the keyboard back to the field, and stays.
+  const panels: PageView[] = [];
+  const panelHost = createWritingPanelHost({
+    views: shell.views,
+    frontendUrl: () => site.origin,
+    currentWindow: () => view.window,
+    selectedIn: () => undefined,
+    created: (panel) => panels.push(panel),
+  });
+  panelHost.showPanel({ x: 500, y: 300, width: 200, height: 100 });
+  panelHost.focusPanel();
+  await vi.waitFor(() => expect([panels[0]?.state.focused, view.state.focused]).toEqual([true, false]));
+  panelHost.returnKeyboard(view);
+  await vi.waitFor(() => expect([panels[0]?.state.focused, view.state.focused]).toEqual([false, true]));
+  expect(panels[0]?.state.visible).toBe(true);
+  panelHost.hidePanel();
 
   // Escape in the field is for the panel, then for the page again; a press in another field closes it, too.
   const closings = () => heard.reports.filter(({ kind }) => kind === 'closed').length;
