@@ -18,6 +18,15 @@ const CANVAS_CAUSES = new Map<unknown, string>([
 const COVERED =
   /.*<(\w[\w-]*)(?:[^<>]*?\sclass="([^"]*)")?[^\n<]*(?:<\/[\w-]+>)?(?: subtree)? intercepts pointer events/;
 
+/** What was in the way, by its tag and classes, when the error says that something was. */
+export function coverOf(message: string): string | null {
+  const [, tag, classes = ''] = COVERED.exec(message) ?? [];
+  return tag ? [tag, ...classes.split(/\s+/).filter(Boolean)].join('.').slice(0, 120) : null;
+}
+
+const coveredBy = (cover: unknown) =>
+  `The target is covered by another element (${cover}). Close or finish that first;`;
+
 /** The first that matches the error's message counts. */
 const SENTENCES: readonly (readonly [RegExp, string])[] = [
   [
@@ -48,7 +57,9 @@ export function browserActionError(
   const message = errorMessage(error);
   const { browserAction, canvasTargetReason } = membersOf(error);
   if (code === 'BROWSER_CLICK_NOT_DISPATCHED') {
-    return membersOf(browserAction).stage === 'resolve'
+    const { stage: reached, cover } = membersOf(browserAction);
+    if (cover) return `${coveredBy(cover)} no click was sent.`;
+    return reached === 'resolve'
       ? 'The target is no longer available in the current page. No click was sent.'
       : 'The target did not become ready for a click within 15 seconds. No click was sent.';
   }
@@ -61,11 +72,8 @@ export function browserActionError(
     const how = wasStopped ? 'was stopped' : TIMED_OUT.test(message) ? 'timed out' : 'could not finish';
     return `Page inspection ${how} before any UI action ran. No changes were made.`;
   }
-  const [, tag, classes = ''] = COVERED.exec(message) ?? [];
-  if (tag) {
-    const cover = [tag, ...classes.split(/\s+/).filter(Boolean)].join('.').slice(0, 120);
-    return `The target is covered by another element (${cover}). Close or finish that first; some fields may already be set.`;
-  }
+  const cover = coverOf(message);
+  if (cover) return `${coveredBy(cover)} some fields may already be set.`;
   const known = SENTENCES.find(([pattern]) => pattern.test(message));
   return known?.[1] ?? 'The browser operation failed. Its outcome could not be confirmed.';
 }

@@ -74,7 +74,12 @@ function createQuietPage(page: Page, activeCall: () => ToolCall | null): Page {
     pageErrors: async () => [],
     // The server would close a page that has crashed.
     close: violateOwnership,
-    getByRef: (reference) => gatedLocator(findTarget(page, reference, activeCall()), activeCall()),
+    getByRef(reference) {
+      const call = activeCall();
+      const target =
+        call?.name === 'browser_click' ? clickTarget(page, reference, call.args) : page.getByRef(reference);
+      return gatedLocator(target, call);
+    },
     keyboard: overlay(page.keyboard, {
       async press(key, options) {
         const call = activeCall();
@@ -90,9 +95,8 @@ function createQuietPage(page: Page, activeCall: () => ToolCall | null): Page {
 }
 
 /** Words that are a control of their own have no number in a snapshot, only the text around them. */
-function findTarget(page: Page, reference: string, call: ToolCall | null): Locator {
+export function clickTarget(page: Page, reference: string, { text, select = false }: ToolArguments): Locator {
   const target = page.getByRef(reference);
-  const { text, select = false } = call?.name === 'browser_click' ? call.args : {};
   return text && !select ? target.getByText(text, { exact: true }) : target;
 }
 

@@ -1,9 +1,10 @@
 import type { Dialog, Page } from 'playwright-core';
 
-import { codedError } from '#shared/coded-error.ts';
+import { codedError, errorMessage } from '#shared/coded-error.ts';
+import { coverOf } from '../evidence/action-error.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
-import { createOwnedContext, type ToolCall } from './owned-page.ts';
-import { comeToRest, takesTypedText } from './targets.in-page.ts';
+import { clickTarget, createOwnedContext, type ToolCall } from './owned-page.ts';
+import { comeToRest, takesPointer, takesTypedText } from './targets.in-page.ts';
 import type { ToolArguments } from './tool-arguments.ts';
 import type { SessionKind, ToolGate } from './tool-gate.ts';
 
@@ -94,7 +95,8 @@ async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> 
     try {
       const { text, failed } = await server.run(name, libraryArguments(name, args), record.signal);
       // A dialog ends the call without an error, even one that came before the click.
-      if (name === 'browser_click' && !record.dispatched) throw clickNotDispatched(record);
+      if (name === 'browser_click' && !record.dispatched)
+        throw clickNotDispatched(record.stage, coverOf(text));
       if (failed) throw new Error(text.slice(0, LONGEST_ERROR));
       if (UNSETTLED_TOOLS.includes(name)) await readBrowserContext(() => page.evaluate(comeToRest), REST);
       return text;
@@ -145,7 +147,34 @@ async function withTypedComboboxes(page: Page, args: ToolArguments): Promise<Too
   return { ...args, fields: await Promise.all(fields) };
 }
 
-function clickNotDispatched({ stage }: ToolCall): Error {
+const COVERED_TIMEOUT_MS = 3000;
+
+/** The failure that a click would end with because something covers its target. Sends none. */
+export async function findCover(
+  page: Page,
+  args: ToolArguments,
+  signal: AbortSignal | null,
+): Promise<Error | null> {
+  const target = clickTarget(page, args.target ?? '', args);
+  const patience = { timeout: COVERED_TIMEOUT_MS, ...(signal && { signal }) };
+  try {
+    // Hovering moves the pointer, to which pages respond, so it only confirms.
+    const isOnTop = await readBrowserContext(() => target.evaluate(takesPointer, undefined, patience), {
+      timeoutMs: COVERED_TIMEOUT_MS,
+      fallback: true,
+      signal,
+    });
+    if (!isOnTop) await target.hover({ ...patience, trial: true });
+    return null;
+  } catch (error) {
+    signal?.throwIfAborted();
+    const cover = coverOf(errorMessage(error));
+    return cover ? clickNotDispatched('readiness', cover) : null;
+  }
+}
+
+function clickNotDispatched(stage: ToolCall['stage'], cover: string | null): Error {
   const message = 'The browser target could not be clicked. No click was dispatched.';
-  return codedError('BROWSER_CLICK_NOT_DISPATCHED', message, { browserAction: { dispatched: false, stage } });
+  const browserAction = { dispatched: false, stage, ...(cover && { cover }) };
+  return codedError('BROWSER_CLICK_NOT_DISPATCHED', message, { browserAction });
 }

@@ -11,6 +11,20 @@ export function labelToClick(element: Node): HTMLLabelElement | null {
   return [...label.querySelectorAll(interactive)].every((inner) => inner === element) ? label : null;
 }
 
+/** Whether a click on its middle would get to the control, which is brought into view for that. */
+export function takesPointer(control: Element): boolean {
+  // Their label takes it for them.
+  if (control.matches('[type="checkbox" i], [type="radio" i]')) return true;
+  const root = control.getRootNode() as Document | ShadowRoot;
+  function isOnTop(): boolean {
+    const { x, y, width, height } = control.getBoundingClientRect();
+    return control.contains(root.elementFromPoint(x + width / 2, y + height / 2));
+  }
+  if (isOnTop()) return true;
+  control.scrollIntoView({ block: 'center', behavior: 'instant' });
+  return isOnTop();
+}
+
 /** The address of a plain link that lies under a modal dialog, else null. */
 export function linkDestinationWithVisibleModal(link: Element): string | null {
   if (!(link instanceof HTMLAnchorElement) || link.matches('[download], [onclick]')) return null;

@@ -226,8 +226,9 @@ async function followInto(run: BrowserRun, [page, ...others]: readonly Page[]): 
   await run.options.onPage?.(page);
 }
 
-function noteFailure(run: BrowserRun, { entry, diagnostic }: Action, error: unknown): void {
+function noteFailure(run: BrowserRun, { entry, diagnostic, effect }: Action, error: unknown): void {
   if (wasNotDispatched(error)) {
+    if (effect === 'commit') run.committed = false;
     entry.attempted = false;
     entry.applicationStatus &&= 'not_applied';
   } else if (entry.op === 'browser_click' || entry.op === 'browser_drag') run.uncertainInput = true;

@@ -259,6 +259,22 @@ test('a box under an open calendar is ticked once the calendar is closed', async
   expect(await task.page.getByRole('checkbox').isChecked()).toBe(true);
 });
 
+test('a covered button is uncovered before the person is asked, and again when it was covered since', async () => {
+  const cover = `<div class="cookies" style="position: fixed; inset: 0"><button onclick="this.parentNode.remove()">Close</button></div>`;
+  const [send, close] = [click('commit', 'Send'), click('prepare', 'Close')];
+  await using task = await openTask(FORM + cover, [send, close, send, close, send, done('Sent')]);
+  const paused = await task.run();
+  expect(paused.reason).toBe('permission_required');
+  expect(task.steps[1]?.completionFeedback?.reason).toContain('div.cookies');
+
+  await task.page.locator('body').evaluate((body, html) => body.insertAdjacentHTML('beforeend', html), cover);
+  const again = await task.approve(paused);
+  expect([again.reason, await task.sent()]).toEqual(['permission_required', 0]);
+  expect(task.steps[3]?.completionFeedback?.reason).toContain('no click was sent');
+  expect(await task.approve(again)).toMatchObject({ ok: true });
+  expect(await task.sent()).toBe(1);
+});
+
 test('a read that shows nothing new is not repeated for ever', async () => {
   await using task = await openTask('<p>Nothing</p>', [
     (ref) => act('read', 'browser_hover', { target: ref('Nothing') }),

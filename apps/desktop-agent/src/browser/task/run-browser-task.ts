@@ -10,12 +10,12 @@ import type { BrowserExecutionProgress } from '../execution/progress.ts';
 import { settleCache } from './action-cache.ts';
 import { APPROVAL_STALE, pruneApprovals, revokeApprovals, takeApproval } from './approvals.ts';
 import { endAfterError, stop } from './endings.ts';
-import { execute } from './execute.ts';
+import { execute, wasNotDispatched } from './execute.ts';
 import { observe, releaseSurfaces } from './observe.ts';
 import { holdPage } from './page-hold.ts';
 import { BROWSER_STEPS, type BrowserRun, createRunState, logEvent, type RunState } from './run-state.ts';
 import { findChange } from './staleness.ts';
-import { stopAtLimit, takeTurn } from './take-turn.ts';
+import { recover, stopAtLimit, takeTurn } from './take-turn.ts';
 import type { BrowserTaskOptions } from './types.ts';
 
 /** Turns that send nothing use up no action, so they have a limit of their own. */
@@ -106,8 +106,16 @@ async function resume(state: RunState): Promise<TaskExecution> {
     return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.changed);
   }
   run.task = approval.task;
+  try {
+    await execute(run, step, 'commit');
+  } catch (error) {
+    if (!wasNotDispatched(error)) throw error;
+    // Nothing was sent, so the task may find another way, and asks again before it sends anything.
+    run.cache.pending = approval.cache;
+    const end = await recover(run, step, error);
+    return end ?? takeTurns(run);
+  }
   run.cache.approved = approval.cache;
-  await execute(run, step, 'commit');
   return takeTurns(run);
 }
 

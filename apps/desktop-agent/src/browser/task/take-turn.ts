@@ -6,6 +6,7 @@ import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts
 import { browserActionError } from '../evidence/action-error.ts';
 import { type EvidenceFailure, isEvidenceFailure } from '../evidence/completion-request.ts';
 import { browserReadProgressKey } from '../evidence/read-progress.ts';
+import { findCover } from '../session/session.ts';
 import { isFieldRole, isNamed, snapshotNodes } from '../session/snapshot-text.ts';
 import { mcpReadTools } from '../session/tool-arguments.ts';
 import { isProcedure, notePendingReceipt, settleCache } from './action-cache.ts';
@@ -191,11 +192,7 @@ async function dropStale(
   return null;
 }
 
-function askForApproval(
-  run: BrowserRun,
-  step: Step,
-  { ready, reason }: BrowserReviewVerdict,
-): TaskExecution | null {
+async function askForApproval(run: BrowserRun, step: Step, { ready, reason }: BrowserReviewVerdict): TurnEnd {
   if (run.committed) {
     const message =
       'The approved action was executed, but its outcome is not verified. It will not be repeated automatically.';
@@ -203,7 +200,11 @@ function askForApproval(
     return stop(run, 'browser_commit_unverified', message);
   }
   const isTold = saysWhatItPresses(run, step);
-  if (ready && isTold) return pauseForApproval(run, step);
+  if (ready && isTold) {
+    const canCheck = step.proposal.tool === 'browser_click' && !run.hold.session.dialogOpen;
+    const covered = canCheck && (await findCover(run.page, step.args, run.signal));
+    return covered ? recover(run, step, covered) : pauseForApproval(run, step);
+  }
   step.diagnostic.status = 'unverified';
   if (!takeCorrection(run)) {
     return stop(
@@ -335,7 +336,7 @@ async function act(run: BrowserRun, step: Step, effect: BrowserEffect, readKey: 
 }
 
 /** A failed action is never sent again. The task goes on from a fresh look only where that can do no harm. */
-async function recover(run: BrowserRun, step: Step, error: unknown): TurnEnd {
+export async function recover(run: BrowserRun, step: Step, error: unknown): TurnEnd {
   const { proposal, args, diagnostic } = step;
   const { tool } = proposal;
   await settleCache(run, 'failed');
