@@ -126,6 +126,16 @@ function validatePageTool(run: BrowserRun, tool: string, args: ToolArguments): v
   if (tool === 'browser_mouse_click_xy' || !referencesOf(args).every((reference) => shown.has(reference))) {
     throw new StepRefusal('Use an exact reference from the current snapshot.');
   }
+  const typesInto = [
+    tool === 'browser_type' && !args.slowly && args.target,
+    ...(args.fields ?? []).map(({ type, target }) => type === 'textbox' && target),
+  ];
+  const closed = observation.fieldState.find(
+    ({ target, readOnly }) => readOnly && typesInto.includes(target),
+  );
+  if (closed) {
+    throw new StepRefusal(`The field ${closed.target} is read-only. Click on it and choose in what opens.`);
+  }
 }
 
 /** The reviewer sees the very entries that will run, also when they were calculated. */

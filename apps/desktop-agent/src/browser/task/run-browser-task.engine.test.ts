@@ -247,15 +247,22 @@ test('the edits of a batch share one plan and one review', async () => {
 });
 
 test('a box under an open calendar is ticked once the calendar is closed', async () => {
-  const html = `<label><input type="checkbox"> Wrap</label>
+  const html = `<label><input type="checkbox"> Wrap</label><input aria-label="Day" readonly>
     <div class="calendar open" style="position: fixed; inset: 0 0 50%"><button onclick="this.parentNode.remove()">Close</button></div>`;
   const tick: Move = (ref) =>
     act('prepare', 'browser_fill_form', {
       fields: [{ name: 'Wrap', type: 'checkbox', target: ref('Wrap'), value: 'true' }],
     });
-  await using task = await openTask(html, [tick, click('prepare', 'Close'), tick, done('Wrap')]);
+  await using task = await openTask(html, [
+    type('Day', '14'),
+    tick,
+    click('prepare', 'Close'),
+    tick,
+    done('Wrap'),
+  ]);
   expect(await task.run()).toMatchObject({ ok: true });
-  expect(task.steps[1]?.completionFeedback?.reason).toContain('div.calendar.open');
+  expect(task.steps[1]?.completionFeedback?.reason).toContain('is read-only');
+  expect(task.steps[2]?.completionFeedback?.reason).toContain('div.calendar.open');
   expect(await task.page.getByRole('checkbox').isChecked()).toBe(true);
 });
 
