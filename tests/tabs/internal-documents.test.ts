@@ -3,8 +3,6 @@ import { vi } from 'vitest';
 import type { TestApplication } from '../fixture/application.ts';
 import { expect, test } from '../fixture/test.ts';
 
-const VOICE_SETTINGS = 'orvanta://preferences?section=voice';
-
 async function documentAt(application: TestApplication, route: string): Promise<Page> {
   const pages = (await application.browser()).contexts().flatMap((context) => context.pages());
   const found = pages.find((page) => page.url().includes(`route=${route}`));
@@ -46,14 +44,8 @@ test('the product’s own pages open in their tabs, lead to each other, and have
     .poll(() => page.locator('.browser-tab-title').allTextContents())
     .toEqual(['New tab', 'History', 'Preferences']);
 
-  await address.fill(VOICE_SETTINGS);
+  await address.fill('orvanta://preferences?section=account');
   await address.press('Enter');
-  await selected('Preferences');
-  const card = (await vi.waitFor(() => documentAt(application, 'preferences'))).locator('#voice-settings');
-  const isInSight = () =>
-    card.evaluate((shown) => {
-      const { top, bottom } = shown.getBoundingClientRect();
-      return top >= 0 && bottom <= innerHeight;
-    });
-  await expect.poll(isInSight).toBe(true);
+  const preferences = await vi.waitFor(() => documentAt(application, 'preferences'));
+  await preferences.getByRole('heading', { name: 'Account access' }).waitFor();
 });

@@ -138,9 +138,12 @@ export function observePage(end: IsolatedEnd, channel: string, pointerName: stri
   function keepCaret(): void {
     let lost: HTMLElement | null = null;
     end.listen('blur', ({ target }) => {
+      if (target !== window) return;
       const active = document.activeElement as HTMLElement | null;
+      // It may be told of more than once, and knows its field only the first time.
+      if (active !== document.body) lost = active;
       // Who goes on to another place in the page leaves no field behind.
-      if (target === window && (active !== document.body || !isPageActive())) lost = active;
+      else if (!isPageActive()) lost ??= active;
     });
     const goOn = ({ isTrusted }: Event) => {
       if (isTrusted) lost = null;
