@@ -154,7 +154,8 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
   });
 }
 
-const DRAG_STEPS = 5;
+/** Some lists look only every 50 ms where the pointer is, so it must not fly over the place at which it lets go. */
+const DRAG_STEPS = 30;
 
 /** Lists that are sorted by dragging make room only once the pointer has passed the middle of an item. */
 async function placeBeyondCentre(from: Locator, to: Locator) {
