@@ -24,8 +24,18 @@ test.skipIf(!consentBanners)(
     }
 
     // On a new profile, whose access to the model nothing else has asked for yet.
-    await ui.click('#browser-notification-permission-root button');
-    await ui.getByRole('menuitem', { name: 'Enable Cookie Agent' }).click();
+    const enable = ui.getByRole('menuitem', { name: 'Enable Cookie Agent' });
+    // A page that is still arriving closes the menu again.
+    async function openMenu(): Promise<boolean> {
+      await ui.keyboard.press('Escape');
+      await ui.click('#browser-notification-permission-root button');
+      return enable.waitFor({ timeout: 5_000 }).then(
+        () => true,
+        () => false,
+      );
+    }
+    await expect.poll(openMenu, LONG).toBe(true);
+    await enable.click();
     await ui.getByText('Cookie Agent is on.', { exact: true }).waitFor();
     await ui.keyboard.press('Escape');
     // The first question of a new profile also opens its account, which takes as long as it takes.
