@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
+import type { HostedService } from '../../services/hosted/start-hosted-service.ts';
 import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 
@@ -59,16 +60,22 @@ async function send(page: Page, composer: 'start' | 'followup', message: string)
   await page.click(`#${composer}-send`);
 }
 
-test("a message from a new tab's Home is a task of its own, and the one that runs goes on", async ({
-  application,
-  service,
-}) => {
+/** Every message is answered at once, but "First" only when the test says so. */
+function holdFirstAnswer(service: HostedService): () => void {
   const { promise: mayAnswer, resolve: answer } = Promise.withResolvers<void>();
   service.reply('planConversationTurn', async ({ facts }) => {
     const { message } = facts as { message: string };
     if (message === 'First') await mayAnswer;
     return answeredPlan(facts, `${message} is answered.`);
   });
+  return answer;
+}
+
+test("a message from a new tab's Home is a task of its own, and the one that runs goes on", async ({
+  application,
+  service,
+}) => {
+  const answer = holdFirstAnswer(service);
   const page = await (await application.firstWindow()).page();
   await say(page, 'First', 'start-command');
   await expect.poll(() => service.requestsTo('/ai/operations/planConversationTurn')).toHaveLength(1);
@@ -90,12 +97,7 @@ test('an answer that comes while a website is on screen is there when the person
   service,
 }) => {
   await using site = await startTestSite({ '/news': '<title>News</title>' });
-  const { promise: mayAnswer, resolve: answer } = Promise.withResolvers<void>();
-  service.reply('planConversationTurn', async ({ facts }) => {
-    const { message } = facts as { message: string };
-    if (message === 'First') await mayAnswer;
-    return answeredPlan(facts, `${message} is answered.`);
-  });
+  const answer = holdFirstAnswer(service);
   const page = await (await application.firstWindow()).page();
   await say(page, 'First', 'start-command');
   await say(page, 'Second');
