@@ -1,7 +1,7 @@
 // A turn of Ask from its message to its saved answer. It is tied to its view when it begins, and writes to the store
 // by its id: which page is on screen by then doesn't matter.
 import { membersOf, textOf } from '#shared/checks.ts';
-import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
+import { createStoppedTaskResult, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type {
   AskSessionPage,
@@ -29,7 +29,6 @@ import { type AskTurn, failedAskResult, historyEntryOf, sendAskRequest } from '.
 import { revealTextProgressively } from './reveal-text.ts';
 
 const WORKING: TaskResult = { ok: true, status: 'working', assistantMessage: 'Working…' };
-const STOPPED = 'Response stopped at your request.';
 const NOT_SENT = 'This request wasn’t sent, because its conversation was closed first.';
 const PAGE_LEFT =
   'Your follow-up wasn’t sent, because this is another page now. Send it to ask about this one.';
@@ -126,9 +125,7 @@ export function createAskTurns(
       if (!signal.aborted) return failedAskResult(page, failure);
       if (stopFollowing && !scope.lifecycle.cancelRequested) return WORKING;
       const { streamingText } = latest(turn);
-      return createStoppedTaskResult({
-        message: streamingText ? `${streamingText}\n\n_${STOPPED}_` : STOPPED,
-      });
+      return createStoppedTaskResult({ message: stoppedAnswer(streamingText) });
     } finally {
       stopFollowing?.();
     }

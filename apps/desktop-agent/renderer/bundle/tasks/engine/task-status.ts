@@ -1,5 +1,5 @@
 import { isRecord } from '#shared/checks.ts';
-import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
+import { createStoppedTaskResult, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
 import type { TaskExecutionCollaborators } from '../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskExecutionController } from '../../../contracts/tasks/task-execution-controller.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
@@ -103,7 +103,7 @@ export function createTaskStatus(
       };
     },
     stoppedTaskResult: (execution = null): TaskResult =>
-      createStoppedTaskResult({ execution, message: 'Response stopped at your request.' }),
+      createStoppedTaskResult({ execution, message: stoppedAnswer() }),
   };
   return services;
 }
