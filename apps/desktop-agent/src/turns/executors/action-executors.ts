@@ -17,7 +17,9 @@ export function createActionExecutors(
       message: 'Here you can save the answer as a PDF.',
       verified: true,
     }),
-    ...(services.hasBrowser && { open_url: createOpenUrl(services.siteAddresses) }),
+    // Within a spread nobody would notice a mistyped name.
+    ...(services.hasBrowser &&
+      ({ open_url: createOpenUrl(services.siteAddresses) } satisfies ActionExecutors)),
     create_workspace_file: ({ parameters }) => createWorkspaceFile(services, parameters),
   };
 }
