@@ -80,6 +80,15 @@ test('a task shows its page, the seam is dragged, and Escape closes one layer at
   await page.getByRole('button', { name: 'Ask Orvanta about this page' }).click();
   await page.locator('.app.is-browser-task-compact .task-chat').waitFor();
   await expect.poll(answerOf(page), PATIENT).toBe('Your order has the number 12.');
+
+  // Whoever reads the conversation goes on where they were, whatever page comes beside it.
+  await page.addStyleTag({ content: '.task-chat { min-height: 300vh; }' });
+  const surface = page.locator('#main-surface');
+  await surface.evaluate((element) => element.scrollTo({ top: 200 }));
+  await page.fill('#browser-address', `${site.origin}/?another`);
+  await page.press('#browser-address', 'Enter');
+  await page.getByRole('tab', { name: 'Shop' }).waitFor(PATIENT);
+  expect(await surface.evaluate((element) => element.scrollTop)).toBe(200);
 });
 
 test('a task waits while the person signs in, and goes on by itself, once', async ({

@@ -26,6 +26,12 @@ test.each([
   ['a soft line break', 'one\ntwo', '<p>one two</p>'],
   ['markup', '<b onclick="x()">hi</b>', '<p>&lt;b onclick=&quot;x()&quot;&gt;hi&lt;/b&gt;</p>'],
   ['file names', 'README.md and main.py', '<p>README.md and main.py</p>'],
+  [
+    'an address without its scheme',
+    'See debian.org.',
+    '<p>See <a href="http://debian.org" target="_blank" rel="noreferrer">debian.org</a>.</p>',
+  ],
+  ['what is to be ticked off', '- [ ] `tea`\n- [x] milk', item('☐ <code>tea</code>', '☑ milk')],
 ])('%s', (_what, text, html) => expect(render(text)).toBe(html));
 
 test('a table can be scrolled and is named', () => {

@@ -29,8 +29,9 @@ export function createAnswerRenderer(
 function createAnswerEngine(createEngine: (settings: MarkdownItOptions) => MarkdownIt): MarkdownIt {
   const engine = createEngine({ html: false, breaks: false, linkify: true, typographer: false });
   engine.validateLink = isWebAddress;
-  engine.linkify.tlds(BARE_ADDRESS_ENDINGS).set({ fuzzyEmail: false });
+  engine.linkify.tlds(BARE_ADDRESS_ENDINGS).set({ fuzzyLink: true, fuzzyEmail: false });
   engine.core.ruler.push('answer_links', finishLinks);
+  engine.core.ruler.push('answer_checklists', drawCheckboxes);
   Object.assign(engine.renderer.rules, {
     softbreak: () => ' ',
     heading_open: (tokens: Token[], index: number) => `<${headingTag(tokens[index])}>`,
@@ -69,6 +70,15 @@ function finishLink(token: Token, index: number, siblings: Token[]): void {
   if (text?.type !== 'text' || end?.type !== 'link_close' || !/^apply$/i.test(text.content)) return;
   token.attrSet('data-job-apply', 'true');
   text.content = 'Apply';
+}
+
+/** Items that begin with "[ ]" or "[x]" are those of a list to tick off. */
+function drawCheckboxes({ tokens }: StateCore): void {
+  for (const [index, { children }] of tokens.entries()) {
+    const text = children?.[0];
+    if (text?.type !== 'text' || tokens[index - 2]?.type !== 'list_item_open') continue;
+    text.content = text.content.replace(/^\[([ x])\](?=\s|$)/i, (_box, mark) => (mark === ' ' ? '☐' : '☑'));
+  }
 }
 
 /**

@@ -119,8 +119,6 @@ export function createPageChrome(page: PageParts): PageChrome {
         surfaceSyncDuration: instant ? 0 : LAYOUT_MOTION_MS,
       });
     page.browserEvents.tell('compactModeChanged');
-    document.getElementById('main-surface')?.scrollTo({ top: 0 });
-    view.messages?.scrollTo({ top: view.messages.scrollHeight });
     updateBrowserToolbarActions({ taskContext: true });
     page.browser.renderOpenBrowserPages();
     if (instant) {

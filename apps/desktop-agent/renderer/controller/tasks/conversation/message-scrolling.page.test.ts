@@ -1,10 +1,19 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createMessageScrolling } from './message-scrolling.ts';
 
 function place(element: Element | null, top: number, bottom: number): Element {
   if (!element) throw new Error('There is no such element.');
   element.getBoundingClientRect = () => ({ top, bottom, height: bottom - top }) as DOMRect;
   return element;
+}
+
+function scrollingIn(scroller: Element) {
+  return createMessageScrolling({
+    conversation: { revealMessage: () => undefined, lastMessageElement: () => null },
+    taskViewportScroller: () => scroller,
+    resetViewportPosition: () => undefined,
+    taskOwnsBrowserDocument: () => false,
+  });
 }
 
 test.each([
@@ -19,12 +28,37 @@ test.each([
   scroller.scrollTop = 1000;
   place(document.querySelector('header'), 0, 90);
   place(document.querySelector('form'), 700, 780);
-  const { scrollConversationMessageIntoView } = createMessageScrolling({
-    conversation: { revealMessage: () => undefined, lastMessageElement: () => null },
-    taskViewportScroller: () => scroller,
-    resetViewportPosition: () => undefined,
-    taskOwnsBrowserDocument: () => false,
-  });
-  scrollConversationMessageIntoView(place(document.querySelector('p'), top, bottom));
+  scrollingIn(scroller).scrollConversationMessageIntoView(place(document.querySelector('p'), top, bottom));
   expect(scroller.scrollTop).toBe(scrollTop);
+});
+
+test.each([
+  ['goes on rising when the conversation got shorter', 900, 900, 922],
+  ['stays where the person has scrolled up to', 900, 1100, 900],
+])('a growing answer %s', (_name, scrollTop, furthest, expected) => {
+  let grow: () => void = () => undefined;
+  class Observer {
+    constructor(callback: () => void) {
+      grow = callback;
+    }
+    observe() {}
+    disconnect() {}
+  }
+  vi.stubGlobal('ResizeObserver', Observer);
+  document.body.innerHTML = '<main><p></p><p></p></main>';
+  const scroller = place(document.querySelector('main'), 0, 800);
+  Object.defineProperties(scroller, {
+    scrollHeight: { value: furthest + 800 },
+    clientHeight: { value: 800 },
+  });
+  const [question = null, answer = null] = document.querySelectorAll('p');
+  place(question, 500, 540);
+  scroller.scrollTop = 1000;
+  scrollingIn(scroller).raiseGrowingAnswer(place(answer, 560, 700));
+  grow();
+  scroller.scrollTop = scrollTop;
+  place(answer, 560, 810);
+  grow();
+  expect(scroller.scrollTop).toBe(expected);
+  vi.unstubAllGlobals();
 });

@@ -52,14 +52,16 @@ export function createMessageScrolling({
     scrollConversationMessageStartIntoView,
     scrollConversationMessageIntoView,
 
-    /** Lets an answer rise while it grows, until its question has reached the top or the user scrolls. */
+    /** Lets an answer rise while it grows, until its question has reached the top or the user scrolls up. */
     raiseGrowingAnswer(answer: Element | null | undefined) {
       const scroller = taskViewportScroller();
       if (!answer || !scroller) return;
       let expected: number | undefined;
       const growth = new ResizeObserver(() => {
         expected ??= scroller.scrollTop;
-        const isScrolled = Math.abs(scroller.scrollTop - expected) > UNNOTICED;
+        // A conversation that got shorter has moved by itself.
+        const reachable = Math.min(expected, scroller.scrollHeight - scroller.clientHeight);
+        const isScrolled = scroller.scrollTop < reachable - UNNOTICED;
         const room = startOffset(answer.previousElementSibling ?? answer, scroller);
         if (!answer.isConnected || isScrolled || room <= 0) return growth.disconnect();
         const missing = missingPart(answer, scroller);

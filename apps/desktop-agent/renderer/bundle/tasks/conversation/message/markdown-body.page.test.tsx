@@ -120,6 +120,9 @@ test.each([
   ['Run `npm te', 'Run npm te'],
   ['```js\nconst a = `x ${b', '```js\nconst a = `x ${b'],
   ['2 * 3 and a_b', '2 * 3 and a_b'],
+  ['1. Tea\n   -', '1. Tea'],
+  ['1. Tea\n2', '1. Tea'],
+  ['- Tea\n- [ ]', '- Tea'],
 ])('of %j no half table, formula or mark is seen', (text, shown) => {
   expect(withoutHalfMarks(text).trim()).toBe(shown);
 });

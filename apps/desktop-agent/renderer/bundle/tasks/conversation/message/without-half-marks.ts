@@ -1,17 +1,20 @@
 const FENCE = /^ {0,3}(?:[-*+•] +|\d+[.)] +)? *(?:```|~~~)/gm;
 /** Longer ones are no formula that is still being written. */
 const LONGEST_FORMULA = 400;
+/** A line that has only begun: the mark of a list's item would make a heading of the line above. */
+const LONE_MARK = /(?:^|\n)[ \t]*(?:[-=*+#>]+|\d{1,3}[.)]?)[ \t]*$/;
 
 /**
  * The last lines of a growing text, without what would show as signs until its other half is there: the head of a table,
- * a formula, a link, the mark before a bold word.
+ * a formula, a link, the mark before a bold word or an item.
  */
 export function withoutHalfMarks(tail: string): string {
   const inCode = (tail.match(FENCE)?.length ?? 0) % 2 === 1;
   if (inCode) return tail;
   return withoutHalfLink(withoutHalfFormula(withoutHalfTable(tail)))
     .replace(/(^|[^\w*])\*{2,3}(?=[^\s*]|$)([^*\n]*)$/, '$1$2')
-    .replace(/(^|[^`])`(?=[^\s`]|$)([^`\n]*)$/, '$1$2');
+    .replace(/(^|[^`])`(?=[^\s`]|$)([^`\n]*)$/, '$1$2')
+    .replace(LONE_MARK, '');
 }
 
 function withoutHalfTable(text: string): string {
