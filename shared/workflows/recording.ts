@@ -2,6 +2,7 @@
 import type { RecordedControl } from '../catalog/recorded-control.ts';
 import type { RiskLevel } from '../risk-levels.ts';
 import type { WorkflowSubmission } from './definition.ts';
+import type { TextFormat } from './text-formats.in-page.ts';
 
 export const RECORDED_ACTIONS = ['goto', 'click', 'fill', 'select', 'check', 'press', 'drag'] as const;
 export type RecordedAction = (typeof RECORDED_ACTIONS)[number];
@@ -53,6 +54,8 @@ export interface RecordedStep extends RecordedTarget {
   readonly value?: string;
   /** Of a list in which several entries were chosen. */
   readonly values?: readonly string[];
+  /** Of a text in an editor. */
+  readonly formats?: readonly TextFormat[];
   readonly checked?: boolean;
   readonly key?: string;
   /** Where a drag ends. */

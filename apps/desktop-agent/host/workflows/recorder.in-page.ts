@@ -1,5 +1,6 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: a step is about the text as the person sees it
 import type { RecordedStep } from '#shared/workflows/recording.ts';
+import type { textFormats } from '#shared/workflows/text-formats.in-page.ts';
 import type { describeElement } from './describe-element.in-page.ts';
 
 /** What the recorder keeps in the isolated world of a document, where the page's scripts can't see it. */
@@ -14,6 +15,7 @@ export function installWorkflowRecorder(
   prefix: string,
   isSensitive: (element: Element) => boolean,
   describe: typeof describeElement,
+  formatsOf: typeof textFormats,
   longestText: number,
 ): void {
   const own = globalThis as RecorderGlobals;
@@ -33,6 +35,11 @@ export function installWorkflowRecorder(
   const pending = new Map<HTMLElement, ReturnType<typeof setTimeout>>();
   /** Fields into which nothing was typed since their text was reported. */
   const reported = new WeakSet<Element>();
+  /** The field into which the person last typed, with what was reported of it. */
+  let typedInto: { readonly field: HTMLElement; text?: string; formats?: string } | null = null;
+  /** The last click on something without a name, while nothing was typed after it. */
+  let unnamedClick: RecordedStep | null = null;
+  let lastPress: { readonly at: Element; readonly box: DOMRect } | null = null;
   let isAfterKey = false;
   let isAfterDrag = false;
   let pointerStart: { readonly event: PointerEvent; readonly end: DragEnd } | null = null;
@@ -55,28 +62,47 @@ export function installWorkflowRecorder(
 
   function emit(step: RecordedStep): void {
     const line = own.__orvanWorkflowRecorderPrefix;
-    if (line) console.info(line + JSON.stringify({ ...step, recordedAt: Date.now() }));
+    if (line) console.info(line + JSON.stringify({ recordedAt: Date.now(), ...step }));
   }
+
+  const textIn = (field: HTMLElement) => (field as HTMLInputElement).value ?? field.innerText;
 
   function emitField(field: HTMLElement): void {
     clearTimeout(pending.get(field));
     pending.delete(field);
-    const { value = field.innerText, checked } = field as HTMLInputElement;
+    const value = textIn(field);
+    const { checked } = field as HTMLInputElement;
     if (isSensitive(field)) emit({ action: 'fill', ...describe(field), sensitive: true });
     else if (field instanceof HTMLSelectElement) {
       const values = [...field.selectedOptions].map((option) => option.value);
       emit({ action: 'select', ...describe(field), value, ...(field.multiple && { values }) });
     }
     // One character too many tells that the text is too long.
-    else if (takesText(field))
-      emit({ action: 'fill', ...describe(field), value: value.slice(0, longestText + 1) });
+    else if (takesText(field)) {
+      const formats = field.isContentEditable ? formatsOf(field) : undefined;
+      emit({ action: 'fill', ...describe(field), value: value.slice(0, longestText + 1), formats });
+      if (field === typedInto?.field) typedInto = { field, text: value, formats: JSON.stringify(formats) };
+    }
     // A box that is hidden behind its label is replayed by the click on that.
     else if (isToggle(field) && field.offsetWidth > 1) emit({ action: 'check', ...describe(field), checked });
     if (takesText(field)) reported.add(field);
   }
 
   function flush(): void {
+    noteSent();
     for (const field of [...pending.keys()]) emitField(field);
+    const { field, text, formats } = typedInto ?? {};
+    // Words are made bold without any typing.
+    if (field && formats && text === textIn(field) && formats !== JSON.stringify(formatsOf(field)))
+      emitField(field);
+  }
+
+  /** A click on a nameless icon that emptied the field sent its text, by whatever way: it is reported again as that. */
+  function noteSent(): void {
+    if (!unnamedClick || !typedInto || textIn(typedInto.field).trim()) return;
+    const control = { ...unnamedClick.control, submit: true, formMethod: 'post' } as const;
+    emit({ ...unnamedClick, control });
+    unnamedClick = null;
   }
 
   /** Hears the person, before the page can stop the event, and never what a script dispatches. */
@@ -94,11 +120,17 @@ export function installWorkflowRecorder(
     new MutationObserver(listen).observe(document, { childList: true });
   }
 
+  on('beforeinput', () => {
+    noteSent();
+    unnamedClick = null;
+  });
+
   on('input', (_event, at) => {
     const field = fieldOf(at);
     if (!field) return;
     reported.delete(field);
     if (isSensitive(field) || !takesText(field)) return;
+    typedInto = { field };
     clearTimeout(pending.get(field));
     pending.set(field, setTimeout(emitField, FILL_DEBOUNCE_MS, field));
   });
@@ -119,15 +151,26 @@ export function installWorkflowRecorder(
     return PANELS.test(role ?? '') || (!role && control.querySelector(CONTROLS)) ? from : control;
   }
 
-  on('click', ({ detail }, at) => {
+  /** A calendar that opens under the pointer takes the release. The browser then tells of what holds both. */
+  function pressedAt({ clientX: x, clientY: y }: MouseEvent, at: Element): Element {
+    const { at: pressed, box } = lastPress ?? {};
+    const isOnIt = box && x >= box.left && x <= box.right && y >= box.top && y <= box.bottom;
+    return isOnIt && pressed && at.contains(pressed) ? pressed : at;
+  }
+
+  on('click', (event, at) => {
+    const { detail } = event;
     // The browser follows Enter and Space with a click of its own, which their replay brings about again.
     if (isAfterDrag || (isAfterKey && detail === 0)) return;
     flush();
-    const target = clickedAt(at);
+    const target = clickedAt(detail === 0 ? at : pressedAt(event, at));
     // What is chosen in a box or a list has a step of its own. A click as well would switch the box twice.
     const isChoice = isToggle(target) || target.localName === 'select';
-    if (!isChoice && !target.matches('html, body') && !isSensitive(target))
-      emit({ action: 'click', ...describe(target) });
+    if (isChoice || target.matches('html, body') || isSensitive(target)) return;
+    const step: RecordedStep = { action: 'click', ...describe(target), recordedAt: Date.now() };
+    emit(step);
+    const hadText = typedInto && !fieldOf(target) && textIn(typedInto.field).trim();
+    unnamedClick = hadText && !step.label ? step : null;
   });
 
   on('keydown', ({ key, isComposing, ctrlKey, metaKey, shiftKey }, at) => {
@@ -179,6 +222,7 @@ export function installWorkflowRecorder(
 
   on('pointerdown', (event, at) => {
     isAfterKey = false;
+    lastPress = { at, box: at.getBoundingClientRect() };
     if (event.button === 0) pointerStart = { event, end: dragEnd(at, event) };
   });
   on('pointercancel', () => (pointerStart = null));

@@ -20,6 +20,11 @@ const site = await startTestSite({
     <iframe id="text" srcdoc="<body contenteditable style='height: 90vh'>"></iframe>
     <iframe id="notes" srcdoc="<body contenteditable style='height: 90vh'>"></iframe>
     <iframe id="code"></iframe>`,
+  '/letter': `<!doctype html><div id="text" contenteditable style="height: 40px"></div>
+    <button id="bold" onmousedown="event.preventDefault()" onclick="document.execCommand('selectAll'); document.execCommand('bold')">Bold</button>
+    <i id="send" onclick="text.textContent = ''"><svg width="20" height="20"><path d="M0 0h20v20H0z"/></svg></i>
+    <i id="smile"><svg width="20" height="20"><path d="M0 0h20v20H0z"/></svg></i><input id="day" onmousedown="calendar.hidden = false">
+    <div id="calendar" hidden style="position: fixed; inset: 0; background: white"></div>`,
   '/long': `<!doctype html><textarea>${'x'.repeat(3000)}</textarea><select multiple><option>a</option><option>b</option></select>`,
   '/next': '<!doctype html><a id="on" href="/last">On</a>',
 });
@@ -99,6 +104,36 @@ test('a click that made the page send something to its site is recorded as one t
   const { brief, steps } = await stop();
   expect(brief).toEqual(['click #more', 'click #send']);
   expect(steps.slice(1).map(isFinalRecordedAction)).toEqual([false, true]);
+});
+
+test('a nameless icon that empties the text field counts as sending, though no request tells of it', async () => {
+  const tab = await record(false, '/letter');
+  await point(tab, '#text');
+  await type(tab, ...'Hi');
+  await point(tab, '#smile');
+  await point(tab, '#send');
+  const { brief, steps } = await stop();
+  expect(brief).toEqual(['click #text', 'fill #text Hi', 'click #smile', 'click #send']);
+  expect(steps.slice(1).map(isFinalRecordedAction)).toEqual([false, false, false, true]);
+});
+
+test('a text that is made bold after it was typed is recorded as bold', async () => {
+  const tab = await record(false, '/letter');
+  await point(tab, '#text');
+  await type(tab, ...'ab');
+  await point(tab, '#bold');
+  const { steps } = await stop();
+  expect(steps.slice(2).map(({ formats }) => formats)).toEqual([
+    [],
+    undefined,
+    [{ as: 'b', from: 0, to: 2 }],
+  ]);
+});
+
+test('a click on a field counts also where its calendar opens under the pointer', async () => {
+  const tab = await record(false, '/letter');
+  await point(tab, '#day');
+  expect((await stop()).brief).toEqual(['click #day']);
 });
 
 test('a long text and several choices are recorded whole', async () => {

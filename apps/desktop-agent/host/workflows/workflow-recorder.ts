@@ -8,6 +8,7 @@ import { isWebUrl } from '#shared/tabs/addresses.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
 import { LONGEST_RECORDED_TEXT, RECORDED_ACTIONS, type RecordedStep } from '#shared/workflows/recording.ts';
+import { textFormats } from '#shared/workflows/text-formats.in-page.ts';
 import type { Frame, Off, Partitions, RequestFilter, RequestInfo } from '#shell/types/index.ts';
 import type { Tab, Tabs } from '../tabs/contract.ts';
 import { describeElement } from './describe-element.in-page.ts';
@@ -74,7 +75,13 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
 
   async function install({ prefix, tab }: Recording, frame: Frame): Promise<void> {
     if ([tab.view.mainFrame.url, frame.url].some(isProtectedAuthenticationUrl)) return;
-    const given = [JSON.stringify(prefix), isSecretField, describeElement, LONGEST_RECORDED_TEXT];
+    const given = [
+      JSON.stringify(prefix),
+      isSecretField,
+      describeElement,
+      textFormats,
+      LONGEST_RECORDED_TEXT,
+    ];
     await frame.evaluate(`(${installWorkflowRecorder})(${given.join(', ')})`, IN_FRAME).catch(() => {});
   }
 
@@ -163,6 +170,14 @@ function isStep(value: unknown): value is RecordedStep {
 /** Typing in several bursts leaves one step, and so does a double click. */
 function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep): void {
   if ([step.url, step.pageUrl].some(isProtectedAuthenticationUrl)) return;
+  const reported = steps.findLastIndex(
+    ({ action, recordedAt }) => action === 'click' && recordedAt === step.recordedAt,
+  );
+  if (step.action === 'click' && reported >= 0) {
+    // What a click did may show only afterwards.
+    steps[reported] = step;
+    return;
+  }
   const last = steps.at(-1);
   if (last?.action === step.action && last.selector === step.selector && last.frame === step.frame) {
     const isSoonAfter = (step.recordedAt ?? 0) - (last.recordedAt ?? 0) < REPEATED_CLICK_MS;

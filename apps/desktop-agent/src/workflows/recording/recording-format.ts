@@ -25,6 +25,7 @@ import {
   type RecordedTarget,
   type WorkflowRecording,
 } from '#shared/workflows/recording.ts';
+import type { TextFormat } from '#shared/workflows/text-formats.in-page.ts';
 import { oneLine } from '../one-line.ts';
 
 const MOST_STEPS = 200;
@@ -78,7 +79,12 @@ function sanitizeStep(step: JsonRecord): RecordedStep | null {
     case 'select': {
       const value = textOf(step.value).slice(0, LONGEST_RECORDED_TEXT);
       const values = listOf(step.values).map((one) => cut(one, 2000));
-      return { action, ...target, value, ...(action === 'select' && values.length > 1 && { values }) };
+      const formats = Array.isArray(step.formats) ? step.formats.flatMap(sanitizeFormat) : undefined;
+      return {
+        ...{ action, ...target, value },
+        ...(action === 'select' && values.length > 1 && { values }),
+        ...(action === 'fill' && formats && { formats }),
+      };
     }
     case 'check':
       return { action, ...target, checked: Boolean(step.checked) };
@@ -88,6 +94,13 @@ function sanitizeStep(step: JsonRecord): RecordedStep | null {
     default:
       return { action, ...target };
   }
+}
+
+function sanitizeFormat(value: unknown): TextFormat[] {
+  const { as, from, to } = membersOf(value);
+  return Number.isInteger(from) && Number.isInteger(to)
+    ? [{ as: cut(as, 20), from: Number(from), to: Number(to) }]
+    : [];
 }
 
 function sanitizeTarget(target: JsonRecord): RecordedTarget | null {

@@ -59,6 +59,24 @@ export function takeUpField(element: Element): { kind: 'keys' | 'value' | 'edito
   return { kind: 'editor', written: field.innerText };
 }
 
+/** Selects letters of an editor, blanks not counted. */
+export function selectLetters(editor: Element, { from, to }: { from: number; to: number }): void {
+  const range = document.createRange();
+  const texts = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT);
+  let letter = 0;
+  while (texts.nextNode()) {
+    const node = texts.currentNode as Text;
+    for (const [place, sign] of node.data.split('').entries()) {
+      if (/[\s\u200b]/.test(sign)) continue;
+      if (letter === from) range.setStart(node, place);
+      if (++letter === to) range.setEnd(node, place + 1);
+    }
+  }
+  (editor as HTMLElement).focus();
+  getSelection()?.removeAllRanges();
+  getSelection()?.addRange(range);
+}
+
 /** What kind of control it is, in the recorder's words; nothing for one that stands beside a password. */
 export function kindOf(element: Element): string {
   if (element.closest('form')?.querySelector('[type="password" i]')) return '';

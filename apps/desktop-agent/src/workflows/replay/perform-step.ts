@@ -3,9 +3,10 @@ import type { Locator, Page } from 'playwright-core';
 
 import { codedError, errorMessage } from '#shared/coded-error.ts';
 import type { RecordedStep, RecordedTarget } from '#shared/workflows/recording.ts';
+import { type TextFormat, textFormats } from '#shared/workflows/text-formats.in-page.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import { gripPosition } from '../recording/recording-format.ts';
-import { elementLabel, isUsable, takeUpField } from './elements.in-page.ts';
+import { elementLabel, isUsable, selectLetters, takeUpField } from './elements.in-page.ts';
 import { recordedElementLocator, TARGET_NOT_FOUND } from './find-element.ts';
 
 /** A longer text arrives in one piece. */
@@ -61,6 +62,34 @@ async function type(page: Page, target: Locator, value: string): Promise<void> {
     .evaluate(takeUpField, null, within(1000))
     .catch(() => ({ written: text }));
   if (!typed.startsWith(text)) await target.fill(text, options);
+}
+
+/**
+ * Switches bold, italic and underlined letters by their keys until the text looks as it did when it was recorded.
+ * Tells whether it does, as links and lists can't be made in this way.
+ */
+export async function restoreFormats(
+  page: Page,
+  editor: Locator,
+  recorded: readonly TextFormat[],
+): Promise<boolean> {
+  const options = within(5000);
+  const read = () => editor.evaluate(textFormats, null, options);
+  const missingIn = (some: readonly TextFormat[], all: readonly TextFormat[]) =>
+    all.filter(
+      ({ as, from, to }) => !some.some((one) => one.as === as && one.from === from && one.to === to),
+    );
+  const toggle = async (formats: readonly TextFormat[]) => {
+    for (const format of formats.filter(({ as }) => /^[biu]$/.test(as))) {
+      await editor.evaluate(selectLetters, format, options);
+      await page.keyboard.press(`ControlOrMeta+${format.as}`);
+    }
+    if (formats.length > 0) await editor.evaluate(takeUpField, null, options);
+  };
+  await toggle(missingIn(recorded, await read()));
+  await toggle(missingIn(await read(), recorded));
+  const now = await read();
+  return missingIn(now, recorded).length + missingIn(recorded, now).length === 0;
 }
 
 /** Browsers tell two line breaks between two paragraphs, and one between two lines. */

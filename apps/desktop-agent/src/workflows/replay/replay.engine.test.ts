@@ -246,6 +246,33 @@ test('an editor keeps its lines and its bold words', async () => {
   ]);
 });
 
+test('words are made bold as they were recorded, and a format that is lost is told', async () => {
+  const write = (as: string, from: number, to: number): RecordedStep => ({
+    ...{ action: 'fill', selector: '#text', value: 'Done, please read' },
+    formats: [{ as, from, to }],
+  });
+  const { replay, page } = await openReplay('<div id="text" contenteditable></div>', [write('b', 5, 11)]);
+  expect(await replay()).toMatchObject({ answer: expect.not.stringContaining('format') });
+  expect(await page.locator('b, strong').innerText()).toBe('please');
+
+  const linked = await openReplay('<div id="text" contenteditable></div>', [write('link', 5, 11)]);
+  expect(await linked.replay()).toMatchObject({ answer: expect.stringContaining('Not all of the text has') });
+});
+
+test('what was not reached is named beside what was verified', async () => {
+  const post = { submit: true, formMethod: 'post' } as const;
+  const { replay } = await openReplay(`<button ${SAYS_DONE}>Show tea</button><button>Add</button>${OUT}`, [
+    click('Show tea'),
+    click('Add to basket', { control: post }),
+    click('Pay'),
+  ]);
+  const rest = 'Not done: “Add to basket”, “Pay”.';
+  expect(await replay()).toMatchObject({
+    completed: false,
+    answer: `Verified “Do it” up to “Add to basket” on the current page. Looked. ${rest}`,
+  });
+});
+
 test('a navigation that a click causes is watched, with whatever id it now has', async () => {
   const link = `<a href="/orders/new5678x" onclick="history.pushState(null, '', href); out.textContent = 'Done'; return false">Orders</a>`;
   const opened: RecordedStep = { action: 'goto', url: `${tabs.site.origin}/orders/old1234x` };

@@ -47,6 +47,8 @@ import {
 import { type Stage, type Walk, walkRecordedSteps } from './walk-steps.ts';
 
 const MOST_RECOVERIES = 2;
+const LOST_FORMAT =
+  'Not all of the text has the format that you gave it, such as links or lists: check it before you use it.';
 
 export interface ReplayTools extends VerificationTools {
   readonly analyze: AnalyzeRecording;
@@ -92,7 +94,8 @@ export async function replayRecordedWorkflowUnbilled(
     const repairSaved = await saveRepair(tools, plan, walk, outcome).catch(() => false);
     await tools.library.recordWorkflowRun(workflow.id).catch(warn('count the run'));
     return {
-      ...{ url, title, answer, evidence, confidence, visibleText },
+      ...{ url, title, evidence, confidence, visibleText },
+      answer: walk.unformatted.size > 0 ? `${answer} ${LOST_FORMAT}` : answer,
       completed: !plan.approvalStep,
       stepCount: walk.executedStepCount + adaptiveStepCount,
       skippedStepCount: walk.skippedStepCount,
@@ -130,6 +133,7 @@ async function planReplay({ analyze }: ReplayTools, workflow: WorkflowDefinition
     workflow,
     recording,
     approvalStep: whole.steps[recording.steps.length],
+    notDone: whole.steps.slice(recording.steps.length).filter(({ action }) => action !== 'goto'),
     facts: recordedWorkflowFacts(workflow, recording, success_criteria),
     startUrl: whole.startUrl || whole.steps.find(({ url }) => url)?.url || '',
   };
@@ -187,7 +191,7 @@ async function reachOutcome(
   const { approvalStep, facts } = plan;
   const verify = (details: object) =>
     verifyRecordedWorkflowOutcome(tools, stage.page, { ...plan, ...walk, ...details });
-  const verification = await verify({ approvalRequired: Boolean(approvalStep) });
+  const verification = await verify({});
   throwIfRequestCancelled();
   if (!verification.verified && approvalStep && !walk.failure)
     throw approvalError(approvalStep, walk.stepIndex);

@@ -5,7 +5,7 @@ import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
-import type { WorkflowRecording } from '#shared/workflows/recording.ts';
+import type { RecordedStep, WorkflowRecording } from '#shared/workflows/recording.ts';
 import { pauseUnlessCancelled, readBrowserContext, withHelper } from '../../browser/contract.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
@@ -33,7 +33,8 @@ export interface ReplayedSteps {
   readonly executedStepCount: number;
   readonly adaptiveStepCount?: number;
   readonly failure?: string;
-  readonly approvalRequired?: boolean;
+  /** The steps from the first that needs the user's approval on. */
+  readonly notDone?: readonly RecordedStep[];
 }
 
 export type OutcomeVerification = Awaited<ReturnType<typeof verifyRecordedWorkflowOutcome>>;
@@ -44,12 +45,15 @@ export async function verifyRecordedWorkflowOutcome(
   page: Page,
   replayed: ReplayedSteps,
 ) {
-  const { workflow, failure, adaptiveStepCount } = replayed;
+  const { workflow, failure, adaptiveStepCount, notDone = [] } = replayed;
   const seen = await readPage(page, tools.patience);
   const { url, title, visibleText, fields } = seen;
   const outcomeKey = fields && digest([url, oneLine(visibleText), { title, fields }]);
   const shown = { outcomeKey, url, title, visibleText, evidence: `${title} · ${url}` };
   const name = (workflow.name || workflow.command || 'saved workflow').trim();
+  const missing = notDone.map(({ label, action }) => `“${oneLine(label || action, 160)}”`);
+  const reached = missing.length > 0 ? `“${name}” up to ${missing[0]}` : `“${name}”`;
+  const notReached = missing.length > 0 ? ` Not done: ${missing.join(', ')}.` : '';
   const goal = recordedWorkflowOutcomeGoal(workflow);
   // What followed a mishap neither is a baseline nor may be compared with one.
   const isComparable = outcomeKey && !failure && !adaptiveStepCount && visibleText.trim() !== '';
@@ -58,7 +62,7 @@ export async function verifyRecordedWorkflowOutcome(
   if (isComparable && outcomeKey === record.outcomeKey) {
     const reason = 'Recorded steps completed and the previously verified page evidence is unchanged.';
     const confidence = Number(record.outcomeConfidence) || 0;
-    return { ...shown, verified: true, reason, confidence, answer: `Replayed “${name}”.` };
+    return { ...shown, verified: true, reason, confidence, answer: `Replayed ${reached}.${notReached}` };
   }
 
   const { ok, acceptance, data, error } = await askVerifier(tools.ai, seen, replayed);
@@ -70,7 +74,7 @@ export async function verifyRecordedWorkflowOutcome(
   return {
     ...{ ...shown, verified, confidence },
     reason: said || 'AI verification could not confirm the saved outcome.',
-    answer: verified ? `Verified “${name}” on the current page. ${said}`.trim() : '',
+    answer: verified ? `Verified ${reached} on the current page. ${said}`.trim() + notReached : '',
   };
 }
 
@@ -106,14 +110,7 @@ async function readPage(page: Page, { settling }: Patience) {
 function askVerifier(
   ai: VerificationTools['ai'],
   { url, title, visibleText, fields }: Awaited<ReturnType<typeof readPage>>,
-  {
-    recording,
-    facts,
-    executedStepCount,
-    adaptiveStepCount = 0,
-    failure,
-    approvalRequired = false,
-  }: ReplayedSteps,
+  { recording, facts, executedStepCount, adaptiveStepCount = 0, failure, notDone = [] }: ReplayedSteps,
 ): Promise<AIReply<'verifyTaskEvidenceWithAI'>> {
   const recordedUrl = recordedFinalPageUrl(recording);
   const hasArrived = recordedUrlStateMatches(url, recordedUrl);
@@ -134,7 +131,7 @@ function askVerifier(
           expectedReviewUrl: hasArrived ? url : recordedUrl || null,
           reachedExpectedReviewUrl: recordedUrl ? hasArrived : null,
           deterministicFailure: failure ?? null,
-          approvalRequired,
+          approvalRequired: notDone.length > 0,
           formState: fields,
         },
       },

@@ -20,7 +20,7 @@ import {
   semanticNavigationTarget,
   TARGET_NOT_FOUND,
 } from './find-element.ts';
-import { executeRecordedBrowserAction } from './perform-step.ts';
+import { executeRecordedBrowserAction, restoreFormats } from './perform-step.ts';
 
 const LOOKS_BEFORE_SKIPPING = 4;
 const NAVIGATION_MISSING = 'recorded navigation did not occur';
@@ -50,15 +50,17 @@ export interface Walk {
   /** Why a step failed, for the user. */
   failure?: string;
   needsLogin?: true;
+  /** Selectors of the editors whose text has not the format that it was recorded with. */
+  readonly unformatted: Set<string>;
 }
 
 export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedStep[]): Promise<Walk> {
-  const walk: Walk = { executedStepCount: 0, skippedStepCount: 0, stepIndex: 0 };
+  const walk: Walk = { executedStepCount: 0, skippedStepCount: 0, stepIndex: 0, unformatted: new Set() };
   let observedThrough = -1;
 
   async function perform(step: RecordedStep, index: number): Promise<boolean> {
     if (step.action === 'goto' && index === 0 && stage.startsAnew) return navigate(stage, step, true);
-    if (step.action !== 'goto') return act(stage, step, steps.slice(index + 1));
+    if (step.action !== 'goto') return act(stage, step, steps.slice(index + 1), walk.unformatted);
     if (index <= observedThrough) return false;
     const cause = steps[index - 1]?.action;
     if (cause !== 'click' && cause !== 'press') return navigate(stage, step);
@@ -93,9 +95,11 @@ const isSignInPage = async (page: Page) =>
 
 /** A site whose session has ended may ask for the password at any address. */
 async function asksToSignIn(page: Page, onlyPassword: boolean): Promise<boolean> {
-  const asked = page
-    .frames()
-    .map((frame) => frame.locator(':root').evaluate(showsSignInField, onlyPassword, { timeout: 1000 }));
+  const asked = page.frames().map((frame) => {
+    // A busy page answers late. One that a site embeds may never answer.
+    const timeout = frame === page.mainFrame() ? 10_000 : 1000;
+    return frame.locator(':root').evaluate(showsSignInField, onlyPassword, { timeout });
+  });
   return (await Promise.all(asked.map((answer) => answer.catch(() => false)))).includes(true);
 }
 
@@ -128,13 +132,23 @@ async function observeNavigation({ page, patience }: Stage, url: string | undefi
   throw new Error(NAVIGATION_MISSING);
 }
 
-async function act(stage: Stage, step: RecordedStep, remaining: readonly RecordedStep[]): Promise<boolean> {
+async function act(
+  stage: Stage,
+  step: RecordedStep,
+  remaining: readonly RecordedStep[],
+  unformatted: Set<string>,
+): Promise<boolean> {
   const target = await resolveRecordedReplayStep(stage, step, remaining);
   if (target === 'skip') return false;
   if (!target || (await sendsUnlikeRecorded(step, target))) throw new Error(TARGET_NOT_FOUND);
   throwIfRequestCancelled();
   const before = stage.context.pages();
   await executeRecordedBrowserAction(stage.page, step, target);
+  if (step.formats) {
+    const editor = `${step.frame} ${step.selector}`;
+    const isRestored = await restoreFormats(stage.page, target, step.formats).catch(() => false);
+    unformatted[isRestored ? 'delete' : 'add'](editor);
+  }
   const leadsTo = (step.action === 'click' || step.action === 'press') && remaining[0]?.url;
   if (leadsTo) await stage.moveTo(await recordedPageAfterClick(stage, before, leadsTo));
   return true;

@@ -188,7 +188,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     if (!replay) return;
     // Nothing was verified: the test can be made again once the user has signed in.
     if (replay.needsLogin) throw new Error(`Sign in to ${replay.loginService} in the open browser first.`);
-    enter(IDLE, 'Automation saved and verified', replay.answer);
+    enter(IDLE, replay.completed ? 'Automation saved and verified' : 'Automation saved', replay.answer);
     announce(pending, replay, operation);
     await page.history.refreshPromotedWorkflows();
   }
@@ -205,7 +205,8 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
       page.outputs.commitResult(output, replay.taskResult);
     else tell(operation, replay.taskResult.assistantMessage ?? replay.answer);
     tell(operation, `Saved “${workflowName}” to Automations. You can run or manage it there.`, [view]);
-    operation.output?.commitVisible(() => page.taskView.setTaskState('Automation verified', 'is-ready'));
+    const state = replay.completed ? 'Automation verified' : 'Verified up to your approval';
+    operation.output?.commitVisible(() => page.taskView.setTaskState(state, 'is-ready'));
     const submission = replay.workflowSubmission;
     if (submission?.submitted) {
       tell(
