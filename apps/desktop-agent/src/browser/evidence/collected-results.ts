@@ -27,7 +27,7 @@ export const browserCollectResultsTool = deepFreeze({
 });
 
 export function collectedResultRequest(args: unknown, snapshot: string): EvidenceRequestItem[] {
-  const items = completionEvidenceRequest(JSON.stringify(args), snapshot);
+  const items = completionEvidenceRequest(args, snapshot);
   if (!items) throw new Error('Select current visible text refs for the collected result.');
   return items;
 }

@@ -3,7 +3,6 @@ import * as v from 'valibot';
 import type { EvidenceRequestItem } from '#shared/browser/task.ts';
 import { isFilledText } from '#shared/checks.ts';
 import { codedError, errorCode } from '#shared/coded-error.ts';
-import { parseJson } from '#shared/parse-json.ts';
 import { snapshotNodes } from '../session/snapshot-text.ts';
 
 export interface EvidenceRules {
@@ -57,11 +56,11 @@ const Request = v.strictObject({
 
 /** The elements that a completion names as its proof, or null unless each of them is in the snapshot. */
 export function completionEvidenceRequest(
-  argumentsText: string,
+  args: unknown,
   snapshot: string,
   { domFirst = false, pageEvidenceAllowed = false }: EvidenceRules = {},
 ): EvidenceRequestItem[] | null {
-  const request = v.safeParse(Request, parseJson(argumentsText));
+  const request = v.safeParse(Request, args);
   if (!request.success) return null;
   const targets = new Set(snapshotNodes(snapshot).map(({ reference }) => reference));
   if (pageEvidenceAllowed) targets.add('page');

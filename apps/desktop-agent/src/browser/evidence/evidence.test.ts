@@ -48,8 +48,8 @@ test.each<[string, object]>([
   ['a format, where there is no choice', { evidence: [{ ...item, format: 'image' }] }],
 ])('a proof with %s is refused', (_, request) => {
   const snapshot = '- paragraph [ref=e1]: See [ref=e7]';
-  expect(completionEvidenceRequest(JSON.stringify({ evidence: [item] }), snapshot)).toEqual([item]);
-  expect(completionEvidenceRequest(JSON.stringify(request), snapshot)).toBeNull();
+  expect(completionEvidenceRequest({ evidence: [item] }, snapshot)).toEqual([item]);
+  expect(completionEvidenceRequest(request, snapshot)).toBeNull();
 });
 
 test('a read on a long page is reviewed by its surroundings and the alerts; a change by all of it', () => {

@@ -1,6 +1,7 @@
 // The planner's word that a task is done counts for nothing: the runtime gathers the proof itself, and a review
 // that has not heard the answer judges it.
 import type { SiteDiscoveryState } from '#shared/browser/task.ts';
+import { parseJson } from '#shared/parse-json.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { collectBrowserCompletionEvidence } from '../evidence/completion-evidence.ts';
 import {
@@ -18,7 +19,9 @@ import type { Step } from './execute.ts';
 import { assertUnprotected, observe } from './observe.ts';
 import { heedRefusal, isRefusal, reviewProposal } from './review.ts';
 import { type BrowserRun, hasSucceeded, isSiteDiscovery, mayCollect, takeCorrection } from './run-state.ts';
+import { withReplacements } from './staleness.ts';
 import type { BrowserReviewVerdict } from './types.ts';
+import { findReplacements } from './what-changed.ts';
 
 /** Null when the planner is to try again. */
 export async function verifyCompletion(run: BrowserRun, step: Step): Promise<TaskExecution | null> {
@@ -46,6 +49,7 @@ function hasPressed({ task }: BrowserRun): boolean {
 async function gatherProof(run: BrowserRun, { proposal }: Step): Promise<void> {
   const domFirst = run.task.completionEvidenceVersion === 2;
   if (!domFirst) run.wantsViewport = true;
+  const seen = run.observation;
   const { id: observationId, snapshot } = await observe(run);
 
   const cited = mayCollect(run) && run.results.completion(proposal.arguments);
@@ -56,9 +60,12 @@ async function gatherProof(run: BrowserRun, { proposal }: Step): Promise<void> {
   const contract = evidenceContract(run);
   if (!contract?.required) return;
   const rules = { domFirst, pageEvidenceAllowed: contract.pageEvidenceAllowed };
+  const asked = withReplacements(
+    parseJson(proposal.arguments) ?? null,
+    findReplacements(seen, run.observation),
+  );
   // A page behind a dialog can show nothing.
-  const items =
-    !run.hold.session.dialogOpen && completionEvidenceRequest(proposal.arguments, snapshot, rules);
+  const items = !run.hold.session.dialogOpen && completionEvidenceRequest(asked, snapshot, rules);
   if (!items) throw evidenceFailure('invalid_evidence_request');
   run.progress.report('verify');
   run.capture = await collectBrowserCompletionEvidence(run.page, items, {

@@ -215,6 +215,26 @@ test('a running clock and a carousel stop neither an edit nor a click, and a com
   expect(await task.sent()).toBe(1);
 });
 
+test('a form that the page keeps writing anew is worked on, and sent after its approval', async () => {
+  const html = `<div id="box"></div><script>let [who, count] = ['', 0]; const draw = () => { box.innerHTML =
+    '<ul><li>Ada</ul><p><input aria-label="Name" oninput="who = value" value="' + who + '"></p><p id="sent" data-count="' + count +
+    '">' + (count ? 'Sent' : 'Not sent') + '</p><button onclick="count++; draw()">Send</button>'; }; draw()</script>`;
+  const redraw = () => task.page.evaluate('draw()') as Promise<undefined>;
+  const fill: Move = (ref) =>
+    act('prepare', 'browser_set_fields', { fields: [{ target: ref('Name'), kind: 'fill', value: 'Ada' }] });
+  const finish: Move = (...seen) => {
+    void redraw();
+    return done('Sent')(...seen);
+  };
+  await using task = await openTask(html, [fill, click('commit', 'Send'), finish], redraw);
+  const paused = await task.run();
+  expect(paused.reason).toBe('permission_required');
+  await redraw();
+  expect(await task.approve(paused)).toMatchObject({ ok: true });
+  expect([task.steps.length, await task.sent()]).toEqual([3, 1]);
+  expect(await task.page.getByLabel('Name').inputValue()).toBe('Ada');
+});
+
 test('a click is planned anew when its form changes during the review, and is given up when that goes on', async () => {
   await using task = await openTask(
     `<form>${FORM.replace('<button', '<button type="button"')}<p id="total">1 €</p></form>`,

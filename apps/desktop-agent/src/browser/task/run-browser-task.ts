@@ -14,7 +14,7 @@ import { execute, wasNotDispatched } from './execute.ts';
 import { observe, releaseSurfaces } from './observe.ts';
 import { holdPage } from './page-hold.ts';
 import { BROWSER_STEPS, type BrowserRun, createRunState, logEvent, type RunState } from './run-state.ts';
-import { findChange } from './staleness.ts';
+import { refresh } from './staleness.ts';
 import { recover, stopAtLimit, takeTurn } from './take-turn.ts';
 import type { BrowserTaskOptions } from './types.ts';
 
@@ -99,12 +99,11 @@ async function resume(state: RunState): Promise<TaskExecution> {
     return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.expired);
   }
 
-  const { step, reviewed } = approval;
+  const { reviewed } = approval;
   // With a dialog open the fields count as they were.
   run.observation = { ...reviewed, surfaces: [] };
-  if (await findChange(run, step, { effect: 'commit' }, reviewed)) {
-    return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.changed);
-  }
+  const { change, step } = await refresh(run, approval.step, { effect: 'commit' }, reviewed);
+  if (change) return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.changed);
   run.task = approval.task;
   try {
     await execute(run, step, 'commit');

@@ -1,23 +1,56 @@
 // An action runs only on the page that was reviewed. What it does not touch may have changed meanwhile.
+import { bindBrowserFormPlan } from '../forms/bind-form-plan.ts';
 import type { Step } from './execute.ts';
 import { observe, surfaceStates } from './observe.ts';
 import type { BrowserRun, Observation } from './run-state.ts';
 import type { BrowserReviewVerdict } from './types.ts';
-import { type Change, changeBeneath } from './what-changed.ts';
+import { type Change, changeBeneath, findReplacements, type Replacements } from './what-changed.ts';
 
-/** Observes again, and tells what has changed that the reviewed action depends on. Null when it may run. */
-export async function findChange(
+export interface FreshStep<Planned extends Step> {
+  /** What has changed that the reviewed action depends on. Null when it may run. */
+  readonly change: Change | 'dialog' | 'picture' | null;
+  /** The same step, on the elements that the page has now. */
+  readonly step: Planned;
+}
+
+/** Observes again, to see whether a reviewed action may run. */
+export async function refresh<Planned extends Step>(
   run: BrowserRun,
-  step: Step,
+  step: Planned,
   verdict: Pick<BrowserReviewVerdict, 'effect'>,
   reviewed: Observation = run.observation,
-): Promise<Change | 'dialog' | 'picture' | null> {
+): Promise<FreshStep<Planned>> {
   const now = await observe(run);
-  const { proposal, args } = step;
+  // A plan for fields is tied to their very elements.
+  if (run.fieldPlan && (await run.fieldPlan.matches())) return { change: null, step };
+  const replacements = findReplacements(reviewed, now);
+  const change = run.fieldPlan && replacements.size === 0 ? 'form' : findChange(run, step, verdict, reviewed);
+  if (change) return { change, step };
+  const args = withReplacements(step.args, replacements);
+  if (run.fieldPlan) {
+    await run.fieldPlan.dispose();
+    run.fieldPlan = await bindBrowserFormPlan(run.page, args, run.signal);
+  }
+  return { change, step: { ...step, args } };
+}
+
+/** The arguments of a tool or of a proof, with the references that their elements have now. */
+export function withReplacements<Args>(args: Args, replacements: Replacements): Args {
+  if (replacements.size === 0) return args;
+  return JSON.parse(JSON.stringify(args), (key, value) =>
+    /target$/i.test(key) ? (replacements.get(value) ?? value) : value,
+  );
+}
+
+function findChange(
+  { hold, observation: now }: BrowserRun,
+  { proposal, args }: Step,
+  verdict: Pick<BrowserReviewVerdict, 'effect'>,
+  reviewed: Observation,
+): FreshStep<Step>['change'] {
   const { tool } = proposal;
   // Behind a dialog nothing else answers.
-  if (run.hold.session.dialogOpen) return reviewed.text === now.text ? null : 'dialog';
-  if (run.fieldPlan) return (await run.fieldPlan.matches()) ? null : 'form';
+  if (hold.session.dialogOpen) return reviewed.text === now.text ? null : 'dialog';
   if (tool === 'browser_canvas_input' || tool === 'browser_calculate') {
     const { surface } = args;
     return visualState(reviewed, surface) === visualState(now, surface) ? null : 'picture';

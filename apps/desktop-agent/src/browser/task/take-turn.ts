@@ -27,7 +27,7 @@ import {
   mayCollect,
   takeCorrection,
 } from './run-state.ts';
-import { findChange } from './staleness.ts';
+import { type FreshStep, refresh } from './staleness.ts';
 import type { BrowserProposal, BrowserReviewVerdict } from './types.ts';
 import { leavesBatchAsPlanned } from './what-changed.ts';
 
@@ -99,18 +99,18 @@ function announce(run: BrowserRun, proposal: BrowserProposal): Step {
   return { proposal, args: {}, diagnostic };
 }
 
-async function reviewAndAct(run: BrowserRun, step: ValidStep): TurnEnd {
-  const { proposal, args, diagnostic } = step;
-  const readKey = readKeyOf(run, step);
-  if (readKey && run.reads.has(readKey)) return refuseRepeatedRead(run, step, readKey);
+async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
+  const readKey = readKeyOf(run, planned);
+  if (readKey && run.reads.has(readKey)) return refuseRepeatedRead(run, planned, readKey);
 
   run.stage = 'review';
   run.progress.report('review');
-  const verdict = await reviewProposal(run, step);
-  if (isRefusal(verdict)) return heedRefusal(run, step, verdict);
-  const change = await findChange(run, step, verdict);
+  const verdict = await reviewProposal(run, planned);
+  if (isRefusal(verdict)) return heedRefusal(run, planned, verdict);
+  const { change, step } = await refresh(run, planned, verdict);
   if (change) return dropStale(run, step, change);
   run.stale = 0;
+  const { proposal, args, diagnostic } = step;
 
   // Either side is enough to make it a commitment. A refusal has taken `blocked` away.
   const effect = proposal.effect === 'commit' || args.submit ? 'commit' : (verdict.effect as BrowserEffect);
@@ -177,7 +177,7 @@ const MOST_STALE = 5;
 async function dropStale(
   run: BrowserRun,
   { proposal: { tool }, diagnostic }: Step,
-  change: NonNullable<Awaited<ReturnType<typeof findChange>>>,
+  change: NonNullable<FreshStep<Step>['change']>,
 ): TurnEnd {
   await settleCache(run, 'failed');
   diagnostic.status = 'replanned';

@@ -4,7 +4,8 @@ import { acquireNativeBrowserRenderLease } from '../native/render-lease.ts';
 import { collectSurroundings } from '../session/surroundings.ts';
 import { collectMCPFieldState } from '../targets/field-state.ts';
 import { openTestTabs, referenceOf, type TestTabs } from '../testing/open-test-tabs.ts';
-import { changeBeneath, isSameButForClocks, leavesBatchAsPlanned, type SeenPage } from './what-changed.ts';
+import { clocksIn, isSameButForClocks } from './clocks.ts';
+import { changeBeneath, findReplacements, leavesBatchAsPlanned, type SeenPage } from './what-changed.ts';
 
 let tabs: TestTabs;
 beforeAll(async () => {
@@ -122,6 +123,61 @@ test.each([
   expect(leavesBatchAsPlanned(done, queue, before, await tab.see())).toBe(goesOn);
 });
 
+const ORDER = `<section><p>To Ada, $ 79, <b id="clock">9:59</b></p>
+  <div>Ada <button>Remove</button></div><div>Ben <button>Remove</button></div>
+  <input aria-label="Amount" value="5"><button>Send</button></section>`;
+const rewrite = (...[from, to]: [string?, string?]) =>
+  `box.innerHTML = box.innerHTML.replace("9:59", "9:52").replace(${JSON.stringify(from ?? '')}, ${JSON.stringify(to ?? '')})`;
+
+test.each<[string, string, string | null]>([
+  ['nothing else', rewrite(), null],
+  ['a clock that has jumped', `${rewrite()}; clock.textContent = '2:00'`, 'control'],
+  ['another recipient', rewrite('To Ada', 'To Eve'), 'control'],
+  ['another price', rewrite('79', '97'), 'control'],
+  ['another amount', rewrite('value="5"', 'value="50"'), 'fields'],
+  ['another button', rewrite('Send', 'Pay'), 'control'],
+  ['one more field', rewrite('<button>Send', '<input aria-label="Tip" value="9"><button>Send'), 'control'],
+])('a part that a script writes anew is the same one with %s: %s', async (_, script, change) => {
+  await using tab = await openShop(`<h1>Order</h1><div id="box">${ORDER}</div><p>News</p>`);
+  const before = await tab.see();
+  await tab.page.evaluate(script);
+  const now = await tab.see(7000);
+  for (const [name, tool] of [
+    ['Send', 'browser_click'],
+    ['Amount', 'browser_type'],
+  ] as const) {
+    const target = referenceOf(before.snapshot, name);
+    expect(changeBeneath({ tool, args: { target }, effect: 'commit' }, before, now)).toBe(change);
+    if (!change) expect(findReplacements(before, now).get(target)).toBe(referenceOf(now.snapshot, name));
+  }
+});
+
+test('of two buttons that are called the same, each is found again by its row', async () => {
+  await using tab = await openShop(`<div id="box">${ORDER}</div>`);
+  const before = await tab.see();
+  await tab.page.evaluate(rewrite('Ada <button>', 'Cem <button>'));
+  const args = { target: referenceOf(before.snapshot, 'Remove') };
+  const remove = { tool: 'browser_click', args, effect: 'prepare' };
+  expect(changeBeneath(remove, before, await tab.see())).toBe('control');
+});
+
+test('a field that is made anew elsewhere must hold the same', async () => {
+  const search = (value: string, news: string) =>
+    `box.innerHTML = '<p>${news}</p><input aria-label="Search" value="${value}">'`;
+  await using tab = await openShop('<div id="box"></div><a href="/cart">Cart</a>');
+  await tab.page.evaluate(search('tea', 'One'));
+  const before = await tab.see();
+  const open = {
+    tool: 'browser_click',
+    args: { target: referenceOf(before.snapshot, 'Cart') },
+    effect: 'read',
+  };
+  await tab.page.evaluate(search('tea', 'Two'));
+  expect(changeBeneath(open, before, await tab.see())).toBe(null);
+  await tab.page.evaluate(search('pot', 'Two'));
+  expect(changeBeneath(open, before, await tab.see())).toBe('fields');
+});
+
 test.each([
   ['Held for 09:59', 'Held for 09:49', 10, true],
   ['Held for 09:59', 'Held for 05:03', 300, true],
@@ -131,5 +187,15 @@ test.each([
   ['2 guests', '3 guests', 1, false],
   ['600 €', '595 €', 5, false],
 ])('"%s" and "%s" after %i seconds are the same: %s', (one, other, seconds, expected) => {
-  expect(isSameButForClocks(one, other, seconds)).toBe(expected);
+  expect(isSameButForClocks(one, other, { before: 0, now: seconds * 1000 })).toBe(expected);
+});
+
+test.each([
+  ['It is 21:25', 'It is 21:27', true],
+  ['It is 9:25 PM', 'It is 9:26 PM', true],
+  ['Table at 19:00', 'Table at 19:02', false],
+])('"%s", which stood still before, may become "%s" at 21:27: %s', (one, other, expected) => {
+  const [before, now] = [new Date(2031, 1, 1, 21, 25, 40), new Date(2031, 1, 1, 21, 27, 10)].map(Number);
+  const standing = clocksIn([one]);
+  expect(isSameButForClocks(one, other, { before: before!, now: now!, standing })).toBe(expected);
 });

@@ -1,11 +1,12 @@
 // What an action depends on: its control with the row, form or dialog around it, the fields, and the document. All
 // else on a page may change meanwhile, as clocks, advertisements and carousels do.
 
-import { indentationOf, parseSnapshotLine } from '../session/snapshot-text.ts';
+import { indentationOf, isFieldRole, parseSnapshotLine } from '../session/snapshot-text.ts';
 import type { FormReading } from '../session/surroundings.in-page.ts';
 import { referencesOf, type ToolArguments } from '../session/tool-arguments.ts';
 import { fieldsAfter } from '../targets/action-batch.ts';
 import type { FieldState } from '../targets/field-state.ts';
+import { clocksIn, isSameButForClocks } from './clocks.ts';
 
 /** The parts of an observation that are compared. */
 export interface SeenPage {
@@ -31,15 +32,21 @@ interface PlannedAction {
 
 type Same = (one: string, other: string) => boolean;
 
+/** The elements that a page has made anew, by the references of those that they replace. */
+export type Replacements = ReadonlyMap<string, string>;
+
 /** What has changed of the things that the action depends on, or null. */
 export function changeBeneath(action: PlannedAction, before: SeenPage, now: SeenPage): Change | null {
   if (before.url !== now.url || before.document !== now.document) return 'address';
-  const seconds = (now.at - before.at) / 1000;
   // A time that somebody has agreed to may change by just as much as a clock would.
-  const standing = action.effect === 'commit' ? clocksOf(before.earlier) : undefined;
-  const isSame: Same = (one, other) => isSameButForClocks(one, other, seconds, standing);
-  if (!fieldsHold(before.fieldState, now.fieldState)) return 'fields';
-  return changeAround(action, before, now, isSame);
+  const isSame = sameBetween(before, now, action.effect === 'commit' ? before.earlier : undefined);
+  if (!fieldsHold(before.fieldState, now.fieldState, findFieldsAgain(before, now))) return 'fields';
+  return changeAround(action, before, now, isSame, findReplacements(before, now, isSame));
+}
+
+function sameBetween(before: SeenPage, now: SeenPage, earlier?: SeenPage['earlier']): Same {
+  const standing = earlier && clocksIn([earlier.snapshot, ...earlier.forms.map(({ text }) => text ?? '')]);
+  return (one, other) => isSameButForClocks(one, other, { before: before.at, now: now.at, standing });
 }
 
 /** Whether an action has left just its own edits behind, so that those planned with it may follow without a look. */
@@ -50,7 +57,7 @@ export function leavesBatchAsPlanned(
   now: SeenPage,
 ): boolean {
   if (before.url !== now.url || before.document !== now.document) return false;
-  const isSame: Same = (one, other) => isSameButForClocks(one, other, (now.at - before.at) / 1000);
+  const isSame = sameBetween(before, now);
   const expected = fieldsAfter(done, done.args, before.fieldState, now.fieldState);
   if (!expected || !fieldsHold(expected, now.fieldState)) return false;
   // The page asks or offers something.
@@ -72,20 +79,23 @@ function changeAround(
   before: SeenPage,
   now: SeenPage,
   isSame: Same,
+  replacements: Replacements = new Map(),
 ): Change | null {
   const [old, current] = [createOutline(before.snapshot), createOutline(now.snapshot)];
   const commits = effect === 'commit';
   // A button above a list may act on whatever is open beneath.
   if ((commits || effect === 'prepare') && !isSame(old.title, current.title)) return 'heading';
-  if (tool === 'browser_press_key' && old.focus !== current.focus) return 'focus';
+  const nowCalled = (reference: string | null) => (reference && replacements.get(reference)) ?? reference;
+  if (tool === 'browser_press_key' && nowCalled(old.focus) !== current.focus) return 'focus';
   const references = tool === 'browser_press_key' ? [old.focus] : referencesOf(args);
   for (const reference of references) {
     if (!reference) continue;
-    const [was, is] = [old.find(reference), current.find(reference)];
+    const again = nowCalled(reference)!;
+    const [was, is] = [old.find(reference), current.find(again)];
     if (!was || !is || !isSame(was.control, is.control)) return 'control';
     if (!isSame(was.surroundings, is.surroundings)) return 'surroundings';
     const form = formOf(before.forms, reference);
-    const sameForm = formOf(now.forms, reference);
+    const sameForm = formOf(now.forms, again);
     if (
       (form?.text == null) !== (sameForm?.text == null) ||
       !isSame(form?.text ?? '', sameForm?.text ?? '')
@@ -102,14 +112,78 @@ const formOf = (forms: readonly FormReading[], reference: string) =>
   forms.find(({ references }) => references.includes(reference));
 
 /** A field that has been added elsewhere doesn't matter. */
-function fieldsHold(before: FieldState, now: FieldState): boolean {
+function fieldsHold(before: FieldState, now: FieldState, replacements: Replacements = new Map()): boolean {
   const current = new Map(now.map((field) => [field.target, field]));
   return before.every((field) => {
-    const same = current.get(field.target);
+    const same = current.get(field.target) ?? current.get(replacements.get(field.target) ?? '');
     const state = ({ value, checked, selected }: typeof field) => JSON.stringify([value, checked, selected]);
     return same !== undefined && state(field) === state(same);
   });
 }
+
+/**
+ * Finds again what a page has made anew, as scripts do that write a form from its values whenever something has
+ * happened. Nothing but its text tells what it is, so all that was made anew at one place must say the same.
+ */
+export function findReplacements(
+  before: SeenPage,
+  now: SeenPage,
+  isSame: Same = sameBetween(before, now),
+): Replacements {
+  const [old, current] = [before, now].map(({ snapshot }) => readLines(snapshot));
+  const [known, kept] = [old!, current!].map((lines) => new Set(lines.map(({ reference }) => reference)));
+  const found = new Map<string, string>();
+  if (known!.isSubsetOf(kept!)) return found;
+  const made = madeAnew(current!, known!);
+  for (const [place, lines] of madeAnew(old!, kept!)) {
+    const same = made.get(place) ?? [];
+    if (!isSame(tell(lines), tell(same))) continue;
+    lines.forEach(({ reference }, index) => {
+      const again = same[index]?.reference;
+      if (reference && again && frameOf(reference) === frameOf(again)) found.set(reference, again);
+    });
+  }
+  return found;
+}
+
+/** What only one of two snapshots has, by the nearest element around it that both have. */
+function madeAnew(
+  lines: readonly Line[],
+  common: ReadonlySet<string | null | undefined>,
+): Map<string, Line[]> {
+  const places = new Map<string, Line[]>();
+  const above: { readonly depth: number; readonly place: string }[] = [];
+  for (const line of lines) {
+    while (above.length > 0 && above.at(-1)!.depth >= line.depth) above.pop();
+    const place = above.at(-1)?.place ?? '';
+    const isCommon = line.reference && common.has(line.reference);
+    if (!isCommon) places.set(place, [...(places.get(place) ?? []), line]);
+    above.push({ depth: line.depth, place: isCommon ? line.reference! : place });
+  }
+  return places;
+}
+
+/** Fields on which an action doesn't work need only hold the same: they are found by their role, name and order. */
+function findFieldsAgain(before: SeenPage, now: SeenPage): Replacements {
+  const [old, current] = [before, now].map(({ snapshot }) => readLines(snapshot));
+  const fieldsOnlyIn = (lines: readonly Line[], others: readonly Line[]) => {
+    const known = new Set(others.map(({ reference }) => reference));
+    return Map.groupBy(
+      lines.filter(({ role, reference }) => reference && isFieldRole(role!) && !known.has(reference)),
+      ({ role, name, reference }) => JSON.stringify([frameOf(reference!), role, name]),
+    );
+  };
+  const made = fieldsOnlyIn(current!, old!);
+  const pairs = [...fieldsOnlyIn(old!, current!)].flatMap(([called, fields]) => {
+    const same = made.get(called) ?? [];
+    return same.length === fields.length
+      ? fields.map(({ reference }, index) => [reference!, same[index]!.reference!] as const)
+      : [];
+  });
+  return new Map(pairs);
+}
+
+const frameOf = (reference: string) => /^f\d+/.exec(reference)?.[0] ?? '';
 
 /** What holds one thing of a list, or asks one question. */
 const ENCLOSING = new Set(['listitem', 'row', 'article', 'option', 'treeitem', 'dialog', 'alertdialog']);
@@ -118,21 +192,26 @@ const LONGEST_ENCLOSURE = 6000;
 const PRICE =
   /\p{Sc}\s?\d[\d.,]*|\d[\d.,]*\s?(?:\p{Sc}|EUR|USD|GBP|CHF|JPY|SEK|NOK|DKK|PLN|CZK|kr|zł|Kč|Ft)/gu;
 
-function createOutline(snapshot: string) {
-  const lines = snapshot.split('\n').map((text) => {
-    const node = parseSnapshotLine(text);
+type Line = ReturnType<typeof readLines>[number];
+
+function readLines(snapshot: string) {
+  return snapshot.split('\n').map((text) => {
+    const { role, reference, name } = parseSnapshotLine(text) ?? {};
     // Neither the focus nor a renumbered neighbour changes what a control does.
     const told = text.trim().replace(/ \[(?:ref=\w+|active|focused|cursor=\w+)\]/g, '');
-    return { text, told, depth: indentationOf(text), role: node?.role, reference: node?.reference };
+    return { text, told, depth: indentationOf(text), role, reference, name };
   });
+}
+
+const tell = (lines: readonly Line[]) => lines.map(({ told }) => told).join('\n');
+
+function createOutline(snapshot: string) {
+  const lines = readLines(snapshot);
 
   function partAt(start: number): string {
     const depth = lines[start]!.depth;
     const end = lines.findIndex((line, index) => index > start && line.depth <= depth);
-    return lines
-      .slice(start, end < 0 ? lines.length : end)
-      .map(({ told }) => told)
-      .join('\n');
+    return tell(lines.slice(start, end < 0 ? lines.length : end));
   }
 
   function find(reference: string) {
@@ -163,42 +242,7 @@ function createOutline(snapshot: string) {
   const focused = lines.findLast(({ text, depth }) => depth > 0 && / \[active\]/.test(text));
   return {
     find,
-    title: titles.map(({ told }) => told).join('\n'),
+    title: tell(titles),
     focus: focused?.reference ?? null,
   };
 }
-
-const CLOCK =
-  /\d+(?:\s*:\s*\d\d){1,2}|\d+(?=\s*(?:s|secs?|seconds?|sek|sekunden?|segundos?|secondes?|secondi)\b)/giu;
-
-function clocksOf({ snapshot, forms }: NonNullable<SeenPage['earlier']> = { snapshot: '', forms: [] }) {
-  return new Set(
-    [snapshot, ...forms.map(({ text }) => text ?? '')].flatMap((text) => text.match(CLOCK) ?? []),
-  );
-}
-
-/**
- * Whether the texts differ at most in times that have moved just as far as the time that has passed. Those that are
- * known to have stood still before may not move.
- */
-export function isSameButForClocks(
-  one: string,
-  other: string,
-  seconds: number,
-  standing: ReadonlySet<string> = new Set(),
-): boolean {
-  if (one === other) return true;
-  if (one.replace(CLOCK, '') !== other.replace(CLOCK, '')) return false;
-  const [before = [], now = []] = [one, other].map((text) => text.match(CLOCK) ?? []);
-  const slack = 2 + seconds / 10;
-  return before.every((clock, index) => {
-    const moved = Math.abs(countOf(clock) - countOf(now[index] ?? ''));
-    if (moved === 0) return true;
-    // Hours and minutes look like minutes and seconds.
-    const isRunning = Math.abs(moved - seconds) <= slack || Math.abs(moved - seconds / 60) <= 1;
-    return isRunning && !standing.has(clock);
-  });
-}
-
-/** In its smallest unit. */
-const countOf = (clock: string): number => clock.split(':').reduce((sum, part) => sum * 60 + Number(part), 0);

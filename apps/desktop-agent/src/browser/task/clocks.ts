@@ -1,0 +1,47 @@
+// Pages show clocks and countdowns, also in the forms that a step works on. That they run is no change.
+
+/** When two looks were taken, and the times that stood still before the first. */
+export interface Looks {
+  readonly before: number;
+  readonly now: number;
+  readonly standing?: ReadonlySet<string>;
+}
+
+const CLOCK =
+  /\d+(?:\s*:\s*\d\d){1,2}|\d+(?=\s*(?:s|secs?|seconds?|sek|sekunden?|segundos?|secondes?|secondi)\b)/giu;
+const HALF_DAY = 12 * 60;
+
+export const clocksIn = (texts: readonly string[]): ReadonlySet<string> =>
+  new Set(texts.flatMap((text) => text.match(CLOCK) ?? []));
+
+/**
+ * Whether the texts differ at most in times that have moved just as far as the time that has passed. Those that are
+ * known to have stood still before may not move, unless they are the time of day, which does so for a minute.
+ */
+export function isSameButForClocks(one: string, other: string, { before, now, standing }: Looks): boolean {
+  if (one === other) return true;
+  if (one.replace(CLOCK, '') !== other.replace(CLOCK, '')) return false;
+  const [was = [], is = []] = [one, other].map((text) => text.match(CLOCK) ?? []);
+  const seconds = (now - before) / 1000;
+  const slack = 2 + seconds / 10;
+  return was.every((clock, index) => {
+    const next = is[index] ?? '';
+    const moved = Math.abs(countOf(clock) - countOf(next));
+    if (moved === 0 || (isTimeOfDay(clock, before) && isTimeOfDay(next, now))) return true;
+    // Hours and minutes look like minutes and seconds.
+    const isRunning = Math.abs(moved - seconds) <= slack || Math.abs(moved - seconds / 60) <= 1;
+    return isRunning && !standing?.has(clock);
+  });
+}
+
+/** In its smallest unit. */
+const countOf = (clock: string): number => clock.split(':').reduce((sum, part) => sum * 60 + Number(part), 0);
+
+/** By a clock of twelve or of twenty-four hours that may be late by a minute. */
+function isTimeOfDay(clock: string, at: number): boolean {
+  const [hours, minutes] = clock.split(':').map(Number);
+  if (hours === undefined || minutes === undefined) return false;
+  const day = new Date(at);
+  const late = day.getHours() * 60 + day.getMinutes() - (hours * 60 + minutes);
+  return [0, 1].includes((late + 2 * HALF_DAY) % HALF_DAY);
+}
