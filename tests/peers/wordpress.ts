@@ -1,4 +1,4 @@
-import { type ChildProcess, execFile, spawn, spawnSync } from 'node:child_process';
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { cp, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { request as forward } from 'node:http';
@@ -11,6 +11,7 @@ import { vi } from 'vitest';
 import { findFreePort } from '#common/network/free-port.ts';
 import { selfSigned } from '#shell/testing/test-site.ts';
 import { findPeer } from './peer.ts';
+import { hasPrograms } from './programs.ts';
 
 const run = promisify(execFile);
 const PATIENT = { timeout: 60_000, interval: 200 };
@@ -20,7 +21,7 @@ const UNPACK = `apt-get download wordpress wordpress-theme-twentytwentythree && 
 rm *.deb`;
 
 /** It needs the system's `php-cli php-mysql php-gd mariadb-server-core mariadb-client-core`, which no test installs. */
-const canRun = ['php', 'mariadbd', 'mariadb'].every((program) => !spawnSync(program, ['--version']).error);
+const canRun = hasPrograms('php', 'mariadbd', 'mariadb');
 if (!canRun) process.stderr.write('Passed over: what needs WordPress (PHP and MariaDB are not installed)\n');
 
 /** Debian's WordPress. Undefined where it cannot be had. */

@@ -1,12 +1,12 @@
-import { execFile, spawn, spawnSync } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { promisify } from 'node:util';
 import { onTestFinished, vi } from 'vitest';
 
+import { hasPrograms } from '../../../../tests/peers/programs.ts';
+
 /** Tests of windows on a real desktop are passed over without these programs. */
-export const hasTestDesktop = ['Xvfb', 'openbox', 'xdotool'].every(
-  (name) => spawnSync('which', [name]).status === 0,
-);
+export const hasTestDesktop = hasPrograms('Xvfb', 'openbox', 'xdotool');
 
 export const xdotool = async (...args: string[]) =>
   (await promisify(execFile)('xdotool', args)).stdout.trim();

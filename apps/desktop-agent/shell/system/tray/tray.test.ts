@@ -1,12 +1,14 @@
-import { spawn, spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import dbus, { type DBusProxy } from 'dbus-native';
 import { expect, onTestFinished, test, vi } from 'vitest';
+
+import { hasPrograms } from '../../../../../tests/peers/programs.ts';
 import type { Internals } from '../../internals.ts';
 import type { MenuItem } from '../../types/index.ts';
 import { createTray } from './tray.ts';
 
-const hasBus = spawnSync('which', ['dbus-daemon']).status === 0;
+const hasBus = hasPrograms('dbus-daemon');
 const framePages = {
   any: () => ({
     call: async () => ({ width: 1, height: 1, argb: Buffer.from([255, 1, 2, 3]).toString('base64') }),
