@@ -1,8 +1,17 @@
+import { spawnSync } from 'node:child_process';
 import { defineConfig } from 'vitest/config';
 
 const pageTests = ['**/*.page.test.{ts,tsx}'];
 const engineTests = ['**/*.engine.test.{ts,tsx}'];
 const applicationTests = ['tests/**/*.test.ts'];
+const canPackage = spawnSync('dpkg-deb', ['--version']).status === 0;
+/** These run a second time with what people install. */
+const installedTests = [
+  'tests/installation/offered-actions.test.ts',
+  'tests/integrations/calendar.test.ts',
+  'tests/skills/agents.test.ts',
+  'tests/workflows/automations.test.ts',
+];
 const patience = 'scripts/testing/patience.ts';
 const sharedWorker = 'scripts/testing/shared-worker.ts';
 const aside = ['**/node_modules/**', '**/dist/**'];
@@ -44,25 +53,31 @@ export default defineConfig({
           setupFiles: [patience, 'apps/desktop-agent/renderer/testing/settle-page.ts'],
         },
       },
-      {
-        ...jsx,
-        // Real pages and the whole application start browsers: fewer at once, after the quick tests.
-        test: {
-          name: 'engine',
-          include: [...engineTests, ...applicationTests],
-          exclude: aside,
-          environment: 'node',
-          isolate: false,
-          globalSetup: 'scripts/testing/engine-run.ts',
-          setupFiles: [patience, sharedWorker, 'scripts/testing/engine-file.ts'],
-          // Only for tests that hang: on a busy machine a page may take seconds to open.
-          testTimeout: 300_000,
-          hookTimeout: 300_000,
-          expect: { poll: { timeout: 60_000 } },
-          maxWorkers: 4,
-          sequence: { groupOrder: 1 },
-        },
-      },
+      engineProject('engine', { include: [...engineTests, ...applicationTests], isInstalled: false }),
+      ...(canPackage ? [engineProject('installed', { include: installedTests, isInstalled: true })] : []),
     ],
   },
 });
+
+/** Real pages and the whole application start browsers: fewer at once, after the quick tests. */
+function engineProject(name: string, { include, isInstalled }: { include: string[]; isInstalled: boolean }) {
+  return {
+    ...jsx,
+    test: {
+      name,
+      include,
+      exclude: aside,
+      environment: 'node' as const,
+      isolate: false,
+      provide: { isInstalled },
+      globalSetup: 'scripts/testing/engine-run.ts',
+      setupFiles: [patience, sharedWorker, 'scripts/testing/engine-file.ts'],
+      // Only for tests that hang: on a busy machine a page may take seconds to open.
+      testTimeout: 300_000,
+      hookTimeout: 300_000,
+      expect: { poll: { timeout: 60_000 } },
+      maxWorkers: 4,
+      sequence: { groupOrder: 1 },
+    },
+  };
+}

@@ -27,7 +27,11 @@ const HOST = [
   'tests/fixture/inside.ts',
 ];
 /** The second has a file of its own by which those who verify a release find the running host. */
-const INSTALLED_HOST = ['apps/desktop-agent/host/start-installed.ts', 'apps/desktop-agent/host/main.ts'];
+const INSTALLED_HOST = [
+  'apps/desktop-agent/host/start-installed.ts',
+  'apps/desktop-agent/host/main.ts',
+  'tests/fixture/inside.ts',
+];
 const CHILDREN = [
   ['apps/desktop-agent/src/server.ts'],
   ['apps/desktop-agent/common/fatal-failure/start.ts'],

@@ -4,6 +4,7 @@ import { cp, glob, mkdir, rename, rm, symlink, writeFile } from 'node:fs/promise
 import { createRequire } from 'node:module';
 import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
+import type { OutputFile } from 'esbuild';
 import brand from '#shared/brand.json' with { type: 'json' };
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { readInstallation } from '../../apps/desktop-agent/host/app/installation.ts';
@@ -18,6 +19,8 @@ export interface BuiltPackage {
   readonly tarball: string;
   /** The folder that both hold. The program in it, `orvanta`, starts from any place. */
   readonly tree: string;
+  /** Starts what is in `tree` with somebody inside who answers a test. No package holds it. */
+  readonly testEntry: string;
 }
 
 const ROOT = join(import.meta.dirname, '../..');
@@ -28,6 +31,8 @@ const DEBIAN_NAMES: Readonly<Partial<Record<NodeJS.Architecture, string>>> = { x
 const ENGINES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'microsoft-edge-stable'];
 /** By which the whole application folder can be started. */
 const START = 'dist/node/apps.desktop-agent.host.start-installed.js';
+const BUNDLES = 'resources/app/dist/node';
+const TEST_ENTRY = 'tests.fixture.inside.js';
 const OF_ROOT = ['--owner=0', '--group=0'];
 const OWNER_CHECK_POLICY = 'com.orvanta.passwords.policy';
 
@@ -54,7 +59,12 @@ export async function buildPackage({
   const tarball = join(out, `orvanta-${version}-linux-${process.arch}.tar.gz`);
 
   await rm(out, { recursive: true, force: true });
-  await fillTree(join(system, 'opt/orvanta'));
+  const bundles = await bundleForPackage();
+  const isTestEntry = ({ path }: OutputFile) => path.includes(TEST_ENTRY);
+  await fillTree(
+    join(system, 'opt/orvanta'),
+    bundles.filter((file) => !isTestEntry(file)),
+  );
   await addSystemFiles(system, architecture);
   await run('chmod', ['-R', 'u=rwX,go=rX', system]);
   await Promise.all([
@@ -63,15 +73,22 @@ export async function buildPackage({
   ]);
   await rename(join(system, 'opt/orvanta'), tree);
   await rm(system, { recursive: true });
-  return { deb, tarball, tree };
+  await writeBundles(tree, bundles.filter(isTestEntry));
+  return { deb, tarball, tree, testEntry: join(tree, BUNDLES, TEST_ENTRY) };
 }
 
-async function fillTree(tree: string): Promise<void> {
+async function fillTree(tree: string, bundles: readonly OutputFile[]): Promise<void> {
   const application = join(tree, 'resources/app');
   await mkdir(application, { recursive: true });
   const { name, version, type } = project;
   // The publisher's own file, where there is one.
-  const releaseConfig = { environment: 'production', ...readReleaseConfig(readInstallation(ROOT)) };
+  const ownConfig = readReleaseConfig(readInstallation(ROOT));
+  const releaseConfig = {
+    environment: 'production',
+    // The usual channel offers what a publisher's service has reviewed. Without one there is nobody who reviews.
+    ...(!ownConfig.brokerUrl && { releaseChannel: 'stable' }),
+    ...ownConfig,
+  };
   await Promise.all([
     cp(join(import.meta.dirname, 'orvanta'), join(tree, 'orvanta')),
     cp(process.execPath, join(tree, 'node')),
@@ -81,17 +98,19 @@ async function fillTree(tree: string): Promise<void> {
     writeJson(join(application, 'package.json'), { name, version, type, main: START, packaged: true }),
     buildPages(join(application, RENDERER, 'dist'), version, { sourceMaps: false }),
     copyReadFiles(application),
-    writeBundles(application),
+    writeBundles(tree, bundles),
+    copyPackages(
+      bundles.filter(({ path }) => path.endsWith('.js')).map(({ text }) => text),
+      join(application, 'node_modules'),
+    ),
   ]);
 }
 
-async function writeBundles(application: string): Promise<void> {
-  const files = await bundleForPackage();
-  const folder = join(application, 'dist/node');
-  await mkdir(folder, { recursive: true });
-  await Promise.all(files.map(({ path, contents }) => writeFile(join(folder, basename(path)), contents)));
-  const code = files.filter(({ path }) => path.endsWith('.js')).map(({ text }) => text);
-  await copyPackages(code, join(application, 'node_modules'));
+async function writeBundles(tree: string, files: readonly OutputFile[]): Promise<void> {
+  await mkdir(join(tree, BUNDLES), { recursive: true });
+  await Promise.all(
+    files.map(({ path, contents }) => writeFile(join(tree, BUNDLES, basename(path)), contents)),
+  );
 }
 
 /** Files that modules read beside themselves. */

@@ -1,6 +1,6 @@
 import { chmod, mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import type { TestProject } from 'vitest/node';
 
 import { ensurePages } from '../../apps/desktop-agent/renderer/scripts/ensure-pages.ts';
@@ -11,6 +11,8 @@ declare module 'vitest' {
   interface ProvidedContext {
     /** Where all runs of this machine queue for their browsers. */
     turnsFolder: string;
+    /** Whether the whole application is the installed one. */
+    isInstalled: boolean;
   }
 }
 
@@ -24,8 +26,11 @@ const RUN_FOLDER = /^orvan-(\d+)-/;
 export async function setup(project: TestProject): Promise<() => Promise<void>> {
   await ensureBundles();
   await ensurePages();
-  const usual = tmpdir();
+  // Both projects that start browsers come here, and share what the run makes.
+  const isSecond = basename(tmpdir()).startsWith(`orvan-${process.pid}-`);
+  const usual = isSecond ? dirname(tmpdir()) : tmpdir();
   project.provide('turnsFolder', join(usual, `orvan-turns-${process.getuid?.() ?? 'own'}`));
+  if (isSecond) return async () => undefined;
   await removeAbandoned(usual);
   const folder = await mkdtemp(join(usual, `orvan-${process.pid}-`));
   // A program may run as somebody else, who must get as far as its files.

@@ -20,3 +20,11 @@ export function isForOwnListener(
 
 /** The address of the local hosted service ends in this and a secret, which is new at every start, like its port. */
 export const RUN_SECRET_PREFIX = '/run-';
+
+/** Whether an address leads to the hosted service that the host started itself. */
+export function isLocalHostedService(address: string): boolean {
+  const url = URL.parse(address);
+  return (
+    url?.protocol === 'http:' && url.hostname === '127.0.0.1' && url.pathname.startsWith(RUN_SECRET_PREFIX)
+  );
+}

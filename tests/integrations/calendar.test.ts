@@ -16,6 +16,7 @@ import { expect, test } from '../fixture/test.ts';
 import { eventually } from '../page-tools/browsing-fixture.ts';
 
 const EVENTS = '/calendar/v3/calendars/primary/events';
+const MESSAGES = '/gmail/v1/users/me/messages';
 const PATIENT = { timeout: 60_000 };
 /** Google's own pages are not to be had: the browser is led to a port where nobody listens. */
 const NO_WEB = { https_proxy: 'http://127.0.0.1:1', no_proxy: '' };
@@ -24,7 +25,7 @@ const at = (day: number, time: string) => ({
   dateTime: new Date(`${localDateKey(Date.now(), day)}T${time}`).toISOString(),
 });
 
-test('a task asks for the calendar and goes on by itself, the widget shows the day, and an invitation is sent', async ({
+test('a task asks for the calendar and goes on by itself, the widget shows the day, an invitation and a mail are sent', async ({
   launch,
   service,
 }) => {
@@ -113,6 +114,16 @@ test('a task asks for the calendar and goes on by itself, the widget shows the d
   await ui.locator('.action-review').getByRole('button', { name: 'Send' }).click(PATIENT);
   await ui.locator('.calendar-event-sent').waitFor(PATIENT);
   expect(google.posted).toMatchObject([{ summary: 'Review', attendees: [{ email: BOB }] }]);
+
+  plan('send_email', 'sensitive_state_change', { recipient: BOB, subject: 'Review', body: 'See you there.' });
+  await ui.focus('#command');
+  await say(ui, 'Write to him, too');
+  await press(ui, 'Authorize Gmail');
+  await answerGoogle();
+  const mail = ui.locator('.action-review').filter({ hasText: 'See you there.' });
+  expect((await google.ask(MESSAGES)).messages).toEqual([]);
+  await mail.getByRole('button', { name: 'Send' }).click(PATIENT);
+  await expect.poll(async () => (await google.ask(MESSAGES)).messages, PATIENT).toHaveLength(1);
 }, 240_000);
 
 const press = (ui: Page, name: string) => ui.getByRole('button', { name }).click(PATIENT);

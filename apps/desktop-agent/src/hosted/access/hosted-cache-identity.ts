@@ -1,4 +1,4 @@
-import { RUN_SECRET_PREFIX } from '#shared/processes/own-listener.ts';
+import { isLocalHostedService } from '#shared/processes/own-listener.ts';
 import { digest } from '../digest.ts';
 import type { LocalIdentity } from '../session/local-identity.ts';
 
@@ -17,11 +17,7 @@ export async function resolveHostedCacheIdentity(
   if (!endpoint || !token) return { binding: null, headers: {} };
   const headers = await getLocalIdentityHeaders();
   const { 'x-orvanta-device-id': device = '', 'x-orvanta-installation-id': installation = '' } = headers;
-  return { binding: digest([lastingName(endpoint), token, device, installation]), headers };
-}
-
-/** The local service is the same one after a restart, although its port and its secret are new. */
-function lastingName(endpoint: string): string {
-  const url = URL.parse(endpoint);
-  return url?.hostname === '127.0.0.1' && url.pathname.startsWith(RUN_SECRET_PREFIX) ? 'local' : endpoint;
+  // The local service is the same one after a restart, although its port and its secret are new.
+  const name = isLocalHostedService(endpoint) ? 'local' : endpoint;
+  return { binding: digest([name, token, device, installation]), headers };
 }

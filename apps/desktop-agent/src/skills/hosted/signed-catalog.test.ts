@@ -90,6 +90,10 @@ test('only a load of another session supersedes one that is under way', async ()
   second.resolve();
   expect(await outdated).toBe('Catalog request was superseded by a newer session.');
 
-  env.ORVAN_AI_BROKER_URL = 'http://service.example';
-  await expect(load()).rejects.toThrow('requires a trusted HTTPS backend');
+  env.ORVAN_ENV = 'production';
+  expect(await load()).toMatchObject({ source: 'backend' });
+  for (const untrusted of ['http://127.0.0.1:1', 'http://service.example/run-1']) {
+    env.ORVAN_AI_BROKER_URL = untrusted;
+    await expect(load()).rejects.toThrow('requires a trusted HTTPS backend');
+  }
 });

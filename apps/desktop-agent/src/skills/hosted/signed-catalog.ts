@@ -12,6 +12,7 @@ import {
   MAX_AGENT_CATALOG_BYTES,
 } from '#shared/catalog/catalog-request.ts';
 import { matches, membersOf } from '#shared/checks.ts';
+import { isLocalHostedService } from '#shared/processes/own-listener.ts';
 import type { CatalogOrigin } from '#shared/skills/contract.ts';
 import { resolveHostedCacheIdentity } from '../../hosted/access/hosted-cache-identity.ts';
 import { type Broker, brokerServiceBaseUrl, getAIBrokerConfig } from '../../hosted/broker-config.ts';
@@ -246,11 +247,12 @@ function isAlive({ issuedAt, expiresAt }: Dated, now: number): boolean {
   return begin <= now + CLOCK_SKEW_MS && end > now && end > begin && end - begin <= LONGEST_LIFETIME_MS;
 }
 
-/** Plain HTTP only leads to the service on this machine, and never in a release. */
+/** Plain HTTP only leads to the service on this machine, which in a release is the host's own. */
 function isTrusted(url: URL | null, env: NodeJS.ProcessEnv): boolean {
   if (!url || url.username || url.password || url.search || url.hash) return false;
+  if (url.protocol === 'https:' || isLocalHostedService(url.href)) return true;
   const isOwnMachine = ['localhost', '127.0.0.1', '[::1]'].includes(url.hostname);
-  return url.protocol === 'https:' || (isOwnMachine && ['local', 'test'].includes(env.ORVAN_ENV || 'local'));
+  return isOwnMachine && ['local', 'test'].includes(env.ORVAN_ENV || 'local');
 }
 
 /** Null for a body that is too large, which is never held whole. */
