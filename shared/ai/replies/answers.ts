@@ -30,7 +30,9 @@ const answer = record({
     result_format: maybe(v.string(), 'text'),
     missing_fields: list(text),
     reason: maybe(v.string(), ''),
-    sources: list(record({ title: maybe(v.string()), url: maybe(v.string()), supports: maybe(v.unknown()) })),
+    sources: list(
+      record({ title: maybe(v.string(), ''), url: maybe(v.string(), ''), supports: maybe(v.unknown()) }),
+    ),
     recommendations: maybe(list(record({ title: text, url: text, reason: text })), []),
     followUpSuggestions: list(text),
     verification_status: maybe(v.string(), ''),

@@ -70,12 +70,15 @@ export function answerPrivacyMethods(
   mainIpc.handle('orvan-browser:site-data-clear', (_, origin) => sitePrivacy.clear(origin));
 }
 
+const SWITCHES = ['enabled', 'notify', 'insights'] satisfies (keyof CookieControlsPatch)[];
+const CHOICES = ['consent', 'blockCookies'] satisfies (keyof CookieControlsPatch)[];
+
 /** Types are no check: what isn't of the right kind stays as it was. */
 function readPatch(patch: object): CookieControlsPatch {
   const ofKind = (kind: string) => (entry: [string, unknown]) =>
     entry[1] !== null && typeof entry[1] === kind;
   return Object.fromEntries([
-    ...Object.entries(pick(patch, ['enabled', 'notify', 'insights'])).filter(ofKind('boolean')),
-    ...Object.entries(pick(patch, ['consent', 'blockCookies'])).filter(ofKind('object')),
+    ...Object.entries(pick(patch, SWITCHES)).filter(ofKind('boolean')),
+    ...Object.entries(pick(patch, CHOICES)).filter(ofKind('object')),
   ]);
 }

@@ -48,10 +48,12 @@ export function create(runtime: Runtime): RuntimeArea {
         ...request,
       ),
   };
-  const executors = {
-    sandboxed_browser_steps: steps.execute,
-    read_page_content: pages.readPageContent,
-    critique_url_ux: pages.critiqueUrlUx,
+  return {
+    turn: { browserAutomation, browserWork },
+    executors: {
+      sandboxed_browser_steps: steps.execute,
+      read_page_content: pages.readPageContent,
+      critique_url_ux: pages.critiqueUrlUx,
+    },
   };
-  return { turn: { browserAutomation, browserWork }, executors };
 }

@@ -58,7 +58,7 @@ export function answerVerificationWarning(data: Answer['data']): string {
 export function askPageDisplayAnswer(data: Answer['data']): string {
   const answer = data.answer.trim();
   const recommendations = secureLinks(data.recommendations).filter(({ title }) => title);
-  const sources = secureLinks(data.sources).filter(
+  const sources = secureLinks(data.sources.map((source) => ({ ...source, reason: '' }))).filter(
     ({ url }) => !recommendations.some((recommended) => recommended.url === url),
   );
 
@@ -76,11 +76,9 @@ export function askPageDisplayAnswer(data: Answer['data']): string {
   return [answer, ...blocks, answerVerificationWarning(data)].filter(Boolean).join('\n\n');
 }
 
-function secureLinks(
-  list: readonly { readonly title?: string; readonly url?: string; readonly reason?: string }[],
-) {
+function secureLinks(list: Answer['data']['recommendations']) {
   return list
-    .map(({ title = '', url = '', reason = '' }) => ({ title: title.trim(), url, reason: reason.trim() }))
+    .map(({ title, url, reason }) => ({ title: title.trim(), url, reason: reason.trim() }))
     .filter(({ url }) => /^https:\/\//i.test(url));
 }
 

@@ -7,6 +7,7 @@ import {
   normalizePassage,
 } from '#shared/ai/evidence/candidate-profile.ts';
 import { isOneOf, listOf, membersOf } from '#shared/checks.ts';
+import type { ResumeCapability } from '#shared/policy/resume-request.ts';
 import { CANDIDATE_FIELD_TYPES } from '#shared/web/form-fields.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { type ResumePolicy, resumeEvidenceDocument } from './resume-evidence.ts';
@@ -86,7 +87,9 @@ export async function prepareApplicationResume(
   if (Object.values(verify(resume.contactProfile)).some(Boolean)) return resume;
 
   const page = { title: 'Resume', visibleText: resumeEvidenceDocument(resume.text, policy).text };
-  const answer = membersOf(await extract({ capability: 'resume.contact_profile', request: '', page }));
+  const answer = membersOf(
+    await extract({ capability: 'resume.contact_profile' satisfies ResumeCapability, request: '', page }),
+  );
   if (!answer.ok) {
     throw new Error('Resume analysis is unavailable. Try auto-fill again. Nothing was uploaded or filled.');
   }

@@ -13,6 +13,7 @@ import { errorCode } from '#shared/coded-error.ts';
 import { jobResearchRows } from '#shared/jobs/job-candidates.ts';
 import type { JobLead, JobSearchInputs, JobSearchProgress, SourceCoverage } from '#shared/jobs/job-search.ts';
 import type { JobSearchPresentation } from '#shared/jobs/job-search-presentation.ts';
+import type { ResumeCapability } from '#shared/policy/resume-request.ts';
 import {
   describedBackgroundStrengths,
   getResume,
@@ -301,7 +302,11 @@ export function createJobSearchRun(tools: JobSearchTools): RunJobSearch {
   ): Promise<ReusableProfile> {
     const page = { title: resume ? 'Resume' : 'Professional background', visibleText: evidence.text };
     const analysis = await ai
-      .extractPageEntitiesWithAI({ capability: 'job_search.profile', request, page })
+      .extractPageEntitiesWithAI({
+        capability: 'job_search.profile' satisfies ResumeCapability,
+        request,
+        page,
+      })
       .catch((error: unknown): JsonRecord => {
         throwIfRequestCancelled();
         if (errorCode(error) === 'REQUEST_CANCELLED') throw error;
