@@ -101,8 +101,24 @@ export interface PageListEntry extends TabBelonging, SavedAppLaunch {
   readonly backgroundRetention?: BackgroundRetention | null;
 }
 
+/** The pages that a tab has been on. */
+export interface PageHistory {
+  readonly entries: readonly { readonly url: string; readonly title: string }[];
+  /** The place of the one that it shows. */
+  readonly current: number;
+}
+
+/** How a page comes back that a tab has had before. */
+export interface ReturningPage {
+  /** It answered a form that was sent, and without that the site may say something else. */
+  readonly answersForm?: boolean | undefined;
+  /** Where Back and Forward lead from it, which is the current entry. */
+  readonly history?: PageHistory | undefined;
+}
+
 /** What is remembered of a closed tab, enough to open it again. */
 export interface ClosedTabSnapshot extends TabBelonging, SavedAppLaunch {
+  readonly returning: ReturningPage;
   readonly url: string;
   readonly title: string;
   readonly backgroundRetention: BackgroundRetention | null;

@@ -1,5 +1,11 @@
 // Arguments and results of the browser's host methods.
-import type { BackgroundRetention, LinkDisposition, PageListEntry, TabState } from './pages.ts';
+import type {
+  BackgroundRetention,
+  LinkDisposition,
+  PageListEntry,
+  ReturningPage,
+  TabState,
+} from './pages.ts';
 import type { ViewBounds } from './surface.ts';
 
 /** Whose a tab is. What is left out stays as it is; null or the empty text takes it away. */
@@ -51,6 +57,8 @@ export interface CreatePageOptions extends NewPageOptions {
   readonly addressEntry?: boolean | undefined;
   /** With `activate` false: loads when it is first shown. */
   readonly deferLoad?: boolean | undefined;
+  /** It comes back, and is no new visit. */
+  readonly returning?: ReturningPage | undefined;
   /** The page begins a sign-in, whose cookies must not be blocked. */
   readonly authentication?: boolean | undefined;
 }

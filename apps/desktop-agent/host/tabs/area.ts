@@ -119,7 +119,10 @@ export function create(host: Host): HostArea<Tabs> {
     engineIsLost: () => !shell.application.engine,
   });
   const restoring = createTabRestoring({ ...ground, views, pageList, navigation });
-  const history = createTabHistory(closing.forgetRecentlyClosed);
+  const history = createTabHistory(() => {
+    closing.forgetRecentlyClosed();
+    navigation.forgetPastPages();
+  });
 
   const discarding = createMemoryPressureReclaimer({ ...ground, pageList });
   const sampler = createResourceSampler({

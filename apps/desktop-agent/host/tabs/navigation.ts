@@ -8,9 +8,9 @@ import { ABORTED_LOAD } from './load/load-state.ts';
 import type { LocalFiles } from './local-files.ts';
 import type { PageList } from './page-list.ts';
 import { fetchSourceDocument, sourceViewTarget, VIEW_SOURCE } from './source-view.ts';
-import { type Tab, takeRetainedBrowserPage } from './tab.ts';
+import { historyAt, type Tab, takeRetainedBrowserPage } from './tab.ts';
 import type { TabListeners } from './tab-listeners.ts';
-import type { TabLookup } from './tab-store.ts';
+import type { TabStore } from './tab-store.ts';
 import { writeDocument } from './write-document.in-page.ts';
 
 const MIN_ZOOM = 0.5;
@@ -51,10 +51,12 @@ export interface TabNavigation {
   /** False when the reload could not start. */
   reloadBrowserPage(tab: Tab, mode?: ReloadMode): Promise<boolean>;
   browserPageZoom(tab: Tab, action: ZoomAction): Promise<TabState>;
+  /** The tabs stay where they are, and Back and Forward lead nowhere. Private ones keep what goes with them anyway. */
+  forgetPastPages(): void;
 }
 
 export function createTabNavigation(parts: {
-  readonly store: Pick<TabLookup, 'isLive'>;
+  readonly store: Pick<TabStore, 'isLive' | 'all' | 'minimizedRecords'>;
   readonly pageList: PageList;
   readonly listeners: Pick<TabListeners, 'tell'>;
   readonly partitions: Partitions;
@@ -65,7 +67,9 @@ export function createTabNavigation(parts: {
 
   function begin(tab: Tab, url = '', signIn = false): () => boolean {
     tab.loadState.cancelRecovery();
-    if (url) takeRetainedBrowserPage(tab);
+    const left = url ? takeRetainedBrowserPage(tab)?.history : undefined;
+    // Before the page is asked for, so that it comes into its place there.
+    if (left) tab.view.continueHistory(historyAt(url, left)).catch(() => {});
     tab.returningTo = '';
     const generation = ++tab.navigationGeneration;
     tab.navigationUrl = url || tab.view.state.url;
@@ -144,16 +148,18 @@ export function createTabNavigation(parts: {
 
   function restoreDiscardedBrowserView(tab: Tab): boolean {
     if (!tab.discardedPage?.answersForm) return loadRetained(tab);
+    const { history } = tab.discardedPage;
+    if (history) tab.view.continueHistory(history).catch(() => {});
     tab.loadState.offerReload('form-answer');
     return true;
   }
 
   function loadRetained(tab: Tab): boolean {
-    const retained = takeRetainedBrowserPage(tab);
-    if (!retained) return false;
-    tab.faviconUrl = retained.faviconUrl || tab.faviconUrl;
-    startBrowserViewNavigation(tab, retained.url, { title: retained.title });
-    tab.returningTo = retained.url;
+    if (!tab.discardedPage) return false;
+    const { url, title, faviconUrl } = tab.discardedPage;
+    tab.faviconUrl = faviconUrl || tab.faviconUrl;
+    startBrowserViewNavigation(tab, tab.internalDocument?.loadUrl ?? url, { shownUrl: url, title });
+    tab.returningTo = url;
     return true;
   }
 
@@ -165,7 +171,9 @@ export function createTabNavigation(parts: {
 
   async function navigateBrowserPage(tab: Tab, direction: 'back' | 'forward'): Promise<void> {
     const { view } = tab;
-    if (tab.discardedPage || !(direction === 'back' ? view.state.canGoBack : view.state.canGoForward)) return;
+    if (tab.discardedPage && !tab.discardedPage.answersForm) return;
+    if (!(direction === 'back' ? view.state.canGoBack : view.state.canGoForward)) return;
+    takeRetainedBrowserPage(tab);
     beginWithinHistory(tab);
     await (direction === 'back' ? view.goBack() : view.goForward());
   }
@@ -207,6 +215,18 @@ export function createTabNavigation(parts: {
     return pageList.browserViewState(tab);
   }
 
+  function forgetPastPages(): void {
+    const tabs = store.all().filter(({ incognito }) => !incognito);
+    for (const { view } of tabs) {
+      const { entries, current } = view.state.history;
+      const shown = entries.slice(current, current + 1);
+      view.continueHistory({ entries: shown, current: 0 }).catch(() => {});
+    }
+    const records = store.minimizedRecords().filter(({ incognito }) => !incognito);
+    for (const retained of [...tabs.map(({ discardedPage }) => discardedPage), ...records])
+      if (retained) Object.assign(retained, { history: undefined });
+  }
+
   return Object.freeze({
     startBrowserViewNavigation,
     beginBrowserViewNavigation: (tab: Tab) => begin(tab),
@@ -214,6 +234,7 @@ export function createTabNavigation(parts: {
     navigateBrowserPage,
     reloadBrowserPage,
     browserPageZoom,
+    forgetPastPages,
   });
 }
 

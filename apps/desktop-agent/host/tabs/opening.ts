@@ -56,7 +56,7 @@ export function createTabOpening(parts: {
   readonly views: PageViews;
   readonly spare: Pick<SpareView, 'claimPrewarmedBrowserView'>;
   readonly pageList: PageList;
-  readonly navigation: Pick<TabNavigation, 'startBrowserViewNavigation'>;
+  readonly navigation: Pick<TabNavigation, 'startBrowserViewNavigation' | 'restoreDiscardedBrowserView'>;
   readonly showing: TabShowing;
   readonly arranging: TabArranging;
   readonly session: TabSession;
@@ -246,9 +246,15 @@ export function createTabOpening(parts: {
       session.commitBrowserSessionTopology();
     else {
       // A new view is blank already; loading that again would only leave an entry in its history.
-      const details = { title: options.title, signIn: options.authentication };
-      if (url !== BLANK_URL)
-        navigation.startBrowserViewNavigation(tab, viewSource ? `${VIEW_SOURCE}${url}` : url, details);
+      const { title, returning, authentication: signIn } = options;
+      if (returning && url !== BLANK_URL) {
+        tab.discardedPage = { url, title: shortText(title), faviconUrl: '', ...returning };
+        navigation.restoreDiscardedBrowserView(tab);
+      } else if (url !== BLANK_URL)
+        navigation.startBrowserViewNavigation(tab, viewSource ? `${VIEW_SOURCE}${url}` : url, {
+          title,
+          signIn,
+        });
       present(tab, url, options, mayPresent);
       await session.saveDurably();
     }

@@ -1,3 +1,4 @@
+import { isInternalUrl } from '#shared/tabs/addresses.ts';
 import {
   mediaProviderForUrl,
   type PageListEntry,
@@ -168,6 +169,7 @@ export function minimizedPageState(record: MinimizedTabRecord): PageListEntry {
     ...belongingOf(record),
     ...savedAppOf(record),
     minimized: record.waiting?.minimized ?? true,
+    internal: isInternalUrl(url),
     discarded: true,
     active: false,
     attached: false,

@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto';
 
 import { codedError } from '#shared/coded-error.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import type { PageHistory } from '#shared/tabs/pages.ts';
 import { normalizeViewBounds, type ViewBounds } from '#shared/tabs/surface.ts';
 import type { PageView, Shell, ShellWindow, ViewOptions } from '#shell/types/index.ts';
 import type { InternalDocument, InternalDocuments } from './internal/internal-documents.ts';
@@ -54,7 +55,7 @@ export function createPageViews(parts: {
   readonly store: TabStore;
   readonly listeners: TabListeners;
   readonly pageList: PageList;
-  readonly internalDocuments: Pick<InternalDocuments, 'viewOptions'>;
+  readonly internalDocuments: Pick<InternalDocuments, 'viewOptions' | 'resolve'>;
   readonly incognitoSessions: IncognitoSessions;
   readonly localFiles: Pick<LocalFiles, 'shownUrl'>;
   readonly activeBrowserPartition: () => string;
@@ -98,11 +99,27 @@ export function createPageViews(parts: {
       get currentUrl() {
         return parts.localFiles.shownUrl(view.state.url) || BLANK_URL;
       },
+      get history() {
+        return shownHistory(view.state.history);
+      },
     };
     store.add(tab, options.window);
     view.on('closed', () => viewDied(tab));
     listeners.tell('created', tab);
     return tab;
+  }
+
+  /** The same one, unless a local file is in it. No other view could go back to that. */
+  function shownHistory(history: PageHistory): PageHistory {
+    const { entries, current } = history;
+    const isLocal = ({ url }: { readonly url: string }) => parts.localFiles.shownUrl(url) !== url;
+    if (!entries.some(isLocal)) return history;
+    const before = entries.slice(0, current).filter((entry) => !isLocal(entry));
+    const after = entries.slice(current + 1).filter((entry) => !isLocal(entry));
+    const shown = entries
+      .slice(current, current + 1)
+      .map(({ url, title }) => ({ url: parts.localFiles.shownUrl(url), title }));
+    return { entries: [...before, ...shown, ...after], current: before.length };
   }
 
   function loadStateFor(view: PageView, tab: () => Tab, isWebsite: boolean): LoadState {
@@ -159,10 +176,11 @@ export function createPageViews(parts: {
     if (!record || !window) return store.get(id);
 
     async function revive(
-      { url, title, faviconUrl, answersForm }: NonNullable<typeof record>,
+      { url, title, faviconUrl, answersForm, history }: NonNullable<typeof record>,
       window: ShellWindow,
     ) {
-      const view = await shell.views.create(viewOptionsFor({ ...record, window }));
+      const internalDocument = parts.internalDocuments.resolve(url);
+      const view = await shell.views.create(viewOptionsFor({ ...record, window, internalDocument }));
       if (store.minimizedRecord(id) !== record) {
         await view.close();
         throw new Error('The browser page is no longer available.');
@@ -171,11 +189,12 @@ export function createPageViews(parts: {
       const tab = adopt(id, view, {
         ...record,
         window,
+        internalDocument,
         userVisible: true,
         minimized: record?.waiting?.minimized,
       });
       if (url === BLANK_URL) return tab;
-      tab.discardedPage = { url, title, faviconUrl, answersForm };
+      tab.discardedPage = { url, title, faviconUrl, answersForm, history };
       tab.faviconUrl = faviconUrl;
       tab.deferredLoad = true;
       return tab;

@@ -5,7 +5,9 @@ import {
   BACKGROUND_RETENTION_VALUES,
   type BackgroundRetention,
   type ClosedTabSnapshot,
+  type PageHistory,
   type PageListEntry,
+  type ReturningPage,
   type SavedAppLaunch,
   spaceOfPage,
   type TabBelonging,
@@ -42,12 +44,10 @@ export interface TabOwnership {
 }
 
 /** A destination that a tab keeps while its view is blank, and loads when it is shown. */
-export interface RetainedPage {
+export interface RetainedPage extends ReturningPage {
   readonly url: string;
   readonly title: string;
   readonly faviconUrl: string;
-  /** It answered a form that was sent, and without that the site may say something else. */
-  readonly answersForm?: boolean | undefined;
 }
 
 export interface TabMetadata extends TabOwnership {
@@ -104,6 +104,8 @@ export interface Tab extends TabMetadata {
   readonly loadState: LoadState;
   /** The address of its document. Use it in place of the view's, which differs for blank pages and local files. */
   readonly currentUrl: string;
+  /** Use it in place of the view's, too, and for the same reason. */
+  readonly history: PageHistory;
 }
 
 /** A tab without a page: a minimized one that has given it up, or one that is `waiting` for it. */
@@ -184,8 +186,8 @@ export function isSavedAppPage(tab: Pick<TabOwnership, 'savedAppLaunch' | 'saved
 }
 
 export function minimizedPageRecord(
-  tab: Omit<MinimizedTabRecord, 'url' | 'title' | 'answersForm'>,
-  { url, title = '', answersForm = false }: KeptPage,
+  tab: Omit<MinimizedTabRecord, 'url' | 'title' | keyof ReturningPage>,
+  { url, title = '', answersForm = false, history }: KeptPage,
 ): MinimizedTabRecord {
   const { id, faviconUrl, incognito, partition, backgroundRetention, lastActivatedAt } = tab;
   return {
@@ -193,6 +195,7 @@ export function minimizedPageRecord(
     url,
     title: shortText(title) || 'Open page',
     answersForm,
+    history,
     faviconUrl,
     incognito,
     partition,
@@ -247,19 +250,31 @@ export function browserPageDestination(tab: Tab): string {
 
 /** The address that a tab comes back to after it was saved, minimized or closed. */
 export function keptUrl(tab: Tab): string {
-  return tab.discardedPage?.url || tab.pendingUrl || tab.currentUrl;
+  const { internalDocument, discardedPage, pendingUrl, currentUrl } = tab;
+  return internalDocument?.displayUrl || discardedPage?.url || pendingUrl || currentUrl;
 }
 
-type KeptPage = Pick<RetainedPage, 'url' | 'answersForm'> & { readonly title?: string | undefined };
+type KeptPage = ReturningPage & { readonly url: string; readonly title?: string | undefined };
 
 /** The page that a tab comes back to. */
 export function keptPageOf(tab: Tab) {
-  const { discardedPage, pendingUrl, view } = tab;
+  const { internalDocument, discardedPage, pendingUrl, view } = tab;
+  const url = keptUrl(tab);
+  if (internalDocument) return { url, title: tab.displayTitle, answersForm: false };
+  if (discardedPage) return { ...discardedPage, answersForm: discardedPage.answersForm === true };
   return {
-    url: keptUrl(tab),
-    title: discardedPage?.title || view.state.title,
-    answersForm: discardedPage ? discardedPage.answersForm === true : tab.answersForm && !pendingUrl,
+    url,
+    title: view.state.title,
+    answersForm: tab.answersForm && !pendingUrl,
+    history: historyAt(url, tab.history),
   };
+}
+
+/** The history with this page as its current entry, which may be on its way there. */
+export function historyAt(url: string, { entries, current }: PageHistory): PageHistory {
+  if (entries[current]?.url === url) return { entries, current };
+  const left = entries.slice(0, current + 1);
+  return { entries: [...left, { url, title: '' }], current: left.length };
 }
 
 /** Makes a blank tab keep a destination until it is shown. False, changing nothing, unless it is a plain web address. */
@@ -281,10 +296,11 @@ export function takeRetainedBrowserPage(tab: TabMetadata): RetainedPage | null {
 }
 
 export function closedBrowserPageSnapshot(tab: Tab | MinimizedTabRecord): ClosedTabSnapshot {
-  const { url, title } = 'view' in tab ? keptPageOf(tab) : tab;
+  const { url, title, answersForm, history } = 'view' in tab ? keptPageOf(tab) : tab;
   return {
     url,
     title: title || untitledPageName(url),
+    returning: { answersForm, history },
     backgroundRetention: tab.backgroundRetention,
     ...belongingOf(tab),
     ...savedAppOf(tab),

@@ -12,6 +12,11 @@ export interface ViewNavigation {
   history(): Promise<ViewHistory>;
   goToEntry(index: number): Promise<void>;
   /**
+   * Puts the page, or the next one where the view is blank, in the place of the current entry of this history. Other
+   * entries load when somebody goes there.
+   */
+  continueHistory(history: ViewHistory): Promise<void>;
+  /**
    * Decides over navigations that the page itself asks for (links, scripts, redirects of them) in its main frame,
    * before anything is sent. One guard at a time; without one everything is allowed.
    */

@@ -3,7 +3,7 @@ import type { Frame, FrameScripting } from './frame.ts';
 import type { Bounds, Opening } from './geometry.ts';
 import type { ViewInput } from './input.ts';
 import type { MessageTarget } from './messages.ts';
-import type { ViewNavigation } from './navigation.ts';
+import type { ViewHistory, ViewNavigation } from './navigation.ts';
 import type { Done } from './outcome.ts';
 import type { PageScript } from './page-scripts.ts';
 import type { ViewPictures } from './pictures.ts';
@@ -77,6 +77,8 @@ export interface ViewState {
   readonly icons: readonly string[];
   /** The main frame is loading. */
   readonly loading: boolean;
+  /** As it stood when a page came last. Until the first one the current entry is that of `continueHistory`. */
+  readonly history: ViewHistory;
   readonly canGoBack: boolean;
   readonly canGoForward: boolean;
   readonly audible: boolean;

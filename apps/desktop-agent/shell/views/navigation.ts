@@ -57,6 +57,7 @@ export function createNavigation(live: LiveView): ViewNavigation {
     goForward: () => step(1),
     history: live.past.read,
     goToEntry: live.past.goTo,
+    continueHistory: live.past.inherit,
     guardNavigation: live.gate.guard,
   };
 }

@@ -1,25 +1,29 @@
-import type { ViewHistory } from '../types/index.ts';
+import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import type { HistoryEntry, ViewHistory } from '../types/index.ts';
 import { isFirstAddress, type LiveView } from './live-view.ts';
 
 /**
- * The pages a view has been on. A view that moved began a new history in the engine; what lay before and after it is
- * kept here, and going there loads the page again.
+ * The pages a view has been on. A view that moved or came back began a new history in the engine; what lay before and
+ * after it is kept here, and going there loads the page again.
  */
 export interface Past {
   /** Also brings the view's state up to date. */
   read(): Promise<ViewHistory>;
   goTo(index: number): Promise<void>;
-  /** Takes over a whole history whose current entry the engine has just loaded. */
+  /** Takes over a whole history whose current entry is the page that the engine shows, or will load next. */
   inherit(history: ViewHistory): Promise<void>;
 }
 
 export function createPast(live: () => LiveView): Past {
   let before: ViewHistory['entries'] = [];
   let after: ViewHistory['entries'] = [];
+  /** The current entry of an inherited history, until its page is there. */
+  let awaited: HistoryEntry | undefined;
 
   async function readEngine() {
     const { entries, currentIndex } = await live().session.send('Page.getNavigationHistory');
-    const first = isFirstAddress(entries[0]?.url ?? '') ? 1 : 0;
+    const firstUrl = entries[0]?.url ?? '';
+    const first = isFirstAddress(firstUrl) || (awaited && firstUrl === BLANK_URL) ? 1 : 0;
     const own = entries.slice(first);
     // The page has gone on from where it was taken over; nothing lies ahead of that but its own.
     if (own.length > 1) after = [];
@@ -28,10 +32,12 @@ export function createPast(live: () => LiveView): Past {
 
   async function read(): Promise<ViewHistory> {
     const { own, index } = await readEngine();
-    const entries = [...before, ...own.map(({ url, title }) => ({ url, title })), ...after];
-    const current = before.length + index;
-    live().state.change({ canGoBack: current > 0, canGoForward: current < entries.length - 1 });
-    return { entries, current };
+    const shown = own.length > 0 || !awaited ? own.map(({ url, title }) => ({ url, title })) : [awaited];
+    const entries = [...before, ...shown, ...after];
+    const current = before.length + (own.length > 0 ? index : shown.length - 1);
+    const history = { entries, current };
+    live().state.change({ history, canGoBack: current > 0, canGoForward: current < entries.length - 1 });
+    return history;
   }
 
   async function goTo(index: number): Promise<void> {
@@ -49,9 +55,10 @@ export function createPast(live: () => LiveView): Past {
   }
 
   async function inherit({ entries, current }: ViewHistory): Promise<void> {
-    await live().session.send('Page.resetNavigationHistory');
-    before = entries.slice(0, current);
+    before = entries.slice(0, Math.max(0, current));
     after = entries.slice(current + 1);
+    awaited = entries[current];
+    await live().session.send('Page.resetNavigationHistory');
     await read();
     live().events.emit('history', undefined);
   }

@@ -71,6 +71,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     title: '',
     icons: [],
     loading: false,
+    history: { entries: [], current: -1 },
     canGoBack: false,
     canGoForward: false,
     audible: false,

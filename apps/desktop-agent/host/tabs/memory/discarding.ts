@@ -3,7 +3,7 @@ import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { PageList } from '../page-list.ts';
 import type { TabSession } from '../session/tab-session.ts';
-import type { Tab } from '../tab.ts';
+import { historyAt, type Tab } from '../tab.ts';
 import type { TabListeners } from '../tab-listeners.ts';
 import type { TabLookup } from '../tab-store.ts';
 import type { MemoryPressure } from './memory-pressure.ts';
@@ -77,10 +77,15 @@ export function createMemoryPressureReclaimer(parts: {
   }
 
   async function discardBrowserDocument(tab: Tab): Promise<boolean> {
-    const { view, pendingUrl, faviconUrl } = tab;
+    const { view, pendingUrl, faviconUrl, history } = tab;
     const url = parseWebUrl(pendingUrl || tab.currentUrl);
     if (!url) return false;
-    const retained = { url: url.href, title: view.state.title || url.hostname, faviconUrl };
+    const retained = {
+      url: url.href,
+      title: view.state.title || url.hostname,
+      faviconUrl,
+      history: historyAt(url.href, history),
+    };
     Object.assign(tab, { discardedPage: retained, discarding: true, pendingUrl: '' });
 
     const unloaded = await view.load(BLANK_URL).then(

@@ -73,6 +73,46 @@ test('saved tabs are listed at once, keep their places and spaces, and are never
   expect(switchProfile).toThrow('Close the active browser profile before switching accounts.');
 });
 
+test('a tab comes back between the pages it was on, and one of our own pages as what it was', async () => {
+  await using site = await startTestSite();
+  await using stage = await openTestTabs({ uiOrigin: site.origin });
+  const { host, tabs } = stage;
+  const at = (path: string) => ({ url: `${site.origin}${path}`, title: '' });
+  const history = { entries: [at('/first'), at('/second'), at('/third')], current: 1 };
+  const own = { tabId: 'own', url: 'orvanta://history' };
+  const session = { version: 5, tabs: [{ tabId: 'steps', ...at('/second'), history }, own] };
+  await mkdir(dirname(sessionFile(stage)), { recursive: true });
+  await writeFile(sessionFile(stage), JSON.stringify(session));
+  const window = await stage.openWindow();
+  tabs.restoreBrowserSessionState(window);
+  const show = async (id: string) => void (await host.show({ id, resumeOverlay: true }));
+
+  await show('own');
+  const isHistory = { internal: true, url: own.url, title: 'History', discarded: false };
+  expect((await host.listPages()).pages).toMatchObject([{ id: 'steps' }, isHistory]);
+  await expect.poll(() => site.requests.some(({ url }) => url?.includes('route=history'))).toBe(true);
+
+  await show('steps');
+  await stage.loaded(at('/second').url);
+  await host.navigate({ id: 'steps', action: 'back' });
+  await stage.loaded(at('/first').url);
+  await host.closePage('steps');
+  await host.reopenRecentlyClosed(0);
+  const [closed] = stage.pushed(window, 'reopenTab');
+  const { id } = await host.create(closed);
+  await stage.loaded(at('/first').url);
+  await host.navigate({ id, action: 'forward' });
+  const again = await stage.loaded(at('/second').url);
+  expect(tabs.browserViewState(again)).toMatchObject({ canGoBack: true, canGoForward: true });
+  const savedTabs = async () => (await saved(stage)).tabs;
+  await expect.poll(savedTabs).toMatchObject([own, { history: { current: 1 } }]);
+
+  await host.clearHistory();
+  await expect
+    .poll(() => tabs.browserViewState(again))
+    .toMatchObject({ canGoBack: false, canGoForward: false });
+});
+
 test('the tabs of every window outlive the engine', async () => {
   await using site = await startTestSite({ '/slow': () => {} });
   await using stage = await openTestTabs();

@@ -1,8 +1,15 @@
 // What the file of the open tabs holds, and the rules that everything read from it or written to it passes.
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import { removeSecretParameters } from '#shared/secrets/secret-parameters.ts';
-import { BLANK_URL } from '#shared/tabs/addresses.ts';
-import type { BackgroundRetention, SavedAppLaunch, TabBelonging } from '#shared/tabs/pages.ts';
+import { BLANK_URL, isInternalUrl, isWebUrl } from '#shared/tabs/addresses.ts';
+import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
+import type {
+  BackgroundRetention,
+  PageHistory,
+  ReturningPage,
+  SavedAppLaunch,
+  TabBelonging,
+} from '#shared/tabs/pages.ts';
 import { withoutHandoffFragment } from '#shared/web/handoff-fragment.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { browserFileUrl } from '../local-files.ts';
@@ -17,8 +24,10 @@ import {
 
 const LONGEST_TAB_ID = 240;
 const LONGEST_FAVICON_URL = 8_192;
+/** That many steps back, and as many forward, outlast the tab's page. */
+const MOST_STEPS = 20;
 
-export interface SessionTabRecord extends TabBelonging, SavedAppLaunch {
+export interface SessionTabRecord extends TabBelonging, SavedAppLaunch, ReturningPage {
   readonly minimized?: boolean;
   /** A task or a conversation finds its tab again by it. */
   readonly tabId: string | null;
@@ -26,8 +35,6 @@ export interface SessionTabRecord extends TabBelonging, SavedAppLaunch {
   /** It comes back without loading, until it is shown. */
   readonly deferred?: boolean;
   readonly title?: string;
-  /** Its page answered a form, and is not fetched again before the person wants that. */
-  readonly answersForm?: boolean;
   /** Kept only for a minimized tab. */
   readonly faviconUrl?: string;
   readonly active: boolean;
@@ -76,6 +83,7 @@ function sanitizeTab(value: unknown, earlier: readonly SessionTabRecord[]): Sess
   const minimized = tab.minimized === true;
   const givesUpPage = minimized && !isSavedAppPage({ savedAppLaunch, savedAppId });
   const deferred = (tab.deferred === true || givesUpPage) && url !== BLANK_URL;
+  const history = safeHistory(tab.history);
   return {
     ...(minimized && { minimized }),
     tabId: unique('tabId', durableTabId(tab.tabId)),
@@ -83,6 +91,7 @@ function sanitizeTab(value: unknown, earlier: readonly SessionTabRecord[]): Sess
     ...(deferred && { deferred }),
     ...(url !== BLANK_URL && { title: shortText(tab.title) }),
     ...(tab.answersForm === true && { answersForm: true }),
+    ...(history && { history }),
     ...(deferred && minimized && { faviconUrl: shortText(tab.faviconUrl, LONGEST_FAVICON_URL) }),
     active: tab.active === true && !minimized && !earlier.some(({ active }) => active),
     spaceId: spaceIdFrom(tab.spaceId),
@@ -103,10 +112,38 @@ function durableTabId(value: unknown): string | null {
   return id && id.length <= LONGEST_TAB_ID && !hasControl ? id : null;
 }
 
-/** A blank page, a local file or a web address, without login, sign-in code and tokens. Else the empty text. */
+/** Those that have been looked at: most tabs have gone nowhere since the last save. */
+const safeHistories = new WeakMap<object, PageHistory | null>();
+
+/** Its web pages, by the same rule as the tabs' addresses. Null when there is nowhere to go. */
+function safeHistory(value: unknown): PageHistory | null {
+  const given = membersOf(value);
+  const known = safeHistories.get(given);
+  if (known !== undefined) return known;
+  const entries = listOf(given.entries);
+  const place = Number(given.current);
+  const safe = (list: readonly unknown[]) => list.map(safeEntry).filter(({ url }) => isWebUrl(url));
+  const before = safe(entries.slice(0, Math.max(0, place))).slice(-MOST_STEPS);
+  const after = safe(entries.slice(place + 1)).slice(0, MOST_STEPS);
+  const all = [...before, safeEntry(entries[place]), ...after];
+  const history = all.length > 1 ? { entries: all, current: before.length } : null;
+  safeHistories.set(given, history);
+  return history;
+}
+
+function safeEntry(value: unknown): PageHistory['entries'][number] {
+  const { url, title } = membersOf(value);
+  return { url: safeRestoredTabUrl(url), title: shortText(title) };
+}
+
+/**
+ * A blank page, one of the application's own, a local file or a web address, without login, sign-in code and tokens.
+ * Else the empty text.
+ */
 export function safeRestoredTabUrl(value: unknown): string {
   const text = textOf(value).trim();
   if (text === BLANK_URL) return text;
+  if (isInternalUrl(text)) return parseInternalTabUrl(text)?.displayUrl ?? '';
   const url = parseWebUrl(text) ?? URL.parse(browserFileUrl(text));
   if (!url) return '';
   removeSecretParameters(url, { toReturn: true });

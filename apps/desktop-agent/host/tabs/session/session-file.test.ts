@@ -44,9 +44,21 @@ test('only sound tabs are kept, and each space goes on naming its own', () => {
       { url: ' about:blank ', tabId: 'bad\n id', deferred: true, active: true, savedAppId: 'stray' },
       { url: 'https://app.example/', minimized: true, savedAppLaunch: true, savedAppId: 'app' },
       { url: 'file:///notes.html', title: 'Notes' },
+      {
+        url: 'orvanta://history/',
+        history: {
+          entries: [
+            { url: 'https://me:pw@b.example/?access_token=x', title: 'B' },
+            { url: 'file:///gone.html' },
+            { url: 'https://shown.example/' },
+            { url: 'javascript:0' },
+          ],
+          current: 2,
+        },
+      },
       ...Array.from({ length: 500 }, () => ({ url: 'https://many.example/' })),
     ],
-    lastActivePageBySpace: { global: 2, dropped: 0, last: 505, none: null },
+    lastActivePageBySpace: { global: 2, dropped: 0, last: 506, none: null },
   });
   const plain = {
     spaceId: null,
@@ -55,7 +67,7 @@ test('only sound tabs are kept, and each space goes on naming its own', () => {
     savedAppLaunch: false,
   };
   const nobodys = { ...plain, tabId: null, taskOwnerId: null, active: false };
-  expect(tabs.slice(0, 5)).toEqual([
+  expect(tabs.slice(0, 6)).toEqual([
     {
       ...nobodys,
       url: 'https://a.example/',
@@ -77,9 +89,21 @@ test('only sound tabs are kept, and each space goes on naming its own', () => {
       savedAppId: 'app',
     },
     { ...nobodys, url: 'file:///notes.html', title: 'Notes' },
+    {
+      ...nobodys,
+      url: 'orvanta://history',
+      title: '',
+      history: {
+        entries: [
+          { url: 'https://b.example/', title: 'B' },
+          { url: 'https://shown.example/', title: '' },
+        ],
+        current: 1,
+      },
+    },
   ]);
-  expect(tabs).toHaveLength(505);
-  expect(lastActivePageBySpace).toEqual({ global: 1, last: 504 });
+  expect(tabs).toHaveLength(506);
+  expect(lastActivePageBySpace).toEqual({ global: 1, last: 505 });
 });
 
 test.each([

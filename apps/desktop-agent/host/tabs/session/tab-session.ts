@@ -127,7 +127,7 @@ export function createTabSession(parts: {
 
 /** An empty tab that nobody has used is none that anybody misses. */
 function isWorthSaving(tab: Tab | MinimizedTabRecord): boolean {
-  const isListed = !('view' in tab) || (tab.userVisible && !tab.internalDocument);
+  const isListed = !('view' in tab) || tab.userVisible;
   const url = 'view' in tab ? keptUrl(tab) : tab.url;
   return isListed && !tab.incognito && (url !== BLANK_URL || tab.taskOwnerId !== null);
 }
@@ -144,6 +144,7 @@ function sessionTabRecord(tab: Tab | MinimizedTabRecord, selectedId: string): Se
           url: tab.url,
           title: tab.title,
           answersForm: tab.answersForm === true,
+          history: tab.history,
           minimized: true,
           deferred: true,
           ...tab.waiting,

@@ -58,8 +58,10 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
       logBrowserConsoleError: ignore,
       logLinkedBrowserPage: ignore,
     },
+    theme: { blankBrowserBackground: () => '#ffffff' },
     quitting: () => quitting,
     bridge: {
+      pageScript: () => ({ source: '() => {}', frames: 'main', world: 'isolated' }),
       mainIpc: { handle: handlers.set.bind(handlers) },
       events: {
         pushToWindow: (window: ShellWindow, channel: HostEventChannel, payload: unknown) =>

@@ -94,6 +94,8 @@ export interface WorkspaceState {
   commitSurfacePresentation(surface: CommittedSurface, spaceId?: string | null): WorkspaceSnapshot;
   selectTab(tabId: string, spaceId?: string | null, options?: TabSelectionOptions): WorkspaceSnapshot;
   rememberedTab(spaceId?: string | null): string;
+  /** Selects nothing: the tab is the one to come back to in that Space. */
+  rememberTab(spaceId: string, tabId: string): WorkspaceSnapshot;
 }
 
 export interface WorkspaceStateGlobal {

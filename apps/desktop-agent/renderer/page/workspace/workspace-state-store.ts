@@ -273,6 +273,10 @@ export class WorkspaceStateStore implements WorkspaceState {
     return this.#current.selectedTabBySpace.get(textOf(spaceId)) ?? '';
   }
 
+  rememberTab(spaceId: string, tabId: string) {
+    return this.update({ selectedTabBySpace: withEntry(this.#current.selectedTabBySpace, spaceId, tabId) });
+  }
+
   #selectedDocument(): TabDocument {
     return createTabDocument({ ...this.#current, documentKind: this.#current.selectedTabDocumentKind });
   }

@@ -2,6 +2,7 @@ import type {
   BackgroundRetention,
   LinkDisposition,
   PageListEntry,
+  ReturningPage,
   TabState,
   TabStateChange,
 } from '#shared/tabs/pages.ts';
@@ -64,7 +65,8 @@ export interface NewTabOptions extends PageBelongingOptions {
   readonly authentication?: boolean;
   readonly appSaveIntent?: AppSaveIntent;
   readonly openAssistant?: boolean;
-  readonly reopenRecentlyClosed?: boolean;
+  /** Only of a tab that was closed. */
+  readonly returning?: ReturningPage;
   readonly replaceTaskPresentation?: boolean;
   readonly preserveRequestedTabTitle?: boolean;
   readonly onCreated?: (pageId: string) => void;

@@ -122,7 +122,7 @@ function reopen(page: PageParts, tab: RecentlyClosedTab): Promise<unknown> {
     url,
     title,
     ...app,
-    reopenRecentlyClosed: true,
+    returning: {},
   });
 }
 

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 
+import { GENERAL_SPACE_KEY } from '#shared/home/contract.ts';
 import { TaskTabs } from '../../../page/workspace/task-tabs.ts';
+import { WorkspaceStateStore } from '../../../page/workspace/workspace-state-store.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { createKeptTaskTabs } from './kept-task-tabs.ts';
 
@@ -27,9 +29,18 @@ test('open tasks are listed again after a start, but nothing of those that are p
     });
     const tabs = new TaskTabs();
     const browser = { snapshot: () => ({ browserTabOrder: [] }), patch() {} };
-    const kept = createKeptTaskTabs({ stores: { browser, tabs } } as unknown as PageParts, () => {});
+    const workspace = new WorkspaceStateStore();
+    const kept = createKeptTaskTabs(
+      { stores: { browser, tabs, workspace } } as unknown as PageParts,
+      () => {},
+    );
     kept.restore({ takesAll: true });
-    return { tabs, remember: () => kept.remember([]), titles: () => tabs.pages().map(({ title }) => title) };
+    return {
+      tabs,
+      workspace,
+      remember: () => kept.remember([]),
+      titles: () => tabs.pages().map(({ title }) => title),
+    };
   }
 
   const first = start();
@@ -40,11 +51,13 @@ test('open tasks are listed again after a start, but nothing of those that are p
     first.tabs.open(id, id, { privateSession });
     first.tabs.setSnapshot(id, { revision: 1 });
   }
+  first.workspace.selectTab(first.tabs.url('Trip'), GENERAL_SPACE_KEY);
   first.remember();
   expect(stored).not.toContain('Secret');
 
   const second = start();
   expect(second.titles()).toEqual(['Trip']);
+  expect(second.workspace.rememberedTab(GENERAL_SPACE_KEY)).toBe(second.tabs.url('Trip'));
   second.tabs.open('Letter', 'Letter', {});
   second.tabs.setSnapshot('Letter', { revision: 1 });
   second.remember();

@@ -1,5 +1,6 @@
 // Task tabs live in the window's page. This keeps a list of them, so that they stand in the strip again after it is gone.
 import * as v from 'valibot';
+import { GENERAL_SPACE_KEY } from '#shared/home/contract.ts';
 import type { BrowserTabView } from '../../../contracts/tabs/chrome/tab-strip.ts';
 import { redactSensitiveTaskText } from '../../../page/utilities/redact-task-text.ts';
 import { feature } from '../../feature.ts';
@@ -13,6 +14,8 @@ const KeptTask = v.object({
   minimized: v.boolean(),
   /** In the strip. */
   place: v.number(),
+  /** Its Space shows it when the person comes back there. */
+  isShownFirst: v.optional(v.boolean(), false),
 });
 type KeptTask = v.InferOutput<typeof KeptTask>;
 
@@ -23,7 +26,10 @@ const WINDOW_KEY = 'orvanta.window';
 const LONGEST_TITLE = 120;
 const MOST_KEPT = 200;
 
-export function createKeptTaskTabs({ stores: { browser, tabs } }: PageParts, onDeleted: () => void) {
+export function createKeptTaskTabs(
+  { stores: { browser, tabs, workspace } }: PageParts,
+  onDeleted: () => void,
+) {
   const { getUiPreference, setUiPreference } = window.OrvanPreferenceStorage;
   /** Empty until the list has been put back: what is there before that must not replace it. */
   let windowId = '';
@@ -66,12 +72,14 @@ export function createKeptTaskTabs({ stores: { browser, tabs } }: PageParts, onD
       if (isFirst) setUiPreference('openTaskTabs', JSON.stringify({ [windowId]: kept }));
 
       let order = browser.snapshot().browserTabOrder;
-      for (const { id, title, spaceId, minimized, place } of kept.toSorted((a, b) => a.place - b.place)) {
+      for (const task of kept.toSorted((a, b) => a.place - b.place)) {
+        const { id, title, spaceId, minimized, place, isShownFirst } = task;
         if (tabs.get(id)) continue;
         const tab = tabs.open(id, title, { spaceId, privateSession: false });
         if (!tab) continue;
         tab.minimized = minimized;
         order = insertTabAt(order, tab.id, place);
+        if (isShownFirst) workspace.rememberTab(spaceId ?? GENERAL_SPACE_KEY, tab.id);
       }
       browser.patch({ browserTabOrder: order });
     },
@@ -86,12 +94,13 @@ export function createKeptTaskTabs({ stores: { browser, tabs } }: PageParts, onD
           const isDeleted = deleted.has(taskId) && deleted.get(taskId) === snapshot?.revision;
           return !detached && !incognito && !isDeleted && (snapshot || before.has(taskId));
         })
-        .map(({ taskId: id, title, spaceId, minimized = false }) => {
+        .map(({ id: tabId, taskId: id, title, spaceId, minimized = false }) => {
           const index = strip.findIndex((tab) => tab.taskId === id);
           const place = index < 0 ? (before.get(id)?.place ?? strip.length) : index;
           // It may be the task's own words.
           const safeTitle = redactSensitiveTaskText(title).slice(0, LONGEST_TITLE);
-          return { id, title: safeTitle, spaceId, minimized, place };
+          const isShownFirst = workspace.rememberedTab(spaceId ?? GENERAL_SPACE_KEY) === tabId;
+          return { id, title: safeTitle, spaceId, minimized, place, isShownFirst };
         })
         .slice(-MOST_KEPT);
       if (JSON.stringify(now) === JSON.stringify(kept)) return;

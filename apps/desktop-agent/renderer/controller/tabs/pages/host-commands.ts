@@ -94,7 +94,7 @@ function reopenTab(page: PageParts, closed: ClosedTabSnapshot): Promise<unknown>
   const target = page.stores.tabs.reopenTarget(closed);
   page.tabStrip.tabReopened(closed);
   if (target.kind === 'task') return page.browser.openTaskDocument(target.taskId);
-  return page.browser.openNewBrowserTab({ ...target.options, reopenRecentlyClosed: true });
+  return page.browser.openNewBrowserTab({ ...target.options, returning: closed.returning });
 }
 
 async function runTabCommand({ browser }: PageParts, command: TabCommand): Promise<void> {

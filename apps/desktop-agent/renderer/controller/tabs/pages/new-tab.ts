@@ -205,6 +205,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
       url,
       title,
       authentication: options.authentication === true,
+      returning: options.returning,
       launchContextSpaceId: owned.spaceId,
       taskOwnerId,
       addressEntry: isBlank,
@@ -235,7 +236,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     taskContext: boolean,
   ) {
     const { assistant } = page;
-    if (options.reopenRecentlyClosed) assistant.reopenPageChat(shown.id, url);
+    if (options.returning) assistant.reopenPageChat(shown.id, url);
     if (taskContext) assistant.activateTaskConversationView(shown.id);
     browser.patch({ activeBrowserViewId: shown.id });
     page.browser.setBrowserWorkspaceVisible(true);
