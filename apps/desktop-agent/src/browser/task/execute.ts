@@ -14,6 +14,7 @@ import { readBrowserContext } from '../safety/bounded-read.ts';
 import { mcpReadTools, type ToolArguments } from '../session/tool-arguments.ts';
 import { assertUnprotected } from './observe.ts';
 import { holdPage } from './page-hold.ts';
+import type { HeldRequest } from './reading-barrier.ts';
 import { actionsUsed, type BrowserRun } from './run-state.ts';
 import type { BrowserProposal, CanvasAttempt } from './types.ts';
 
@@ -26,6 +27,8 @@ export interface Step {
   readonly proposal: BrowserProposal;
   readonly args: ActionArguments;
   readonly diagnostic: BrowserActionTraceEntry;
+  /** What it sends, where it was tried once and that was held. */
+  readonly requests?: readonly HeldRequest[];
 }
 
 interface Action extends Step {
@@ -59,8 +62,9 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   if (run.readOnly && !mcpReadTools.has(entry.op)) {
     const { text, fields = [] } = step.args;
     await run.hold.barrier.arm([text, ...fields.map(({ value }) => value)]);
-    run.lastInput = { step, snapshot: run.observation.snapshot };
+    run.lastInput = { step, seen: run.observation };
   }
+  if (step.requests) await run.hold.barrier.letGo(step.requests);
   const opened: Page[] = [];
   const onPopup = (popup: Page) => void opened.push(popup);
   const startedAt = Date.now();

@@ -10,13 +10,20 @@ import { keepFormsHere } from './forms.in-page.ts';
 export interface HeldRequest {
   readonly method: string;
   readonly url: string;
+  /** Null where there is none, or where it holds files. */
+  readonly body: Buffer | null;
 }
 
 export interface ReadingBarrier {
   /** From now on the page has been touched, with these texts. What it sent before was its own business. */
   arm(typed?: readonly unknown[]): Promise<void>;
   /** What was held since the last question. */
-  takeHeld(): HeldRequest | null;
+  takeHeld(): readonly HeldRequest[];
+  /**
+   * Lets held requests go when the page makes them again, and from then on all others. They are sent as they were, as the
+   * page may have counted the press with which it made them first.
+   */
+  letGo(requests: readonly HeldRequest[]): Promise<void>;
   remove(): Promise<void>;
 }
 
@@ -39,16 +46,16 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
   let isInstalled = false;
   let isTouched = false;
   let isLoading = false;
-  let held: HeldRequest | null = null;
+  let held: HeldRequest[] = [];
+  let approved: readonly HeldRequest[] = [];
+  /** Something that was approved has been sent. */
+  let isOpen = false;
 
   function judge(route: Route): Promise<void> {
     const request = route.request();
     if (!isInstalled) return route.fallback();
     if (READING_METHODS.includes(request.method())) {
-      if (isPageNavigation(request) && takesTextAway(request.url())) {
-        held ??= { method: request.method(), url: request.url() };
-        return route.abort('aborted');
-      }
+      if (isPageNavigation(request) && takesTextAway(request.url())) return hold(route);
       isLoading ||= isPageNavigation(request);
       return route.fallback();
     }
@@ -58,10 +65,24 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
     if (isHabit || isHarmless(request)) return route.fallback();
     const isOwn = isSameSite(hostOf(request.url()), hostOf(page.url()));
     // What an embedded page of another site does in the background is no reason to stop.
-    if (isOwn || isPageNavigation(request)) held ??= { method: request.method(), url: request.url() };
-    // Any other kind of failure would put an error page in place of the user's.
-    return route.abort('aborted');
+    return isOwn || isPageNavigation(request) ? hold(route) : refuse(route);
   }
+
+  function hold(route: Route): Promise<void> {
+    const request = route.request();
+    const known = approved.find((one) => isAgain(request, one));
+    if (known) {
+      isOpen = true;
+      approved = approved.filter((one) => one !== known);
+      const { url, body } = known;
+      return route.continue({ ...(url !== request.url() && { url }), ...(body && { postData: body }) });
+    }
+    if (!isOpen) held.push(noteRequest(request));
+    return refuse(route);
+  }
+
+  /** Any other kind of failure would put an error page in place of the user's. */
+  const refuse = (route: Route) => (isOpen ? route.fallback() : route.abort('aborted'));
 
   /** A form of the page may lead to another site. */
   function takesTextAway(url: string): boolean {
@@ -93,21 +114,26 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
         ),
     );
 
+  async function arm(typed: readonly unknown[] = []): Promise<void> {
+    isTouched = true;
+    for (const text of typed) if (typeof text === 'string' && text.trim().length > 2) texts.add(text.trim());
+    if (isInstalled) return;
+    isInstalled = true;
+    page.on('framenavigated', onNavigated);
+    forNewDocuments = page.addInitScript(keepFormsHere, true);
+    await Promise.all([page.route(everything, handler), forNewDocuments, keepForms(true)]);
+  }
+
   return {
-    async arm(typed = []) {
-      isTouched = true;
-      for (const text of typed)
-        if (typeof text === 'string' && text.trim().length > 2) texts.add(text.trim());
-      if (isInstalled) return;
-      isInstalled = true;
-      page.on('framenavigated', onNavigated);
-      forNewDocuments = page.addInitScript(keepFormsHere, true);
-      await Promise.all([page.route(everything, handler), forNewDocuments, keepForms(true)]);
-    },
+    arm,
     takeHeld() {
       const taken = held;
-      held = null;
+      held = [];
       return taken;
+    },
+    letGo(requests) {
+      approved = requests;
+      return arm();
     },
     async remove() {
       if (!isInstalled) return;
@@ -135,6 +161,14 @@ export function mayOpen(
     ([, quoted, plain]) => URL.parse(quoted ?? plain ?? '')?.href === URL.parse(url)?.href,
   );
 }
+
+function noteRequest(request: Request): HeldRequest {
+  const hasFiles = request.headers()['content-type']?.startsWith('multipart/');
+  return { method: request.method(), url: request.url(), body: hasFiles ? null : request.postDataBuffer() };
+}
+
+const isAgain = (request: Request, held: HeldRequest) =>
+  request.method() === held.method && withoutQuery(request.url()) === withoutQuery(held.url);
 
 const hostOf = (url: string) => URL.parse(url)?.hostname ?? '';
 const withoutQuery = (url: string) => url.split(/[?#]/, 1)[0]!;

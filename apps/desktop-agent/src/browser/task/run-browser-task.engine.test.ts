@@ -377,15 +377,24 @@ test('an answer that the page shows is given although a request was held, and an
   const to = tabs.serve((request, response) => {
     request.on('data', (data) => bodies.push(String(data))).on('end', () => response.end());
   });
-  const html = `<p id="times">?</p><script>let count = 0</script><button onclick="times.textContent = 'Open 9 to 17';
-    fetch('${to}', { method: 'POST', body: 'tickets ' + ++count })">Show times</button>`;
+  const html = `<p id="times">?</p><script>let count = 0; fetch('${to}', { method: 'POST', body: 'seen' })</script><button onclick="times.textContent = 'Open 9 to 17';
+    fetch('${to}', { method: 'POST', body: 'seen' }); fetch('${to}', { method: 'POST', body: 'tickets ' + ++count })">Show times</button>`;
   await using task = await openTask(html, [click('read', 'Show times'), done('Open 9 to 17')]);
   expect(await task.run({ readOnly: true })).toMatchObject({ ok: true });
   expect(task.steps[1]?.completionFeedback?.kind).toBe('request_held');
 
   await using other = await openTask(html, [click('read', 'Show times'), cannot]);
   await other.approve(await other.run({ readOnly: true }));
-  expect(bodies).toEqual(['tickets 1']);
+  // Where the page can't be loaded anew, as that would lose what was typed there.
+  const lookUp: Move = (ref) => act('read', 'browser_type', { target: ref('Day'), text: 'Friday' });
+  await using filled = await openTask(`<input aria-label="Day">${html}`, [
+    lookUp,
+    click('read', 'Show times'),
+    cannot,
+  ]);
+  await filled.approve(await filled.run({ readOnly: true }));
+  expect(await filled.page.getByLabel('Day').inputValue()).toBe('Friday');
+  expect(bodies.filter((body) => body !== 'seen')).toEqual(['tickets 1', 'tickets 1']);
 });
 
 test('a task that only reads takes no text that it typed to another site by a form', async () => {

@@ -20,6 +20,7 @@ import type { FormReading } from '../session/surroundings.in-page.ts';
 import type { FieldState } from '../targets/field-state.ts';
 import type { Step } from './execute.ts';
 import type { PageHold } from './page-hold.ts';
+import type { HeldRequest } from './reading-barrier.ts';
 import type {
   BrowserDecisionContext,
   BrowserProposal,
@@ -81,7 +82,7 @@ export interface RunState {
   calculationFailures: number;
   canvasAttempt: CanvasAttempt | null;
   /** Of a task that only reads: what may have made the page send something. */
-  lastInput: Omit<HeldInput, 'message'> | null;
+  lastInput: Pick<HeldInput, 'step' | 'seen'> | null;
   /** The last one, when its request was held. */
   held: HeldInput | null;
   /** The addresses where it has been. */
@@ -102,7 +103,8 @@ export interface RunState {
 export interface HeldInput {
   readonly step: Step;
   /** The page before it. */
-  readonly snapshot: string;
+  readonly seen: Observation;
+  readonly requests: readonly HeldRequest[];
   /** What the person is told of it. */
   readonly message: string;
 }

@@ -232,17 +232,19 @@ function saysWhatItPresses({ observation: { snapshot } }: BrowserRun, { args }: 
 
 /** What was meant to look would have sent something. The page may have shown the answer all the same. */
 function noteHeldRequest(run: BrowserRun): void {
-  const request = run.hold.barrier.takeHeld();
+  const requests = run.hold.barrier.takeHeld();
+  const [request] = requests;
   if (!request || !run.lastInput) return;
-  const { step, snapshot } = run.lastInput;
+  const { step, seen } = run.lastInput;
   const { proposal, args } = step;
-  const node = snapshotNodes(snapshot).find(({ reference }) => reference === args.target);
+  const node = snapshotNodes(seen.snapshot).find(({ reference }) => reference === args.target);
   const name = (proposal.tool === 'browser_click' && args.text) || node?.text;
   const what = name ? quotedName(name) : 'This step';
   const message = `${what} sends something to ${new URL(request.url).hostname}. You only asked to look something up, so I stopped it.`;
   const entry = run.task.journal.findLast(({ attempted }) => attempted);
   if (entry) Object.assign(entry, { ok: false, applicationStatus: 'not_applied', error: message });
-  run.held = { step, snapshot, message };
+  const before = run.held?.step === step ? run.held.requests : [];
+  run.held = { step, seen, requests: [...before, ...requests], message };
   run.batch = null;
   run.feedback = {
     kind: 'request_held',
@@ -259,14 +261,12 @@ const needsHeldRequest = ({ step }: HeldInput, { status, tool, arguments: args }
 
 /** Only the person can want that. */
 async function askWhetherToSend(run: BrowserRun, held: HeldInput): TurnEnd {
-  const { proposal } = held.step;
-  const anew = await undoByLoading(run, held);
-  const hint = anew ? '' : ' The page may have counted that press already, so check it first.';
-  const message = held.message + hint;
+  const { step, requests, message } = held;
+  const anew = (await undoByLoading(run, held)) ?? { requests };
   return pauseForApproval(run, {
-    ...held.step,
+    ...step,
     ...anew,
-    proposal: { ...proposal, effect: 'commit', message },
+    proposal: { ...step.proposal, effect: 'commit', message },
   });
 }
 
@@ -274,16 +274,16 @@ async function askWhetherToSend(run: BrowserRun, held: HeldInput): TurnEnd {
  * Loads the page anew, as its scripts have already taken note of the press whose request was held, and gives the same
  * control there. Null where that would lose what was typed, or could lead to another control.
  */
-async function undoByLoading(
-  run: BrowserRun,
-  { step, snapshot }: HeldInput,
-): Promise<Pick<Step, 'args'> | null> {
+async function undoByLoading(run: BrowserRun, { step, seen }: HeldInput): Promise<Pick<Step, 'args'> | null> {
   const { proposal, args } = step;
-  const pressed = snapshotNodes(snapshot).find(({ reference }) => reference === args.target);
+  const pressed = snapshotNodes(seen.snapshot).find(({ reference }) => reference === args.target);
   const findAlike = (text: string) =>
     snapshotNodes(text).filter((node) => node.role === pressed?.role && node.text === pressed.text);
-  const hasTyped = run.task.journal.some(({ op }) => PREPARING_TOOLS.has(op));
-  if (proposal.tool !== 'browser_click' || args.text || hasTyped || findAlike(snapshot).length !== 1)
+  // By the person, too.
+  const hasTyped =
+    run.task.journal.some(({ op }) => PREPARING_TOOLS.has(op)) ||
+    run.observation.fieldState.some(({ checked, options, value }) => checked === null && !options && value);
+  if (proposal.tool !== 'browser_click' || args.text || hasTyped || findAlike(seen.snapshot).length !== 1)
     return null;
   await run.page.reload({ waitUntil: 'load', timeout: RELOAD_TIMEOUT_MS }).catch(() => {});
   await observe(run);
