@@ -1,13 +1,24 @@
 import { accessibilityFindings } from '../../apps/desktop-agent/renderer/testing/accessibility.ts';
 import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
-import { said } from '../fixture/conversation.ts';
+import type { TodoRecord } from '../../shared/home/contract.ts';
+import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 import { askRuntime } from './home-fixture.ts';
 
-test('a to-do is added, run as a task, prepared and ticked off, and the Activity log leads back to its task', {
+test('a to-do is added, run, stopped, finished in its task, prepared and ticked off, and the Activity log leads back', {
   timeout: 240_000,
 }, async ({ application, service }) => {
-  service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'It is 8,849 m high.'));
+  const stopped = Promise.withResolvers<void>();
+  const planned = Promise.withResolvers<void>();
+  service.reply(
+    'planConversationTurn',
+    async ({ facts }) => {
+      planned.resolve();
+      await stopped.promise;
+      return answeredPlan(facts, 'Too late.');
+    },
+    ({ facts }) => answeredPlan(facts, 'It is 8,849 m high.'),
+  );
   service.reply('prepareTodoGroundworkWithAI', { result: { ok: true, data: { steps: ['Take a photo'] } } });
   const page = await (await application.firstWindow()).page();
   const card = (title: string) => page.locator('.todo-card', { hasText: title });
@@ -19,7 +30,17 @@ test('a to-do is added, run as a task, prepared and ticked off, and the Activity
   await page.getByText('1 open · 0 done').waitFor();
   expect(await page.getByLabel('Task title').inputValue()).toBe('');
   await card('Everest').getByRole('button', { name: 'Run', exact: true }).click();
-  await expect.poll(() => said(page)).toEqual(['How high is Everest?', 'It is 8,849 m high.']);
+  await planned.promise;
+  await page.getByRole('button', { name: 'Stop generating' }).click();
+  const statuses = async () =>
+    (await askRuntime<{ todos: TodoRecord[] }>(page, 'GET', '/api/todos')).todos.map(({ status }) => status);
+  await expect.poll(statuses).toEqual(['pending']);
+  stopped.resolve();
+  await say(page, 'Go on');
+  await expect
+    .poll(() => said(page))
+    .toEqual(['How high is Everest?', 'Response stopped at your request.', 'Go on', 'It is 8,849 m high.']);
+  await expect.poll(statuses).toEqual(['done']);
 
   await askRuntime(page, 'POST', '/api/todos', {
     title: 'Renew passport',

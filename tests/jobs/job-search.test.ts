@@ -13,6 +13,7 @@ import { printHandbook } from '../../apps/desktop-agent/src/documents/testing/sa
 import { say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 import { askRuntime } from '../home/home-fixture.ts';
+import { openAgents } from '../skills/agents-page.ts';
 
 const timeout = 300_000;
 const job = { title: 'Gardener', company: 'Green Ltd', location: 'Remote', url: 'https://jobs.example/1' };
@@ -51,10 +52,10 @@ test('from a résumé to jobs with their links, and on by itself after a restart
   service.areas.jobs.readJobLists(jobs.url);
   const first = launch();
   const page = await (await first.firstWindow()).page();
-  // Home offers the agent as soon as the policy is there.
-  await askRuntime(page, 'POST', '/api/config/request');
-  await page.getByRole('button', { name: /^Find a job/ }).click();
+  const { library } = await openAgents(first);
+  await press(library, 'Find jobs');
   await page.getByText('What kind of role would you like').waitFor();
+  await page.locator('#command').click();
   await say(page, 'Gardener');
   await page.getByRole('button', { name: /^Upload resume/ }).waitFor();
   const buffer = await printHandbook(1);

@@ -1,9 +1,8 @@
-import type { Page } from 'playwright-core';
 import { vi } from 'vitest';
 import { conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
-import type { TestApplication } from '../fixture/application.ts';
 import { expect, test } from '../fixture/test.ts';
 import { secondWindow } from '../tabs/tear-off.ts';
+import { documentWith, openAddress, openAgents } from './agents-page.ts';
 
 const tutor = {
   name: 'Tutor',
@@ -12,28 +11,6 @@ const tutor = {
   boundaries: 'Never do the homework.',
   starters: ['Hola. What shall we talk about?'],
 };
-
-/** The latest tab whose document has this in its address, as soon as there are so many. */
-async function documentWith(application: TestApplication, text: string, count = 1): Promise<Page> {
-  const browser = await application.browser();
-  const pages = () => browser.contexts().flatMap((context) => context.pages());
-  return vi.waitUntil(() => pages().filter((page) => page.url().includes(text))[count - 1]);
-}
-
-async function openAddress(shell: Page, url: string): Promise<void> {
-  const address = shell.getByRole('combobox', { name: 'Address' });
-  await address.fill(url);
-  await address.press('Enter');
-}
-
-async function openAgents(application: TestApplication) {
-  const shell = await (await application.firstWindow()).page();
-  await shell.locator('main.app:not([inert])').waitFor();
-  await openAddress(shell, 'orvanta://preferences/agents');
-  const library = await documentWith(application, 'route=agents');
-  await library.getByRole('heading', { name: 'Agents', exact: true }).waitFor();
-  return { shell, library };
-}
 
 test('an agent is built in conversation, saved, and used', async ({ application, service }) => {
   service.reply('authorPersonalAgentWithAI', {

@@ -134,7 +134,7 @@ export const workflows: readonly WorkflowCatalogEntry[] = [
     domain: 'calendar.google.com',
   },
   {
-    ...workflow('meeting-invite', 'Meeting invitation', 'Send a meeting invitation', {
+    ...workflow('send-meeting-invite', 'Meeting invitation', 'Send a meeting invitation', {
       description: 'Say who, what and when. You see the invitation before it is sent.',
       risk: 'state_change',
       inputs: asks({ request: { type: 'string', title: 'Meeting' } }, 'request'),

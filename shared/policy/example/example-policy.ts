@@ -1,9 +1,10 @@
+import { defaultHomeCards } from '../../home/default-cards.ts';
 import { actionClarifications, actionCommands, analyticsTaxonomy } from './actions.ts';
 import { jobSearchPresentation } from './job-search.ts';
 import { aiContext, featureLimits, providerEvidence } from './limits.ts';
 import { integrationDefinitions, siteUrls, workflowLibrary } from './services.ts';
 import { nativeSkills } from './skills.ts';
-import { browserAssistantSuggestions, chromeImport, homeCards, homeSuggestions } from './suggestions.ts';
+import { browserAssistantSuggestions, chromeImport, homeSuggestions } from './suggestions.ts';
 import {
   extraction,
   meetingPreparation,
@@ -24,7 +25,7 @@ export function examplePolicy(now = Date.now()) {
     issuedAt: new Date(now).toISOString(),
     expiresAt: new Date(now + 24 * HOUR_MS).toISOString(),
     providers: { connectedProviders: [], providerCapabilityOverrides: [] },
-    homeCards,
+    homeCards: defaultHomeCards,
     routing: {
       genericRouteOrder: ['connected_provider', 'connected_api', 'backend_workflow', 'browser'],
       skillRouteOrder: ['api', 'mcp', 'browser'],

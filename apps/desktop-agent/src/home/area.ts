@@ -37,5 +37,6 @@ export function create({ rootDir, productPolicy, ai, areas }: Runtime): RuntimeA
       { step: 20, name: 'todos', create: () => createTodoRouteHandler(todos) },
       { step: 30, name: 'homeActivity', create: createHomeActivityRoute },
     ],
+    start: todos.reopenInterruptedTodos,
   };
 }

@@ -4,12 +4,12 @@ import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode, failureFacts } from '#shared/coded-error.ts';
 import type {
   ConnectedSignal,
-  HomeCard,
   HomeConfiguration,
   HomeShortcut,
   HomeSuggestion,
   HomeSuggestionsResult,
 } from '#shared/home/contract.ts';
+import { defaultHomeCards } from '#shared/home/default-cards.ts';
 import type { DesktopProductPolicy } from '#shared/policy/desktop-product-policy.ts';
 import type { HomeSuggestions as SuggestionPolicy } from '#shared/policy/document/home.ts';
 import type { SecureStorageSetupStatus } from '#shared/processes/credentials.ts';
@@ -28,32 +28,6 @@ export interface SuggestionSources {
 }
 
 type Signals = HomeSuggestionsResult['signals'];
-
-/** What Home shows until the policy is there. */
-const homeCardsBackup: readonly HomeCard[] = [
-  {
-    id: 'ask-website',
-    interaction: 'browser',
-    icon: 'website',
-    title: 'Ask any website',
-    detail: 'Ask about any open page.',
-  },
-  {
-    id: 'connect-tools',
-    interaction: 'mcp',
-    icon: 'mcp',
-    title: 'Connect your tools',
-    detail: 'Connect apps and MCP servers.',
-  },
-  {
-    id: 'send-calendar-invite',
-    interaction: 'workflow',
-    icon: 'people',
-    title: 'Send calendar invite',
-    detail: 'Send with Google Calendar.',
-    workflowId: 'default.send-meeting-invite',
-  },
-];
 
 /** The suggestions, with how the hosted configuration stands. Only a retry may ask the user for anything. */
 export async function loadHomeSuggestions({
@@ -109,7 +83,7 @@ export async function buildHomeSuggestions(sources: SuggestionSources): Promise<
     ok: true,
     generatedAt: now(),
     configuration: { state: policy ? 'ready' : 'loading' },
-    cards: policy?.homeCards ?? homeCardsBackup,
+    cards: policy?.homeCards ?? defaultHomeCards,
     cardsSource: policy ? 'hosted' : 'packaged',
     actions: [],
     shortcuts: [],

@@ -15,6 +15,16 @@ test.each([
   await expect(todos.addTodo(input)).rejects.toMatchObject({ message, status: 400 });
 });
 
+test('of the to-dos that ran when the runtime ended, those without a workflow run are open again', async () => {
+  const todos = createTodos((await openTestProfile()).rootDir, async () => ({}));
+  const [task, run] = [await todos.addTodo({ title: 'Task' }), await todos.addTodo({ title: 'Run' })];
+  await todos.updateTodo(task.id, { status: 'running', taskHistoryId: 'task-1' });
+  await todos.updateTodo(run.id, { status: 'running', workflowRunId: 'run-1' });
+  await todos.reopenInterruptedTodos();
+  const statuses = (await todos.listTodos()).map(({ title, status }) => `${title} ${status}`);
+  expect(statuses.sort()).toEqual(['Run running', 'Task pending']);
+});
+
 test('a to-do is prepared, keeps its conversation when ticked off, and its day is logged', async () => {
   const { get, post, service, services } = await openTestRuntime();
   await services.hostedServices.ensureAccess();

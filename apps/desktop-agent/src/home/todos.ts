@@ -84,6 +84,15 @@ export function createTodos(rootDir: string, prepare: PrepareTodoGroundwork) {
     });
   }
 
+  /** No turn outlives the runtime. The run of a workflow does, and its to-do leads back to it. */
+  async function reopenInterruptedTodos(): Promise<void> {
+    const wasInterrupted = ({ status, workflowRunId }: TodoRecord) => status === 'running' && !workflowRunId;
+    if (!(await store.read()).todos.some(wasInterrupted)) return;
+    await store.change((queue) => {
+      for (const todo of queue.todos.filter(wasInterrupted)) applyPatch(queue, todo, { status: 'pending' });
+    });
+  }
+
   /** Asks the hosted service for a brief and keeps it on the to-do. */
   async function prepareTodoById(id: string): Promise<TodoRecord> {
     const preparing = await updateTodo(id, { status: 'preparing', error: null });
@@ -97,7 +106,15 @@ export function createTodos(rootDir: string, prepare: PrepareTodoGroundwork) {
     });
   }
 
-  return Object.freeze({ listTodos, listDailyTodoLog, addTodo, updateTodo, deleteTodo, prepareTodoById });
+  return Object.freeze({
+    listTodos,
+    listDailyTodoLog,
+    addTodo,
+    updateTodo,
+    deleteTodo,
+    reopenInterruptedTodos,
+    prepareTodoById,
+  });
 }
 
 /** Only the title and the notes leave the machine. */

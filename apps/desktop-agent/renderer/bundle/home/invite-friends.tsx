@@ -6,11 +6,11 @@ import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { InviteFriendsFeature } from '../../contracts/home/spaces.ts';
 import { copyText } from '../../page/utilities/copy-text.ts';
+import { requestPolicy } from '../../page/utilities/request-policy.ts';
 import { Button } from '../core/controls/button.tsx';
 import { keepFocusWithin, useReturnedFocus } from '../core/keep-focus.ts';
 import { useModal } from '../core/modal.ts';
 import { createObservableStore, useObservableStore } from '../core/observable-store.ts';
-import { requestPolicy } from '../core/request-policy.ts';
 import { announce } from './notices.ts';
 import './invite-friends.css';
 

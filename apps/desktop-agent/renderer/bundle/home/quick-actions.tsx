@@ -29,7 +29,7 @@ import { flushSync } from '../core/flush-sync.ts';
 import { feature } from '../core/registry.ts';
 import './quick-actions.css';
 
-const MOST_CARDS = 4;
+const MOST_CARDS = 3;
 
 const ICONS = new Map([
   ['agent', Bot],

@@ -1,16 +1,13 @@
-import type { ReportedTodoStatus } from '#shared/home/contract.ts';
 import type { TaskResult } from '../tasks/task-turn.ts';
 import type { SpaceDeparture } from './spaces.ts';
 
-/** The user's to-dos, as far as tasks work on them. */
+/** The user's to-dos, as far as tasks work on them. Tasks that work on none can be told of, too. */
 export interface TodoOperations {
   openTasksPage(): Promise<void>;
-  updateExecutionState(
-    todoId: string,
-    status: ReportedTodoStatus,
-    options?: { readonly taskHistoryId?: string },
-  ): Promise<unknown>;
-  syncOwnedFromResult(result: TaskResult, todoId: string, taskId: string): Promise<unknown>;
+  /** The to-do is named by the first turn only. */
+  taskBegan(taskId: string, todoId?: string): Promise<void>;
+  taskEnded(taskId: string, result: TaskResult): Promise<void>;
+  taskCancelled(taskId: string): Promise<void>;
 }
 
 /** What moves to Home and back must tell the sidebar. */

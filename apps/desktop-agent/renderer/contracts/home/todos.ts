@@ -5,7 +5,6 @@ export interface TodoHandlers {
   run(todo: TodoRecord): unknown;
   /** Shows its result or its progress. */
   view(todo: TodoRecord): unknown;
-  tickedOff(todoId: string): void;
   openTasksPage(): unknown;
   startTask(): unknown;
   /** False while dictation still writes into the field; otherwise it is ended. */

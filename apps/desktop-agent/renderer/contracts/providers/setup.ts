@@ -46,11 +46,11 @@ export interface InlineJiraSources {
   readonly interactions: Pick<TaskInteractions, 'captureTaskInteraction' | 'isTaskInteractionCurrent'>;
   readonly outputs: TaskOutputs;
   readonly workflows: Pick<WorkflowRunOperations, 'handleWorkflowRun' | 'workflowRunTaskResult'>;
-  currentTask(): { readonly currentTaskId: string | null; readonly currentTodoId: string | null };
+  currentTask(): { readonly currentTaskId: string | null };
   resumeRun(runId: string): Promise<WorkflowRun>;
   /** Says in the task's header that it waits for the form. */
   showWaiting(): void;
-  syncOwnedTodo(result: TaskResult, todoId: string, taskId: string): Promise<unknown>;
+  taskEnded(taskId: string, result: TaskResult): Promise<unknown>;
   /** Tells other windows that the task waits no more. */
   withdrawInteraction(taskId: string): void;
   /** Whether the window that runs the task took the values. */

@@ -10,7 +10,6 @@ export interface TaskSessionSnapshot {
   readonly preTaskLaunchLease: LaunchLease | null;
   readonly draftOpen: boolean;
   readonly taskRestoreEpoch: number;
-  readonly currentTodoId: string | null;
   /** The first command, as it is shown. */
   readonly currentTaskInitialCommand: string;
   readonly workflowSaveSuggestionVisible: boolean;

@@ -3,6 +3,7 @@ import type { BrowserImportSummary } from '#shared/browser-import/contract.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import type { SavedApp } from '#shared/home/contract.ts';
 import type { BrowserImportOperations } from '../../contracts/browser-import/operations.ts';
+import { requestPolicy } from '../../page/utilities/request-policy.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 
@@ -29,6 +30,7 @@ export function createImportedDisplay(page: PageParts): ImportedDisplay {
   const status = createEpoch();
   let appsTimer: number | undefined;
   let isLoadingApps = false;
+  let hasRequestedPolicy = false;
   let hasEnded = false;
 
   function updateChromeProfileIdentity(profile: { readonly displayName?: string } | null | undefined): void {
@@ -50,6 +52,11 @@ export function createImportedDisplay(page: PageParts): ImportedDisplay {
     isLoadingApps = false;
     if (hasEnded) return;
     if (answer) feature('savedApps').renderSavedApps(answer.apps ?? []);
+    if (answer?.importPending && !hasRequestedPolicy) {
+      hasRequestedPolicy = true;
+      await requestPolicy();
+      return loadImportedApps();
+    }
     if (!answer || answer.importPending) appsTimer = window.setTimeout(loadImportedApps, APPS_RETRY_MS);
   }
 

@@ -1,4 +1,6 @@
+import { textOf } from '#shared/checks.ts';
 import type { ReportedTodoStatus, TodoRecord } from '#shared/home/contract.ts';
+import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import type { TodoOperations } from '../../contracts/home/operations.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
@@ -6,12 +8,8 @@ import type { PageParts } from '../page-parts.ts';
 
 /** Joins the work queue to the tasks that work on it. */
 export function createTodoOperations(page: PageParts): TodoOperations {
-  const { task, workspace } = page.stores;
+  const { workspace } = page.stores;
   const todos = feature('todos');
-
-  function letGo(todoId: string): void {
-    if (task.snapshot().currentTodoId === todoId) task.patch({ currentTodoId: null });
-  }
 
   function leaveTasksPage(): void {
     workspace.update({ todoQueueCollapsed: true, primaryNavigation: '' });
@@ -25,26 +23,19 @@ export function createTodoOperations(page: PageParts): TodoOperations {
     document.getElementById('todo-input')?.focus();
   }
 
-  async function run({ id, title, status, workflowRunId }: TodoRecord): Promise<unknown> {
-    if (workflowRunId) {
-      return page.workflows.viewWorkflowRun(workflowRunId, {
-        retry: status === 'failed',
-        resume: status === 'needs_input',
-      });
-    }
+  async function run({ id, title, workflowRunId }: TodoRecord): Promise<unknown> {
+    if (workflowRunId) return page.workflows.viewWorkflowRun(workflowRunId, { retry: true, resume: true });
     return page.turns.startNewTask(title, '', { todoId: id });
   }
 
   async function view(todo: TodoRecord): Promise<unknown> {
-    const { id, status, workflowRunId, taskHistoryId } = todo;
+    const { status, workflowRunId, taskHistoryId } = todo;
     // What has been done stands in the conversation that did it.
     if (workflowRunId && !(status === 'done' && taskHistoryId))
       return page.workflows.viewWorkflowRun(workflowRunId, { resume: status === 'needs_input' });
     if (!taskHistoryId) return run(todo);
     leaveTasksPage();
-    await page.browser.openTaskDocument(taskHistoryId, { historyEntry: true });
-    const isWaiting = status === 'needs_input' && task.snapshot().currentTaskId === taskHistoryId;
-    return isWaiting && task.patch({ currentTodoId: id });
+    return page.browser.openTaskDocument(taskHistoryId, { historyEntry: true });
   }
 
   async function startTask(): Promise<void> {
@@ -55,7 +46,6 @@ export function createTodoOperations(page: PageParts): TodoOperations {
   todos.configure({
     run,
     view,
-    tickedOff: letGo,
     openTasksPage,
     startTask,
     finishDictation(field) {
@@ -67,23 +57,45 @@ export function createTodoOperations(page: PageParts): TodoOperations {
   feature('toolbarSearch').configure({
     onSubmit: (text) => (text ? page.turns.startNewTask(text) : startTask()),
   });
+  async function reportOn(
+    taskId: string,
+    status: ReportedTodoStatus,
+    { todoId, error }: { readonly todoId?: string; readonly error?: string } = {},
+  ): Promise<void> {
+    const id = todoId || (await openTodoOf(taskId));
+    if (id) await todos.report(id, status, { taskHistoryId: taskId, error });
+  }
+
   page.documents.onRoute(({ route }) => route === 'activity' && feature('auditLog').show());
   if (!page.document.isInternal) void todos.refresh();
 
   return Object.freeze<TodoOperations>({
     openTasksPage,
-    updateExecutionState: todos.report,
-    async syncOwnedFromResult(result, todoId, taskHistoryId) {
+    async taskBegan(taskId, todoId) {
+      await reportOn(taskId, 'running', { todoId });
+    },
+    async taskEnded(taskId, result) {
       const status = statusOf(result);
       const error = status === 'failed' ? result.assistantMessage || result.error : undefined;
-      const todo = await todos.report(todoId, status, { taskHistoryId, error }).catch(() => null);
-      if (status !== 'needs_input') letGo(todoId);
-      return todo;
+      await reportOn(taskId, status, { todoId: textOf(result.execution?.todoId), error });
+    },
+    async taskCancelled(taskId) {
+      await reportOn(taskId, 'pending');
     },
   });
 }
 
-function statusOf({ ok, status }: TaskResult): ReportedTodoStatus {
+/** A conversation works on its to-do until that is done, however many turns it takes. */
+async function openTodoOf(taskId: string): Promise<string | undefined> {
+  // Another window may have ticked it off.
+  const { todos } = await window.OrvanApi.json('/api/todos');
+  return todos.find((todo) => todo.taskHistoryId === taskId && todo.status !== 'done')?.id;
+}
+
+function statusOf(result: TaskResult): ReportedTodoStatus {
+  if (isUserStoppedResult(result)) return 'pending';
+  const { ok, status } = result;
   if (status === 'needs_input') return 'needs_input';
+  if (status === 'working') return 'running';
   return ok === false || status === 'blocked' || status === 'failed' ? 'failed' : 'done';
 }

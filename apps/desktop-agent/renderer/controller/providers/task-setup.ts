@@ -56,8 +56,7 @@ export function createInlineJira(page: PageParts): InlineJiraSetup {
       page.taskView.setTaskState('Jira setup needed', 'is-needs-input');
       view.statusEl.textContent = 'Jira setup needed to continue';
     },
-    syncOwnedTodo: (result, todoId, taskId) =>
-      page.todos.syncOwnedFromResult(result, todoId, taskId).catch(() => null),
+    taskEnded: (taskId, result) => page.todos.taskEnded(taskId, result).catch(() => null),
     withdrawInteraction: (taskId) => void host?.publishTaskInteraction?.(taskId, null).catch(() => null),
     sendToOwner: async (taskId, values) =>
       (await host?.submitTaskInteraction?.(taskId, values).catch(() => null))?.ok === true,

@@ -8,8 +8,8 @@ import type {
   SuggestionsControllerFeature,
 } from '../../../contracts/ask/suggestions.ts';
 import type { ApiRequest } from '../../../contracts/globals/api.ts';
+import { requestPolicy } from '../../../page/utilities/request-policy.ts';
 import { brandText } from '../../core/brand-text.ts';
-import { requestPolicy } from '../../core/request-policy.ts';
 import { createPageMatching, workflowDomainMatchesPage } from '../../tasks/contract.ts';
 
 /** What Ask suggests before its first question: for the site, for a form, and the automations that fit. */

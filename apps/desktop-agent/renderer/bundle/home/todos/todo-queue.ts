@@ -72,10 +72,7 @@ export async function addTodo(adding: NewTodo): Promise<boolean> {
 }
 
 export function setTodoStatus(id: string, status: ReportedTodoStatus): Promise<void> {
-  return act(id, 'Could not update that task.', async () => {
-    await report(id, status);
-    if (status === 'done') todoQueue.snapshot().handlers?.tickedOff(id);
-  });
+  return act(id, 'Could not update that task.', () => report(id, status));
 }
 
 export function deleteTodo(id: string): Promise<void> {
@@ -86,7 +83,7 @@ export function deleteTodo(id: string): Promise<void> {
 }
 
 /** One action at a time on each to-do. */
-async function act(id: string, fallback: string, action: () => Promise<void>): Promise<void> {
+async function act(id: string, fallback: string, action: () => Promise<unknown>): Promise<void> {
   const pendingIds = () => todoQueue.snapshot().pendingIds;
   if (pendingIds().includes(id)) return;
   todoQueue.patch({ pendingIds: [...pendingIds(), id], error: '' });

@@ -16,7 +16,7 @@ test('the form keeps what was typed while its task is shown again, and is new wh
       },
       outputs: { capture: () => ({}), commitResult: vi.fn() },
       workflows: { handleWorkflowRun: async () => ask(), workflowRunTaskResult: () => ({}) },
-      currentTask: () => ({ currentTaskId: 'task', currentTodoId: null }),
+      currentTask: () => ({ currentTaskId: 'task' }),
       resumeRun,
       showWaiting() {},
     } as unknown as InlineJiraSources,

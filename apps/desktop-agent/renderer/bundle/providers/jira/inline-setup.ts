@@ -14,7 +14,6 @@ import { broadcastConnectionsChanged } from '../../integrations/contract.ts';
 interface Asking {
   readonly owner: TaskInteractionOwner;
   readonly output: TaskOutput;
-  readonly todoId: string | null;
   /** Another window runs the task. */
   readonly isTransferred: boolean;
 }
@@ -47,7 +46,6 @@ export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJi
     const asking = {
       owner: interactions.captureTaskInteraction(taskId),
       output: outputs.capture(taskId),
-      todoId: currentTask().currentTodoId,
       isTransferred,
     };
     const known = waitingByTask.get(taskId);
@@ -98,9 +96,8 @@ export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJi
     if (!isCurrent()) return;
     const result = workflows.workflowRunTaskResult(run);
     closeInlineJiraSetup(taskId);
-    const { output, todoId } = waiting.asking;
-    outputs.commitResult(output, result);
-    if (todoId) await sources.syncOwnedTodo(result, todoId, taskId);
+    outputs.commitResult(waiting.asking.output, result);
+    await sources.taskEnded(taskId, result);
   }
 
   async function saveJiraCredential(body: JiraCredentialInput): Promise<void> {

@@ -3,8 +3,8 @@ import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import type { FeedbackDialogFeature, FeedbackOptions } from '../../../contracts/settings/feedback-dialog.ts';
 import { policyUnavailable } from '../../../page/utilities/policy-unavailable.ts';
+import { requestPolicy } from '../../../page/utilities/request-policy.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
-import { requestPolicy } from '../../core/request-policy.ts';
 import { failed, pending, type Status, succeeded } from '../cards/setting-card.tsx';
 import {
   type FeedbackAttachment,

@@ -1,4 +1,4 @@
-import { requestPolicy } from '../../core/request-policy.ts';
+import { requestPolicy } from '../../../page/utilities/request-policy.ts';
 import { createAttachmentPolicy } from './attachment-policy.ts';
 import { createChatAttachmentStore } from './chat-attachments.ts';
 

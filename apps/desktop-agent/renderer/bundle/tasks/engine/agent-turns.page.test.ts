@@ -83,8 +83,9 @@ it('keeps an answer that the user turned away from while its page was opened', a
   const { engine, session, tabs, saved, page } = openTestEngine(() => ({ ...done('Found'), execution }), {
     todos: {
       openTasksPage: async () => undefined,
-      updateExecutionState: async () => undefined,
-      syncOwnedFromResult: async () => Promise.reject(new Error('No list')),
+      taskBegan: async () => undefined,
+      taskEnded: async () => Promise.reject(new Error('No list')),
+      taskCancelled: async () => undefined,
     },
   });
   const leave = async () => {

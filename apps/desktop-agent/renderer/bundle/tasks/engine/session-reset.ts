@@ -45,14 +45,14 @@ export function createSessionReset(
 
   /** Neither the runtime nor the to-dos can keep the view from being reset. */
   async function letGo(released: ReleasedTask): Promise<void> {
-    const { threadIdToReset: threadId, privateSessionToReset: privateSession, todoIdToRelease } = released;
+    const { threadIdToReset: threadId, privateSessionToReset: privateSession, isCancelled } = released;
     // A saved task can be opened again, and goes on with what it waits for. Of a private one nothing may stay.
     if (threadId && privateSession && !released.preserveConversation) {
       const headers = { 'content-type': 'application/json' };
       const body = jsonText({ threadId, privateSession });
       await page.apiRequest('/api/reset-session', { method: 'POST', headers, body }).catch(() => null);
     }
-    if (todoIdToRelease) await page.todos.updateExecutionState(todoIdToRelease, 'pending').catch(() => null);
+    if (threadId && isCancelled) await page.todos.taskCancelled(threadId).catch(() => null);
   }
 
   function clearTaskView(): void {

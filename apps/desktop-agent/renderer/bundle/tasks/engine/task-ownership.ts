@@ -10,7 +10,7 @@ export interface ReleasedTask {
   readonly threadIdToReset: string | null;
   readonly privateSessionToReset: boolean;
   readonly preserveConversation: boolean;
-  readonly todoIdToRelease: string | null;
+  readonly isCancelled: boolean;
 }
 
 /** The hold of the current task on the view, and how it ends. */
@@ -34,7 +34,7 @@ export function createTaskOwnership(
 
   /** A turn that still runs goes on without the view, unless it was to be cancelled. */
   function release(options: SessionResetOptions = {}): ReleasedTask {
-    const { currentTaskId, currentTodoId, sessionEpoch, taskRestoreEpoch } = session.snapshot();
+    const { currentTaskId, sessionEpoch, taskRestoreEpoch } = session.snapshot();
     const wasPending = taskHasPendingTurn(currentTaskId, sources);
     const isKeptRunning = shouldPreserveRunningTask(options, currentTaskId);
     if (!options.preserveLastWorkspace) page.preferences.setUiPreference(LAST_WORKSPACE_TASK_KEY, '');
@@ -57,7 +57,7 @@ export function createTaskOwnership(
       threadIdToReset: currentTaskId,
       privateSessionToReset: page.taskPrivacy.isCurrent(),
       preserveConversation: options.preserveConversation === true || isKeptRunning,
-      todoIdToRelease: wasPending && !isKeptRunning ? currentTodoId : null,
+      isCancelled: wasPending && !isKeptRunning,
     };
   }
 

@@ -11,7 +11,6 @@ const INITIAL: TaskSessionSnapshot = {
   preTaskLaunchLease: null,
   draftOpen: false,
   taskRestoreEpoch: 0,
-  currentTodoId: null,
   currentTaskInitialCommand: '',
   workflowSaveSuggestionVisible: false,
   restoringTaskHistory: false,
@@ -47,7 +46,6 @@ export function createTaskSessionState(): TaskSessionState {
     clearSelectedTask() {
       store.patch({
         currentTaskId: null,
-        currentTodoId: null,
         currentTaskInitialCommand: '',
         currentTaskRevision: 0,
         clientTaskStartedAt: 0,

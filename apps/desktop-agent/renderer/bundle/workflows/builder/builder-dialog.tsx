@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { ListedSkill } from '#shared/skills/contract.ts';
+import { requestPolicy } from '../../../page/utilities/request-policy.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { Select } from '../../core/controls/select.tsx';
-import { requestPolicy } from '../../core/request-policy.ts';
 import { workflowRiskLabel } from '../risk-label.ts';
 import { WorkflowSheet } from '../workflow-sheet.tsx';
 import {

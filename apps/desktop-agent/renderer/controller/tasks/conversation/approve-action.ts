@@ -26,8 +26,7 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
         // The result of the task is then that of the turn that runs.
         if (isTurnWorking(page, taskId)) return tell(page.conversation.resultConversationMessage(result));
         if (isAlive()) page.outputs.commitResult(output, result);
-        const todoId = page.stores.tabs.get(taskId)?.snapshot?.todoId;
-        if (typeof todoId === 'string') void page.todos.syncOwnedFromResult(result, todoId, taskId);
+        page.todos.taskEnded(taskId, result).catch(() => null);
       },
       beginStep: (approvalToken) => beginStep(taskId, approvalToken, output.isProjected),
     };

@@ -43,10 +43,8 @@ function recoverWorkflows(page: PageParts): TaskWorkflowRecovery {
     renderResult: (result) => page.turns.renderResult(result),
     tell: (text) => page.conversation.appendMessage('assistant', text),
     async keep(result, taskId) {
-      const todoId = tabs.get(taskId)?.snapshot?.todoId;
       await page.history.saveCurrentTaskHistory(result);
-      if (typeof todoId === 'string')
-        await page.todos.syncOwnedFromResult(result, todoId, taskId).catch(() => null);
+      await page.todos.taskEnded(taskId, result).catch(() => null);
     },
   });
 }

@@ -8,6 +8,7 @@ import type {
   LaunchedWorkflow,
   WorkflowLaunchOperations,
 } from '../../../contracts/workflows/operations.ts';
+import { requestPolicy } from '../../../page/utilities/request-policy.ts';
 import { urlFromOpenCommand } from '../../../page/workspace/page-addresses.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { agentBriefForWorkflow } from '../../tasks/contract.ts';
@@ -36,6 +37,7 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
     launching.set(key, token);
     const release = () => void (launching.get(key) === token && launching.delete(key));
     try {
+      await requestPolicy();
       const workflow = await findWorkflow(window.OrvanApi, id, context.workflow);
       const frequent = page.promotedWorkflows.getWorkflows().find((one) => one.id === id && one.recorded);
       if (workflow) await start({ ...context, workflow, release });

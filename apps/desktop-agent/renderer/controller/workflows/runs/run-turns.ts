@@ -31,7 +31,6 @@ export function runExecutor(
   name: string | undefined,
   obtain: (conversation: RunConversation) => WorkflowRun | Promise<WorkflowRun>,
 ): NonNullable<TaskTurnOptions['execute']> {
-  const { task, tabs } = page.stores;
   return async (signal, { taskId, onAnswerDelta }) => {
     const conversation = converse(page, {
       // The signal tells whether the turn still speaks for its task, also after the user has been elsewhere.
@@ -51,8 +50,6 @@ export function runExecutor(
     try {
       const run = await conversation.drive(await obtain(conversation));
       signal.throwIfAborted();
-      tabs.updateSnapshot(taskId, (snapshot) => ({ ...snapshot, todoId: run.todoId }));
-      if (task.snapshot().currentTaskId === taskId) task.patch({ currentTodoId: run.todoId });
       return workflowRunTaskResult(run);
     } catch (failure) {
       signal.throwIfAborted();

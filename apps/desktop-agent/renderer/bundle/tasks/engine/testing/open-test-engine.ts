@@ -73,6 +73,7 @@ export function openTestEngine(answer: Answer, given: Partial<TaskExecutionColla
       refreshPromotedWorkflows: async () => undefined,
       restoreTaskHistory: vi.fn(async () => true),
     },
+    todos: { taskBegan: async () => {}, taskEnded: async () => {}, taskCancelled: async () => {} },
     streaming: {
       startAgentResponseStream: () => () => false,
       claimAgentResponseTurn: () => () => false,
@@ -101,7 +102,6 @@ export function openTestEngine(answer: Answer, given: Partial<TaskExecutionColla
       recordedWorkflowLaunchMatch: async () => null,
       getRecordingState: () => ({ workflowRecordingAvailable: false }),
     },
-    todos: {},
     localAgents: {},
     ...given,
   } as unknown as TaskExecutionCollaborators;

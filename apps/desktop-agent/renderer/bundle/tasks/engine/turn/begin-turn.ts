@@ -33,7 +33,7 @@ export function createTurnBeginning(page: TaskExecutionCollaborators, parts: Tur
   }
 
   function historyEntry(
-    { displayText, todoId, page: { url } }: PreparedTurn,
+    { displayText, page: { url } }: PreparedTurn,
     taskId: string,
     turnId: string,
     siteUrl: string | null,
@@ -47,7 +47,6 @@ export function createTurnBeginning(page: TaskExecutionCollaborators, parts: Tur
       agentDocument: tab?.agentDocument,
       revision: currentTaskRevision,
       lastTurnId: turnId,
-      todoId,
       title: parts.redactSensitiveMessage(title),
       command: parts.redactSensitiveMessage(currentTaskInitialCommand || displayText),
       startedAt: new Date(clientTaskStartedAt || Date.now()).toISOString(),
@@ -59,15 +58,14 @@ export function createTurnBeginning(page: TaskExecutionCollaborators, parts: Tur
 
   /** Neither a lost entry of the history nor a to-do that does not answer keeps the turn from running. */
   function persistWorkingTurn(
-    { privateSession, todoId }: PreparedTurn,
+    { privateSession, options, isFollowUp }: PreparedTurn,
     entry: TaskHistoryEntry,
     working: TaskResult,
   ): Promise<unknown> {
     const saved = { ...entry, result: working };
     taskTabs.setSnapshot(entry.id, { ...saved, streamingText: '', privateSession } as TaskTabSnapshot);
-    const options = { taskHistoryId: entry.id };
     return Promise.allSettled([
-      todoId && page.todos.updateExecutionState(todoId, 'running', options),
+      (options.todoId || isFollowUp) && page.todos.taskBegan(entry.id, options.todoId),
       !privateSession && history.saveTaskHistory({ ...saved, result: history.historySafeResult(working) }),
     ]);
   }

@@ -59,14 +59,12 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
       registry.getFeature('agentPreferences')?.render(execution?.agentBrief);
     }
 
-    const { sessionEpoch, currentTaskId, currentTaskRevision } = session.snapshot();
+    const { sessionEpoch, currentTaskRevision } = session.snapshot();
     const epoch = sessionEpoch + 1;
     const usedPage = turnPage(page, options);
-    const todoId = options.todoId ?? (isFollowUp ? openTodoOf(currentTaskId) : null);
     session.patch({
       sessionEpoch: epoch,
       currentTaskRevision: isFollowUp ? currentTaskRevision + 1 : 1,
-      currentTodoId: todoId,
       currentTaskCommand: parts.redactSensitiveMessage(message),
       currentExecution: execution,
       liveExecutionActivity: [],
@@ -93,7 +91,6 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
         brief,
         page: usedPage,
         privateSession,
-        todoId,
         epoch,
         lease,
       },
@@ -142,13 +139,6 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
       preserveTaskInteractions: isJobSearch,
     });
     if (isJobSearch) showJobSearch(page, execution);
-  }
-
-  /** The to-do that the task still works on. */
-  function openTodoOf(taskId: string | null): string | null {
-    const snapshot = taskTabs.get(taskId)?.snapshot;
-    const isOpen = ['working', 'needs_input'].includes(String(snapshot?.result?.status));
-    return isOpen && typeof snapshot?.todoId === 'string' ? snapshot.todoId : null;
   }
 
   /** What begins on a private page is private. */

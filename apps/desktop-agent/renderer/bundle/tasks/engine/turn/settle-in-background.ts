@@ -10,7 +10,7 @@ export function createBackgroundSettlement(page: TaskExecutionCollaborators) {
   const isLatest = ({ taskId, turnId }: RunningTurn) => taskTabs.get(taskId)?.snapshot?.lastTurnId === turnId;
 
   return async function settleInBackground(turn: RunningTurn, result: TaskResult): Promise<TaskResult> {
-    const { taskId, todoId, privateSession } = turn;
+    const { taskId, privateSession } = turn;
     if (!isLatest(turn)) return result;
     const settled = settledSnapshot(turn, result);
     taskTabs.setSnapshot(taskId, settled);
@@ -21,7 +21,7 @@ export function createBackgroundSettlement(page: TaskExecutionCollaborators) {
     if (isLatest(turn) && isProjectedAgain(turn)) {
       await history.restoreTaskHistory(taskId, { taskTab: true, preserveBrowser: true });
     }
-    if (todoId) await page.todos.syncOwnedFromResult(result, todoId, taskId).catch(() => null);
+    await page.todos.taskEnded(taskId, result).catch(() => null);
     await history.refreshTaskSwitcher();
     return result;
   };

@@ -83,11 +83,11 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
     return true;
   }
 
-  async function save({ privateSession, todoId, taskId }: RunningTurn, result: TaskResult): Promise<void> {
+  async function save({ privateSession, taskId }: RunningTurn, result: TaskResult): Promise<void> {
     if (privateSession) return;
     await history.saveCurrentTaskHistory(result).catch(() => null);
     await history.refreshTaskSwitcher();
-    if (todoId) await page.todos.syncOwnedFromResult(result, todoId, taskId).catch(() => null);
+    await page.todos.taskEnded(taskId, result).catch(() => null);
   }
 
   function settleViewport({ isFollowUp, execution }: RunningTurn): void {

@@ -28,7 +28,6 @@ export interface PreparedTurn {
   readonly brief: AgentBriefDetails | null;
   readonly page: TurnPage;
   readonly privateSession: boolean;
-  readonly todoId: string | null;
   readonly epoch: number;
   readonly lease: LaunchLease | null;
 }

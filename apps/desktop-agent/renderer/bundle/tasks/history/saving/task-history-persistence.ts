@@ -22,13 +22,12 @@ export function createTaskHistoryPersistence({
   function entryOf(taskId: string, result: TaskResult): TaskTabSnapshot {
     const task = session.snapshot();
     const tab = tabs.get(taskId);
-    const { lastTurnId, browserContext, todoId } = tab?.snapshot ?? {};
+    const { lastTurnId, browserContext } = tab?.snapshot ?? {};
     const command = task.currentTaskInitialCommand || task.currentTaskCommand;
     const entry = {
       id: taskId,
       revision: task.currentTaskRevision,
       ...(lastTurnId && { lastTurnId }),
-      ...(typeof todoId === 'string' && { todoId }),
       title: presentation.redact(
         presentation.title() || presentation.titleFromCommand(task.currentTaskCommand),
       ),
