@@ -21,18 +21,27 @@ test('an agent is built in conversation, saved, and used', async ({ application,
   await library.getByRole('button', { name: 'Create agent' }).click();
   const builder = await documentWith(application, 'orvanta-document=agent-builder');
   const chat = builder.getByPlaceholder('Describe your agent…');
-  await chat.fill('A Spanish tutor');
-  await chat.press('Enter');
+  // Whoever has pressed the button types on.
+  await expect.poll(() => chat.evaluate((field) => field === document.activeElement)).toBe(true);
+  await builder.keyboard.type('A Spanish tutor');
+  await builder.keyboard.press('Enter');
   await builder.getByText('Here is your tutor.').waitFor();
   await builder.getByText('Ready to save').waitFor();
   await builder.getByLabel('Agent name').fill('Spanish tutor');
+
+  const data = conversationPlan({ status: 'ready', action: 'direct_answer', task: {}, effect: 'read' });
+  const planned = { result: { ok: true, data } };
+  service.reply('planConversationTurn', planned, planned);
+  const answer = (text: string) => ({ result: { ok: true, source: 'model', data: { answer: text } } });
+  service.reply('answerWithOpenAI', answer('Hola.'), answer('Muy bien.'));
+  await builder.getByRole('button', { name: 'Preview' }).click();
+  await shell.locator('#messages').getByText('Hola.', { exact: true }).waitFor();
+  await shell.getByRole('button', { name: 'Back to editing' }).click();
+  await shell.getByRole('tab', { name: 'Build Spanish tutor', selected: true }).waitFor();
   await builder.getByRole('button', { name: 'Save agent' }).click();
   await builder.getByText('Agent saved').waitFor();
   await builder.getByRole('button', { name: 'Start chat' }).click();
   await shell.locator('#messages').getByText(tutor.description).waitFor();
-  const data = conversationPlan({ status: 'ready', action: 'direct_answer', task: {}, effect: 'read' });
-  service.reply('planConversationTurn', { result: { ok: true, data } });
-  service.reply('answerWithOpenAI', { result: { ok: true, source: 'model', data: { answer: 'Muy bien.' } } });
   await shell.locator('#messages').getByRole('button', { name: tutor.starters[0]! }).click();
   await shell.locator('#messages').getByText('Muy bien.').waitFor();
   const asked = service.requests.findLast(({ body }) =>

@@ -49,6 +49,8 @@ export interface VoiceModePresentationFeature {
       readonly awaitsApproval?: boolean;
       /** An answer is being spoken. */
       readonly hasUtterance?: boolean;
+      /** The machine can speak. */
+      readonly hasVoice?: boolean;
       /** True when it has drawn the result itself. */
       readonly renderVoiceModeStructuredResult?: (result: TaskResult | null | undefined) => boolean;
     },

@@ -69,9 +69,10 @@ export function createHomeNavigation(
   return Object.freeze({
     handleHomeNavigation,
     handleHeaderBack() {
+      const { personalAgentDraftId: id, agentName: name } = task.snapshot().currentExecution ?? {};
+      if (id) return void page.documents.openNativeAgentBuilderDocument({ id, profile: { name } });
       const target = page.browserNavigation.headerBack();
-      if (target === 'editing') void page.agentPages.openAgents();
-      else if (target === 'page') void page.browserNavigation.navigateBrowserPage('back');
+      if (target === 'page') void page.browserNavigation.navigateBrowserPage('back');
       else void exits.returnTaskToHome();
     },
   });

@@ -31,7 +31,7 @@ export function createAgentPages(page: PageParts) {
     browser.setBrowserPanelVisible(true);
     const messages = 'messages' in found ? found.messages : null;
     page.pageChat.showAgentBuilderDraft(found.id, messages ?? []);
-    page.assistant.setBrowserComposerOpen(messages !== null, { focus: false });
+    page.assistant.setBrowserComposerOpen(messages !== null);
     document.documentElement.dataset.orvantaRouteReady = 'true';
     return true;
   }

@@ -59,6 +59,8 @@ export function createAgentTabs(page: PageParts): AgentTabs {
       tabs.setSnapshot(taskId, { ...placeholder, startedAt, updatedAt: startedAt, result } as never);
       const saved = save(taskId).catch(() => {});
       await page.browser.openTaskDocument(taskId);
+      // Who has begun to type elsewhere goes on there.
+      if (document.activeElement === page.stores.view.taskTitle) document.getElementById('command')?.focus();
       await saved;
       return taskId;
     },

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { speechTextForAnswer } from './plain-answer.ts';
+import { plainAnswer, speechTextForAnswer } from './plain-answer.ts';
 
 test.each([
   'Take 1/2 tablet at 8:30.',
@@ -9,6 +9,7 @@ test.each([
   '2*3 is 6, 5 > 3, 5 < 7 and 2 ** 3 * 4 ** 2 is more.',
   'C# and F#, issue #42, ~5 km, snake_case_name and file_a|file_b.',
   'Press [Enter] or {x}: a - b.',
+  'Pay $5 here, 10$ there, and look into $HOME/$USER.',
 ])('says %s as it is', (text) => {
   expect(speechTextForAnswer(text)).toBe(text);
 });
@@ -18,7 +19,17 @@ test.each([
   ['## Tea\n\n> Pour *slowly*.\n\n- `green`\n- ~~black~~', 'Tea Pour slowly. green black'],
   ['See [the page](https://a.example/b_(c)) or https://a.example/x?y=1.', 'See the page or .'],
   ['| Tea | Minutes |\n| --- | ---: |\n| Green | 2 |', 'Tea, Minutes Green, 2'],
-  ['```sh\nls -la *.txt\n```\n2 \\* 3', 'ls -la *.txt 2 * 3'],
+  ['Run this:\n```sh\nls -la *.txt\n```\n2 \\* 3', 'Run this: See the written code. 2 * 3'],
+  ['**Open `__init__.py`** or `a*b*c`.', 'Open __init__.py or a*b*c.'],
+  ['For $n = 5$ it is $\\frac{n}{2}$, or $5 to $6.', 'For n = 5 it is the written formula, or $5 to $6.'],
+  ['So:\n\n\\[ x^2 \\]\n\n$$\ny_1 * y_2\n$$', 'So: the written formula the written formula'],
 ])('of %j it says %j', (markdown, said) => {
   expect(speechTextForAnswer(markdown)).toBe(said);
+});
+
+test('code and formulas are shown as they were written', () => {
+  const code = '# Sums\n- **a** _b_';
+  expect(plainAnswer(`*Do* this:\n\`\`\`\n${code}\n\`\`\`\nin \`__main__\`, for $a_1 * b_1$.`)).toBe(
+    `Do this:\n${code}\nin __main__, for a_1 * b_1.`,
+  );
 });

@@ -1,18 +1,62 @@
 /**
  * An answer without the marks of its Markdown. A sign between letters, digits or blanks is part of what was said: a
- * dose of "1/2", a time of "8:30", "5 < 7", "C#".
+ * dose of "1/2", a time of "8:30", "5 < 7", "C#". So are all signs of code and formulas.
  */
 export function plainAnswer(markdown: string): string {
-  return markdown
-    .replace(/^ {0,3}(?:```|~~~).*$/gm, '')
+  return withoutMarks(markdown, ({ text }) => text);
+}
+
+/** The same for saying it: in one line, without web addresses, and without what only eyes can follow. */
+export function speechTextForAnswer(answer: string): string {
+  return withoutMarks(answer, ({ text, kind }) => {
+    if (kind === 'code block') return 'See the written code.';
+    return kind === 'code' || SAYABLE.test(text) ? text : 'the written formula';
+  })
+    .replace(/\b(?:https?:\/\/|www\.)[^\s<>"”]*[^\s<>"”.,;:!?)]/gi, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+}
+
+interface Literal {
+  readonly kind: 'code block' | 'code' | 'formula';
+  readonly text: string;
+}
+
+const LITERALS: readonly (readonly [Literal['kind'], RegExp])[] = [
+  ['code block', /^[ \t]*(?<fence>`{3,}|~{3,}).*\n(?<text>[\s\S]*?)(?:\n?^[ \t]*\k<fence>.*$|(?![\s\S]))/gm],
+  ['code', /(?<![\\`])(?<fence>`+)(?!`)(?<text>[^\n]*?[^`\n])\k<fence>(?!`)/g],
+  ['formula', /(?<!\\)\$\$(?<text>[^$]+)\$\$/g],
+  ['formula', /\\\[(?<text>[\s\S]+?)\\\]/g],
+  ['formula', /\\\((?<text>[^\n]{1,2000}?)\\\)/g],
+  ['formula', /(?<text>\\begin\{([a-z]+\*?)\}[\s\S]+?\\end\{\2\})/g],
+  // "$5" is an amount, and "$HOME" a name.
+  ['formula', /(?<![\\\d$])\$(?!\s|\d[^\\^_=$]*\$)(?<text>(?:\\[^\n]|[^$\\\n])+)(?<!\s)\$(?![\p{L}\p{N}])/gu],
+];
+/** Stand for the literals while the marks are taken away. */
+const FIRST_PLACE = 0xf0000;
+const PLACES = /[\u{f0000}-\u{ffffd}]/gu;
+/** A formula such as "x" or "n = 5". */
+const SAYABLE = /^[\p{L}\p{N}\s=+.,%]+$/u;
+
+function withoutMarks(markdown: string, show: (literal: Literal) => string): string {
+  const shown: string[] = [];
+  const fill = (text: string) =>
+    text.replace(PLACES, (place) => shown[(place.codePointAt(0) ?? 0) - FIRST_PLACE] ?? place);
+  let prose = markdown;
+  for (const [kind, pattern] of LITERALS)
+    prose = prose.replace(pattern, (...match) => {
+      const { text } = match.at(-1) as { text: string };
+      return String.fromCodePoint(FIRST_PLACE + shown.push(show({ kind, text: fill(text).trim() })) - 1);
+    });
+  const plain = prose
     .replace(/^ {0,3}(?:#{1,6}[ \t]+|>[ \t]?|[-*+][ \t]+)/gm, '')
     .replace(/^[ \t]*\|?[ \t]*:?-{3,}:?[ \t]*(?:\|[ \t:-]*)*$/gm, '')
     .replace(/^[ \t]*\|(.+)\|[ \t]*$/gm, (_row, cells: string) => cells.split('|').map(trim).join(', '))
     .replace(/!?\[([^[\]]*)\]\([^()\s]*(?:\([^()\s]*\)[^()\s]*)*(?: "[^"]*")?\)/g, '$1')
-    .replace(/`+([^`\n]+)`+/g, '$1')
     .replace(PAIRED, '$2')
     .replace(PAIRED, '$2')
-    .replace(/\\([\\`*_{}[\]()#+\-.!|>~])/g, '$1')
+    .replace(/\\([\\`*_{}[\]()#+\-.!|>~])/g, '$1');
+  return fill(plain)
     .replace(/\n{3,}/g, '\n\n')
     .trim();
 }
@@ -21,11 +65,3 @@ const trim = (text: string) => text.trim();
 
 /** Emphasis opens before a word and closes behind one. Twice, for one may stand within the other. */
 const PAIRED = /(?<![\p{L}\p{N}\\*_~])(\*{1,3}|_{1,3}|~~)(?=[^\s*_~])([^\n]*?[^\s\\])\1(?![\p{L}\p{N}*_~])/gu;
-
-/** The same for saying it: in one line, and without web addresses. */
-export function speechTextForAnswer(answer: string): string {
-  return plainAnswer(answer)
-    .replace(/\b(?:https?:\/\/|www\.)[^\s<>"”]*[^\s<>"”.,;:!?)]/gi, '')
-    .replace(/\s+/g, ' ')
-    .trim();
-}

@@ -52,7 +52,7 @@ export function createVoiceModePresentation(): VoiceModePresentationFeature {
   return Object.freeze<VoiceModePresentationFeature>({
     render(state, details = {}, options = {}) {
       const { hasCaptureAnchor = false, automaticListening = false, hasUtterance = false } = options;
-      const { awaitsApproval = false } = options;
+      const { awaitsApproval = false, hasVoice = true } = options;
       const isListening = isIn(state, 'starting', 'listening');
       // The strip over the composer has no room for a proposal.
       const capture =
@@ -100,7 +100,13 @@ export function createVoiceModePresentation(): VoiceModePresentationFeature {
 
       const wording = WORDING[state];
       const listening = awaitsApproval ? SAY_YES : automaticListening && 'Listening for your next question';
-      const status = (state === 'listening' && listening) || wording.status;
+      const instead: Partial<Record<VoiceModeState, string | false>> = {
+        listening,
+        // With a message something failed, and the words were not to blame.
+        retry: Boolean(details.message) && FAILED,
+        speaking: !hasVoice && WORDING.completed.status,
+      };
+      const status = instead[state] || wording.status;
       const text = wording.copy ? details.message || wording.copy : '';
       controls.patch('voice-mode-status', { children: status });
       if (state === 'retry') controls.patch('voice-mode-command', { placeholder: '' });

@@ -27,6 +27,7 @@ export function createSpeech() {
   return {
     stop,
     isSpeaking: () => utterance !== undefined,
+    hasVoice: () => synthesis !== undefined && synthesis.getVoices().length > 0,
     /** A machine without a voice leaves the time to read the answer. */
     speak(text: string, onEnd: () => void): void {
       stop();

@@ -14,7 +14,6 @@ import type {
 import { brandText } from '../../core/brand-text.ts';
 import { feature } from '../../core/registry.ts';
 import { surfaceState } from '../../core/surface-state.ts';
-import { compactVoiceModeText } from '../../tasks/contract.ts';
 import { createAskConversation } from './ask-conversation.ts';
 import { createCaptureLayout } from './capture-layout.ts';
 import { createConversation } from './conversation.ts';
@@ -150,6 +149,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
       hasCaptureAnchor: layout.anchor() !== null,
       automaticListening: automatic,
       hasUtterance: speech.isSpeaking(),
+      hasVoice: speech.hasVoice(),
       renderVoiceModeStructuredResult: drawRevenue,
     });
     if (capture && !isHidden()) {
@@ -176,7 +176,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
   }
 
   function speak(text: string, onEnd: () => void = () => {}): void {
-    speech.speak(compactVoiceModeText(text), onEnd);
+    speech.speak(text, onEnd);
   }
 
   function stopSpeech(): void {

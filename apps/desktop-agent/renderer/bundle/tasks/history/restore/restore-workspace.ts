@@ -181,16 +181,16 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
       conversation.setConversationMessages(withKnownIds(built, shown));
     });
     view.messages?.toggleAttribute('aria-busy', false);
-    if (result.status === 'working') followTurn(entry, loaded.execution);
+    if (result.status === 'working') followTurn(entry, loaded.execution, result.execution?.agentName);
     taskView.setTaskPresentation({ threadHistory: hasFollowUps() });
   }
 
   const hasFollowUps = () =>
     conversation.conversationMessages().filter(({ role }) => role === 'user').length > 1;
 
-  function followTurn(entry: RestorableTask, execution: LoadedTask['execution']): void {
+  function followTurn(entry: RestorableTask, execution: LoadedTask['execution'], agentName?: string): void {
     view.messages?.setAttribute('aria-busy', 'true');
-    conversation.appendRespondingMessage();
+    conversation.appendRespondingMessage(agentName);
     if (entry.streamingText) page.streaming.renderWorkspaceStreamDelta(entry.streamingText);
     if (execution?.state === 'running') {
       page.streaming.resumeServiceExecution(entry, execution, { surface: 'workspace' });
