@@ -58,6 +58,8 @@ export interface RecordedStep extends RecordedTarget {
   readonly formats?: readonly TextFormat[];
   readonly checked?: boolean;
   readonly key?: string;
+  /** Of a double click. */
+  readonly twice?: true;
   /** Where a drag ends. */
   readonly destination?: RecordedTarget;
   /** These two come from the recorder and are never stored. A sensitive step has no value. */

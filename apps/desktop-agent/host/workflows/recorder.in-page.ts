@@ -91,11 +91,20 @@ export function installWorkflowRecorder(
   function flush(): void {
     noteSent();
     for (const field of [...pending.keys()]) emitField(field);
-    const { field, text, formats } = typedInto ?? {};
-    // Words are made bold without any typing.
-    if (field && formats && text === textIn(field) && formats !== JSON.stringify(formatsOf(field)))
-      emitField(field);
   }
+
+  function emitSoon(field: HTMLElement): void {
+    clearTimeout(pending.get(field));
+    pending.set(field, setTimeout(emitField, FILL_DEBOUNCE_MS, field));
+  }
+
+  /** Words are made bold without any typing, often by a button outside the frame of the editor. */
+  const editorChanges = new MutationObserver(() => {
+    const { field, text = '', formats } = typedInto ?? {};
+    const lettersOf = (written: string) => written.replace(/[\s\u200b]/g, '');
+    const isSameText = field && formats && lettersOf(text) === lettersOf(textIn(field));
+    if (isSameText && formats !== JSON.stringify(formatsOf(field))) emitSoon(field);
+  });
 
   /** A click on a nameless icon that emptied the field sent its text, by whatever way: it is reported again as that. */
   function noteSent(): void {
@@ -131,8 +140,10 @@ export function installWorkflowRecorder(
     reported.delete(field);
     if (isSensitive(field) || !takesText(field)) return;
     typedInto = { field };
-    clearTimeout(pending.get(field));
-    pending.set(field, setTimeout(emitField, FILL_DEBOUNCE_MS, field));
+    editorChanges.disconnect();
+    if (field.isContentEditable)
+      editorChanges.observe(field, { subtree: true, childList: true, attributeFilter: ['style'] });
+    emitSoon(field);
   });
 
   on('change', (_event, at) => {

@@ -182,8 +182,17 @@ function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep): void {
   if (last?.action === step.action && last.selector === step.selector && last.frame === step.frame) {
     const isSoonAfter = (step.recordedAt ?? 0) - (last.recordedAt ?? 0) < REPEATED_CLICK_MS;
     if (step.action === 'goto' && last.url === step.url) return;
-    if (step.action === 'click' && last.label === step.label && last.pageUrl === step.pageUrl && isSoonAfter)
+    if (
+      step.action === 'click' &&
+      last.label === step.label &&
+      last.pageUrl === step.pageUrl &&
+      isSoonAfter
+    ) {
+      // Some people click twice on buttons and links, too.
+      const opensByTwo = !/^(a|button|input|select|summary)$/.test(last.control?.tag ?? '');
+      if (opensByTwo) steps[steps.length - 1] = { ...last, twice: true };
       return;
+    }
     if (step.action === 'fill' && last.pageUrl === step.pageUrl) steps.pop();
   }
   if (steps.length < MOST_STEPS) steps.push(step);

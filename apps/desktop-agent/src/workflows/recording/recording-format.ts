@@ -92,7 +92,7 @@ function sanitizeStep(step: JsonRecord): RecordedStep | null {
       // The key of the space bar is a blank, which trimming would turn into the default key, Enter.
       return { action, ...target, key: step.key === ' ' ? 'Space' : cut(step.key, 40) };
     default:
-      return { action, ...target };
+      return { action, ...target, ...(step.twice === true && { twice: true }) };
   }
 }
 

@@ -36,6 +36,14 @@ export async function recordedElementLocator(page: Page, step: Wanted): Promise<
 async function findInDocument(page: Page, frame: Frame, step: Wanted): Promise<Locator | null> {
   const { label, selector, selectors = [] } = step;
   const scope = await recordedScopeLocator(page, frame, step);
+  // Each row has the same buttons: without its row only what has a name of its own can be told from the others.
+  if (!scope && belongsToRow(step)) {
+    const own = selectors.filter((one) => /#|\[name=/.test(one));
+    return firstVisibleRecordedLocator(
+      page,
+      own.map((one) => frame.locator(one)),
+    );
+  }
   const root = scope ?? frame;
   // A selector was recorded for the whole document, and may name what lies outside the scope.
   const select = (one: string) => (scope ? frame.locator(one).and(scope.locator('*')) : frame.locator(one));
@@ -171,18 +179,33 @@ export function framesFilledByPage(page: Page): Frame[] {
   return page.frames().filter((frame) => frame !== main && !ownUrl(frame) && siteOf(frame) === siteOf(main));
 }
 
-async function recordedScopeLocator(
-  page: Page,
-  root: Frame,
-  target: RecordedTarget,
-): Promise<Locator | null> {
+/** Whether the step is for one entry of a list or table. Of links the place counts, as in a list of news. */
+function belongsToRow({ action, role, scope }: Wanted): boolean {
+  const { selectors = [], role: kind = '', label } = scope ?? {};
+  const isRow = /^(listitem|row)$/.test(kind) || selectors.some((one) => /(^|> )(li|tr)\b[^>]*$/.test(one));
+  return Boolean(label) && isRow && role !== 'link' && isOneOf(action, ['click', 'check']);
+}
+
+async function recordedScopeLocator(page: Page, root: Frame, target: Wanted): Promise<Locator | null> {
   if (!target.scope) return null;
   const { selectors = [], label } = target.scope;
+  const isSameRow = async (row: Locator, place: number) => {
+    if (!label || !belongsToRow(target) || selectors[place]?.includes('#')) return true;
+    const now = await labelOf(row, true);
+    // A menu may have been open.
+    return now.startsWith(plain(label)) || now === plain(target.label ?? '');
+  };
   const recorded = await firstVisibleRecordedLocator(
     page,
     selectors.map((one) => root.locator(one)),
+    isSameRow,
   );
   if (recorded || !label) return recorded;
+
+  const rows = root.locator('li, tr, [role="listitem"], [role="row"]');
+  const labels = await rows.evaluateAll(firstLabels, MOST_LABELS).catch(() => []);
+  const moved = labels.findIndex((one) => plain(one) === plain(label));
+  if (moved >= 0) return rows.nth(moved);
 
   const role = normalizedRecordedRole(target.scope.role);
   const text = root.getByText(label, { exact: true });

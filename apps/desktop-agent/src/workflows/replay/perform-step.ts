@@ -22,7 +22,7 @@ export async function executeRecordedBrowserAction(
   const options = within(15_000);
   switch (step.action) {
     case 'click':
-      return clickRecordedElement(target);
+      return step.twice ? target.dblclick(options) : clickRecordedElement(target);
     case 'fill':
       return type(page, target, step.value ?? '');
     case 'select':

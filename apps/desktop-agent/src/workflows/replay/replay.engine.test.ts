@@ -107,6 +107,14 @@ test.each<[string, string, RecordedStep]>([
     { action: 'click', selectors: ['#gone'], label: '×', scope: { selectors: ['#row'], label: 'Milk' } },
   ],
   [
+    'the text of its row, which has moved',
+    `<ul><li><p>Tea</p><button>×</button></li><li><p>Milk</p><button ${SAYS_DONE}>×</button></li></ul>`,
+    {
+      ...click('×', { selectors: ['ul > li:nth-of-type(1) > button'] }),
+      scope: { selectors: ['ul > li:nth-of-type(1)'], label: 'Milk ×' },
+    },
+  ],
+  [
     'a path that begins outside its row',
     `<ul><li id="row"><input type="checkbox" ${SAYS_DONE}></li></ul>`,
     { action: 'check', checked: true, selectors: ['ul > li > input'], scope: { selectors: ['#row'] } },
@@ -126,6 +134,11 @@ test.each<[string, string, RecordedStep]>([
     `<style>ul ul { display: none } li:hover > ul { display: block }</style>
      <ul><li>Products<ul><li>Rooms<ul><li id="a" ${SAYS_DONE}>Tables</li></ul></li></ul></li></ul>`,
     { action: 'click', selectors: ['#a'], label: 'Tables' },
+  ],
+  [
+    'a double click, which opens it',
+    `<p id="a" ondblclick="out.textContent = 'Done'">Milk</p>`,
+    { action: 'click', selectors: ['#a'], twice: true },
   ],
   [
     'the keys, to which it answers',
@@ -171,6 +184,20 @@ test.each<[string, string, object]>([
   ]);
   expect(await replay()).toMatchObject(expected);
   expect(await page.locator('input').first().inputValue()).toBe('');
+});
+
+test('where the row is gone, the same button of another row is left alone', async () => {
+  const { replay, page } = await openReplay(
+    `<ul><li><p>Tea</p><button class="x" ${SAYS_DONE}>×</button></li></ul>${OUT}`,
+    [
+      {
+        ...click('×', { selectors: ['button.x', 'ul > li > button'] }),
+        scope: { selectors: ['ul > li'], label: 'Milk ×' },
+      },
+    ],
+  );
+  await expect(replay()).rejects.toThrow('the recorded control is no longer on this page');
+  expect(await page.locator('#out').innerText()).toBe('');
 });
 
 test('a choice without a name is made again, also on the page that still shows it', async () => {

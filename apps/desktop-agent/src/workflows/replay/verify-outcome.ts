@@ -51,7 +51,9 @@ export async function verifyRecordedWorkflowOutcome(
   const outcomeKey = fields && digest([url, oneLine(visibleText), { title, fields }]);
   const shown = { outcomeKey, url, title, visibleText, evidence: `${title} · ${url}` };
   const name = (workflow.name || workflow.command || 'saved workflow').trim();
-  const missing = notDone.map(({ label, action }) => `“${oneLine(label || action, 160)}”`);
+  const missing = notDone.map(({ label, action }) =>
+    label ? `“${oneLine(label, 160)}”` : `a ${action} without a name`,
+  );
   const reached = missing.length > 0 ? `“${name}” up to ${missing[0]}` : `“${name}”`;
   const notReached = missing.length > 0 ? ` Not done: ${missing.join(', ')}.` : '';
   const goal = recordedWorkflowOutcomeGoal(workflow);

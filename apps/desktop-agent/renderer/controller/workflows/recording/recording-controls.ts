@@ -205,7 +205,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
       page.outputs.commitResult(output, replay.taskResult);
     else tell(operation, replay.taskResult.assistantMessage ?? replay.answer);
     tell(operation, `Saved “${workflowName}” to Automations. You can run or manage it there.`, [view]);
-    const state = replay.completed ? 'Automation verified' : 'Verified up to your approval';
+    const state = replay.completed ? 'Automation verified' : 'Partly verified';
     operation.output?.commitVisible(() => page.taskView.setTaskState(state, 'is-ready'));
     const submission = replay.workflowSubmission;
     if (submission?.submitted) {
