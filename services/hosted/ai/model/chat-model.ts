@@ -57,6 +57,16 @@ export type ChatModel = (request: ChatRequest) => Promise<ChatReply>;
 /** Why the model gave no answer, in words for the person who connected it. */
 export class ModelFailure extends Error {}
 
+/** The model stopped in the middle. What it had written until then may be worth keeping. */
+export class BrokenReply extends ModelFailure {
+  readonly reply: ChatReply;
+
+  constructor(message: string, reply: ChatReply) {
+    super(message);
+    this.reply = reply;
+  }
+}
+
 /** The model's server said no. */
 export class ModelRefusal extends ModelFailure {
   readonly retryAfterSeconds: number | undefined;
@@ -153,7 +163,7 @@ async function askPatiently(settings: ModelSettings, body: object, listener: Lis
 }
 
 async function askOnce(settings: ModelSettings, body: object, listener: Listener): Promise<ChatReply> {
-  const { response, text, isEnough } = await exchange(settings, body, listener);
+  const { response, text, isEnough, failure: broken } = await exchange(settings, body, listener);
   const whole = parseJson(text);
   const pieces = whole === undefined || whole === null ? streamedPieces(text) : [whole].flat().map(membersOf);
   // A server that has begun its stream can only tell a failure in it.
@@ -165,19 +175,22 @@ async function askOnce(settings: ModelSettings, body: object, listener: Listener
     throw new ModelRefusal(response.status, told, retryAfter(response), size);
   }
   if (!pieces.some(({ choices }) => Array.isArray(choices))) {
+    if (broken) throw broken;
     if (response.headers.get('content-type')?.includes('event-stream')) throw new ModelFailure(BROKE_OFF);
     const advice = 'Check its address, ORVAN_MODEL_URL.';
     throw new ModelFailure(`What answers at ${endpointOf(settings)} is no language model. ${advice}`);
   }
-  const reply = joinPieces(pieces, isEnough || Boolean(whole) || END_OF_STREAM.test(text));
-  return isEnough ? { ...reply, isCutOff: true } : reply;
+  const { hasEnded, ...reply } = joinPieces(pieces);
+  if (isEnough) return { ...reply, isCutOff: true };
+  if (hasEnded || whole || END_OF_STREAM.test(text)) return reply;
+  throw new BrokenReply(broken?.message ?? BROKE_OFF, reply);
 }
 
 const END_OF_STREAM = /\ndata: ?\[DONE\]\s*$/;
 const TOO_SLOW = 'The language model needs too long for this. Ask for less at once, or connect a faster one.';
 const BROKE_OFF = 'The language model broke off in the middle of its answer. Try again.';
 
-/** Sends a request and reads all that comes back, for as long as something keeps coming. */
+/** Sends a request and reads all that comes back, for as long as something new keeps coming. */
 async function exchange(settings: ModelSettings, body: object, { signal, enough, onText }: Listener) {
   const { name, key } = settings;
   const silenceMs = patienceFor(settings, body);
@@ -193,48 +206,64 @@ async function exchange(settings: ModelSettings, body: object, { signal, enough,
       body: JSON.stringify({ model: name, stream: true, ...body }),
       signal: AbortSignal.any(ends),
     });
-    const hear = response.ok && onText ? hearPieces(onText) : undefined;
+    const hear = hearPieces(response.ok ? onText : undefined);
     for await (const chunk of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
       timer.refresh();
       chunks.push(chunk);
-      hear?.(chunk);
+      if (hear(chunk).isRepeating) return { response, text: chunks.join(''), isEnough: true };
       if (END_OF_STREAM.test(chunks.slice(-2).join(''))) break;
     }
     return { response, text: chunks.join(''), isEnough: false };
   } catch (cause) {
     signal.throwIfAborted();
-    if (enough?.aborted) {
-      if (response?.ok && chunks.length > 0) return { response, text: chunks.join(''), isEnough: true };
-      throw new ModelFailure(TOO_SLOW, { cause });
-    }
-    if (silence.signal.aborted) {
-      const seconds = Math.ceil(silenceMs / 1000);
-      throw new ModelFailure(`The language model has said nothing for ${seconds} seconds. Try again.`);
-    }
-    if (response) throw new ModelFailure(BROKE_OFF, { cause });
-    const advice = 'Check that its address is right, that it runs, and your network.';
-    throw new ModelFailure(`The language model at ${endpointOf(settings)} cannot be reached. ${advice}`, {
-      cause,
-    });
+    const isEnough = enough?.aborted === true;
+    const failure = new ModelFailure(reasonOf(), { cause });
+    if (response?.ok && chunks.length > 0) return { response, text: chunks.join(''), isEnough, failure };
+    throw failure;
   } finally {
     clearTimeout(timer);
   }
+
+  function reasonOf(): string {
+    if (enough?.aborted) return TOO_SLOW;
+    if (silence.signal.aborted)
+      return `The language model has said nothing for ${Math.ceil(silenceMs / 1000)} seconds. Try again.`;
+    if (response) return BROKE_OFF;
+    const advice = 'Check that its address is right, that it runs, and your network.';
+    return `The language model at ${endpointOf(settings)} cannot be reached. ${advice}`;
+  }
 }
 
-/** Takes a stream as it comes, and tells what its whole lines have said so far. */
-function hearPieces(onText: (textSoFar: string) => void): (chunk: string) => void {
+/** Takes a stream as it comes, tells what its whole lines have said so far, and notices when they go in circles. */
+function hearPieces(onText?: (textSoFar: string) => void): (chunk: string) => { isRepeating: boolean } {
   let unread = '';
   let text = '';
+  let latest = '';
   return (chunk) => {
     unread += chunk;
     const end = unread.lastIndexOf('\n') + 1;
-    const pieces = streamedPieces(unread.slice(0, end));
+    const deltas = streamedPieces(unread.slice(0, end)).map(({ choices }) =>
+      membersOf(membersOf(listOf(choices)[0]).delta),
+    );
     unread = unread.slice(end);
-    const more = pieces.map(({ choices }) => textIn(membersOf(membersOf(listOf(choices)[0]).delta).content));
-    if (!more.some(Boolean)) return;
-    text += more.join('');
-    onText(text);
+    const more = deltas.map(({ content }) => textIn(content)).join('');
+    text += more;
+    if (more) onText?.(text);
+    latest = (latest + (more || deltas.map(thoughtIn).join(''))).slice(-REPEATED - LONGEST_REPEAT);
+    return { isRepeating: isRepeating(latest) };
   };
+}
+
+/** So many characters that only repeat what stood before them are no answer any more. */
+const REPEATED = 3000;
+const LONGEST_REPEAT = 600;
+const REPEAT_END = 40;
+
+function isRepeating(latest: string): boolean {
+  if (latest.length < REPEATED + LONGEST_REPEAT) return false;
+  const end = latest.length - REPEAT_END;
+  const period = end - latest.lastIndexOf(latest.slice(end), end - 1);
+  return period <= LONGEST_REPEAT && latest.slice(-REPEATED) === latest.slice(-REPEATED - period, -period);
 }
 
 function patienceFor(settings: ModelSettings, body: object): number {
@@ -259,23 +288,25 @@ function streamedPieces(text: string): JsonRecord[] {
 }
 
 /** A server that doesn't stream sends one piece, with the whole message. */
-function joinPieces(pieces: readonly JsonRecord[], hasEnded: boolean): ChatReply {
+function joinPieces(pieces: readonly JsonRecord[]): ChatReply & { readonly hasEnded: boolean } {
   const choices = pieces.map((piece) => membersOf(listOf(piece.choices)[0]));
   const ending = choices.findLast((choice) => choice.finish_reason)?.finish_reason;
-  if (ending === 'error' || (!ending && !hasEnded)) throw new ModelFailure(BROKE_OFF);
+  if (ending === 'error') throw new ModelFailure(BROKE_OFF);
   if (ending === 'content_filter') throw new ModelFailure('The language model’s filter stopped its answer.');
   const usage = membersOf(pieces.findLast((piece) => piece.usage)?.usage);
   const { prompt_tokens: input, completion_tokens: output } = usage;
   const said = choices.map(({ delta, message }) => membersOf(delta ?? message));
   return {
+    hasEnded: Boolean(ending),
     text: said.map(({ content }) => textIn(content)).join(''),
-    thoughts:
-      callIn(said) || said.map((piece) => textOf(piece.reasoning_content ?? piece.reasoning)).join(''),
+    thoughts: callIn(said) || said.map(thoughtIn).join(''),
     isCutOff: /length|max_tokens/i.test(textOf(ending)),
     ...(typeof input === 'number' &&
       typeof output === 'number' && { usage: { input_tokens: input, output_tokens: output } }),
   };
 }
+
+const thoughtIn = ({ reasoning_content, reasoning }: JsonRecord) => textOf(reasoning_content ?? reasoning);
 
 /** Some models call a tool that nobody offered them, with their reply as its arguments. */
 function callIn(said: readonly JsonRecord[]): string {

@@ -1,3 +1,4 @@
+import type { ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 
@@ -187,6 +188,37 @@ test('notices a silent model, and waits for one that keeps thinking', async () =
   };
   const slow = await openModel([thinksLong], { silenceMs: 2000 });
   expect((await slow.select()).result).toEqual(GOOD);
+});
+
+test.each<[string, (response: ServerResponse) => unknown]>([
+  ['falls silent', () => undefined],
+  ['hangs up', (response) => response.destroy()],
+  ['ends its stream', (response) => response.end()],
+])('a long answer stays as far as it went when the server %s', async (_, stop) => {
+  const content = 'The tides rise and fall. '.repeat(40);
+  const { ask, asked } = await openModel(
+    [(response) => sendPiece(response, { delta: { content } }, () => stop(response))],
+    { silenceMs: 100, readingRate: 1e6 },
+  );
+  expect(await ask('answerWithOpenAI', { message: 'Explain tides.' })).toMatchObject({
+    result: { data: { answer: expect.stringMatching(/^The tides .*stopped in the middle/s) } },
+  });
+  expect(asked).toHaveLength(1);
+});
+
+test('a model that only repeats itself is stopped', async () => {
+  const { ask } = await openModel([
+    async (response) => {
+      sendPiece(response, { delta: { content: 'It depends on the moon. ' } });
+      while (!response.destroyed) {
+        sendPiece(response, { delta: { content: 'And so on, as I have said before. ' } });
+        await sleep(1);
+      }
+    },
+  ]);
+  expect(await ask('answerWithOpenAI', { message: 'Explain tides.' })).toMatchObject({
+    result: { data: { answer: expect.stringMatching(/^It depends .*breaks off here/s) } },
+  });
 });
 
 test('what was written is the reply when nobody could wait for more', async () => {

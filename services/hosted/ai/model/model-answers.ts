@@ -5,6 +5,7 @@ import { type OperationGuide, UnfitReply } from '../guides/guide.ts';
 import { guideFor } from '../guides/guides.ts';
 import type { AnswerOperation, OperationReply, OperationResult } from '../operation.ts';
 import {
+  BrokenReply,
   type ChatMessage,
   type ChatModel,
   type ChatReply,
@@ -57,11 +58,11 @@ const NOT_OFFERED = {
 
 /** A reply that cannot be used gets one chance to be mended. */
 async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promise<OperationResult> {
-  const first = await ask([]);
+  const first = await ask([]).catch(keepBroken);
   const result = resultOf(first);
   if (!(result instanceof UnfitReply)) return { ...result, usage: first.usage };
 
-  const second = await ask(correction(first, result));
+  const second = await ask(correction(first, result)).catch(keepBroken);
   const mended = resultOf(second);
   const usage = addUsage(first.usage, second.usage);
   if (!(mended instanceof UnfitReply)) return { ...mended, usage };
@@ -70,13 +71,23 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
   }
   throw new ModelFailure(second.isCutOff ? NO_ROOM : UNUSABLE);
 
-  function resultOf({ text, isCutOff }: ChatReply): OperationResult | UnfitReply {
-    const isShown = guide.mayBreakOff && withoutThoughts(text).length > LONG_TEXT;
-    if (isCutOff && !isShown) {
+  /** A long text stays as far as the person has seen it. */
+  function keepBroken(error: unknown): Written {
+    if (!(error instanceof BrokenReply && mayEndEarly(error.reply))) throw error;
+    return { ...error.reply, isCutOff: true, note: STOPPED };
+  }
+
+  function mayEndEarly({ text }: ChatReply): boolean {
+    return guide.mayBreakOff === true && withoutThoughts(text).length > LONG_TEXT;
+  }
+
+  function resultOf(reply: Written): OperationResult | UnfitReply {
+    const { text, isCutOff, note = BROKE_OFF } = reply;
+    if (isCutOff && !mayEndEarly(reply)) {
       return new UnfitReply('It was cut off, because it is too long. Use fewer words.');
     }
     try {
-      return guide.finish(readReply(guide, isCutOff ? `${text}…\n\n${BROKE_OFF}` : text, facts), facts);
+      return guide.finish(readReply(guide, isCutOff ? `${text}…\n\n${note}` : text, facts), facts);
     } catch (error) {
       if (error instanceof UnfitReply) return error;
       throw error;
@@ -84,8 +95,15 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
   }
 }
 
+interface Written extends ChatReply {
+  /** Tells the person why the text ends where it does. */
+  readonly note?: string;
+}
+
 const LONG_TEXT = 600;
 const BROKE_OFF = '*The answer breaks off here, because it grew too long. Ask for the rest.*';
+const STOPPED =
+  '*The answer breaks off here, because the language model stopped in the middle. Ask for the rest.*';
 const UNUSABLE = 'The language model gave no usable answer. Try again, or connect another one.';
 const NO_ROOM =
   'The language model ran out of room before its answer was whole. Ask for less at once, or let its server write longer answers.';
