@@ -98,8 +98,19 @@ test('as a step of a longer task, too, guests get what the card showed, and noth
   const { approvalToken } = membersOf(permission);
   await post('/api/permissions/revise-calendar', { approvalToken, inputs: { attendees: BOB } });
   const details = { relationship: 'continue_pending' };
-  await approve(await turn({ action, task: { durationMinutes: 90 }, details }));
-  expect(await sentEvents()).toMatchObject([{ attendees: [{ email: BOB }] }]);
+  await turn({ action, task: { durationMinutes: 90 }, details });
+  // A planner may also plan all steps anew, and say only what changes.
+  const steps = [{ ...invite, id: 'step1', input: { durationMinutes: 60 } }, mail];
+  const amended = { ...task_plan, steps };
+  await approve(await turn({ action: 'task_plan', details: { ...details, task_plan: amended } }));
+  expect(await sentEvents()).toMatchObject([
+    {
+      summary: draft.title,
+      attendees: [{ email: BOB }],
+      start: { dateTime: '2027-03-01T11:00:00.000Z' },
+      end: { dateTime: '2027-03-01T12:00:00.000Z' },
+    },
+  ]);
   expect((await sentEvents()).map((event) => membersOf(event).description ?? '')).toEqual(['']);
 });
 

@@ -1,4 +1,8 @@
-import { listOf, textOf } from '#shared/checks.ts';
+import { isDeepStrictEqual } from 'node:util';
+
+import { isRecord, type JsonRecord, listOf, textOf } from '#shared/checks.ts';
+import type { TaskPlan, TaskPlanStep } from '#shared/tasks/task-plan.ts';
+import { resolveTaskPlanReferences } from '#shared/tasks/task-plan-references.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { ActionPrompts } from '../../../planner/action-prompts.ts';
@@ -7,17 +11,20 @@ import { continuationPlan, retainedTask } from '../../../planner/retained-task.t
 import { mergePlannedPendingTask, normalizePlannedTurn } from '../../conversation/pending-task.ts';
 
 /**
- * Puts a reply into the step that asked, so that the rest of its task goes on too. Null when the reply belongs to no
- * step, or the planner has planned the rest anew.
+ * Puts a reply into the task that waits, so that all of it goes on. Null when the reply belongs to no step, or to a
+ * task of one step.
  */
 export function continueWaitingStep(
   pending: PendingTask | null,
   planned: PlannedTurn,
   { message, actionPrompts }: { readonly message: string; readonly actionPrompts: ActionPrompts },
 ): PlannedTurn | null {
-  const isReplanned = listOf(planned.task_plan?.steps).length > 0;
-  if (pending?.action !== 'task_plan' || planned.relationship !== 'continue_pending' || isReplanned)
-    return null;
+  if (!pending || planned.relationship !== 'continue_pending') return null;
+  const steps = listOf(planned.task_plan?.steps);
+  if (planned.task_plan && steps.length > 0) {
+    return steps.every(isRecord) ? amendedPlan(pending, planned, planned.task_plan) : null;
+  }
+  if (pending.action !== 'task_plan') return null;
   const waiting = retainedTask(pending);
   const step = waiting && { ...waiting, action: textOf(waiting.action) };
   // The planner may mean the task as a whole, or the step by its own action.
@@ -27,4 +34,49 @@ export function continueWaitingStep(
   const answered = normalizePlannedTurn({ ...planned, task }, actionPrompts);
   const plan = continuationPlan(pending, answered.task ?? {}, planned.goal);
   return plan && { ...answered, ...plan, status: answered.status };
+}
+
+/**
+ * A plan that was made anew says only what changes: the rest of each step stays as it was, and a finished step that
+ * stays the same is not done again.
+ */
+function amendedPlan(pending: PendingTask, planned: PlannedTurn, proposed: TaskPlan): PlannedTurn {
+  const outputs: JsonRecord = {};
+  const steps = proposed.steps.map((step) => {
+    const earlier = earlierStep(pending, proposed.steps, step);
+    if (!earlier) return step;
+    const known = knownInput(pending, earlier);
+    const said = Object.entries(step.input ?? {}).filter(([, value]) => (value ?? '') !== '');
+    const input = { ...known, ...Object.fromEntries(said) };
+    const output = pending.outputs?.[earlier.id];
+    if (output && isDeepStrictEqual(input, known)) outputs[step.id] = output;
+    return { ...step, input };
+  });
+  const taskPlan = { ...proposed, steps };
+  const { originalCommand, completedOutputs } = pending;
+  const known = { ...completedOutputs, ...pending.outputs };
+  const task = { ...planned.task, taskPlan, outputs, completedOutputs: known, originalCommand };
+  return { ...planned, task_plan: taskPlan, task };
+}
+
+/** The same step in the earlier plan. Which one is meant is clear when there are as many of its kind. */
+function earlierStep(pending: PendingTask, steps: readonly TaskPlanStep[], step: TaskPlanStep) {
+  const sameKind = ({ capability }: Pick<TaskPlanStep, 'capability'>) => capability === step.capability;
+  const alone = pending.connectedProvider ? [] : [{ id: '', capability: pending.action, input: pending }];
+  const earlier = (pending.taskPlan?.steps ?? alone).filter(sameKind);
+  const open = earlier.filter(({ id }) => !Object.hasOwn(pending.outputs ?? {}, id));
+  const now = steps.filter(sameKind);
+  return [open, earlier].find(({ length }) => length === now.length)?.[now.indexOf(step)];
+}
+
+/** A step's input with what other steps gave it. What has yet to come is told by the new plan itself. */
+function knownInput(pending: PendingTask, { input }: Pick<TaskPlanStep, 'input'>): JsonRecord {
+  const members = Object.entries(input).flatMap(([name, value]) => {
+    try {
+      return [[name, resolveTaskPlanReferences(value, pending.outputs ?? {}, pending.completedOutputs)]];
+    } catch {
+      return [];
+    }
+  });
+  return Object.fromEntries(members);
 }
