@@ -4,6 +4,7 @@ import type { AgentTurnRequest } from '#shared/turns/request.ts';
 import type { AskSessionPage } from '../../contracts/ask/session.ts';
 import type { ApiRequestOptions } from '../../contracts/globals/api.ts';
 import { offerFeature } from '../core/registry.ts';
+import { proposals } from '../tasks/contract.ts';
 import { openTestEngine } from '../tasks/engine/testing/open-test-engine.ts';
 import { createAskSession } from './ask-session.ts';
 
@@ -198,6 +199,23 @@ test('what waits beside a page can be handed to the next page of the window, whi
   next.show('a', B);
   next.session.putBackText(left[0]!);
   expect(next.session.thread().draft).toBe('');
+});
+
+test('a question for leave that was answered in words is saved with what was decided', async () => {
+  const { send, saved } = openSession();
+  const permission = { approvalToken: 'no in words', subject: { what: 'Create x.txt' } };
+  const execution = { reason: 'permission_required', permission };
+  const asked = await send('Save it');
+  asked.answer({ status: 'needs_input', assistantMessage: 'Review it.', execution });
+  await asked.done;
+  const refused = await send('No');
+  const note = 'Nothing was saved.';
+  proposals.hear({ ...permission, threadId: 'any', privateSession: false, state: 'refused', note });
+  refused.answer({ ok: true, assistantMessage: 'All right.' });
+  await refused.done;
+  expect(saved.at(-1)).toMatchObject({
+    messages: [{}, { decision: { text: 'Discarded', what: 'Create x.txt' } }, {}, { text: 'All right.' }],
+  });
 });
 
 test('what others add to a conversation is there with the next question, but never takes the place of a turn at work', async () => {

@@ -16,7 +16,7 @@ export {
   grantPendingApproval,
   reviewToken,
 } from './answers/approvals/pending-approval.ts';
-export { proposals, savedDecision, useProposal } from './answers/approvals/proposals.ts';
+export { proposals, savedDecision, useProposal, withDecisions } from './answers/approvals/proposals.ts';
 export { ConnectedActionReview } from './answers/connected-action-review.tsx';
 export { GeneratedImage } from './answers/generated-image.tsx';
 export { TaskPdfButton } from './answers/pdf/task-pdf-button.tsx';
@@ -29,6 +29,7 @@ export { AnswerUtilities } from './conversation/message/answer-utilities.tsx';
 export { MarkdownBody } from './conversation/message/markdown-body.tsx';
 export { MessageActions } from './conversation/message/message-actions.tsx';
 export { ResponseIndicator } from './conversation/message/response-indicator.tsx';
+export { toldText } from './conversation/message/told-text.ts';
 export { UserMessageText } from './conversation/message/user-message-text.tsx';
 export { collapseRepeatedTail } from './conversation/messages/collapse-repeated-tail.ts';
 export { generatedImageForResult } from './conversation/messages/generated-image-reference.ts';

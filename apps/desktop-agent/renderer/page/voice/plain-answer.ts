@@ -1,3 +1,5 @@
+import { ownFilesInWords } from '../utilities/own-files.ts';
+
 /**
  * An answer without the marks of its Markdown. A sign between letters, digits or blanks is part of what was said: a
  * dose of "1/2", a time of "8:30", "5 < 7", "C#". So are all signs of code and formulas.
@@ -42,7 +44,7 @@ function withoutMarks(markdown: string, show: (literal: Literal) => string): str
   const shown: string[] = [];
   const fill = (text: string) =>
     text.replace(PLACES, (place) => shown[(place.codePointAt(0) ?? 0) - FIRST_PLACE] ?? place);
-  let prose = markdown;
+  let prose = ownFilesInWords(markdown);
   for (const [kind, pattern] of LITERALS)
     prose = prose.replace(pattern, (...match) => {
       const { text } = match.at(-1) as { text: string };

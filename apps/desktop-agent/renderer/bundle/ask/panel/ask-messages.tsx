@@ -25,6 +25,7 @@ import {
   ServiceAccessGuide,
   TaskPdfButton,
   TaskProgressCard,
+  toldText,
   UiActionPlan,
   UserMessageText,
   useProposal,
@@ -240,7 +241,7 @@ function Answer({ message, view, handlers }: Drawn & { readonly message: AskMess
       {/* The card of an invitation says all that its text would. */}
       {waiting?.approvalPreview?.kind !== 'calendar_invitation' && (
         <div role={message.authorizationStatus ? 'status' : undefined}>
-          <MarkdownBody text={text} />
+          <MarkdownBody text={toldText(message)} />
         </div>
       )}
       <UiActionPlan steps={message.browserActionTrace} />

@@ -20,6 +20,7 @@ import {
   checkedExport,
   collapseRepeatedTail,
   generatedImageForResult,
+  withDecisions,
 } from '../../tasks/contract.ts';
 import { HOME_VIEW_ID, type PageThreadSources } from '../conversations/page-threads.ts';
 import { statusOf } from '../conversations/saved-chats.ts';
@@ -151,7 +152,7 @@ export function createAskTurns(
     const text = page.conversation.userFacingAssistantMessage(
       isDraft ? `${streamingText}\n\n---\n\n**Incomplete draft — not verified.** ${said}` : said,
     );
-    const messages = collapseRepeatedTail([...turn.messages, answerOf(turn, result, text)]);
+    const messages = collapseRepeatedTail([...withDecisions(turn.messages), answerOf(turn, result, text)]);
     threads.updateTurn(turn.task, { status, result, streamingText: '', displayMessage: text }, messages);
     // The agent may have led the page elsewhere: that is where the conversation is found again.
     await save({ ...turn, task: { ...turn.task, browserContext } }, messages, result);

@@ -1,4 +1,5 @@
 import type { VoiceModePresentationFeature, VoiceModeState } from '../../../contracts/voice/voice-mode.ts';
+import { ownFilesInWords } from '../../../page/utilities/own-files.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { surfaceState } from '../../core/surface-state.ts';
 
@@ -107,7 +108,7 @@ export function createVoiceModePresentation(): VoiceModePresentationFeature {
         speaking: !hasVoice && WORDING.completed.status,
       };
       const status = instead[state] || wording.status;
-      const text = wording.copy ? details.message || wording.copy : '';
+      const text = wording.copy ? ownFilesInWords(details.message || wording.copy) : '';
       controls.patch('voice-mode-status', { children: status });
       if (state === 'retry') controls.patch('voice-mode-command', { placeholder: '' });
       const isDrawn =

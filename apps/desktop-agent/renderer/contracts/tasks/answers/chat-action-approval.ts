@@ -10,6 +10,8 @@ export interface ApprovedTask {
   isAlive(): boolean;
   isVisible(): boolean;
   tell(text: string): void;
+  /** What the step's message offered is decided: it says so instead. */
+  retireActions(approvalToken: string): void;
   commit(result: TaskResult): void;
   /** Shows the task at work on the step of this token, and lets the user stop it, until the returned function is called. */
   beginStep(approvalToken: string): () => void;
@@ -20,8 +22,6 @@ export interface ApprovalSources {
   readonly outputCommandFromDetails: () => string;
   readonly apiRequest: ApiRequest;
   readonly runAgentTurn: (command: string, options?: TaskTurnOptions) => Promise<unknown>;
-  /** Takes the buttons of the message away: what they offered is decided. */
-  readonly retireMessageActions: (button: ActionButton) => void;
 }
 
 export interface ChatActionApprovalFeature {

@@ -5,7 +5,7 @@ import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { askNext } from '../follow-ups.ts';
 import { hasPendingTurn, isTurnWorking } from '../pending-turn.ts';
-import { withDecision } from './decided-proposals.ts';
+import { showDecision, withSavedDecision } from './decided-proposals.ts';
 
 const SAVED_CHECK_MS = 50;
 
@@ -22,10 +22,16 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
       isAlive,
       isVisible: output.isVisible,
       tell,
+      retireActions(approvalToken) {
+        if (output.isVisible()) return retireShownActions(page, approvalToken);
+        output.store((snapshot) => withSavedDecision(snapshot, approvalToken));
+      },
       commit(result) {
         // The result of the task is then that of the turn that runs.
         if (isTurnWorking(page, taskId)) return tell(page.conversation.resultConversationMessage(result));
         if (isAlive()) page.outputs.commitResult(output, result);
+        // The task's tab no longer says that it waits.
+        page.browserChrome.renderOpenBrowserPages();
         page.todos.taskEnded(taskId, result).catch(() => null);
       },
       beginStep: (approvalToken) => beginStep(taskId, approvalToken, output.isProjected),
@@ -75,25 +81,20 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
     };
   }
 
-  /** What the message offered is decided. */
-  function retireMessageActions({ dataset }: ActionButton): void {
-    const focused = document.activeElement;
-    if (focused === document.body || focused?.closest('#messages .message-actions')) {
-      document.getElementById('command')?.focus({ preventScroll: true });
-    }
-    const messages = page.conversation.conversationMessages();
-    page.conversation.setConversationMessages(
-      messages.map((message) => (message.id === dataset.ownerMessageId ? withDecision(message) : message)),
-    );
-  }
-
   const grant = feature('chatActionApproval').createGrantPermissionAndRetry({
     captureTask,
-    retireMessageActions,
     outputCommandFromDetails,
     apiRequest: window.OrvanApi.request,
     runAgentTurn: (command, options) => askNext(page, command, options),
   });
   // What was asked while the step ran.
   return (button: ActionButton) => grant(button).finally(() => page.followUps.drain());
+}
+
+function retireShownActions(page: PageParts, approvalToken: string): void {
+  const focused = document.activeElement;
+  if (focused === document.body || focused?.closest('#messages .message-actions')) {
+    document.getElementById('command')?.focus({ preventScroll: true });
+  }
+  showDecision(page, approvalToken);
 }

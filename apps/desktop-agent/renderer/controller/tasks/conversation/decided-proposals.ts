@@ -1,6 +1,7 @@
 import { membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ProposalChange } from '#shared/turns/proposal.ts';
+import type { TaskTabSnapshot } from '../../../contracts/globals/task-tabs.ts';
 import type { ConversationMessage } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { brandText } from '../../../page/utilities/brand-text.ts';
@@ -24,7 +25,7 @@ export function followProposals(page: PageParts): void {
     if (change.state === 'waits') void announce(page, change);
     // While it runs, the button that was pressed tells how far it is.
     else if (change.state !== 'runs') {
-      showDecision(page, change);
+      showDecision(page, change.approvalToken);
       settleTask(page, change);
       settlePageChat(page, change);
     }
@@ -34,7 +35,7 @@ export function followProposals(page: PageParts): void {
   if (stop) page.lifetime.add(stop);
 }
 
-function showDecision({ conversation }: PageParts, { approvalToken }: ProposalChange): void {
+export function showDecision({ conversation }: PageParts, approvalToken: string): void {
   const messages = conversation.conversationMessages();
   const asks = ({ actions = [] }: ConversationMessage) =>
     actions.some(({ permission }) => permission?.approvalToken === approvalToken);
@@ -45,10 +46,20 @@ function showDecision({ conversation }: PageParts, { approvalToken }: ProposalCh
 }
 
 /** The message with what was decided in the place of what it offered. */
-export function withDecision(message: ConversationMessage): ConversationMessage {
+function withDecision(message: ConversationMessage): ConversationMessage {
   const permission = message.actions?.find((action) => action.permission)?.permission;
   const decision = permission && feature('proposals').decision(permission);
   return { ...message, actions: [], ...(decision && { decision }) };
+}
+
+/** The same for a task that is not on screen. Its last answer is the one that asks. */
+export function withSavedDecision(snapshot: TaskTabSnapshot, approvalToken: string): TaskTabSnapshot {
+  const { messages = [], result } = snapshot;
+  const asked = messages.findLastIndex(({ role }) => role === 'assistant');
+  const message = messages[asked];
+  if (!message || waitingToken(result) !== approvalToken) return snapshot;
+  const decision = feature('proposals').decision(permissionOf(result));
+  return decision ? { ...snapshot, messages: messages.with(asked, { ...message, decision }) } : snapshot;
 }
 
 /** A task whose question was answered elsewhere, or not in time, no longer waits. */
@@ -87,8 +98,12 @@ function settlePageChat({ askSession, stores }: PageParts, change: ProposalChang
   }
 }
 
+function permissionOf(result: TaskResult | null | undefined) {
+  return membersOf(result?.execution?.permission);
+}
+
 function waitingToken(result: TaskResult | null | undefined): string {
-  return textOf(membersOf(result?.execution?.permission).approvalToken);
+  return textOf(permissionOf(result).approvalToken);
 }
 
 /** How a step ended that was not carried out. Undefined for one that was, or that another has replaced. */

@@ -13,6 +13,7 @@ function createConversation(status: number, reply: object | null) {
     isAlive: () => true,
     isVisible: () => true,
     tell: vi.fn(),
+    retireActions: vi.fn(),
     commit: vi.fn(),
     beginStep: () => () => undefined,
   };
@@ -22,7 +23,6 @@ function createConversation(status: number, reply: object | null) {
     runAgentTurn,
     captureTask: () => task,
     outputCommandFromDetails: () => '',
-    retireMessageActions: vi.fn(),
   });
   const permission = encodeURIComponent(
     JSON.stringify({ approvalToken: `${status} ${JSON.stringify(reply)}` }),

@@ -1,9 +1,6 @@
 import { isRecord, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type {
-  ApprovalSources,
-  ApprovedTask,
-} from '../../../../contracts/tasks/answers/chat-action-approval.ts';
+import type { ApprovalSources } from '../../../../contracts/tasks/answers/chat-action-approval.ts';
 import type { ActionButton } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { DECIDED, grantPendingApproval, reviseCalendarInvitation, UNCONFIRMED } from './pending-approval.ts';
@@ -16,7 +13,7 @@ const REBUILDING =
 
 /** Lets an approved step happen, and shows what came of it in the task that asked. */
 export function createGrantPermissionAndRetry(sources: ApprovalSources) {
-  const { apiRequest, runAgentTurn, retireMessageActions } = sources;
+  const { apiRequest, runAgentTurn } = sources;
 
   return async function grantPermissionAndRetry(button: ActionButton): Promise<boolean | undefined> {
     if (button.dataset.reviewOperation === 'revise_calendar') return revise(button);
@@ -38,7 +35,7 @@ export function createGrantPermissionAndRetry(sources: ApprovalSources) {
     );
     button.reviewError = error;
     if (!execution || !task.isAlive()) return false;
-    retireWhileVisible(task, button);
+    task.retireActions(token);
     task.commit(approvedResult(execution, command));
     return true;
   }
@@ -63,27 +60,23 @@ export function createGrantPermissionAndRetry(sources: ApprovalSources) {
     if ('busy' in granted) return restore();
     if (!task.isAlive()) return;
     if (granted.ok) {
-      retireWhileVisible(task, button);
+      task.retireActions(token);
       task.commit(approvedResult(granted.execution, granted.command || command));
     } else if (granted.reason === DECIDED) {
-      retireWhileVisible(task, button);
+      task.retireActions(token);
       task.tell(granted.error);
     } else if (granted.reason === UNCONFIRMED) {
-      retireWhileVisible(task, button);
+      task.retireActions(token);
       task.commit(unconfirmedResult(granted.reason, granted.error));
       button.textContent = 'Result unconfirmed';
     } else if (granted.reason === 'approval_expired') {
-      retireWhileVisible(task, button);
+      task.retireActions(token);
       task.tell(REBUILDING);
       if (task.isVisible()) await runAgentTurn(command, { suppressInitialUserMessage: true });
     } else {
       restore();
       task.tell(granted.error || EXPIRED);
     }
-  }
-
-  function retireWhileVisible(task: ApprovedTask, button: ActionButton): void {
-    if (task.isVisible()) retireMessageActions(button);
   }
 }
 

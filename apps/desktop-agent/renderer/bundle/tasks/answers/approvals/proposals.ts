@@ -1,4 +1,5 @@
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type { ProposalChange, ProposalState, ProposalSubject } from '#shared/turns/proposal.ts';
 import type { HeardProposal, ProposalsFeature } from '../../../../contracts/tasks/answers/proposals.ts';
 import type {
@@ -6,7 +7,7 @@ import type {
   ProposalDecision,
 } from '../../../../contracts/tasks/conversation/conversation.ts';
 import { useSubscription } from '../../../core/use-subscription.ts';
-import { refuseProposal } from './pending-approval.ts';
+import { askedStepOf, refuseProposal } from './pending-approval.ts';
 
 /** How the steps stand that were put before the person, as the runtime tells every window. No card keeps that itself. */
 export const proposals: ProposalsFeature = createProposals();
@@ -75,6 +76,17 @@ export function decisionOn(
     isApproved: state === 'runs' || state === 'done',
     at,
   };
+}
+
+/** A conversation in which each answer that asked for leave says what was decided, in whichever way that was. */
+export function withDecisions(messages: readonly SavedMessage[]): SavedMessage[] {
+  return messages.map((message) => {
+    const permission = message.decision ? null : membersOf(askedStepOf(message)?.execution.permission);
+    const standing = permission && proposals.get(textOf(permission.approvalToken));
+    if (!standing || standing.state === 'runs') return message;
+    const decision = decisionOn(standing, subjectOf(permission));
+    return decision ? { ...message, decision } : message;
+  });
 }
 
 /** As it was saved with its message. */

@@ -14,6 +14,7 @@ import { AnswerUtilities } from './answer-utilities.tsx';
 import { MessageActions } from './message-actions.tsx';
 import { MessageBody } from './message-body.tsx';
 import { ResultSourceList } from './result-source-list.tsx';
+import { toldText } from './told-text.ts';
 import { useProgressiveReveal } from './use-progressive-reveal.ts';
 
 const FEEDBACK = 'report_task_feedback';
@@ -26,7 +27,8 @@ export interface ConversationMessageViewProps {
 
 export function ConversationMessageView({ message, actions, handlers }: ConversationMessageViewProps) {
   const { id, role, text, agentName, state, transient, isLiveStreaming } = message;
-  const { shownText, isRevealing } = useProgressiveReveal(text, Boolean(message.progressivelyReveal));
+  const told = role === 'user' ? text : toldText(message);
+  const { shownText, isRevealing } = useProgressiveReveal(told, Boolean(message.progressivelyReveal));
   const isSettled = state !== 'responding' && !isRevealing && !isLiveStreaming;
   const author = role === 'user' ? 'You' : agentName;
 
@@ -49,7 +51,7 @@ export function ConversationMessageView({ message, actions, handlers }: Conversa
     >
       <div className="bubble">
         <strong className="message-author">{author}</strong>
-        <MessageBody message={message} shownText={shownText} />
+        <MessageBody message={{ ...message, text: told }} shownText={shownText} />
         {message.generatedImage && state !== 'responding' && !isLiveStreaming && (
           <GeneratedImage {...message.generatedImage} handlers={handlers} />
         )}
