@@ -36,6 +36,17 @@ it('runs what waits one after another, also after one that failed', async () => 
   expect(ran).toEqual(['one', 'fails', 'three']);
 });
 
+it('sends nothing that was taken back', async () => {
+  const { queue, state, ran } = openQueue();
+  for (const message of ['one', 'two']) queue.enqueue('a', message);
+  expect(queue.takeBack('a').map(({ message }) => message)).toEqual(['one', 'two']);
+  queue.enqueue('a', 'three');
+  state.isWorking = false;
+  queue.drain();
+  await settled();
+  expect(ran).toEqual(['three']);
+});
+
 it('keeps what waits for a task until the user is back, and drops it with the tab', async () => {
   const { queue, state, ran, sessions } = openQueue();
   queue.enqueue('a', 'one');

@@ -54,6 +54,7 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
     },
     drain,
     waiting: (taskId: string) => waitingFor(taskId)?.entries ?? [],
+    takeBack: (taskId: string) => waitingFor(taskId)?.entries.splice(0) ?? [],
     dispose() {
       isDisposed = true;
     },

@@ -37,6 +37,8 @@ export interface FollowUpQueue {
   drain(taskId?: string | null): boolean;
   /** What waits for the task, oldest first. */
   waiting(taskId: string): readonly QueuedFollowUp[];
+  /** The same, and none of it is sent. */
+  takeBack(taskId: string): readonly QueuedFollowUp[];
   dispose(): void;
 }
 

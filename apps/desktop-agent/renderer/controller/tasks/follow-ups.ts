@@ -5,6 +5,9 @@ import type { PageParts } from '../page-parts.ts';
 import { hasPendingTurn } from './pending-turn.ts';
 import { WEBSITE_QUESTION } from './website-question.ts';
 
+/** What a message that has only attachments says. */
+export const FILES_ONLY_MESSAGE = 'Please answer using the attached files.';
+
 /** Asks the task on screen, after the turn that still runs: a new one at once would end it. */
 export async function askNext(
   page: PageParts,
@@ -16,9 +19,13 @@ export async function askNext(
   nameAfterQuestion(page, given.displayMessage || message);
   if (currentTaskId) page.stores.tabs.session(currentTaskId)?.inlineApproval?.options.onReply?.(message);
   const mustWait = currentTaskId !== null && hasPendingTurn(page, currentTaskId);
-  return mustWait
-    ? page.followUps.enqueue(currentTaskId, message, options)
-    : page.turns.runAgentTurn(message, options);
+  return mustWait ? page.followUps.enqueue(currentTaskId, message, options) : ask(page, message, options);
+}
+
+function ask(page: PageParts, message: string, options: TaskTurnOptions = {}): Promise<unknown> {
+  const { currentTaskId } = page.stores.task.snapshot();
+  if (currentTaskId) page.unsentText.asking(currentTaskId, options.attachments);
+  return page.turns.runAgentTurn(message, options);
 }
 
 /** A task that began with a website, and not with a question, is named after the first one. */
@@ -51,6 +58,26 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
     const texts = waiting.map(({ message, options }) => `Queued: ${options.displayMessage || message}`);
     const children = page.conversation.redactSensitiveTaskText(texts.join('\n'));
     composer.patch('followup-queue', { children, hidden: waiting.length === 0 });
+    composer.patch('followup-take-back', { hidden: waiting.length === 0 });
+  }
+
+  /** What waits is in the field again, before what has been written there since, and its files with it. */
+  function takeBack(): void {
+    const taken = queue.takeBack(task.snapshot().currentTaskId ?? '');
+    const texts = taken.map(({ message, options }) => options.displayMessage || message);
+    const written = texts.filter((text) => text !== FILES_ONLY_MESSAGE);
+    const value = [...written, composer.get('command').value].filter(Boolean).join('\n\n');
+    composer.patch('command', { value });
+    const files = taken.flatMap(({ options }) => options.attachments ?? []);
+    const attachments = feature('chatAttachments');
+    const items = files.map((file) => ({ ...file, id: crypto.randomUUID(), progress: 100 }));
+    if (items.length > 0) attachments.replace([...items, ...attachments.snapshot().attachments]);
+    feature('taskComposer').renderFollowUp({ phase: 'running', count: 0 });
+    view.statusEl.textContent = '';
+    showWaiting();
+    page.unsentText.keep();
+    page.taskView.resizeFollowupComposer();
+    document.getElementById('command')?.focus();
   }
 
   const queue = feature('taskExecution').createFollowUpQueue({
@@ -63,7 +90,7 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
     turn: {
       async run(message, options) {
         const told = view.statusEl.textContent;
-        await page.turns.runAgentTurn(message, options);
+        await ask(page, message, options);
         // Nobody else has had anything to say since.
         if (view.statusEl.textContent === told) view.statusEl.textContent = '';
       },
@@ -72,5 +99,6 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
   });
   page.lifetime.add(() => queue.dispose());
   page.lifetime.add(task.subscribe(showWaiting));
+  page.lifetime.add(composer.on('followup-take-back', 'click', takeBack));
   return queue;
 }

@@ -16,6 +16,8 @@ import { FILES_ONLY_MESSAGE } from './contract.ts';
 export interface UnsentText {
   /** To be called when the queue of a task has changed; the composers are watched. */
   keep(): void;
+  /** To be called before a task is asked the next question: what is saved of that has no files. */
+  asking(taskId: string, files?: readonly ChatAttachment[]): void;
   /** To be called with what is saved of a task; gives what to call once it is. */
   sending(entry: TaskTabSnapshot): () => void;
   /**
@@ -61,6 +63,8 @@ export function createUnsentText(page: PageParts): UnsentText {
   const drafts = new Map<string, Draft>();
   /** By the id of the task. */
   const onTheWay = new Map<string, Unsent>();
+  /** The names of the files that the last question to a task came with. */
+  const askedWith = new Map<string, readonly string[]>();
   /** Sent from Home, and not yet a task. */
   const launching: Launch[] = [];
   let writtenTaskId = task.snapshot().currentTaskId;
@@ -116,11 +120,16 @@ export function createUnsentText(page: PageParts): UnsentText {
       const isLaunch = ({ question }: Launch) => page.turns.redactSensitiveMessage(question) === text;
       const launch = taskId ? undefined : takeLaunch(isLaunch);
       const beside = askSession.besideItsPage({ id, lastTurnId }, text);
-      onTheWay.set(id, launch?.unsent ?? beside ?? { taskId, text });
+      onTheWay.set(
+        id,
+        launch?.unsent ?? beside ?? { taskId, text: withFilesNamed(text, askedWith.get(id) ?? []) },
+      );
       keep();
     }
     return () => {
-      if (onTheWay.delete(id)) keep();
+      if (!onTheWay.delete(id)) return;
+      askedWith.delete(id);
+      keep();
     };
   }
 
@@ -238,7 +247,14 @@ export function createUnsentText(page: PageParts): UnsentText {
   void takeLeft();
   const stopListening = window.orvanBrowser?.onUnsentTextsLeft?.(takeLeft);
   page.lifetime.add(() => stopListening?.());
-  return Object.freeze({ keep, sending, leavingHome, isLeftIn, putBackOnHome });
+  return Object.freeze({
+    keep,
+    asking: (taskId: string, files?: readonly ChatAttachment[]) => void askedWith.set(taskId, namesOf(files)),
+    sending,
+    leavingHome,
+    isLeftIn,
+    putBackOnHome,
+  });
 }
 
 const namesOf = (files: readonly ChatAttachment[] = []) => files.map(({ filename }) => filename);

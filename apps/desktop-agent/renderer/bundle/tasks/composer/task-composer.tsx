@@ -18,6 +18,15 @@ export function TaskComposer() {
         aria-label="Queued follow-ups"
         hidden
       />
+      <SurfaceButton
+        surface="taskComposer"
+        id="followup-take-back"
+        className="followup-take-back"
+        label="Edit queued follow-ups"
+        hidden
+      >
+        Edit
+      </SurfaceButton>
       <ChatAttachmentChips id="chat-attachments" />
       <div className="composer-text">
         <SurfaceElement surface="taskComposer" as="span" id="followup-label" className="composer-label">

@@ -32,6 +32,7 @@ export interface TasksComposerContract {
       | 'chat-attachments'
       | 'followup-label'
       | 'followup-queue'
+      | 'followup-take-back'
       | 'command'
       | 'followup-voice'
       | 'followup-voice-mode'

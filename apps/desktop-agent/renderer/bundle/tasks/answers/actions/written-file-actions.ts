@@ -2,13 +2,25 @@ import { textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
 
+const OPEN = 'open_written_file';
+
 /** For a file that the agent has written: its folder is one that nobody would find. */
 export function writtenFileActions(execution: Partial<TaskExecution> | null | undefined): MessageAction[] {
-  const filePath = textOf(execution?.path);
-  const isWritten = execution?.ok === true && filePath !== '' && execution.bytes !== undefined;
-  if (!isWritten) return [];
+  const isWritten = execution?.ok === true && execution.bytes !== undefined;
+  return isWritten ? actionsForFile(execution.path) : [];
+}
+
+/** None without a path. */
+export function actionsForFile(path: unknown): MessageAction[] {
+  const filePath = textOf(path);
+  if (!filePath) return [];
   return [
-    { label: 'Open', action: 'open_written_file', filePath },
+    { label: 'Open', action: OPEN, filePath },
     { label: 'Show in folder', action: 'show_written_file', filePath },
   ];
+}
+
+/** The path of the file that these actions are for, else the empty text. */
+export function fileOfActions(actions: readonly MessageAction[] = []): string {
+  return textOf(actions.find(({ action }) => action === OPEN)?.filePath);
 }

@@ -2,6 +2,7 @@ import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
+import { fileOfActions } from '../../answers/actions/written-file-actions.ts';
 import { generatedImageReference } from './generated-image-reference.ts';
 
 const MOST_SOURCES = 8;
@@ -29,6 +30,7 @@ function extrasOf(message: ConversationMessage, redact: Redact) {
     .slice(0, MOST_SOURCES)
     .flatMap((source) => savedSource(source, redact));
   const image = generatedImageReference(message.generatedImage);
+  const writtenFile = fileOfActions(message.actions);
   return {
     ...(trace.length > 0 && { browserActionTrace: trace }),
     ...(message.planSteps && {
@@ -44,6 +46,7 @@ function extrasOf(message: ConversationMessage, redact: Redact) {
       decision: { ...message.decision, what: redact(message.decision.what) },
     }),
     ...(image && { generatedImage: image }),
+    ...(writtenFile && { writtenFile }),
   };
 }
 

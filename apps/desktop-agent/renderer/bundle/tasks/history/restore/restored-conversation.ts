@@ -19,6 +19,7 @@ const SHOWN_WITH_ANSWERS = [
   'pdfExportable',
   'decision',
   'askedStep',
+  'writtenFile',
 ] as const;
 
 /** The saved messages as they are shown again: complete, and nothing twice. */

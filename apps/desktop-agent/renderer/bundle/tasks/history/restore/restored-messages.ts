@@ -9,7 +9,7 @@ import type {
   TaskRestorePage,
 } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
-import { writtenFileActions } from '../../answers/actions/written-file-actions.ts';
+import { actionsForFile, writtenFileActions } from '../../answers/actions/written-file-actions.ts';
 import { savedDecision } from '../../answers/approvals/proposals.ts';
 import { dynamicApiAccessFailureMessage } from '../../engine/results/api-access-failure.ts';
 
@@ -44,7 +44,7 @@ const REASONS_WITH_ACTIONS = [
   'workflow_recording_required',
 ];
 
-/** Draws up the conversation of a restored task. Only its last answer offers what can be done next. */
+/** Draws up the conversation of a restored task. Only its last answer offers what can be done next, all offer their files. */
 export function buildRestoredConversationMessages(
   page: MessagePage,
   { messages, result, savedCommand, command, title }: RestoredConversation,
@@ -70,10 +70,11 @@ export function buildRestoredConversationMessages(
       return conversation.buildConversationMessage(role, text === savedCommand ? command : text);
     }
     const isLast = index === lastAnswer;
+    const ofFile = actionsForFile(message.writtenFile);
     return conversation.buildConversationMessage(
       role,
       isLast ? textOfLastAnswer(message) : laidOut(text),
-      isLast ? actionsOf(result, command, resultFormat) : [],
+      ofFile.length > 0 || !isLast ? ofFile : actionsOf(result, command, resultFormat),
       {
         ...(isLast ? { execution, status: String(result.status ?? '') } : speaker && { execution: speaker }),
         ...savedOptions(message),
