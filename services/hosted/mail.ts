@@ -7,19 +7,21 @@ export interface Mail {
   readonly text: string;
 }
 
-export type SendMail = (mail: Mail) => Promise<void>;
+/** Gives the file in which the mail waits, when there is one. */
+export type SendMail = (mail: Mail) => Promise<string | undefined>;
 
 /** There is no post office here: mail waits where the person at this machine can read it. */
 export function createOutbox(folder: string | undefined) {
   const mails: Mail[] = [];
 
-  async function send(mail: Mail): Promise<void> {
+  async function send(mail: Mail): Promise<string | undefined> {
     mails.push(mail);
-    if (!folder) return;
+    if (!folder) return undefined;
     const file = join(folder, `${new Date().toISOString().replaceAll(':', '-')}.txt`);
     await mkdir(folder, { recursive: true });
     await writeFile(file, `To: ${mail.to}\nSubject: ${mail.subject}\n\n${mail.text}\n`, { mode: 0o600 });
     console.log(`[hosted service] Mail for ${mail.to} waits in ${file}`);
+    return file;
   }
 
   return Object.freeze({ mails, send });

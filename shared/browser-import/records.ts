@@ -1,5 +1,6 @@
 // The ceilings of an import, and the records that every browser's reader makes.
 import { textOf } from '../checks.ts';
+import { pluralize } from '../text/pluralize.ts';
 import { LONGEST_ADDRESS, webHost } from '../web/web-url.ts';
 
 export const CHROME_IMPORT_LIMITS = Object.freeze({
@@ -34,6 +35,12 @@ export function normalizeChromeHistoryLimit(value: unknown): number {
   const { historyDefault, historyMin, historyMax } = CHROME_IMPORT_LIMITS;
   const limit = Math.trunc(Number(value));
   return Number.isFinite(limit) ? Math.min(Math.max(limit, historyMin), historyMax) : historyDefault;
+}
+
+/** Says of so many that more may have stayed behind. */
+export function countedBookmarks(count: number): string {
+  const isFull = count === CHROME_IMPORT_LIMITS.bookmarks;
+  return pluralize(count, 'bookmark') + (isFull ? ' (the most from one browser)' : '');
 }
 
 /** Gathers bookmarks, each address once, until it is `full`. */

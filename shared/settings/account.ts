@@ -40,3 +40,10 @@ export interface AccountFailure {
   /** Only in builds that ask for such reports. */
   readonly enrollmentDebug?: { readonly first?: EnrollmentReport; readonly current?: EnrollmentReport };
 }
+
+/** What the service says of a verification link. */
+export interface SentVerification {
+  readonly linkLifetimeText?: unknown;
+  /** The file in which the link lies: a service on this machine sends no mail. */
+  readonly savedIn?: unknown;
+}

@@ -1,7 +1,7 @@
 import type { JsonRecord } from '../checks.ts';
 import type { AreaContract, Done, Ok } from '../contracts/area-contract.ts';
 import type { UpdaterState } from '../installation/contract.ts';
-import type { AccountFailure, AccountStatus, RecoveryRequest } from './account.ts';
+import type { AccountFailure, AccountStatus, RecoveryRequest, SentVerification } from './account.ts';
 
 export interface SettingsContract extends AreaContract {
   methods: {
@@ -22,7 +22,7 @@ export interface SettingsContract extends AreaContract {
     'GET /api/account': { result: Ok<{ account: AccountStatus }> };
     'POST /api/account/request-email-verification': {
       body: { email: string };
-      result: Ok<{ result: { readonly linkLifetimeText?: unknown } }> | (AccountFailure & { ok: false });
+      result: Ok<{ result: SentVerification }> | (AccountFailure & { ok: false });
     };
     /** Signs the built-in browser in to the account pages at this address. */
     'POST /api/account/hosted-session': { body: { url: string }; result: { ok: true } };

@@ -48,8 +48,12 @@ export function accountRoutes(accounts: Accounts, requireAccess: RequireAccess, 
     if (!/^[^\s@]+@[^\s@]+$/.test(email)) return refuseRequest('This is no email address.');
     const key = accounts.offerEmail(accounts.accountOf(device), email);
     const link = `${request.serviceUrl}/auth/v1/email/confirm?key=${key}`;
-    await sendMail({ to: email, subject: 'Confirm your email address', text: `Open ${link}` });
-    return accept();
+    const savedIn = await sendMail({
+      to: email,
+      subject: 'Confirm your email address',
+      text: `Open ${link}`,
+    });
+    return accept({ savedIn });
   }
 
   /** The link in the mail leads here. */

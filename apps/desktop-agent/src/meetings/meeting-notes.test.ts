@@ -55,7 +55,7 @@ test('a meeting is summed up once, also when some of its sound was lost', async 
   await expect(notes.appendMeetingCaptions(id, [])).rejects.toThrow('already complete');
 });
 
-test('a summary that a crash has cut off is made later, and one that fails costs no word', async () => {
+test('a summary that a crash has cut off is made later, and one that fails costs no word and can be made again', async () => {
   let answer: () => Promise<unknown> = () => new Promise(() => {});
   const { notes, id, open } = await openNotes(() => answer());
   await notes.appendMeetingCaptions(id, [{ text: 'In May.' }]);
@@ -65,6 +65,8 @@ test('a summary that a crash has cut off is made later, and one that fails costs
   expect(await open().finishMeetingNote(id)).toMatchObject({
     ...{ summaryStatus: 'failed', transcript: [{ text: 'In May.' }] },
   });
+  answer = async () => [{ title: 'Decisions', items: ['May'] }];
+  expect(await open().finishMeetingNote(id)).toMatchObject({ summaryStatus: 'completed' });
 });
 
 test.for(['http://meet.google.com/a', 'https://meet.google.com.evil.test/a', 'nowhere'])(

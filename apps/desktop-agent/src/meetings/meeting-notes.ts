@@ -60,8 +60,8 @@ export function createMeetingNotes(rootDir: string, summarize: SummarizeMeeting)
   async function finish(id: string): Promise<MeetingNote> {
     let wasFinished = false;
     const note = await change(id, ({ endedAt, summaryStatus, updatedAt }) => {
-      // A summary that the runtime's end has interrupted is made now.
-      wasFinished = endedAt !== null && summaryStatus !== 'pending';
+      // A summary that failed, or that the runtime's end has interrupted, is made now.
+      wasFinished = endedAt !== null && summaryStatus !== 'pending' && summaryStatus !== 'failed';
       return wasFinished
         ? { updatedAt }
         : { endedAt: endedAt ?? new Date().toISOString(), summaryStatus: 'pending' };

@@ -1,5 +1,6 @@
 // What the import page's card says and offers in each state.
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { countedBookmarks } from '#shared/browser-import/contract.ts';
 import { isOneOf } from '#shared/checks.ts';
 import { pluralize } from '#shared/text/pluralize.ts';
 import type { ImportAction } from '../../contracts/browser-import/import-panel.ts';
@@ -200,7 +201,7 @@ function summarySentence(result: ImportOutcome, browser: string): string {
     ? 'Password import is pending. Continue when you’re ready.'
     : result.passwordMessage;
   return [
-    bookmarks !== undefined && `Imported ${pluralize(bookmarks, 'bookmark')} from ${browser}${ranked}.`,
+    bookmarks !== undefined && `Imported ${countedBookmarks(bookmarks)} from ${browser}${ranked}.`,
     result.openTabsMessage,
     passwords,
     result.warning,

@@ -1,9 +1,9 @@
 // Importing from other browsers as the first run does it.
 
+import { countedBookmarks } from '#shared/browser-import/contract.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
-import { pluralize } from '#shared/text/pluralize.ts';
 import type {
   ChromeImportOnboardingFeature,
   OnboardingImport,
@@ -124,7 +124,7 @@ function importResult(result: ImportOutcome): OnboardingImportResult {
   const savedAppCount = result.savedApps?.length ?? 0;
   const isLackingPasswords = result.passwordImportIncomplete === true;
   const sentences = [
-    `Imported ${pluralize(bookmarkCount, 'bookmark')}${savedAppCount > 0 ? ' and added your most-used sites to Apps' : ''}.`,
+    `Imported ${countedBookmarks(bookmarkCount)}${savedAppCount > 0 ? ' and added your most-used sites to Apps' : ''}.`,
     openTabsMessage,
     warning,
     result.passwordMessage,

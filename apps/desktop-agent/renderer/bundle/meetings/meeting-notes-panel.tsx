@@ -85,9 +85,11 @@ export function MeetingNotesPanel() {
                 >
                   <strong>{note.title}</strong>
                   <small>
-                    {new Date(note.startedAt).toLocaleDateString(undefined, {
+                    {new Date(note.startedAt).toLocaleString(undefined, {
                       month: 'short',
                       day: 'numeric',
+                      hour: 'numeric',
+                      minute: '2-digit',
                     })}
                   </small>
                 </button>
@@ -110,7 +112,7 @@ export function MeetingNotesPanel() {
 
 /** Stands above every page for as long as somebody is recorded, and leads to the panel. */
 export function MeetingNotesSign() {
-  const { activeId } = useObservableStore(meetingNotes);
+  const { activeId, hasTrouble } = useObservableStore(meetingNotes);
   if (!activeId) return null;
   return (
     <Button
@@ -121,7 +123,7 @@ export function MeetingNotesSign() {
       title="Recording this meeting · Open the notes"
       onClick={meetingNotes.open}
     >
-      Taking notes
+      {hasTrouble ? 'Notes need attention' : 'Taking notes'}
     </Button>
   );
 }
@@ -134,6 +136,7 @@ const SUMMARY_TROUBLE: Readonly<Record<string, string>> = {
 function Detail({ note, isActive }: { readonly note: MeetingNote; readonly isActive: boolean }) {
   const { id, title, startedAt, endedAt, summaryStatus = '', sections, transcript } = note;
   const isCutOff = !isActive && (!endedAt || summaryStatus === 'pending');
+  const hasFailed = summaryStatus === 'failed';
   const trouble = SUMMARY_TROUBLE[summaryStatus];
   const nothing =
     transcript.length > 0 ? 'No matching point captured yet.' : 'No transcribed discussion captured.';
@@ -147,9 +150,9 @@ function Detail({ note, isActive }: { readonly note: MeetingNote; readonly isAct
             {captureLabel(note, isActive)}
           </small>
         </div>
-        {isCutOff && (
-          <Button type="button" size="compact" onClick={() => meetingNotes.finishInterrupted(id)}>
-            Finish & save
+        {(isCutOff || hasFailed) && (
+          <Button type="button" size="compact" onClick={() => meetingNotes.finishAgain(id)}>
+            {hasFailed ? 'Try again' : 'Finish & save'}
           </Button>
         )}
         {!isActive && (

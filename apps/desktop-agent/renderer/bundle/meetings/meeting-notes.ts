@@ -18,6 +18,8 @@ export interface MeetingNotesState {
   /** The note being taken. */
   readonly activeId: string;
   readonly isFinishing: boolean;
+  /** Some of what was said could not be written down. */
+  readonly hasTrouble: boolean;
   readonly status: string;
   readonly agent: AgentAvailability;
 }
@@ -43,7 +45,7 @@ const ABSENCES_THAT_END = 3;
 const FINISHING = 'Finishing your notes…';
 
 const store = createObservableStore<MeetingNotesState>({
-  ...{ isOpen: false, notes: [], selectedId: '', activeId: '', isFinishing: false },
+  ...{ isOpen: false, notes: [], selectedId: '', activeId: '', isFinishing: false, hasTrouble: false },
   status: `${BRAND_NAME} asks before it records or charges credits.`,
   agent: {
     ...{ enabled: false, label: 'Checking availability' },
@@ -132,7 +134,11 @@ async function record(page: MeetingPage, hasConsent: boolean): Promise<void> {
     await api().json(`/api/meeting-notes/${note.id}`, { method: 'DELETE' });
     throw new Error(recording?.error || 'Could not start meeting audio capture.');
   }
-  store.patch({ activeId: note.id, status: 'Recording and transcribing this meeting tab’s audio…' });
+  store.patch({
+    activeId: note.id,
+    hasTrouble: false,
+    status: 'Recording and transcribing this meeting tab’s audio…',
+  });
   watch(pageId, note.id, Math.min(policy.recordingLimitMs, left));
   announce('Taking notes. You find them under Meeting notes in the profile menu.');
   await reload(note.id);
@@ -153,8 +159,12 @@ function watch(pageId: string, noteId: string, limitMs: number): void {
     if (store.snapshot().activeId !== noteId) return;
     const count = store.snapshot().notes.find(({ id }) => id === noteId)?.transcript.length ?? 0;
     const segments = count === 1 ? 'segment' : 'segments';
-    if (error) tell(`${error} Recording continues; Finish & save will process the final chunk.`);
-    else if (count > 0) tell(`${count} transcript ${segments} saved locally · Recording audio`);
+    if (error) {
+      const reason = /[.!?…]$/.test(error) ? error : `${error}.`;
+      tell(`${reason} Recording continues; Finish & save will process the final chunk.`);
+      if (!store.snapshot().hasTrouble) announce(store.snapshot().status);
+      store.patch({ hasTrouble: true });
+    } else if (count > 0) tell(`${count} transcript ${segments} saved locally · Recording audio`);
   };
   const timers = [
     setInterval(look, LOOK_EVERY_MS),
@@ -261,8 +271,8 @@ export const meetingNotes = Object.freeze({
   start: () => start(),
   stop: finish,
 
-  /** For notes that a reload or a crash has cut off. */
-  finishInterrupted(id: string): Promise<void> {
+  /** For notes that a reload or a crash has cut off, and for a summary that failed. */
+  finishAgain(id: string): Promise<void> {
     tell(FINISHING);
     return finishNote(id)
       .then(() => reload(id))

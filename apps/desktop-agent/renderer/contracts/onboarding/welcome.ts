@@ -1,4 +1,4 @@
-import type { AccountStatus } from '#shared/settings/account.ts';
+import type { AccountStatus, SentVerification } from '#shared/settings/account.ts';
 import type { OnboardingDiscoverySource } from '#shared/text/onboarding-discovery-sources.ts';
 import type {
   OnboardingImportResult,
@@ -13,7 +13,7 @@ export interface WelcomeServices {
   startImport?(selection: OnboardingImportSelection): Promise<OnboardingImportResult>;
   retryPasswords?(selection: OnboardingImportSelection): Promise<PasswordRetryResult>;
   loadAccount?(): Promise<AccountStatus | null>;
-  requestVerification?(email: string): Promise<unknown>;
+  requestVerification?(email: string): Promise<SentVerification>;
   /** Takes up an invitation. Fails with words fit to show. */
   claimReferral?(code: string): Promise<unknown>;
   loadDiscoverySource?(): Promise<unknown>;

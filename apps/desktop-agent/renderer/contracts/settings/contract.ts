@@ -1,4 +1,4 @@
-import type { AccountFailure, AccountStatus } from '#shared/settings/account.ts';
+import type { AccountFailure, AccountStatus, SentVerification } from '#shared/settings/account.ts';
 import type { PreferencesRoute } from '#shared/tabs/internal-documents.ts';
 import type { FeedbackDialogFeature } from './feedback-dialog.ts';
 
@@ -39,7 +39,7 @@ export interface AccountIdentityFeature {
   /** Leads to what the account lacks: its access, or a verified address. */
   beginChange(options?: { readonly source?: VerificationSource }): Promise<void>;
   /** Fails with an error that carries an `AccountFailure`. */
-  requestVerification(email: string): Promise<{ readonly linkLifetimeText?: unknown }>;
+  requestVerification(email: string): Promise<SentVerification>;
 }
 
 export interface SecureStorageRecoveryFeature {

@@ -11,7 +11,7 @@ export interface DictationEvents {
   'voice-transcribing': CustomEvent<null>;
   /** The field's whole text. */
   'voice-transcript-ready': CustomEvent<{ readonly text: string }>;
-  'voice-capture-error': CustomEvent<{ readonly message: string }>;
+  'voice-capture-error': CustomEvent<{ readonly message: string; readonly lacksMicrophone: boolean }>;
 }
 
 export interface ListeningOptions {
@@ -23,7 +23,8 @@ export interface ListeningOptions {
 
 export interface CaptureOptions extends ListeningOptions {
   readonly onTranscript: (text: string) => void;
-  readonly onError: (message: string) => void;
+  /** Without a microphone, or the permission to use it, another attempt would fail at once. */
+  readonly onError: (message: string, lacksMicrophone: boolean) => void;
   readonly onState?: (state: 'listening' | 'transcribing') => void;
   /** From 0 to 1. */
   readonly onLevel?: (level: number) => void;

@@ -175,7 +175,8 @@ export function createSpaces(page: PageParts): SpaceOperations {
         : spaces.spaceDeleteConfirmation(space, tabs.idsIn(spaceId).length),
     });
     if (answer.dangerConfirmed && !isGeneralSpace(space)) {
-      const mode = answer.dangerChoice === 'delete' ? 'delete' : 'move';
+      // Without apps there is nothing to choose, and its folders go with it.
+      const mode = answer.dangerChoice === 'move' ? 'move' : 'delete';
       const destinationId = answer.dangerSelect || GENERAL_SPACE_KEY;
       notify(await spaces.deleteSpaceWithContents(space, { mode, destinationId }, { ...tabs, leave }));
     } else if (answer.confirmed) {

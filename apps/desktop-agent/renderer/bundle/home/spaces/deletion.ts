@@ -98,7 +98,7 @@ function spaceDeletionRemovals(space: UserSpace) {
 }
 
 export async function deleteSpaceWithContents(
-  { id, name }: UserSpace,
+  { id, name, resources }: UserSpace,
   { mode, destinationId }: SpaceDeletionChoice,
   tabs: SpaceTabs,
 ): Promise<string> {
@@ -107,7 +107,9 @@ export async function deleteSpaceWithContents(
   const space = findUserSpace(id);
   const destination =
     mode === 'move' ? spaceList.available().find((one) => one.id === destinationId) : work();
-  if (!hasSpaces || !hasApps || !space || !destination || destination === space)
+  // The person was told that it has no apps.
+  const isChanged = mode === 'delete' && resources.length === 0 && space?.resources.length !== 0;
+  if (!hasSpaces || !hasApps || !space || !destination || destination === space || isChanged)
     return `Could not delete ${name}. Try again.`;
 
   const movedTabs: string[] = [];

@@ -2,7 +2,7 @@ import { Blocks, LockKeyhole, type LucideIcon, Sparkles, Workflow } from 'lucide
 import type { RefObject } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { errorMessage } from '#shared/coded-error.ts';
-import type { AccountStatus } from '#shared/settings/account.ts';
+import type { AccountStatus, SentVerification } from '#shared/settings/account.ts';
 import { ONBOARDING_DISCOVERY_SOURCES } from '#shared/text/onboarding-discovery-sources.ts';
 import { ChromeProfilePicker } from '../../browser-import/contract.ts';
 import { brandText } from '../../core/brand-text.ts';
@@ -18,7 +18,7 @@ export type PrepareSetup = () => Promise<readonly SetupJob[] | null>;
 export interface BrowserSetupProps {
   readonly loadImportSources: LoadImportSources;
   readonly loadAccount?: (() => Promise<AccountStatus | null>) | undefined;
-  readonly requestVerification?: ((email: string) => Promise<unknown>) | undefined;
+  readonly requestVerification?: ((email: string) => Promise<SentVerification>) | undefined;
   /** Fails with words fit to show. */
   readonly claimReferral?: ((code: string) => Promise<unknown>) | undefined;
   readonly onImportSelectionChange: (isPlanned: boolean) => void;

@@ -1,5 +1,8 @@
 // What there is to do after the welcome, each as a job that the runner carries out and the progress card shows.
+
+import { countedBookmarks } from '#shared/browser-import/contract.ts';
 import { isOneOf } from '#shared/checks.ts';
+import type { SentVerification } from '#shared/settings/account.ts';
 import { pluralize } from '#shared/text/pluralize.ts';
 import type { PendingBrowserSetup } from '../../browser-import/contract.ts';
 import {
@@ -158,12 +161,13 @@ export function bookmarkImportJob({
 }
 
 function bookmarkSummary(result: BookmarkImportResult, browser: string): string {
-  const { bookmarkCount: count, savedAppCount = 0 } = result;
-  const counted = count ? `${pluralize(count, 'bookmark')} imported.` : 'No bookmarks to import.';
+  const { bookmarkCount: count, savedAppCount = 0, openTabsMessage = '', warning = '' } = result;
+  const counted = count ? `${countedBookmarks(count)} imported.` : 'No bookmarks to import.';
   const apps = savedAppCount > 0 && `${pluralize(savedAppCount, 'app shortcut')} added.`;
   return [
     Number.isFinite(count) ? counted : `${browser} bookmarks imported.`,
-    result.openTabsMessage,
+    // A warning stands behind this by itself.
+    !warning.includes(openTabsMessage) && openTabsMessage,
     apps || (result.appsPending && count !== 0 && 'App shortcuts pending.'),
     result.presentationWarning,
   ]
@@ -283,7 +287,7 @@ export function browserDiscoveryJob(parts: {
 
 export function emailVerificationJob(
   email: string,
-  requestVerification: (email: string) => Promise<unknown>,
+  requestVerification: (email: string) => Promise<SentVerification>,
 ): SetupJob {
   return {
     id: 'email',
@@ -295,8 +299,9 @@ export function emailVerificationJob(
     complete: 'Verification email sent. Check your inbox.',
     failure: 'Verification email wasn’t sent.',
     async run() {
-      await requestVerification(email);
-      return {};
+      const { savedIn } = await requestVerification(email);
+      if (!savedIn) return {};
+      return { completionMessage: `Open the verification link in ${savedIn}.`, completeStatus: 'Link ready' };
     },
   };
 }

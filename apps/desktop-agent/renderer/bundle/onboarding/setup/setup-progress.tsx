@@ -106,9 +106,8 @@ function SetupCard({ jobs }: { readonly jobs: BrowserSetupJobs }) {
   const isDone =
     group?.kind !== 'passwords' && group?.jobs.every((step) => isSettled(step) && !needsAction(step));
   const mayEnd = !running && open.length === 0;
-  useIdleMoment(card, isDone === true && !isExpanded && (next !== undefined || mayEnd), () =>
-    next ? goTo(next, false) : jobs.dismiss(),
-  );
+  const isWaiting = isDone === true && !isExpanded && (next !== undefined || mayEnd);
+  useIdleMoment(card, isWaiting ? group?.key : undefined, () => (next ? goTo(next, false) : jobs.dismiss()));
 
   if (!group) return null;
   const status = statusLine(progress, group, passwords);
@@ -324,8 +323,12 @@ function StepRow(props: {
   );
 }
 
-/** Calls back when the person has left the card alone for a while. */
-function useIdleMoment(card: RefObject<HTMLElement | null>, isWaiting: boolean, act: () => void): void {
+/** Calls back once for each thing that waits for it, when the person has left the card alone for a while. */
+function useIdleMoment(
+  card: RefObject<HTMLElement | null>,
+  waiting: string | undefined,
+  act: () => void,
+): void {
   const latest = useRef(act);
   latest.current = act;
   const pointer = useRef({ x: -1, y: -1 });
@@ -337,7 +340,7 @@ function useIdleMoment(card: RefObject<HTMLElement | null>, isWaiting: boolean, 
     return () => window.removeEventListener('pointermove', follow);
   }, []);
   useEffect(() => {
-    if (!isWaiting) return;
+    if (waiting === undefined) return;
     let quietMs = 0;
     const timer = setInterval(() => {
       const element = card.current;
@@ -352,5 +355,5 @@ function useIdleMoment(card: RefObject<HTMLElement | null>, isWaiting: boolean, 
       latest.current();
     }, CHECK_MS);
     return () => clearInterval(timer);
-  }, [isWaiting]);
+  }, [waiting]);
 }

@@ -2,7 +2,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isRecord, membersOf } from '#shared/checks.ts';
 import { errorMessage, failureFacts } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
-import type { AccountFailure, AccountStatus } from '#shared/settings/account.ts';
+import type { AccountFailure, AccountStatus, SentVerification } from '#shared/settings/account.ts';
 import type { AccountIdentityFeature, VerificationSource } from '../../../contracts/settings/contract.ts';
 import { emailVerificationPrompt } from '../../core/email-verification-prompt.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
@@ -85,7 +85,7 @@ async function beginChange({ source = 'account' }: { source?: VerificationSource
     if (!sent) return;
     tell(pending('Check your email, then return here. Checking for verification…'));
     void followVerification(account);
-    await tellOfLink(email, sent.linkLifetimeText);
+    await tellOfLink(email, sent);
   } catch (error) {
     await explainFailure(error, source);
   } finally {
@@ -144,11 +144,17 @@ async function sendLink(email: string) {
   }
 }
 
-function tellOfLink(email: string, lifetime: unknown) {
+function tellOfLink(email: string, { linkLifetimeText: lifetime, savedIn }: SentVerification) {
+  const place = savedIn
+    ? { title: 'Your verification link is ready', detail: `The one-time link lies in ${savedIn}.` }
+    : {
+        eyebrow: 'Check your inbox',
+        title: 'Your verification link is on its way',
+        detail: `We sent a one-time link to ${email}.`,
+      };
   return askPerson({
-    eyebrow: 'Check your inbox',
-    title: 'Your verification link is on its way',
-    detail: `We sent a one-time link to ${email}. Open it in any browser to verify this device and unlock your ${BRAND_NAME} account.`,
+    ...place,
+    detail: `${place.detail} Open it in any browser to verify this device and unlock your ${BRAND_NAME} account.`,
     supportingPoints: [
       ...(typeof lifetime === 'string' ? [lifetime] : []),
       `After you open it, return here—${BRAND_NAME} will update this screen automatically.`,

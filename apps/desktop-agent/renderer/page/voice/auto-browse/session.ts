@@ -15,6 +15,8 @@ import { BROWSE_STEPS, type PlannedAction, plannedActionOf } from './planned-act
 const NO_SPEECH_TIMEOUT_MS = 20_000;
 const ERROR_DISPLAY_MS = 3000;
 const LISTEN_AGAIN_MS = 180;
+/** How long it rests after each failure in a row. One more ends the session. */
+const RESTS_MS = [1000, 3000, 9000];
 
 const NOT_STARTED = 'Auto Browse could not start listening.';
 const NOT_COMPLETED = 'Auto Browse could not complete that request.';
@@ -25,6 +27,8 @@ interface Session {
   isPaused: boolean;
   isHandling: boolean;
   lastError: string;
+  /** Captures that failed since something was understood. */
+  failures: number;
 }
 
 export function createAutoBrowse(sources: AutoBrowseSources): AutoBrowse {
@@ -55,7 +59,13 @@ export function createAutoBrowse(sources: AutoBrowseSources): AutoBrowse {
   function start(): void {
     if (session) return;
     clearTimeout(timer);
-    session = { traceId: crypto.randomUUID(), isPaused: false, isHandling: false, lastError: '' };
+    session = {
+      traceId: crypto.randomUUID(),
+      isPaused: false,
+      isHandling: false,
+      lastError: '',
+      failures: 0,
+    };
     playAutoBrowseCue();
     trace(session, 'session_started');
     listen(session);
@@ -76,11 +86,13 @@ export function createAutoBrowse(sources: AutoBrowseSources): AutoBrowse {
         onNoSpeech: () => isWaiting() && stop(),
         onInterrupted: () => listenAgain(own),
         onTranscript: (text) => isOwn(own) && void handleTranscript(text),
-        onError(message) {
+        onError(message, lacksMicrophone) {
           if (!isWaiting()) return;
           own.lastError = message;
+          const rest = lacksMicrophone ? undefined : RESTS_MS[own.failures++];
+          if (rest === undefined) return giveUp(message);
           present('error', message);
-          listenAgain(own);
+          listenAgain(own, rest);
         },
       });
     } catch (error) {
@@ -88,9 +100,16 @@ export function createAutoBrowse(sources: AutoBrowseSources): AutoBrowse {
     }
   }
 
+  /** Ends the session, and leaves the person time to read why. */
+  function giveUp(message: string): void {
+    stop();
+    present('error', message);
+    after(ERROR_DISPLAY_MS, () => present('inactive'));
+  }
+
   /** The microphone may still be busy with what was said last. */
-  function listenAgain(own: Session): void {
-    after(LISTEN_AGAIN_MS, () => {
+  function listenAgain(own: Session, ms = LISTEN_AGAIN_MS): void {
+    after(ms, () => {
       if (!isOwn(own) || own.isHandling || own.isPaused) return;
       if (voiceInput.isActive()) listenAgain(own);
       else listen(own);
@@ -103,6 +122,7 @@ export function createAutoBrowse(sources: AutoBrowseSources): AutoBrowse {
     if (!own || own.isHandling || !message) return false;
     own.isHandling = true;
     own.lastError = '';
+    own.failures = 0;
     trace(own, 'transcript_received', { transcriptLength: message.length });
     present('processing');
     try {

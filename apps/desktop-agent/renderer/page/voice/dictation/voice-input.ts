@@ -4,6 +4,7 @@ import type { SilenceDetector, Transcription, TurnRecorder } from '../../../cont
 import type {
   CaptureOptions,
   DictatedField,
+  DictationEvents,
   ListeningOptions,
   VoiceInput,
   VoiceInputSources,
@@ -162,7 +163,8 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
       capture.detector = detectSilence(capture, stream, recorder);
     } catch (error) {
       if (!owns(capture)) return lose(capture);
-      fail(capture, error instanceof Error && error.name === 'NotAllowedError' ? REFUSED : NO_MICROPHONE);
+      const isRefused = error instanceof Error && error.name === 'NotAllowedError';
+      fail(capture, isRefused ? REFUSED : NO_MICROPHONE, { lacksMicrophone: true });
     }
   }
 
@@ -264,11 +266,11 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     announce(field, 'voice-transcript-ready', { text: field.value });
   }
 
-  function fail(capture: Capture, message: string): void {
+  function fail(capture: Capture, message: string, { lacksMicrophone = false } = {}): void {
     const { pair } = capture;
     end(capture);
     show.error(pair, message);
-    announce(pair.field, 'voice-capture-error', { message });
+    announce(pair.field, 'voice-capture-error', { message, lacksMicrophone });
     if (isVoiceMode(pair.field)) renderVoiceModeState?.('retry', { message });
   }
 
@@ -321,18 +323,20 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     field.value = '';
     const settle = <Name extends 'voice-transcript-ready' | 'voice-capture-error'>(
       name: Name,
-      tell: (detail: { text?: string; message?: string }) => void,
+      tell: (detail: DictationEvents[Name]['detail']) => void,
     ) =>
       field.addEventListener(
         name,
         (event) => {
           listeners.abort();
-          tell((event as CustomEvent).detail);
+          tell((event as DictationEvents[Name]).detail);
         },
         { signal },
       );
-    settle('voice-transcript-ready', ({ text = '' }) => options.onTranscript(text));
-    settle('voice-capture-error', ({ message = '' }) => options.onError(message));
+    settle('voice-transcript-ready', ({ text }) => options.onTranscript(text));
+    settle('voice-capture-error', ({ message, lacksMicrophone }) =>
+      options.onError(message, lacksMicrophone),
+    );
     field.addEventListener('voice-transcribing', () => options.onState?.('transcribing'), { signal });
     options.onState?.('listening');
     const onInterrupted = () => {
