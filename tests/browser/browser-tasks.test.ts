@@ -2,6 +2,7 @@ import { text } from 'node:stream/consumers';
 import type { Page } from 'playwright-core';
 
 import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
+import { ask, asked, openAsk, visit } from '../ask/ask-fixture.ts';
 import { say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 import { serveTodomvc, todomvc } from '../peers/todomvc.ts';
@@ -171,6 +172,32 @@ test(
     book();
     await expect.poll(answerOf(page), PATIENT).toBe('Your booking has the number 4711.');
     expect(sent).toEqual(['name=Ada&room=two&day=2031-05-03&Breakfast=on&Sauna=on']);
+  },
+);
+
+test(
+  'an approved step can be stopped in the chat beside its page',
+  SLOW,
+  async ({ application, service }) => {
+    await using site = await startTestSite({
+      '/': `<title>Hotel</title><button onclick="fetch('/book', { method: 'POST' })">Book</button>`,
+    });
+    const look: Move = () => act('read', 'browser_wait_for', { time: 1 });
+    scriptAgent(service, {
+      url: site.origin,
+      effect: 'state_change',
+      moves: [click('commit', 'Book'), look],
+    });
+    const page = await (await application.firstWindow()).page();
+    await visit(page, site.origin, 'Hotel');
+    await openAsk(page);
+    await ask(page, 'Book a room');
+    await page.getByRole('button', { name: 'Approve' }).click(PATIENT);
+    const booked = () => site.requests.some(({ url }) => url === '/book');
+    await expect.poll(booked, PATIENT).toBe(true);
+    await page.getByRole('button', { name: 'Stop generating' }).click(PATIENT);
+    await expect.poll(async () => (await asked(page)()).at(-1), PATIENT).toContain('could not be confirmed');
+    await page.getByRole('button', { name: 'Stop generating' }).waitFor({ state: 'detached' });
   },
 );
 

@@ -1,7 +1,7 @@
 // What the buttons, choices and reviews under Ask's answers do. All of them go on in Ask's conversation.
 import { isWebUrl } from '#shared/tabs/addresses.ts';
 import type { ProviderChoice } from '../../contracts/ask/panel.ts';
-import type { AskTask, AskTurnOptions } from '../../contracts/ask/session.ts';
+import type { AskTask, AskTurnId, AskTurnOptions } from '../../contracts/ask/session.ts';
 import type { ActionButton, MessageAction } from '../../contracts/tasks/conversation/conversation.ts';
 import { urlFromOpenCommand } from '../../page/workspace/page-addresses.ts';
 import { feature } from '../feature.ts';
@@ -89,13 +89,14 @@ export function wireAskAnswers(page: PageParts): void {
 }
 
 function configureApproval(page: PageParts): void {
-  const { askSession: session, history } = page;
+  const { askSession: session, history, stores } = page;
   const { threads } = session;
+  const latest = (turn: AskTurnId) => threads.get(threads.viewOf(turn) ?? '').task;
   feature('pageChatApproval').configureApproval({
     apiRequest: window.OrvanApi.request,
     saveTaskHistory(entry) {
       // The approved step may have led the page to another site: that is where the conversation is found again.
-      const live = threads.get(threads.viewOf(entry as AskTask) ?? '').task;
+      const live = latest(entry as AskTask);
       return history.saveTaskHistory({ ...entry, ...(live && { browserContext: live.browserContext }) });
     },
     titleFromCommand: history.titleFromCommand,
@@ -110,6 +111,17 @@ function configureApproval(page: PageParts): void {
       const fields = { status: status as AskTask['status'], result, displayMessage, browserState: undefined };
       threads.updateTurn(entry.task, fields, messages);
       window.dispatchEvent(new Event('orvan:domain-thread-history-updated'));
+    },
+    beginStep(entry) {
+      const task = latest(entry.task);
+      if (!task || task.status === 'working') return () => undefined;
+      // The step runs under the name of the turn that asked for it.
+      const scope = stores.scopes.start(task.id, 'assistant', { turnId: task.lastTurnId });
+      threads.updateTurn(task, { status: 'working', turnStartedAt: Date.now() });
+      return () => {
+        stores.scopes.finish(scope);
+        if (latest(entry.task)?.status === 'working') threads.updateTurn(task, { status: task.status });
+      };
     },
   });
 }

@@ -69,6 +69,8 @@ export interface ApprovalContext
   /** Runs the command as the task's next turn; false when the task or its page is no longer the chat's. */
   resume(entry: ApprovalEntry, command: string): boolean | Promise<boolean>;
   publish(entry: ApprovalEntry, task: PageChatTask, messages: readonly ConversationMessage[]): void;
+  /** Shows the chat at work on the approved step, and lets the user stop it, until the returned function is called. */
+  beginStep(entry: ApprovalEntry): () => void;
 }
 
 /** Nothing happens, and nothing is answered, for an entry that is no longer current. */

@@ -45,15 +45,20 @@ export function createPageChatApproval(): PageChatApprovalFeature {
       publishApprovedExecution(entry, { ok: false, action, reason, message });
 
     return withReview(entry, async (token, chat) => {
-      const granted = await grantPendingApproval(chat.apiRequest, token);
-      if ('busy' in granted || !chat.isCurrent(entry)) return undefined;
-      if (!granted.ok) {
-        return fail(
-          granted.reason,
-          granted.reason === 'approval_expired' ? EXPIRED : granted.error || undefined,
-        );
+      const endStep = chat.beginStep(entry);
+      try {
+        const granted = await grantPendingApproval(chat.apiRequest, token);
+        if ('busy' in granted || !chat.isCurrent(entry)) return undefined;
+        if (!granted.ok) {
+          return await fail(
+            granted.reason,
+            granted.reason === 'approval_expired' ? EXPIRED : granted.error || undefined,
+          );
+        }
+        return await publishApprovedExecution(entry, granted.execution);
+      } finally {
+        endStep();
       }
-      return publishApprovedExecution(entry, granted.execution);
     }).catch(() => fail());
   }
 
