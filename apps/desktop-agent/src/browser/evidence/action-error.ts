@@ -24,8 +24,13 @@ export function coverOf(message: string): string | null {
   return tag ? [tag, ...classes.split(/\s+/).filter(Boolean)].join('.').slice(0, 120) : null;
 }
 
+/** Whether the error says that a control was disabled all the while. */
+export const isDisabled = (message: string): boolean => /element is not enabled/.test(message);
+
 const coveredBy = (cover: unknown) =>
   `The target is covered by another element (${cover}). Close or finish that first;`;
+
+const DISABLED = 'The target is disabled. Do first what the page waits for;';
 
 /** The first that matches the error's message counts. */
 const SENTENCES: readonly (readonly [RegExp, string])[] = [
@@ -57,8 +62,9 @@ export function browserActionError(
   const message = errorMessage(error);
   const { browserAction, canvasTargetReason } = membersOf(error);
   if (code === 'BROWSER_CLICK_NOT_DISPATCHED') {
-    const { stage: reached, cover } = membersOf(browserAction);
+    const { stage: reached, cover, disabled } = membersOf(browserAction);
     if (cover) return `${coveredBy(cover)} no click was sent.`;
+    if (disabled) return `${DISABLED} no click was sent.`;
     return reached === 'resolve'
       ? 'The target is no longer available in the current page. No click was sent.'
       : 'The target did not become ready for a click within 15 seconds. No click was sent.';
@@ -74,6 +80,7 @@ export function browserActionError(
   }
   const cover = coverOf(message);
   if (cover) return `${coveredBy(cover)} some fields may already be set.`;
+  if (isDisabled(message)) return `${DISABLED} some fields may already be set.`;
   const known = SENTENCES.find(([pattern]) => pattern.test(message));
   return known?.[1] ?? 'The browser operation failed. Its outcome could not be confirmed.';
 }

@@ -116,8 +116,15 @@ async function setField(form: BoundForm, control: BoundControl, dispatch: Dispat
   const { value } = field;
   if (field.kind === 'picker') {
     await dispatch(element, (limits) => element.click(limits));
-    if (field.query) await search(control, field.query, dispatch);
-    return choose(control, await findOption(form.frame, control, field.option, signal), dispatch);
+    try {
+      if (field.query) await search(control, field.query, dispatch);
+      return await choose(control, await findOption(form.frame, control, field.option, signal), dispatch);
+    } catch (error) {
+      // What it has opened would cover other fields. In a dialog, Escape might close that, too.
+      const key = (await widget.evaluate((own) => own.isInDialog()).catch(() => true)) ? 'Tab' : 'Escape';
+      if (!signal.aborted) await element.press(key, { timeout: INPUT_TIMEOUT_MS, signal }).catch(() => {});
+      throw error;
+    }
   }
   if (field.kind === 'fill') return dispatch(element, (limits) => element.fill(value, limits));
   if (!(await widget.evaluate((own, wanted) => own.hasOneOption(wanted), value))) {

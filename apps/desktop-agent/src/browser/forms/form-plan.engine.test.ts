@@ -20,6 +20,7 @@ const form = ({ options = OSLO, script = '' } = {}) => `<form>
   </form><script>
     const expand = (open) => { list.hidden = !open; city.ariaExpanded = open; };
     city.onclick = () => expand(true);
+    city.onkeydown = ({ key }) => key === 'Escape' && expand(false);
     list.onclick = ({ target }) => { city.value = target.textContent; expand(false); };
     ${script}
   </script>`;
@@ -97,4 +98,6 @@ test.each([
   await using tab = await openForm(form(page));
   const result = await (await tab.bind(PLAN)).execute({ ...RUN, ...run });
   expect(result).toMatchObject({ complete: false, reason, inputs });
+  // A page that shows a dialog tells nothing.
+  if (inputs > 2) expect(await tab.page.evaluate('list.hidden')).toBe(true);
 });

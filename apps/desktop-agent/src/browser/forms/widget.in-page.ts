@@ -61,6 +61,8 @@ export function createWidget(node: Node, sensitive: string) {
       control.matches('[aria-controls], [aria-owns]') ||
       scope?.querySelectorAll('input, textarea, select').length === 1,
 
+    isInDialog: () => control.closest('dialog, [role="dialog"], [role="alertdialog"]') !== null,
+
     hasOneOption: (value: string) =>
       [...control.querySelectorAll('option')].filter(
         (option) => option.value === value && !option.matches(':disabled'),

@@ -1,5 +1,7 @@
 import type { BrowserContext, ElementHandle, Locator, Page } from 'playwright-core';
 
+import { errorMessage } from '#shared/coded-error.ts';
+import { coverOf } from '../evidence/action-error.ts';
 import { releaseHandles } from '../targets/handles.ts';
 import { withoutSensitiveValues } from './sensitive-values.ts';
 import { labelToClick, linkDestinationWithVisibleModal, selectText } from './targets.in-page.ts';
@@ -27,6 +29,8 @@ interface Emitter {
 }
 
 const COVERED_LINK_TIMEOUT_MS = 3000;
+/** What covers or disables a control for longer than this waits for something else to happen. */
+export const LONGEST_BLOCKED_MS = 4000;
 /** Most controls stand still and uncovered within a few frames. */
 const PROMPT_CONTROL_MS = 500;
 /** A label may stand for a control that is disabled. */
@@ -108,6 +112,7 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
     return call;
   }
   const stoppable = <Options>(options: Options) => ({ ...options, signal: owningCall().signal });
+  const brief = <Options>(options: Options) => ({ ...stoppable(options), timeout: LONGEST_BLOCKED_MS });
 
   return overlay(locator, {
     describe: (description) => gatedLocator(locator.describe(description), call),
@@ -120,12 +125,12 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       withoutSensitiveValues(locator.page(), await locator.ariaSnapshot(options)),
     async fill(value, options) {
       const type = TWELVE_HOURS.test(value) && (await locator.getAttribute('type', stoppable(options)));
-      return locator.fill(type === 'time' ? inTwentyFourHours(value) : value, stoppable(options));
+      return locator.fill(type === 'time' ? inTwentyFourHours(value) : value, brief(options));
     },
     pressSequentially: async (text, options) => locator.pressSequentially(text, stoppable(options)),
-    selectOption: async (values, options) => locator.selectOption(values, stoppable(options)),
-    setChecked: async (checked, options) => locator.setChecked(checked, stoppable(options)),
-    hover: async (options) => locator.hover(stoppable(options)),
+    selectOption: async (values, options) => locator.selectOption(values, brief(options)),
+    setChecked: async (checked, options) => locator.setChecked(checked, brief(options)),
+    hover: async (options) => locator.hover(brief(options)),
     async click(options) {
       const owner = owningCall();
       if (owner.args.select) {
@@ -220,8 +225,17 @@ async function clickWhenReady(locator: Locator, call: ToolCall, options: ClickOp
     const control = label && (await label.isVisible()) ? label : target;
     // The library's trial click presses the button for real, and a page that listens early gets it. A trial hover
     // makes the same checks, but for the control being enabled, and only moves the pointer.
-    await target.waitForElementState('enabled', { signal: call.signal, timeout: remaining() });
-    await control.hover({ signal: call.signal, trial: true, timeout: remaining() });
+    const blocked = Math.min(LONGEST_BLOCKED_MS, remaining());
+    await target.waitForElementState('enabled', { signal: call.signal, timeout: blocked }).catch((error) => {
+      call.signal.throwIfAborted();
+      throw new Error('The element is not enabled.', { cause: error });
+    });
+    const hover = (timeout: number) => control.hover({ signal: call.signal, trial: true, timeout });
+    await hover(blocked).catch((error) => {
+      if (call.signal.aborted || coverOf(errorMessage(error))) throw error;
+      // One that moves comes to rest some time.
+      return hover(remaining());
+    });
     dispatch();
     await control.click({ ...options, timeout: remaining() });
   } finally {

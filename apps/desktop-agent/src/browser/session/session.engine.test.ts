@@ -1,8 +1,10 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 
+import { browserActionError } from '../evidence/action-error.ts';
 import { acquireNativeBrowserRenderLease } from '../native/render-lease.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import { createOwnedContext } from './owned-page.ts';
+import { BROWSER_ACTION_TIMEOUT_MS } from './session.ts';
 import type { ToolArguments } from './tool-arguments.ts';
 
 let tabs: TestTabs;
@@ -179,6 +181,31 @@ test('the picture on a disabled button waits with it', async () => {
   await expect(click).rejects.toMatchObject({ browserAction: { dispatched: false, stage: 'readiness' } });
   vi.restoreAllMocks();
 });
+
+test.each([
+  ['browser_click', { target: 'Buy' }, 'disabled'],
+  ['browser_type', { target: 'Name', text: 'x' }, 'disabled'],
+  [
+    'browser_fill_form',
+    { fields: [{ target: 'Gift', name: 'Gift', type: 'checkbox', value: 'true' }] },
+    'div.cover',
+  ],
+  ['browser_click', { target: 'Pay' }, 'div.cover'],
+] as const)(
+  '%s with %j is not tried for long while it stays blocked, and says by what',
+  async (tool, args, reason) => {
+    await using tab =
+      await tabs.open(`<fieldset disabled><input aria-label="Name"><button>Buy</button></fieldset>
+    <input type="checkbox" aria-label="Gift"><iframe srcdoc="<button>Pay</button>"></iframe>
+    <div class="cover" style="position: fixed; inset: 60px 0 0"></div>`);
+    const { ref } = await tab.look();
+    const named = JSON.parse(JSON.stringify(args), (key, value) => (key === 'target' ? ref(value) : value));
+    const startedAt = Date.now();
+    const error = await tab.session.call(tool, named).catch((failure: unknown) => failure);
+    expect(browserActionError(error)).toContain(reason);
+    expect(Date.now() - startedAt).toBeLessThan(BROWSER_ACTION_TIMEOUT_MS);
+  },
+);
 
 test.each([
   ['browser_click', 'Buy', {}],

@@ -1,9 +1,9 @@
 import type { Dialog, Page } from 'playwright-core';
 
 import { codedError, errorMessage } from '#shared/coded-error.ts';
-import { coverOf } from '../evidence/action-error.ts';
+import { coverOf, isDisabled } from '../evidence/action-error.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
-import { clickTarget, createOwnedContext, type ToolCall } from './owned-page.ts';
+import { clickTarget, createOwnedContext, LONGEST_BLOCKED_MS, type ToolCall } from './owned-page.ts';
 import { comeToRest, takesPointer, takesTypedText } from './targets.in-page.ts';
 import type { ToolArguments } from './tool-arguments.ts';
 import type { SessionKind, ToolGate } from './tool-gate.ts';
@@ -96,7 +96,7 @@ async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> 
       const { text, failed } = await server.run(name, libraryArguments(name, args), record.signal);
       // A dialog ends the call without an error, even one that came before the click.
       if (name === 'browser_click' && !record.dispatched)
-        throw clickNotDispatched(record.stage, coverOf(text));
+        throw clickNotDispatched(record.stage, coverOf(text), isDisabled(text));
       if (failed) throw new Error(text.slice(0, LONGEST_ERROR));
       if (UNSETTLED_TOOLS.includes(name)) await readBrowserContext(() => page.evaluate(comeToRest), REST);
       return text;
@@ -147,8 +147,6 @@ async function withTypedComboboxes(page: Page, args: ToolArguments): Promise<Too
   return { ...args, fields: await Promise.all(fields) };
 }
 
-const COVERED_TIMEOUT_MS = 3000;
-
 /** The failure that a click would end with because something covers its target. Sends none. */
 export async function findCover(
   page: Page,
@@ -156,11 +154,11 @@ export async function findCover(
   signal: AbortSignal | null,
 ): Promise<Error | null> {
   const target = clickTarget(page, args.target ?? '', args);
-  const patience = { timeout: COVERED_TIMEOUT_MS, ...(signal && { signal }) };
+  const patience = { timeout: LONGEST_BLOCKED_MS, ...(signal && { signal }) };
   try {
     // Hovering moves the pointer, to which pages respond, so it only confirms.
     const isOnTop = await readBrowserContext(() => target.evaluate(takesPointer, undefined, patience), {
-      timeoutMs: COVERED_TIMEOUT_MS,
+      timeoutMs: LONGEST_BLOCKED_MS,
       fallback: true,
       signal,
     });
@@ -173,8 +171,8 @@ export async function findCover(
   }
 }
 
-function clickNotDispatched(stage: ToolCall['stage'], cover: string | null): Error {
+function clickNotDispatched(stage: ToolCall['stage'], cover: string | null, disabled = false): Error {
   const message = 'The browser target could not be clicked. No click was dispatched.';
-  const browserAction = { dispatched: false, stage, ...(cover && { cover }) };
+  const browserAction = { dispatched: false, stage, ...(cover && { cover }), ...(disabled && { disabled }) };
   return codedError('BROWSER_CLICK_NOT_DISPATCHED', message, { browserAction });
 }

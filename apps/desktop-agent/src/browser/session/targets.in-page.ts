@@ -15,6 +15,8 @@ export function labelToClick(element: Node): HTMLLabelElement | null {
 export function takesPointer(control: Element): boolean {
   // Their label takes it for them.
   if (control.matches('[type="checkbox" i], [type="radio" i]')) return true;
+  // What lies over a frame can't be seen from inside.
+  if (window !== window.top) return false;
   const root = control.getRootNode() as Document | ShadowRoot;
   function isOnTop(): boolean {
     const { x, y, width, height } = control.getBoundingClientRect();
