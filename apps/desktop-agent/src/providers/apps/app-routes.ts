@@ -7,7 +7,7 @@ import { readJsonRequest } from '../../runtime/body-readers.ts';
 import type { RouteHandler, RouteReply } from '../../runtime/route.ts';
 import { createRouteTable } from '../../runtime/route-table.ts';
 import { sendJson } from '../../runtime/send-json.ts';
-import { DISCONNECT_REFUSED } from '../sites/site-connections.ts';
+import { CONNECTION_REFUSED } from '../sites/site-connections.ts';
 import type { GenericApiConnections } from '../types.ts';
 import type { ConnectedApps } from './connected-apps.ts';
 
@@ -52,7 +52,7 @@ async function answer<Result>(
   try {
     sendJson(reply, 200, await operation());
   } catch (error) {
-    const told = errorCode(error) === DISCONNECT_REFUSED ? errorMessage(error) : failure;
+    const told = errorCode(error) === CONNECTION_REFUSED ? errorMessage(error) : failure;
     sendJson<ApiFailure>(reply, 400, { ok: false, error: told });
   }
 }

@@ -9,7 +9,7 @@ import { parseSecureUrl } from '#shared/web/web-url.ts';
 import type { Credentials } from '../../hosted/credentials/credentials.ts';
 import { siteMcpConnectionId } from '../directory.ts';
 import type { GoogleProviderAccess, ProviderCatalog, WordpressBlog, WordpressBlogs } from '../neighbours.ts';
-import { DISCONNECT_REFUSED } from '../sites/site-connections.ts';
+import { CONNECTION_REFUSED } from '../sites/site-connections.ts';
 import type { KnownConnection, Providers } from '../types.ts';
 import { createDisconnectedApps, historyRecord } from './disconnected-apps.ts';
 
@@ -139,7 +139,7 @@ export function createConnectedApps(options: ConnectedAppsOptions) {
 
   async function disconnectProvider(connection: KnownConnection): Promise<undefined> {
     const outcome = await client.disconnectProviderConnection(connection);
-    if (!outcome.ok) throw codedError(DISCONNECT_REFUSED, outcome.message);
+    if (!outcome.ok) throw codedError(CONNECTION_REFUSED, outcome.message);
   }
 
   function apiEntry({

@@ -182,7 +182,7 @@ test('no private address is reached: not typed, not by a name, not behind a redi
   ]) {
     expect(await post('/api/mcp/connections/connect-direct', { endpoint })).toEqual({
       status: 400,
-      body: { ok: false, error: "Could not update this site's connection. Try again." },
+      body: { ok: false, error: expect.stringMatching(/^Enter a (public|valid) HTTPS MCP server URL/) },
     });
   }
   const inside = `https://${PRIVATE_HOST}`;

@@ -15,8 +15,8 @@ import { type AttemptOptions, createAttempts, failed, inactive, statusOf } from 
 import type { DomainMcpDiscovery } from './domain-discovery.ts';
 import { siteMcpDescriptor } from './site-store.ts';
 
-/** The code of a refused disconnect, whose message tells the user where else to do it. */
-export const DISCONNECT_REFUSED = 'DISCONNECT_REFUSED';
+/** The code of a refusal whose message tells the user what to do instead. */
+export const CONNECTION_REFUSED = 'CONNECTION_REFUSED';
 
 /** For so long a verified tool list is taken as it is. */
 const FRESH_MS = 60_000;
@@ -98,10 +98,10 @@ export function createSiteMcpConnections(
   async function connectDirect(address: string, origin?: string | null, transport?: string): Promise<Status> {
     const { href: endpoint, hostname } = readEndpoint(address);
     const endpointDomain = connectionDomain(endpoint);
-    if (!endpointDomain) throw new Error('Enter a public HTTPS MCP server URL.');
+    if (!endpointDomain) throw refusedAddress('Enter a public HTTPS MCP server URL.');
     const website = origin ? readWebsite(origin) : null;
     const domain = website ? discoveryDomain(website) : endpointDomain;
-    if (!domain) throw new Error('Choose a public website for this connection.');
+    if (!domain) throw refusedAddress('Choose a public website for this connection.');
     const descriptor = siteMcpDescriptor(domain, { name: hostname, endpoint, sourceUrl: endpoint });
 
     return exclusive(descriptor.connectionId, `start ${domain}`, async () => {
@@ -177,7 +177,7 @@ export function createSiteMcpConnections(
   /** The endpoint stays remembered, so that it can be connected again without discovery. */
   async function disconnect(record: SiteMcpConnection): Promise<Status> {
     const outcome = await client.disconnectProviderConnection(record);
-    if (!outcome.ok) throw codedError(DISCONNECT_REFUSED, outcome.message);
+    if (!outcome.ok) throw codedError(CONNECTION_REFUSED, outcome.message);
     attempts.forgetLoginLink(record);
     return statusOf(
       await attempts.save(record, { ...inactive('available'), approvedAt: null, attemptId: randomUUID() }),
@@ -265,17 +265,19 @@ function serverOfRecord(record: SiteMcpConnection): SiteMcpServer {
   };
 }
 
+const refusedAddress = (message: string) => codedError(CONNECTION_REFUSED, message);
+
 function readEndpoint(address: string): URL {
-  if (!URL.canParse(address.trim())) throw new Error('Enter a valid HTTPS MCP server URL.');
+  if (!URL.canParse(address.trim())) throw refusedAddress('Enter a valid HTTPS MCP server URL.');
   const url = parseSecureUrl(address.trim());
   if (!url || url.search || url.hash)
-    throw new Error('Enter a valid HTTPS MCP server URL without credentials or query parameters.');
+    throw refusedAddress('Enter a valid HTTPS MCP server URL without credentials or query parameters.');
   return url;
 }
 
 function readWebsite(origin: string): string {
   const url = parseSecureUrl(origin);
   if (!url || url.href !== `${url.origin}/`)
-    throw new Error('Choose a public HTTPS website origin for this connection.');
+    throw refusedAddress('Choose a public HTTPS website origin for this connection.');
   return url.origin;
 }

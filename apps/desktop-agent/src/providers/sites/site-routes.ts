@@ -12,7 +12,7 @@ import type { McpOAuthClientSetup } from '../oauth/client-setup.ts';
 import type { Providers } from '../types.ts';
 import { isSecureStorageFailure } from './connection-failures.ts';
 import { answerMcpConnectionQuestion } from './connection-question.ts';
-import { DISCONNECT_REFUSED } from './site-connections.ts';
+import { CONNECTION_REFUSED } from './site-connections.ts';
 
 const DISCOVER = 'POST /api/mcp/discover-domain';
 const SEARCH = 'POST /api/mcp/search';
@@ -128,7 +128,7 @@ export function createDomainMcpRouteHandler({
 }
 
 function failureMessage(error: unknown): string {
-  if (errorCode(error) === DISCONNECT_REFUSED) return errorMessage(error);
+  if (errorCode(error) === CONNECTION_REFUSED) return errorMessage(error);
   return isSecureStorageFailure(error)
     ? 'Secure storage is unavailable. Restore access in device settings, then try again.'
     : "Could not update this site's connection. Try again.";

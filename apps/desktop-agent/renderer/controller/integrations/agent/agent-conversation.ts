@@ -113,7 +113,11 @@ export function createAgentConversation(
     state = { ...state, ...fields };
     const ok = state.stage === 'connected';
     const before = savedResult();
-    const execution = { ...before.execution, ok, needsUserInput: !ok, mcpConnectionState: state };
+    const { agentBrief } = before.execution ?? {};
+    const execution = {
+      ...{ ...before.execution, ok, needsUserInput: !ok, mcpConnectionState: state },
+      ...(ok && agentBrief && { agentBrief: { ...agentBrief, status: '' } }),
+    };
     const status = ok ? ('completed' as const) : ('needs_input' as const);
     const result = { ...before, ok, status, execution };
     output.store((snapshot) => ({ ...snapshot, status, result, updatedAt: new Date().toISOString() }));
@@ -194,6 +198,7 @@ export function createAgentConversation(
       output.commitVisible(() => {
         page.taskView.setTaskPresentation({ agentInputPending: false });
         page.taskView.setTaskState('', 'is-complete');
+        feature('agentPreferences').setStatus('');
       });
       onConnected(serverId);
     },

@@ -22,7 +22,7 @@ export function linkifyMessageLine(line: string): (string | MessageLink)[] {
   return parts.filter((part) => part !== '');
 }
 
-function labelOf({ hostname, pathname }: URL): string {
-  const label = hostname.replace(/^www\./, '') + (pathname === '/' ? '' : pathname);
+function labelOf({ host, pathname }: URL): string {
+  const label = host.replace(/^www\./, '') + (pathname === '/' ? '' : pathname);
   return label.length > LONGEST_LABEL ? `${label.slice(0, LONGEST_LABEL - 3)}…` : label;
 }

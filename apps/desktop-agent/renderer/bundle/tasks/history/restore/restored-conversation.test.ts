@@ -34,10 +34,10 @@ it.each<[string, string[], TaskResult, string[], TaskTabSnapshot['browserContext
     { kind: 'task', url: site },
   ],
   [
-    'the card of a connection does not ask twice',
-    ['?Connect', 'Answer'],
+    'what is said while an app is connected stays in its order',
+    ['?Connect', 'Answer', '?notes.example'],
     { ...done, execution: { action: 'mcp_connection_input', mcpConnectionState: { stage: 'url' } } },
-    ['?Connect', 'Answer'],
+    ['?Connect', 'Answer', '?notes.example'],
   ],
 ])('%s', (_rule, given, result, shown, context = null) => {
   const texts = { redactSensitiveTaskText: String, resultConversationMessage: () => 'Answer' };

@@ -34,8 +34,7 @@ export function normalizeRestoredConversationHistory(
   const messages = listOf(saved).flatMap((message) => restoredMessage(message, redact));
   const distinct = collapseRepeatedTail(withoutRepetition(messages));
   const asked = withoutAnsweredPrompt(distinct, result, browserContext);
-  const said = withoutConnectionEcho(asked, result, answer);
-  const complete = withFinalAnswer(withRequest(said, result, redact(taskCommand)), result, answer);
+  const complete = withFinalAnswer(withRequest(asked, result, redact(taskCommand)), result, answer);
   return withFinalImage(complete, result, answer);
 }
 
@@ -81,14 +80,6 @@ function withoutAnsweredPrompt(
   return messages[named - 1]?.role === 'assistant' ? messages.toSpliced(named - 1, 1) : messages;
 }
 
-/** The card of a connection says by itself what it asks. */
-function withoutConnectionEcho(messages: Messages, { execution }: TaskResult, question: string): Messages {
-  const isAsking =
-    execution?.action === 'mcp_connection_input' && Boolean(membersOf(execution.mcpConnectionState).stage);
-  if (!isAsking || !question) return messages;
-  return messages.filter(({ role, text }) => role !== 'assistant' || text.trim() !== question);
-}
-
 function withRequest(messages: Messages, { execution }: TaskResult, command: string): Messages {
   const isAskedByAgent =
     execution?.action === 'personal_agent' &&
@@ -99,8 +90,11 @@ function withRequest(messages: Messages, { execution }: TaskResult, command: str
   return [{ role: 'user', text: command, actions: [] }, ...messages];
 }
 
-function withFinalAnswer(messages: Messages, { status }: TaskResult, answer: string): Messages {
-  const isMissing = status !== 'working' && answer !== '' && messages.at(-1)?.role === 'user';
+function withFinalAnswer(messages: Messages, { status, execution }: TaskResult, answer: string): Messages {
+  // What the connection agent asked first stays its result, however far the conversation has come.
+  const isSaid =
+    execution?.action === 'mcp_connection_input' && messages.some(({ text }) => text.trim() === answer);
+  const isMissing = status !== 'working' && answer !== '' && messages.at(-1)?.role === 'user' && !isSaid;
   return isMissing ? [...messages, { role: 'assistant', text: answer, actions: [] }] : messages;
 }
 
