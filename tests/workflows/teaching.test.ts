@@ -5,6 +5,7 @@ import { vi } from 'vitest';
 
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { HostedService } from '../../services/hosted/start-hosted-service.ts';
+import { ask, openAsk, visit } from '../ask/ask-fixture.ts';
 import { complete, scriptAgent } from '../browser/scripted-agent.ts';
 import type { TestApplication } from '../fixture/application.ts';
 import { say } from '../fixture/conversation.ts';
@@ -60,7 +61,7 @@ const runAutomation = (shell: Page, wanted: string) =>
     await window.orvanBrowser?.internalAction?.({ type: 'run-workflow', workflowId: found?.id ?? '' });
   }, wanted);
 
-const titleBesideTask = (shell: Page) =>
+const titleOnScreen = (shell: Page) =>
   shell.evaluate(async () => {
     const { pages = [] } = (await window.orvanBrowser?.listPages?.()) ?? {};
     return pages.find(({ active }) => active)?.title;
@@ -109,12 +110,22 @@ test.skipIf(!todomvc)(
 
     // The next run works on the page that it shows, and leaves that of the other conversation alone.
     await runAutomation(again, 'Tidy my list');
-    const ran = await vi.waitUntil(async () => {
-      const page = await tabAt(second, url);
-      return page !== filledIn && (await page.inputValue('#entry')) === 'Bread' && page;
-    }, 60_000);
+    const ranIn = (others: Page[]) =>
+      vi.waitUntil(async () => {
+        const page = await tabAt(second, url);
+        return !others.includes(page) && (await page.inputValue('#entry')) === 'Bread' && page;
+      }, 60_000);
+    const ran = await ranIn([filledIn]);
     await ran.evaluate(() => (document.title = 'Ran here'));
-    await expect.poll(() => titleBesideTask(again)).toBe('Ran here');
+    await expect.poll(() => titleOnScreen(again)).toBe('Ran here');
+
+    // Asked for beside another site, it shows the very page that it has filled in.
+    await visit(again, url.replace('127.0.0.1', 'localhost'), 'VanillaJS • TodoMVC');
+    await openAsk(again);
+    await ask(again, 'tidy my list');
+    const filledForAsk = await ranIn([filledIn, ran]);
+    await filledForAsk.evaluate(() => (document.title = 'Asked for'));
+    await expect.poll(() => titleOnScreen(again), { timeout: 60_000 }).toBe('Asked for');
   },
 );
 

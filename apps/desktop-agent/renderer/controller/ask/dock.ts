@@ -48,11 +48,21 @@ export function createAskDock(page: PageParts) {
   }
 
   /** "Open shop.example" is done only when its page is there, beside the one that Ask stands at. */
-  function openWhatWasAskedFor({ status, result }: AskTask): void {
+  function openWhatWasAskedFor({ status, result, browserState }: AskTask): void {
     const { url, browserHandoff } = result?.execution ?? {};
     if (status !== 'completed' || browserHandoff?.autoOpen !== true || !url || !isWebUrl(url)) return;
+    if (browserState) return void showWorkedOn(browserState.id, url).catch(reportError);
     const originatingViewId = session.viewId();
     page.browser.openNewBrowserTab({ url, taskContext: false, originatingViewId }).catch(reportError);
+  }
+
+  /** A draft stands only in the page in which it was written, and not in one that opens the same address. */
+  async function showWorkedOn(id: string, url: string): Promise<void> {
+    if (id === session.viewId()) return;
+    const bounds = page.browser.browserContentBounds();
+    await window.orvanBrowser?.open?.({ id, url, preserveExistingPage: true, activate: false, bounds });
+    await page.browser.refreshOpenBrowserPages();
+    await page.browser.openExistingBrowserPage(id);
   }
 
   /** It has a question, and stands beside no tab in which the user could open a page for it. An approval needs none. */
