@@ -45,7 +45,11 @@ test('a meeting’s sound and captions become a note with a summary, which can b
   const switches = Object.entries(web.switches).map(([name, value]) => `--${name}${value && `=${value}`}`);
   const engine = join(userDataFolder, 'engine.sh');
   await writeFile(engine, `#!/bin/sh\nexec "${findBrowser()}" ${switches.join(' ')} "$@"\n`, { mode: 0o755 });
-  service.reply('voice.transcription', { result: 'And Ada tells the customers.' });
+  service.reply(
+    'voice.transcription',
+    { status: 503, error: { message: 'Busy', code: 'AI_UNAVAILABLE' } },
+    { result: 'And Ada tells the customers.' },
+  );
   service.reply('summarizeMeetingWithAI', {
     result: [{ title: 'Decisions', items: ['The launch is in May.'] }],
   });
@@ -57,6 +61,8 @@ test('a meeting’s sound and captions become a note with a summary, which can b
   await ui.getByRole('button', { name: 'Taking notes' }).click(PATIENT);
   const panel = ui.getByRole('dialog', { name: 'Meeting notes' });
   await panel.getByRole('button', { name: 'Close meeting notes' }).click();
+  await ui.getByRole('button', { name: 'Notes need attention' }).waitFor(PATIENT);
+  await ui.getByText('Recording continues;').waitFor(PATIENT);
   await ui.click('#profile-menu-button');
   await ui.getByRole('button', { name: /^Meeting notes/ }).click();
   await panel.getByText('We open in May.').waitFor(PATIENT);

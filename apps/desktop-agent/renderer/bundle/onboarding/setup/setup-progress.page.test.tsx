@@ -1,0 +1,25 @@
+import { render } from 'preact';
+import { act } from 'preact/test-utils';
+import { expect, test, vi } from 'vitest';
+import type { SetupJob } from './setup-jobs.ts';
+import { BrowserSetupProgress } from './setup-progress.tsx';
+import { createBrowserSetupJobs } from './setup-runner.ts';
+
+const bookmarks = (id: string): SetupJob => ({
+  ...{ id, kind: 'bookmarks', groupId: id, groupLabel: id, label: `${id} bookmarks` },
+  ...{ pending: 'Importing', complete: 'Imported', failure: 'Failed' },
+  run: async () => ({}),
+});
+
+test('left alone, the card goes from one imported browser to the next, and then away', async () => {
+  vi.useFakeTimers();
+  const jobs = createBrowserSetupJobs();
+  render(<BrowserSetupProgress jobs={jobs} />, document.body);
+  await act(() => jobs.start(['Chrome', 'Edge', 'Brave'].map(bookmarks)));
+  for (const browser of ['Chrome', 'Edge', 'Brave']) {
+    expect(document.body.textContent).toContain(`Bookmarks imported from ${browser}`);
+    await act(async () => void (await vi.advanceTimersByTimeAsync(3500)));
+  }
+  expect(document.body.textContent).toBe('');
+  vi.useRealTimers();
+});
