@@ -47,6 +47,7 @@ export function create(host: Host): HostArea<Tabs> {
   const listeners = createTabListeners();
   listeners.addPageScript(HIDE_ERROR_PAGE);
   const coordinators = new WeakMap<ShellWindow, SurfaceCoordinator>();
+  const surfaceOf = (window: ShellWindow) => coordinators.get(window);
   const localFiles = createLocalFiles(join(host.installation.applicationFolder, 'apps', 'desktop-agent'));
   const internalDocuments = createInternalDocuments({
     frontendUrl: () => host.processes.frontend.frontendUrl,
@@ -63,7 +64,7 @@ export function create(host: Host): HostArea<Tabs> {
       listeners.tell('privatePartitionCleared', name);
     },
   });
-  const session = createTabSession({ store, workspace });
+  const session = createTabSession({ store, workspace, surfaceOf });
   const ground = {
     store,
     listeners,
@@ -79,7 +80,7 @@ export function create(host: Host): HostArea<Tabs> {
 
   const pageList = createPageList({
     ...ground,
-    surfaceOf: (window) => coordinators.get(window),
+    surfaceOf,
     productName: host.settings.orvanProductName,
   });
   const views = createPageViews({

@@ -349,27 +349,21 @@ function shouldNavigateBrowserView(tab: Tab, url: string, options: OpenPageOptio
 }
 
 /**
- * The id under which a window opens a page with a fixed name, such as Preferences: the name itself, or a copy of the
- * window's own when another window has that.
+ * The id under which a window opens a page with a fixed name, such as Preferences: that of the window's own one, which
+ * may have come from a window that is gone; else the name itself, or a name of the window's when another window has that.
  */
 export function windowScopedPageId(store: TabStore, window: ShellWindow, id: string): string {
   if (!id) return '';
-  const isElsewhere = (page: { readonly id: string }) => store.windowOf(page) !== window;
   const pages = [...store.all(), ...store.minimizedRecords()];
-  const scopedId = `${id}@${window.id}`;
-  const copyNumber = (candidate: string) =>
-    candidate === scopedId
-      ? 1
-      : candidate.startsWith(`${scopedId}#`)
-        ? Number(candidate.slice(scopedId.length + 1))
-        : 0;
-  const copies = pages
-    .filter((page) => copyNumber(page.id) > 0)
-    .sort((a, b) => copyNumber(a.id) - copyNumber(b.id));
-
-  const own = copies.find((copy) => !isElsewhere(copy));
+  const isOfName = (page: { readonly id: string }) =>
+    page.id === id || (page.id.startsWith(`${id}@`) && /^\d+(#\d+)?$/.test(page.id.slice(id.length + 1)));
+  const own = pages.find((page) => isOfName(page) && store.windowOf(page) === window);
   if (own) return own.id;
-  if (!pages.some((page) => page.id === id && isElsewhere(page))) return id;
-  const highest = copies.at(-1);
-  return highest ? `${scopedId}#${copyNumber(highest.id) + 1}` : scopedId;
+
+  const isTaken = (name: string) => pages.some((page) => page.id === name);
+  if (!isTaken(id)) return id;
+  const scopedId = `${id}@${window.id}`;
+  let name = scopedId;
+  for (let copy = 2; isTaken(name); copy++) name = `${scopedId}#${copy}`;
+  return name;
 }

@@ -107,6 +107,11 @@ test('a tab comes back between the pages it was on, and one of our own pages as 
   const savedTabs = async () => (await saved(stage)).tabs;
   await expect.poll(savedTabs).toMatchObject([own, { history: { current: 1 } }]);
 
+  // The UI has put up a card in its place.
+  const card = await host.beginSurfacePresentation({ tabId: id, documentKind: 'error', mode: 'renderer' });
+  await host.commitSurfacePresentation({ token: card.token });
+  await expect.poll(savedTabs).toMatchObject([own, { tabId: id, active: true }]);
+
   await host.clearHistory();
   await expect
     .poll(() => tabs.browserViewState(again))

@@ -3,8 +3,10 @@ import { join } from 'node:path';
 import { scheduleQuietly } from '#common/schedule.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import type { ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../../app/host-log.ts';
 import type { WorkspaceWindows } from '../../windows/contract.ts';
+import type { SurfaceCoordinator } from '../surface-coordinator.ts';
 import { belongingOf, keptPageOf, keptUrl, type MinimizedTabRecord, savedAppOf, type Tab } from '../tab.ts';
 import type { TabStore } from '../tab-store.ts';
 import type { BrowserSessionState, SessionTabRecord } from './saved-session.ts';
@@ -35,6 +37,7 @@ export interface TabSession {
 export function createTabSession(parts: {
   readonly store: TabStore;
   readonly workspace: Pick<WorkspaceWindows, 'current' | 'selectedPageIdOf'>;
+  readonly surfaceOf: (window: ShellWindow) => Pick<SurfaceCoordinator, 'presentation'> | undefined;
 }): TabSession {
   const { store, workspace } = parts;
   let file: BrowserSessionStateStore | undefined;
@@ -44,7 +47,12 @@ export function createTabSession(parts: {
   let selectedId = '';
 
   function noteSelection(): void {
-    if (workspace.current) selectedId = workspace.selectedPageIdOf(workspace.current);
+    const window = workspace.current;
+    if (!window) return;
+    const { documentKind, committedTabId } = parts.surfaceOf(window)?.presentation ?? {};
+    // A tab whose page is in trouble has the UI's card in its place.
+    const inTrouble = documentKind === 'error' && committedTabId;
+    selectedId = workspace.selectedPageIdOf(window) || inTrouble || '';
   }
 
   function describe(replacement?: MinimizedTabRecord): BrowserSessionState {
