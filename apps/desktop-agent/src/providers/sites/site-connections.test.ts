@@ -179,6 +179,7 @@ test('no private address is reached: not typed, not by a name, not behind a redi
     'https://localhost/mcp',
     'https://ada:pw@example.com/',
     'https://example.com/?key=1',
+    'https://example.com:8443/mcp',
   ]) {
     expect(await post('/api/mcp/connections/connect-direct', { endpoint })).toEqual({
       status: 400,

@@ -96,9 +96,12 @@ export function createSiteMcpConnections(
   }
 
   async function connectDirect(address: string, origin?: string | null, transport?: string): Promise<Status> {
-    const { href: endpoint, hostname } = readEndpoint(address);
+    const { href: endpoint, hostname, port } = readEndpoint(address);
     const endpointDomain = connectionDomain(endpoint);
     if (!endpointDomain) throw refusedAddress('Enter a public HTTPS MCP server URL.');
+    // Nothing is ever sent to another port of a server that nobody has reviewed.
+    if (port && !directory.bundledProviderConnectionForEndpoint(endpoint))
+      throw refusedAddress('Enter a public HTTPS MCP server URL without a port.');
     const website = origin ? readWebsite(origin) : null;
     const domain = website ? discoveryDomain(website) : endpointDomain;
     if (!domain) throw refusedAddress('Choose a public website for this connection.');
