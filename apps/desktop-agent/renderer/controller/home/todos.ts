@@ -43,6 +43,15 @@ export function createTodoOperations(page: PageParts): TodoOperations {
     if (await page.turns.resetSession()) page.stores.view.startInput?.focus();
   }
 
+  async function reportOn(
+    taskId: string,
+    status: ReportedTodoStatus,
+    { todoId, error }: { readonly todoId?: string; readonly error?: string } = {},
+  ): Promise<void> {
+    const id = todoId || (await openTodoOf(taskId));
+    if (id) await todos.report(id, status, { taskHistoryId: taskId, error });
+  }
+
   todos.configure({
     run,
     view,
@@ -57,15 +66,6 @@ export function createTodoOperations(page: PageParts): TodoOperations {
   feature('toolbarSearch').configure({
     onSubmit: (text) => (text ? page.turns.startNewTask(text) : startTask()),
   });
-  async function reportOn(
-    taskId: string,
-    status: ReportedTodoStatus,
-    { todoId, error }: { readonly todoId?: string; readonly error?: string } = {},
-  ): Promise<void> {
-    const id = todoId || (await openTodoOf(taskId));
-    if (id) await todos.report(id, status, { taskHistoryId: taskId, error });
-  }
-
   page.documents.onRoute(({ route }) => route === 'activity' && feature('auditLog').show());
   if (!page.document.isInternal) void todos.refresh();
 

@@ -65,7 +65,8 @@ export function createTurnBeginning(page: TaskExecutionCollaborators, parts: Tur
     const saved = { ...entry, result: working };
     taskTabs.setSnapshot(entry.id, { ...saved, streamingText: '', privateSession } as TaskTabSnapshot);
     return Promise.allSettled([
-      (options.todoId || isFollowUp) && page.todos.taskBegan(entry.id, options.todoId),
+      // How a private turn ends is told to nobody, so neither is its beginning.
+      !privateSession && (options.todoId || isFollowUp) && page.todos.taskBegan(entry.id, options.todoId),
       !privateSession && history.saveTaskHistory({ ...saved, result: history.historySafeResult(working) }),
     ]);
   }
