@@ -104,6 +104,13 @@ const labelOf = async (match: Locator, labels: boolean) =>
 /** Menus open under the pointer: finds the element where it is hidden, and points at what it stands in. */
 export async function pointTowards(page: Page, step: RecordedStep): Promise<Locator | null> {
   for (const frame of await recordedDocuments(page, step)) {
+    if (belongsToRow(step)) {
+      const row = await recordedScopeLocator(page, frame, step);
+      await row?.hover(READ).catch(() => {});
+      const shown = row && (await findInDocument(page, frame, step));
+      if (shown) return shown;
+      continue;
+    }
     for (const selector of step.selectors ?? []) {
       const match = frame.locator(selector).first();
       if (!(await countOf(match)) || (await isVisible(match))) continue;
@@ -180,20 +187,23 @@ export function framesFilledByPage(page: Page): Frame[] {
 }
 
 /** Whether the step is for one entry of a list or table. Of links the place counts, as in a list of news. */
-function belongsToRow({ action, role, scope }: Wanted): boolean {
+function belongsToRow({ action, role, label: own, scope }: Wanted): boolean {
   const { selectors = [], role: kind = '', label } = scope ?? {};
   const isRow = /^(listitem|row)$/.test(kind) || selectors.some((one) => /(^|> )(li|tr)\b[^>]*$/.test(one));
-  return Boolean(label) && isRow && role !== 'link' && isOneOf(action, ['click', 'check']);
+  return Boolean(label) && label !== own && isRow && role !== 'link' && isOneOf(action, ['click', 'check']);
 }
 
 async function recordedScopeLocator(page: Page, root: Frame, target: Wanted): Promise<Locator | null> {
   if (!target.scope) return null;
   const { selectors = [], label } = target.scope;
+  const own = plain(target.label ?? '');
+  // The control itself may show only under the pointer.
+  const restOf = (row: string) => plain(plain(row).replace(own, ''));
   const isSameRow = async (row: Locator, place: number) => {
     if (!label || !belongsToRow(target) || selectors[place]?.includes('#')) return true;
     const now = await labelOf(row, true);
     // A menu may have been open.
-    return now.startsWith(plain(label)) || now === plain(target.label ?? '');
+    return restOf(now) === restOf(label) || now === own;
   };
   const recorded = await firstVisibleRecordedLocator(
     page,
@@ -204,7 +214,7 @@ async function recordedScopeLocator(page: Page, root: Frame, target: Wanted): Pr
 
   const rows = root.locator('li, tr, [role="listitem"], [role="row"]');
   const labels = await rows.evaluateAll(firstLabels, MOST_LABELS).catch(() => []);
-  const moved = labels.findIndex((one) => plain(one) === plain(label));
+  const moved = labels.findIndex((one) => restOf(one) === restOf(label));
   if (moved >= 0) return rows.nth(moved);
 
   const role = normalizedRecordedRole(target.scope.role);

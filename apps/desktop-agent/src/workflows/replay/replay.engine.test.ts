@@ -108,7 +108,8 @@ test.each<[string, string, RecordedStep]>([
   ],
   [
     'the text of its row, which has moved',
-    `<ul><li><p>Tea</p><button>×</button></li><li><p>Milk</p><button ${SAYS_DONE}>×</button></li></ul>`,
+    `<style>li button { visibility: hidden } li:hover button { visibility: visible }</style>
+     <ul><li><p>Tea</p><button>×</button></li><li><p>Milk</p><button ${SAYS_DONE}>×</button></li></ul>`,
     {
       ...click('×', { selectors: ['ul > li:nth-of-type(1) > button'] }),
       scope: { selectors: ['ul > li:nth-of-type(1)'], label: 'Milk ×' },
