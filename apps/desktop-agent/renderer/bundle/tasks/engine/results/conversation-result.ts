@@ -44,7 +44,6 @@ export function createConversationResult(
         status: textOf(status),
         planSteps: result.planSteps,
         suppressCopy: isConnectionInput,
-        transient: isConnectionInput && status === 'needs_input',
       },
     );
     return true;

@@ -103,6 +103,12 @@ it.each<[string, TaskResult, string, string, string[]]>([
   expect(surfaceState('taskComposer').get('command').placeholder).toBe(placeholder);
 });
 
+it('keeps the question with which an app’s connection begins', () => {
+  const { engine, page } = openTestEngine(() => null);
+  engine.renderResult(waiting({ action: 'mcp_connection_input' }, { assistantMessage: 'Choose a way.' }));
+  expect(page.conversation.currentConversationSnapshot()).toMatchObject([{ text: 'Choose a way.' }]);
+});
+
 it('opens a sign-in page once', async () => {
   const { engine, page } = openTestEngine(() => null);
   const result = waiting({ needsLogin: true, url: 'https://a.example/login' });
