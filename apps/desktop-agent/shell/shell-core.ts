@@ -11,7 +11,7 @@ import { createDesktop } from './windows/desktop.ts';
 import { createFramePages } from './windows/frame-pages.ts';
 import { createWindows } from './windows/windows.ts';
 import { usesX11 } from './x11/client.ts';
-import { captureScreen, queryPointer } from './x11/screen.ts';
+import { captureScreen, queryMainScreen, queryPointer } from './x11/screen.ts';
 
 export interface ShellCore {
   readonly parts: Pick<Shell, 'application' | 'appearance' | 'screens' | 'windows' | 'views' | 'messages'>;
@@ -22,7 +22,7 @@ export interface ShellCore {
 /** The engine, its windows and pages, and the messages between pages and host. */
 export function createShellCore(engine: Engine): ShellCore {
   const { options } = engine;
-  const { application, events } = createApplication(engine);
+  const { application, events } = createApplication(engine, () => desktop.found);
   const messages = createMessageHub();
   const views = createViews({
     engine,
@@ -35,7 +35,7 @@ export function createShellCore(engine: Engine): ShellCore {
   const desktop = createDesktop(
     () => views.live.flatMap((live) => [...live.documents]),
     () => findPointer(views.live),
-    onX11 ? { queryPointer, captureScreen } : undefined,
+    onX11 ? { queryPointer, queryMainScreen, captureScreen } : undefined,
   );
   const windows = createWindows({
     engine,

@@ -9,7 +9,11 @@ export interface OwnedApplication {
 
 type Guard = () => 'quit' | 'hold' | Promise<'quit' | 'hold'>;
 
-export function createApplication(engine: Engine): OwnedApplication {
+export function createApplication(
+  engine: Engine,
+  /** What else must have settled before the first window. */
+  found: () => Promise<unknown>,
+): OwnedApplication {
   const events = createEmitter<ApplicationEvents>();
   const guards = new Set<Guard>();
 
@@ -26,7 +30,9 @@ export function createApplication(engine: Engine): OwnedApplication {
     get engine() {
       return engine.info;
     },
-    start: engine.start,
+    async start() {
+      await Promise.all([engine.start(), found()]);
+    },
     quit,
     guardQuit(guard: Guard): Off {
       guards.add(guard);

@@ -17,6 +17,8 @@ import { type ReportedScreen, watchDesktop } from './frame-page.in-page.ts';
 export interface Desktop {
   readonly appearance: Appearance;
   readonly screens: Screens;
+  /** Settles when `screens` are as good as they get before the first window, which is to open in its place. */
+  readonly found: Promise<void>;
   /** Every window tells the same; the newest one is listened to. */
   follow(link: FrameLink): Promise<void>;
   /** Makes a document see the chosen appearance. */
@@ -38,6 +40,7 @@ export function createDesktop(
   /** Where the system tells of more than our own windows. All of it is in the display's own pixels. */
   beyondWindows?: {
     readonly queryPointer: () => Promise<Point & { readonly isPressed: boolean }>;
+    readonly queryMainScreen: () => Promise<Pick<Display, 'bounds' | 'workArea'> | undefined>;
     readonly captureScreen: (area: Bounds) => Promise<Outcome<TakenPicture>>;
   },
 ): Desktop {
@@ -57,6 +60,13 @@ export function createDesktop(
     if (before !== isDark()) appearanceEvents.emit('changed', { dark: isDark() });
   }
 
+  const found = beyondWindows?.queryMainScreen().then(
+    (screen) => {
+      if (screen && displays[0] === ASSUMED) displays = [{ ...ASSUMED, ...screen }];
+    },
+    () => {},
+  );
+
   async function dress(document: EngineSession): Promise<void> {
     const value = mode === 'system' ? '' : mode;
     await document.send('Emulation.setEmulatedMedia', {
@@ -65,6 +75,7 @@ export function createDesktop(
   }
 
   return Object.freeze({
+    found: found ?? Promise.resolve(),
     dress,
     async follow(link: FrameLink) {
       link.onReport((report) => {

@@ -1,5 +1,6 @@
+import type { ScreensExtension } from 'x11';
 import type { Bounds, Capture, JpegOptions, Outcome, Point, Size, TakenPicture } from '../types/index.ts';
-import { answerTo, connectToDisplay, type DisplayServer } from './client.ts';
+import { answerTo, connectToDisplay, type DisplayServer, numbersIn, readProperty } from './client.ts';
 
 const ALL_PLANES = 0xff_ff_ff_ff;
 const PIXMAP_FORMAT = 2;
@@ -14,6 +15,34 @@ export async function queryPointer(): Promise<Point & { readonly isPressed: bool
   )
     .then(({ rootX: x, rootY: y, keyMask }) => ({ x, y, isPressed: (keyMask & FIRST_BUTTON) !== 0 }))
     .finally(() => client.terminate());
+}
+
+/**
+ * The main screen, and what panels leave free of it. Undefined where the desktop enlarges everything: the engine alone
+ * knows by how much.
+ */
+export async function queryMainScreen(): Promise<{ bounds: Bounds; workArea: Bounds } | undefined> {
+  const { client, root } = await connectToDisplay();
+  try {
+    const resources = (await readProperty(client, root, 'RESOURCE_MANAGER')).toString();
+    const dpi = /^Xft\.dpi:\s*(\d+)/m.exec(resources)?.[1] ?? '96';
+    if (dpi !== '96' || process.env.GDK_SCALE) return undefined;
+    const extension = await answerTo<ScreensExtension>((done) => client.require('xinerama', done));
+    const [bounds] = await answerTo<readonly Bounds[]>((done) => extension.QueryScreens(done));
+    const [x = 0, y = 0, width = 0, height = 0] = numbersIn(
+      await readProperty(client, root, '_NET_WORKAREA'),
+    );
+    return bounds && { bounds, workArea: width > 0 ? overlap(bounds, { x, y, width, height }) : bounds };
+  } finally {
+    client.terminate();
+  }
+}
+
+function overlap(one: Bounds, other: Bounds): Bounds {
+  const [x, y] = [Math.max(one.x, other.x), Math.max(one.y, other.y)];
+  const right = Math.min(one.x + one.width, other.x + other.width);
+  const bottom = Math.min(one.y + one.height, other.y + other.height);
+  return { x, y, width: right - x, height: bottom - y };
 }
 
 /** A picture of a part of the screen, which is given in the display's own pixels. */

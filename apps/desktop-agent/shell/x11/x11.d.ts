@@ -63,6 +63,7 @@ declare module 'x11' {
       done: Done<{ depth: number; data: Buffer }>,
     ): void;
     require(extension: 'shape', done: Done<ShapeExtension>): void;
+    require(extension: 'xinerama', done: Done<ScreensExtension>): void;
     terminate(): void;
   }
 
@@ -88,6 +89,11 @@ declare module 'x11' {
       y: number,
       rectangles: readonly (readonly [x: number, y: number, width: number, height: number])[],
     ): void;
+  }
+
+  export interface ScreensExtension {
+    /** The main one first. */
+    QueryScreens(done: Done<readonly { x: number; y: number; width: number; height: number }[]>): void;
   }
 
   export interface Display {

@@ -15,6 +15,14 @@ async function startOnDisplay() {
   return { ...started, typing };
 }
 
+test.skipIf(!hasTestDesktop)('the screen is known before there is a window', async () => {
+  await startTestDesktop();
+  await using started = await startTestShell({ headless: false });
+  const known = started.shell.screens.primary;
+  await started.shell.windows.open({ title: 'First', show: 'focused', page });
+  expect(started.shell.screens.primary).toEqual(known);
+});
+
 test.skipIf(!hasTestDesktop)(
   'a hidden window is shown without taking the keyboard from another',
   async () => {
