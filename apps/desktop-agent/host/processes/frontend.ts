@@ -17,6 +17,8 @@ export interface Frontend {
   markNavigationReady(window: ShellWindow): void;
   isNavigationReady(window: ShellWindow): boolean;
   onNavigationReady(listener: () => void): void;
+  /** Settles when that has happened for the first time. */
+  readonly firstNavigation: Promise<void>;
 }
 
 export interface FrontendLoad {
@@ -31,6 +33,7 @@ export function createFrontend(server: FrontendServer): Frontend {
   const readyListeners: (() => void)[] = [];
   const latestLoads = new WeakMap<ShellWindow, Promise<void>>();
   const opening = Promise.withResolvers<void>();
+  const firstNavigation = Promise.withResolvers<void>();
   let mayOpen = false;
 
   async function startFrontendServer(): Promise<string> {
@@ -83,8 +86,10 @@ export function createFrontend(server: FrontendServer): Frontend {
         stop();
       });
       for (const listener of readyListeners) listener();
+      firstNavigation.resolve();
     },
     isNavigationReady: (window: ShellWindow) => navigationReady.has(window),
+    firstNavigation: firstNavigation.promise,
     onNavigationReady: (listener: () => void) => void readyListeners.push(listener),
   });
 }

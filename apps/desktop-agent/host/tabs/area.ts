@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 
 import { appendDiagnosticEvent, appendResourceDiagnostic } from '#common/logs/profile-logs.ts';
+import { pause } from '#common/schedule.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { Host, HostArea } from '../area.ts';
 import { createTabArranging } from './arranging.ts';
@@ -36,6 +37,9 @@ import type { Tab } from './tab.ts';
 import { createTabEvents, raiseTabEvents, type TabEvents } from './tab-events.ts';
 import { createTabListeners } from './tab-listeners.ts';
 import { createTabStore } from './tab-store.ts';
+
+/** For a page that never comes up. */
+const LONGEST_WAIT_MS = 30_000;
 
 export function create(host: Host): HostArea<Tabs> {
   const { shell, bridge, profile, diagnostics, quitting } = host;
@@ -205,6 +209,12 @@ export function create(host: Host): HostArea<Tabs> {
     restoring.windowOpened(window);
   }
 
+  /** A link of another program comes first, which the page opens as soon as it can be told of it. */
+  async function openRestoredTabs(): Promise<void> {
+    await Promise.race([host.processes.frontend.firstNavigation, pause(LONGEST_WAIT_MS)]);
+    await restoring.openWaitingTabs();
+  }
+
   return {
     service: tabs,
     connect() {
@@ -220,7 +230,7 @@ export function create(host: Host): HostArea<Tabs> {
     start: {
       // Only the list, so that the page finds it whole when it first asks.
       beforePage: [{ run: () => restoring.restoreBrowserSessionState(workspace.current) }],
-      afterPage: [{ run: () => void restoring.openWaitingTabs() }, { run: monitor.start }],
+      afterPage: [{ run: () => void openRestoredTabs() }, { run: monitor.start }],
     },
     finish: async () => history.store?.flush(),
     stop() {

@@ -35,6 +35,23 @@ test('a ready runtime shows the first screen, and the host learns of it', async 
   );
 });
 
+test('what is typed before the first screen is there stands in its composer', async () => {
+  const page = await pages.open({ path: '/brand-mark.svg', before: readyHost });
+  const loaded = Promise.withResolvers<void>();
+  await page.route('**/scripts/app.js*', async (route) => {
+    await loaded.promise;
+    await route.continue();
+  });
+  await page.goto(pages.origin, { waitUntil: 'commit' });
+  await page.locator('html.is-runtime-pending').waitFor();
+  await page.keyboard.type('Find  a hotell');
+  await page.keyboard.press('Backspace');
+  loaded.resolve();
+  await shellReady(page);
+  await page.waitForFunction(() => document.activeElement?.id === 'start-command');
+  expect(await page.inputValue('#start-command')).toBe('Find  a hotel');
+});
+
 test.each([
   ['components.js', 'throw new Error("broken")', 'Restart Orvanta and try again.'],
   ['app.js', 'queueMicrotask(() => { throw new Error("broken") })', 'Restart Orvanta and try again.'],

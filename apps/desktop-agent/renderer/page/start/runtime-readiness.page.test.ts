@@ -62,6 +62,19 @@ test('a start says that it is slow after two and a half seconds, and opens when 
   expect(document.querySelector('main')?.inert).toBe(false);
 });
 
+test('slow scripts are waited for like a slow runtime', async () => {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  load.mockReturnValueOnce(promise);
+  open({ state: 'ready' });
+  await vi.advanceTimersByTimeAsync(2_499);
+  expect(shown()).toBeNull();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(shown()).toEqual(['Opening your profile…', 'Your browser will be ready shortly.']);
+  resolve();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(shown()).toBeNull();
+});
+
 test.each([
   [{ state: 'recoverable_error', retryable: true, message: 'The disk is full.' }, 'The disk is full.', false],
   [{ state: 'recoverable_error' }, 'The local profile could not finish opening.', true],

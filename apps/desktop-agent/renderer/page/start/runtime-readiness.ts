@@ -1,4 +1,5 @@
 import type { ShellPresentation, StartupGlobal } from '../../contracts/globals/host.ts';
+import { keepEarlyTyping } from './early-typing.ts';
 import { fetchAhead, loadScript } from './load-script.ts';
 import { findReadinessBanner, type StartupStatus } from './readiness-banner.ts';
 
@@ -34,6 +35,7 @@ export function initializeRuntimeReadiness(page: Window, sources: ReadinessSourc
   let scripts: NodeListOf<HTMLScriptElement> | undefined;
 
   setShellReady(false);
+  const writeTyped = keepEarlyTyping(page);
   banner.onRetry(async () => {
     await banner.whileRetrying(async () => startup?.retry?.()).catch(() => {});
     void poll();
@@ -61,8 +63,8 @@ export function initializeRuntimeReadiness(page: Window, sources: ReadinessSourc
   /** True when there is nothing left to wait for. */
   function follow(status: StartupStatus): boolean {
     if (status.state === 'ready') {
-      banner.hide();
-      if (!isPassive) void openApplication();
+      if (isPassive) banner.hide();
+      else void openApplication();
       return true;
     }
     setShellReady(false);
@@ -75,14 +77,21 @@ export function initializeRuntimeReadiness(page: Window, sources: ReadinessSourc
   async function openApplication(): Promise<void> {
     if (hasOpened) return;
     hasOpened = true;
+    // Slow scripts are waited for like a slow runtime. An internal document says so itself.
+    const patience = PATIENCE_MS - (Date.now() - startedAt);
+    const late = isInternalDocument ? undefined : setTimeout(() => banner.show({}), patience);
     try {
       await runScripts();
       if (!isInternalDocument) {
         await startup?.initialized?.();
         await presentation?.ready;
       }
+      clearTimeout(late);
+      banner.hide();
       setShellReady(true);
+      writeTyped();
     } catch (failure) {
+      clearTimeout(late);
       setShellReady(false);
       root.dataset.startupFailed = 'true';
       banner.show({ state: 'permanent_error', message: failure instanceof Error ? failure.message : '' });
