@@ -11,6 +11,8 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { Frame, OutgoingRequest, Partition, RequestChange } from '#shell/types/index.ts';
 
 const NOT_A_PAGE = 'Only HTML and PDF files can be opened from local file URLs.';
+const GONE = 'This file isn’t there. It may have been moved, renamed or deleted.';
+const PLAIN_TEXT = { 'content-type': 'text/plain; charset=utf-8' };
 
 /**
  * Gives a local page an origin of its own, as `file:` would: it can show its neighbours but not read them. A link in
@@ -23,6 +25,7 @@ const SANDBOX =
 const CONTENT_TYPES: Readonly<Partial<Record<string, string>>> = {
   '.html': 'text/html',
   '.htm': 'text/html',
+  '.xhtml': 'application/xhtml+xml',
   '.pdf': 'application/pdf',
   '.css': 'text/css',
   '.js': 'text/javascript',
@@ -57,6 +60,9 @@ const PICTURES: readonly (readonly [start: RegExp, type: string])[] = [
   [/^BM/, 'image/bmp'],
 ];
 
+/** So much of a page tells how it is written. */
+const CHARSET_BYTES = 65_536;
+
 const KEY_HEADER = 'x-local-files';
 
 export interface LocalFiles {
@@ -75,7 +81,7 @@ export function browserFileUrl(value: string): string {
   if (url?.protocol !== 'file:' || url.host !== '' || value.includes('\0')) return '';
   try {
     const path = decodeURIComponent(url.pathname);
-    return /\.(html?|pdf)$/i.test(path) && !path.includes('\0') ? url.href : '';
+    return /\.(html?|xhtml|pdf)$/i.test(path) && !path.includes('\0') ? url.href : '';
   } catch {
     return '';
   }
@@ -99,8 +105,8 @@ export function createLocalFiles(ownFolder: string): LocalFiles {
   function listen(): Promise<Server> {
     const server = process.getBuiltinModule('node:http').createServer((request, response) => {
       serve(request, response).catch(() => {
-        if (!response.headersSent) response.writeHead(404);
-        response.end();
+        if (response.headersSent) response.end();
+        else response.writeHead(404, PLAIN_TEXT).end(GONE);
       });
     });
     return new Promise((resolve, reject) => {
@@ -118,11 +124,11 @@ export function createLocalFiles(ownFolder: string): LocalFiles {
     const path = fileURLToPath(`file://${request.url}`);
     const type = (await isOwnFile(path)) ? undefined : await typeOf(path);
     // Whoever follows a link to such a file reads this in place of it.
-    if (!type) return void response.writeHead(403, { 'content-type': 'text/plain' }).end(NOT_A_PAGE);
+    if (!type) return void response.writeHead(403, PLAIN_TEXT).end(NOT_A_PAGE);
     const file = await stat(path);
     if (!file.isFile()) throw new Error('Not a file.');
     response.writeHead(200, {
-      'content-type': type,
+      'content-type': type === 'text/html' ? `${type}${await charsetOf(path)}` : type,
       'content-length': file.size,
       'cache-control': 'no-store',
       'referrer-policy': 'no-referrer',
@@ -178,6 +184,24 @@ async function typeOf(path: string): Promise<string | undefined> {
   await using file = await open(path);
   const { buffer } = await file.read(Buffer.alloc(16), 0, 16, 0);
   return PICTURES.find(([start]) => start.test(buffer.toString('latin1')))?.[1];
+}
+
+/**
+ * What the engine would find out for itself of a file: an old page in another code stays readable, and so does one that
+ * says nothing. Its own word counts.
+ */
+async function charsetOf(path: string): Promise<string> {
+  await using file = await open(path);
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(CHARSET_BYTES), 0, CHARSET_BYTES, 0);
+  const start = buffer.subarray(0, bytesRead);
+  if (/<meta[^>]+charset/i.test(start.toString('latin1', 0, 1024))) return '';
+  try {
+    // A sign may be cut off at the end.
+    new TextDecoder('utf-8', { fatal: true }).decode(start, { stream: true });
+    return '; charset=utf-8';
+  } catch {
+    return '';
+  }
 }
 
 /** An empty frame, or one with a document of its maker's, belongs to the page around it. */

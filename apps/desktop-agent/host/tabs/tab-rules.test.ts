@@ -48,6 +48,7 @@ it.each([
 
 it.each([
   ['file:///home/me/A%20plan.PDF#page=2', 'file:///home/me/A%20plan.PDF#page=2'],
+  ['/home/me/page.xhtml', 'file:///home/me/page.xhtml'],
   ['file://server/share/plan.pdf', ''],
   ['file:///etc/passwd%00.html', ''],
   ['file:///etc/passwd?.html', ''],

@@ -305,6 +305,8 @@ describe('opening', () => {
       pageWith('<img src="logo"><script src="page.js"></script><a target="_blank" href="plan.pdf">Go</a>'),
     );
     await writeFile(join(folder, 'page.js'), 'document.title = "Local"');
+    await writeFile(join(folder, 'plain.html'), '<p>é</p>');
+    await writeFile(join(folder, 'old.html'), Buffer.from('<p>é</p>', 'latin1'));
     await writeFile(join(folder, 'plan.pdf'), PDF);
     await writeFile(join(folder, 'logo'), Buffer.from('R0lGODlhAQABAAAAACwAAAAAAQABAAA=', 'base64'));
     try {
@@ -351,6 +353,13 @@ describe('opening', () => {
       await page.view.evaluate('void (location.href = "notes.txt")', { userGesture: true });
       const told = () => page.view.evaluate('document.body.innerText').catch(() => '');
       await expect.poll(told).toContain('Only HTML and PDF files can be opened');
+
+      for (const name of ['plain.html', 'old.html']) {
+        const { view } = await open(file(name));
+        await expect.poll(() => view.evaluate('document.body?.innerText')).toBe('é');
+      }
+      const gone = await open(file('gone.html'));
+      await expect.poll(() => gone.view.evaluate('document.body?.innerText')).toContain('isn’t there');
     } finally {
       await rm(folder, { recursive: true });
     }

@@ -10,7 +10,7 @@ const DOMAIN = /^(?:[\p{L}\p{M}\p{N}-]+\.)+(?:[\p{L}\p{M}]{2,}|xn--[a-z0-9-]+)\.
 const OWN_MACHINE =
   /^(?:(?=[^\s/:]*\p{L})[\p{L}\p{N}-]+(?::\d{2,5}(?=[/?#]|$)|\/$)|\[[\da-f:.]+\](?=[:/?#]|$))/iu;
 const SCHEME = /^[a-z][a-z0-9+.-]*:/i;
-const FILE_SHOWN_AS_PAGE = /\.(?:html?|pdf)$/i;
+const FILE_SHOWN_AS_PAGE = /\.(?:html?|xhtml|pdf)$/i;
 
 const CREDENTIALS_AFTER_SCHEME = /(:\/\/)[^\s/?#@:]*:[^\s/?#]*@/g;
 /** A whole address with a name and a password, which may hold any sign. What stands before a port is no name. */
