@@ -65,8 +65,10 @@ export async function buildPackage({
     join(system, 'opt/orvanta'),
     bundles.filter((file) => !isTestEntry(file)),
   );
-  await addSystemFiles(system, architecture);
+  await addSystemFiles(system);
   await run('chmod', ['-R', 'u=rwX,go=rX', system]);
+  const { stdout: sizes } = await run('du', ['--apparent-size', '-sk', system]);
+  await writeFile(join(system, 'DEBIAN/control'), debianControl(architecture, Number.parseInt(sizes, 10)));
   await Promise.all([
     run('dpkg-deb', ['--root-owner-group', '-Zgzip', `-z${compression}`, '--build', system, deb]),
     run('tar', [`-Igzip -${compression}`, '-cf', tarball, ...OF_ROOT, '-C', join(system, 'opt'), 'orvanta']),
@@ -125,7 +127,7 @@ async function copyReadFiles(application: string): Promise<void> {
 }
 
 /** What a Debian system needs beside the application folder to offer the application. */
-async function addSystemFiles(system: string, architecture: string): Promise<void> {
+async function addSystemFiles(system: string): Promise<void> {
   const place = async (source: string, target: string) => cp(source, join(system, target));
   const share = 'usr/share';
   const host = join(ROOT, 'apps/desktop-agent/host');
@@ -140,19 +142,18 @@ async function addSystemFiles(system: string, architecture: string): Promise<voi
     mkdir(join(system, 'usr/bin'), { recursive: true }).then(() =>
       symlink('../../opt/orvanta/orvanta', join(system, 'usr/bin/orvanta')),
     ),
-    mkdir(join(system, 'DEBIAN')).then(() =>
-      writeFile(join(system, 'DEBIAN/control'), debianControl(architecture)),
-    ),
+    mkdir(join(system, 'DEBIAN')),
   ]);
 }
 
-function debianControl(architecture: string): string {
+function debianControl(architecture: string, kilobytes: number): string {
   return `Package: ${project.name}
 Version: ${project.version.replace('-', '~')}
 Architecture: ${architecture}
 Maintainer: ${BRAND_NAME} <${brand.helloEmail}>
 Section: web
 Priority: optional
+Installed-Size: ${kilobytes}
 Depends: ${ENGINES.join(' | ')}, libc6 (>= 2.28), libstdc++6
 Recommends: xdg-utils, libsecret-tools, speech-dispatcher-espeak-ng
 Provides: www-browser

@@ -1,6 +1,6 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import type { Done, LoginItem, LoginItemState, Outcome } from '../types/index.ts';
 import { desktopEntry, desktopEntryName } from './desktop-entry.ts';
 
@@ -22,7 +22,9 @@ export function createLoginItem(
     try {
       if (enabled) {
         await mkdir(dirname(path), { recursive: true });
-        await writeFile(path, desktopEntry(name, { Path: process.cwd() }));
+        // Once the program is gone, the desktop passes over what it left here.
+        const more = { Path: process.cwd(), TryExec: process.execPath, Icon: basename(path, '.desktop') };
+        await writeFile(path, desktopEntry(name, more));
       } else await rm(path, { force: true });
       return { ok: true };
     } catch (error) {

@@ -79,7 +79,7 @@ test.runIf(process.platform === 'linux')('the login item is what the desktop wou
   expect(await enabled()).toBe(true);
   const path = join(folder, 'autostart', 'orvanta-dev.desktop');
   const entry = await readFile(path, 'utf8');
-  expect(entry).toContain(process.execPath);
+  expect(entry).toContain(`\nTryExec=${process.execPath}\n`);
   await writeFile(path, `${entry}Hidden=true\n`);
   expect(await enabled()).toBe(false);
   await item.set(false);

@@ -64,8 +64,8 @@ export function WorkflowLibraryList({ store, onOpenPublishing }: ListProps) {
     shown.filter(({ isOwn }) => !isOwn),
     ({ category }) => category,
   );
-  const count =
-    shown.length === rows.length ? `${rows.length} automations` : `${shown.length} of ${rows.length}`;
+  const all = rows.length === 1 ? '1 automation' : `${rows.length} automations`;
+  const count = shown.length === rows.length ? all : `${shown.length} of ${rows.length}`;
   const choice = selected.length > 0 ? `${selected.length} selected` : 'Choose automations to remove';
 
   return (
