@@ -88,9 +88,9 @@ function answerSurfaceMethods(ipc: MainIpc, scope: CallScope): void {
     return { ok: true };
   });
   ipc.handle('orvan-browser:focus-page', async () => {
-    const view = tabs.selectedIn(workspace.current)?.view;
-    if (!view?.state.visible || !view.window.state.focused) return { ok: false };
-    return view.focus().then(
+    const tab = tabs.selectedIn(workspace.current);
+    if (!tab?.view.state.visible || !tab.view.window.state.focused) return { ok: false };
+    return tabs.focusTab(tab).then(
       () => ({ ok: true }),
       () => ({ ok: false }),
     );

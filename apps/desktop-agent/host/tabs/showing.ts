@@ -31,6 +31,8 @@ export interface TabShowing {
   getBrowserSurfaceCoordinator(window: ShellWindow): SurfaceCoordinator;
   /** Shows the tab in its window at once. Whatever transition the UI had open there is stale from now on. */
   presentBrowserView(tab: Tab, options?: PresentOptions): void;
+  /** Gives a tab the keyboard, or as soon as it has a page for it. */
+  focusTab(tab: Tab): Promise<void>;
   /** Moves a tab's page; one in full screen goes on filling its window. */
   layOut(tab: Tab, bounds: ViewBounds | undefined): void;
   /** Parts of the window's page that are seen through whichever tab lies over them. */
@@ -128,8 +130,27 @@ export function createTabShowing(parts: {
     // Showing a tab never takes the keyboard from another program.
     const takesKeyboard = focus && window.state.focused && !waitsForAddress;
     if (waitsForAddress) unlessGone(transferBrowserFocusToShell(window));
-    else if (takesKeyboard) unlessGone(tab.view.focus());
+    else if (takesKeyboard) unlessGone(focusTab(tab));
     listeners.tell('shown', tab, { focus: takesKeyboard });
+  }
+
+  async function focusTab(tab: Tab): Promise<void> {
+    const { view } = tab;
+    if (view.state.url !== '' || keptUrl(tab) === BLANK_URL) return view.focus();
+    // Until its first document is there the engine loses keys. The window's page knows what to do with a shortcut.
+    const stop = view.on('committed', ({ mainFrame }) => {
+      if (!mainFrame) return;
+      stop();
+      unlessGone(handKeyboardOn(tab));
+    });
+    await view.window.page.focus();
+  }
+
+  async function handKeyboardOn(tab: Tab): Promise<void> {
+    const { window } = tab.view;
+    const isWaiting = () =>
+      store.selectedIn(window) === tab && tab.view.state.visible && window.page.state.focused;
+    if (isWaiting() && (await window.page.call(isAtRest, [])) && isWaiting()) await tab.view.focus();
   }
 
   function hideBrowserViews(
@@ -230,11 +251,18 @@ export function createTabShowing(parts: {
   return Object.freeze({
     getBrowserSurfaceCoordinator,
     presentBrowserView,
+    focusTab,
     layOut,
     setOpenings,
     raiseHostedOverlays,
     retainOutgoingView,
   });
+}
+
+/** Runs in the window's page: nobody writes there, and nothing is open that a key could be meant for. */
+function isAtRest(): boolean {
+  const { activeElement } = document;
+  return activeElement?.matches(':is(body, button, a, [role="tab"]):not(dialog *, [popover] *)') ?? true;
 }
 
 /** Moves the keyboard from a tab to the window's own page, without activating the window. */

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { createSequence } from '#shared/sequence.ts';
 import type { PageSessions } from '../internals.ts';
 import type { Frame, KeyStroke, PageView, Views } from '../types/index.ts';
+import { canBeRepeated } from '../views/input.ts';
 import { focusedPart, holdCaret, insertText, restoreCaret } from './caret.in-page.ts';
 
 /**
@@ -27,9 +28,6 @@ const SETTLED_MS = 150;
 
 /** A page that does not answer keeps the keyboard, and the next step, no longer than this. */
 const LENT_LIMIT_MS = 1_000;
-
-/** Keys that mean something only together with the next, which carries them along. */
-const UNREPEATABLE = /^(Control|Shift|Alt|AltGraph|Meta|CapsLock|NumLock|Fn|Dead|Process|Unidentified)$/;
 
 export function createKeyboard(views: Views, sessions: Pick<PageSessions, 'catchStrayKeys'>): Keyboard {
   const inTurn = createSequence();
@@ -64,11 +62,11 @@ export function createKeyboard(views: Views, sessions: Pick<PageSessions, 'catch
   /** Gives what returns the keyboard, and with it the keys that went astray. */
   async function takeFrom(person: PageView, view: PageView, key?: string): Promise<() => Promise<void>> {
     const strays: KeyStroke[] = [];
-    const loan = { key: key ?? null, until: Date.now() + 3 * LENT_LIMIT_MS };
+    const loan = { key: key ?? null, kept: 0, until: Date.now() + 3 * LENT_LIMIT_MS };
     const stopCatching = await sessions.catchStrayKeys(view, loan, (press) => strays.push(press));
     async function repeatStrays(): Promise<void> {
       for (let press = strays.shift(); press && !person.state.closed; press = strays.shift())
-        if (!UNREPEATABLE.test(press.key)) await person.press(press);
+        if (canBeRepeated(press)) await person.press(press);
     }
     return async () => {
       if (!person.state.closed) await person.focus();

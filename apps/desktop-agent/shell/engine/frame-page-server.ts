@@ -1,6 +1,7 @@
 import { isForOwnListener } from '#shared/processes/own-listener.ts';
 import { ignoreEarlyPresses } from '#shared/questions/early-presses.in-page.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
+import { PRESSED_AGAIN } from '../pages/keys.in-page.ts';
 import type { ShellOptions } from '../types/index.ts';
 import { framePage } from '../windows/frame-page.in-page.ts';
 import { INSTALL_HOST } from './installation.ts';
@@ -18,7 +19,7 @@ export interface FramePageServer {
 export const BLANK_PATH = '/blank-view';
 
 const FRAME_SCRIPT = `globalThis.ignoreEarlyPresses = ${ignoreEarlyPresses};
-(${framePage})(${shortcutKey});`;
+(${framePage})(${shortcutKey}, ${PRESSED_AGAIN});`;
 
 interface ServedFile {
   readonly type: string;

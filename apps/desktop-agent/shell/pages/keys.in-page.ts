@@ -9,15 +9,22 @@ export interface ReportedKey extends KeyPress {
   readonly rule: number;
   /** The person meant it for another page, and this one has not seen it. */
   readonly stray?: boolean;
+  /** So is what follows. */
+  readonly leadsAway?: boolean;
 }
 
-/** Set while a page has the keyboard only for one input of page automation. */
+/** Set while what the person types is not meant for the page that has the keyboard. */
 export interface KeyboardLoan {
   /** The key that automation presses, if any. Every other is the person's. */
   key: string | null;
+  /** How many keys the page has kept from its scripts. */
+  kept: number;
   /** A page that is put aside meanwhile never hears of the end. */
   readonly until: number;
 }
+
+/** The `location` of a key that the host presses again: a letter of the person's has none. */
+export const PRESSED_AGAIN = 2;
 
 /**
  * Sees every key press before the page does. The engine acts on many combinations by itself, up to closing the
@@ -28,14 +35,18 @@ export function watchKeys(
   channel: string,
   rulesName: string,
   loanName: string,
+  pressedAgain: number,
   keyOf: typeof shortcutKey,
 ): void {
   const scope = window as unknown as Record<string, readonly KeyRule[] | undefined>;
+  const loans = window as unknown as Record<string, KeyboardLoan | null | undefined>;
+  /** As long as the keyboard may take to another view. */
+  const AWAY_MS = 10_000;
   const modifier = /^(Control|Shift|Alt|AltGraph|Meta|CapsLock|NumLock|Fn)$/;
   const moving = /^(Arrow(Left|Right|Up|Down)|Home|End)$/;
   const unseen = new Set<string>();
-  /** What is told late is told in order all the same. */
-  let reports: Promise<void> | undefined;
+  /** Finds out whether the page has used the last key. The next one must not come before that is known. */
+  let settleLast = () => {};
 
   const matches = (rule: KeyRule, event: KeyboardEvent, key: string) =>
     (rule.key === undefined || rule.key.toLowerCase() === key.toLowerCase()) &&
@@ -87,14 +98,19 @@ export function watchKeys(
     rule,
   });
 
-  function report(press: ReportedKey): void {
-    if (reports) void reports.then(() => end.send(channel, press));
-    else end.send(channel, press);
+  const report = (press: ReportedKey) => end.send(channel, press);
+
+  /** The host wants this key. What follows one that leads to another view is kept for that. */
+  function give(press: ReportedKey): void {
+    const leadsAway = scope[rulesName]?.[press.rule]?.leadsAway === true;
+    if (leadsAway) loans[loanName] = { key: null, kept: 0, until: Date.now() + AWAY_MS };
+    report({ ...press, leadsAway });
   }
 
   function isStray(event: KeyboardEvent): boolean {
-    const loan = (window as unknown as Record<string, KeyboardLoan | null | undefined>)[loanName];
+    const loan = loans[loanName];
     if (!loan || Date.now() > loan.until) return false;
+    if (event.location === pressedAgain && !modifier.test(event.key)) return false;
     if (event.key !== loan.key) return true;
     if (event.type === 'keydown') loan.key = null;
     return false;
@@ -105,10 +121,20 @@ export function watchKeys(
     event.stopImmediatePropagation();
   }
 
+  /** What it writes, also with the modifiers of a third level: there they mean nothing else. */
+  function describeStray(event: KeyboardEvent): ReportedKey {
+    const press = { ...describe(event, -1, false, keyOf(event)), stray: true };
+    return event.getModifierState('AltGraph')
+      ? { ...press, key: event.key, control: false, alt: false }
+      : press;
+  }
+
   function down(event: KeyboardEvent): void {
+    settleLast();
     if (isStray(event)) {
       hide(event);
-      report({ ...describe(event, -1, false, keyOf(event)), stray: true });
+      (loans[loanName] as KeyboardLoan).kept++;
+      report(describeStray(event));
       return;
     }
     const { index, key } = findRule(event);
@@ -116,41 +142,41 @@ export function watchKeys(
     if (rule?.take === 'before-page') {
       hide(event);
       unseen.add(event.code);
-      report(describe(event, index, true, key));
+      give(describe(event, index, true, key));
       return;
     }
     if (!rule && !engineWouldAct(event)) {
       report(describe(event, -1, false, key));
       return;
     }
-    const handled = letPageGoFirst(event);
-    if (!rule) {
-      report(describe(event, -1, false, key));
-      return;
-    }
-    const told = handled.then((byPage) => end.send(channel, describe(event, index, !byPage, key)));
-    reports = told;
-    void told.then(() => {
-      if (reports === told) reports = undefined;
+    const press = describe(event, index, false, key);
+    if (!rule) report(press);
+    letPageGoFirst(event, (byPage) => {
+      if (rule) (byPage ? report : give)({ ...press, taken: !byPage });
     });
   }
 
   /** The engine is kept out at once; the page sees the event as if nobody had touched it. */
-  function letPageGoFirst(event: KeyboardEvent): Promise<boolean> {
+  function letPageGoFirst(event: KeyboardEvent, settled: (byPage: boolean) => void): void {
     const page = end.pageEnd();
     event.preventDefault();
     page?.dispatchEvent(new CustomEvent('key-kept'));
-    return new Promise((resolve) => {
-      setTimeout(() => {
-        let handled = false;
-        page?.addEventListener('key-handled', () => (handled = true), { once: true });
-        page?.dispatchEvent(new CustomEvent('key-over'));
-        resolve(handled);
-      });
-    });
+    let isSettled = false;
+    settleLast = () => {
+      if (isSettled) return;
+      isSettled = true;
+      let handled = false;
+      const note = () => (handled = true);
+      page?.addEventListener('key-handled', note);
+      page?.dispatchEvent(new CustomEvent('key-over'));
+      page?.removeEventListener('key-handled', note);
+      settled(handled);
+    };
+    setTimeout(settleLast);
   }
 
   function up(event: KeyboardEvent): void {
+    settleLast();
     const taken = unseen.delete(event.code);
     if (taken || isStray(event)) hide(event);
     report(describe(event, -1, taken));
@@ -164,18 +190,18 @@ export function watchKeys(
 export function hideKeptKeys({ node }: PageEnd): void {
   const PageEvent = CustomEvent;
   const { defineProperties } = Object;
-  /**
-   * The presses under way, the oldest first: the next may come before the last is over. An event is held on to,
-   * because what is defined on it lives only as long as somebody refers to it.
-   */
-  const kept: { event?: Event; handled: boolean }[] = [];
+  /** The press under way. Its event is held on to: what is defined on it lives only as long as somebody refers to it. */
+  let kept: { event?: Event; handled: boolean } | undefined;
 
-  node.listen('key-kept', () => void kept.push({ handled: false }));
+  node.listen('key-kept', () => {
+    kept = { handled: false };
+  });
   node.listen('key-over', () => {
-    if (kept.shift()?.handled) node.dispatch(new PageEvent('key-handled'));
+    if (kept?.handled) node.dispatch(new PageEvent('key-handled'));
+    kept = undefined;
   });
   function disguise(event: Event): void {
-    const press = kept.at(-1);
+    const press = kept;
     if (!press || press.event) return;
     press.event = event;
     const handle = () => {

@@ -4,7 +4,7 @@ import { WAS_PASSWORD } from '#shared/browser/sensitive-fields.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { KeyRule, PageScript } from '../types/index.ts';
 import { createIsolatedEnd, type IsolatedEndSettings } from './isolated-end.in-page.ts';
-import { hideKeptKeys, type KeyboardLoan, watchKeys } from './keys.in-page.ts';
+import { hideKeptKeys, type KeyboardLoan, PRESSED_AGAIN, watchKeys } from './keys.in-page.ts';
 import { observePage } from './observer.in-page.ts';
 import { createPageEnd } from './page-end.in-page.ts';
 import { markPastPasswords } from './past-passwords.in-page.ts';
@@ -53,7 +53,7 @@ export function pageProgram(scripts: readonly PageScript[]): { isolated: string;
     isolated: `{
       const pageChannels = window === window.top ? ${channels(inPageWorld)} : ${channels(everywhere)};
       const end = (${createIsolatedEnd})(${JSON.stringify(names)}, pageChannels, ${createValueCodec});
-      (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)}, ${JSON.stringify(names.keyboardLoan)}, ${shortcutKey});
+      (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)}, ${JSON.stringify(names.keyboardLoan)}, ${PRESSED_AGAIN}, ${shortcutKey});
       (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)});
       (${markPastPasswords})(end, ${JSON.stringify(WAS_PASSWORD)});
       ${calls('isolated', 'end')}
@@ -71,6 +71,18 @@ export function keyRulesProgram(rules: readonly KeyRule[]): string {
   return `globalThis[${JSON.stringify(names.keyRules)}] = ${JSON.stringify(rules)};`;
 }
 
+const LOAN = `globalThis[${JSON.stringify(names.keyboardLoan)}]`;
+
 export function keyboardLoanProgram(loan: KeyboardLoan | null): string {
-  return `globalThis[${JSON.stringify(names.keyboardLoan)}] = ${JSON.stringify(loan)};`;
+  return `${LOAN} = ${JSON.stringify(loan)};`;
+}
+
+/** Keeps all keys from the page but those that are pressed again, and goes on counting where it does so already. */
+export function keepKeysProgram(forMs: number): string {
+  return `${LOAN} = { key: null, kept: ${LOAN}?.until > Date.now() ? ${LOAN}.kept : 0, until: Date.now() + ${forMs} }; true`;
+}
+
+/** Lets the page have its keys again. False, and nothing done, while there are some that the host hasn't heard of. */
+export function releaseKeysProgram(heard: number): string {
+  return `${LOAN} && ${LOAN}.kept > ${heard} && ${LOAN}.until > Date.now() ? false : ((${LOAN} = null), true)`;
 }

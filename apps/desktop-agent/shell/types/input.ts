@@ -10,6 +10,17 @@ export interface ViewInput {
   pointer(event: PointerInput): Promise<void>;
 }
 
+/** What the person types while the keyboard is on its way from one view to another. */
+export interface ViewTyping {
+  /**
+   * Gives the view the keyboard. Its page gets `first` and then, in order, all that the person has typed since a key
+   * whose rule `leadsAway`. False when the view can't have it: behind a dialog, or in a window that isn't in front.
+   */
+  receiveTyping(first?: KeyStroke): Promise<boolean>;
+  /** Such a key has led nowhere: unless another view has received it, what was typed since is this page's after all. */
+  returnTyping(): Promise<void>;
+}
+
 export interface Modifiers {
   readonly control: boolean;
   readonly alt: boolean;
@@ -33,6 +44,8 @@ export interface KeyRule extends Partial<Modifiers> {
   readonly code?: string;
   /** `before-page`: the page never sees it. `after-page`: only when the page does nothing with it. */
   readonly take: 'before-page' | 'after-page';
+  /** What is typed next is meant for the view that will `receiveTyping`. */
+  readonly leadsAway?: boolean | undefined;
 }
 
 export interface KeyPress extends Modifiers {

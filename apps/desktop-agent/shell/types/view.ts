@@ -1,7 +1,7 @@
 import type { Emitter, Off } from './events.ts';
 import type { Frame, FrameScripting } from './frame.ts';
 import type { Bounds, Opening } from './geometry.ts';
-import type { ViewInput } from './input.ts';
+import type { ViewInput, ViewTyping } from './input.ts';
 import type { MessageTarget } from './messages.ts';
 import type { ViewHistory, ViewNavigation } from './navigation.ts';
 import type { Done } from './outcome.ts';
@@ -54,6 +54,7 @@ export interface PageView
     ViewPictures,
     ViewSound,
     ViewInput,
+    ViewTyping,
     ViewTools {
   /** Never used again for another view. */
   readonly id: number;

@@ -1,4 +1,5 @@
 import type { Params } from '../engine/connection.ts';
+import { PRESSED_AGAIN } from '../pages/keys.in-page.ts';
 import type { KeyRule, KeyStroke, Modifiers, PointerInput, ViewInput } from '../types/index.ts';
 import { applyKeyRules } from './key-rules.ts';
 import type { LiveView } from './live-view.ts';
@@ -24,19 +25,14 @@ const KEY_NUMBERS: Record<string, number> = {
 /** What the keys type that are named otherwise. */
 const TEXTS: Record<string, string> = { Enter: '\r', Tab: '\t' };
 
+/** Keys that mean something only together with the next, which carries them along. */
+const UNREPEATABLE = /^(Control|Shift|Alt|AltGraph|Meta|CapsLock|NumLock|Fn|Dead|Process|Unidentified)$/;
+
+export function canBeRepeated({ key }: KeyStroke): boolean {
+  return !UNREPEATABLE.test(key);
+}
+
 export function createInput(live: LiveView, sharedRules: () => readonly KeyRule[]): ViewInput {
-  /** Keys never reach a view that has not the keyboard. */
-  async function takeKeyboard(): Promise<void> {
-    if (!live.state.current.focused) await live.view.focus();
-  }
-
-  async function press(stroke: KeyStroke): Promise<void> {
-    const key = describeKey(stroke);
-    await takeKeyboard();
-    await live.session.send('Input.dispatchKeyEvent', { ...key, type: key.text ? 'keyDown' : 'rawKeyDown' });
-    await live.session.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
-  }
-
   async function pointer(event: PointerInput): Promise<void> {
     const { type, x, y, button = 'left', clicks = 1, deltaX = 0, deltaY = 0 } = event;
     const common = { x, y, modifiers: modifierBits(event) };
@@ -55,18 +51,32 @@ export function createInput(live: LiveView, sharedRules: () => readonly KeyRule[
       live.keyRules = rules;
       await applyKeyRules(live, [...rules, ...sharedRules()]);
     },
-    press,
+    press: (stroke) => pressKey(live, stroke),
     async insertText(text) {
-      await takeKeyboard();
+      await takeKeyboard(live);
       await live.session.send('Input.insertText', { text });
     },
     pointer,
   };
 }
 
+/** `again`: the person has pressed it already, and the page is to have it though it keeps their keys. */
+export async function pressKey(live: LiveView, stroke: KeyStroke, again?: 'again'): Promise<void> {
+  const key = { ...describeKey(stroke), ...(again && { location: PRESSED_AGAIN }) };
+  await takeKeyboard(live);
+  await live.session.send('Input.dispatchKeyEvent', { ...key, type: key.text ? 'keyDown' : 'rawKeyDown' });
+  await live.session.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
+}
+
+/** Keys never reach a view that has not the keyboard. */
+async function takeKeyboard({ state, view }: LiveView): Promise<void> {
+  if (!state.current.focused) await view.focus();
+}
+
 function describeKey(stroke: KeyStroke) {
   const { key } = stroke;
-  const letter = key.length === 1 ? key.toUpperCase() : undefined;
+  // The signs have others: their characters' numbers are those of keys that move or delete.
+  const letter = /^[a-z0-9 ]$/i.test(key) ? key.toUpperCase() : undefined;
   const commanding = stroke.control || stroke.meta || stroke.alt;
   const text = commanding ? undefined : (TEXTS[key] ?? (key.length === 1 ? key : undefined));
   return {

@@ -3,8 +3,8 @@ import { shellError } from '../engine/errors.ts';
 import type { PageSessions } from '../internals.ts';
 import type { KeyboardLoan } from '../pages/keys.in-page.ts';
 import type { KeyStroke, PageView, ShellWindow } from '../types/index.ts';
-import { catchStrayKeys } from './key-rules.ts';
 import type { LiveView } from './live-view.ts';
+import { catchStrayKeys } from './stray-keys.ts';
 import type { OwnViews } from './views.ts';
 
 /** A partition can only be reached through one of its pages; one made for that goes when nobody has asked for long. */

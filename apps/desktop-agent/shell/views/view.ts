@@ -7,6 +7,7 @@ import type {
   Bounds,
   Emitter,
   KeyRule,
+  KeyStroke,
   PageView,
   ScriptOptions,
   ShellWindow,
@@ -28,6 +29,7 @@ import { createLeaving, createPosts, createQuestions } from './questions.ts';
 import type { ViewSessions } from './sessions.ts';
 import { createSound } from './sound.ts';
 import { createTools } from './tools.ts';
+import { receiveTyping, returnTyping } from './typing-ahead.ts';
 import { createPlace } from './view-place.ts';
 
 export interface ViewParts {
@@ -243,6 +245,8 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     ...createNavigation(live),
     ...createQuestions(live, posts),
     ...createInput(live, parts.sharedRules),
+    receiveTyping: (first?: KeyStroke) => receiveTyping(live, first),
+    returnTyping: () => returnTyping(live),
     ...createPictures(live, parts.engine, parts.folder, place.keepRendering),
     ...createSound(live),
     ...createTools(live, parts.engine),

@@ -10,13 +10,14 @@ import type { Frame, PageView, ShellWindow, ViewOptions, Views, Windows } from '
 import type { FrameReport } from '../windows/frame-page.in-page.ts';
 import type { OwnWindow } from '../windows/window.ts';
 import { createHangWatch } from './hang-watch.ts';
-import { hearStrayKey } from './key-rules.ts';
 import { tellFailure, watchLife } from './life.ts';
 import type { LiveView } from './live-view.ts';
 import { createPopups, type Popups } from './popups.ts';
 import { answerDialogs, createPost, type Post } from './questions.ts';
 import { createSessions, type ViewSessions } from './sessions.ts';
 import { createSharedKeys } from './shared-keys.ts';
+import { hearStrayKey } from './stray-keys.ts';
+import { beginTypingAhead } from './typing-ahead.ts';
 import { createView, type ViewKind } from './view.ts';
 
 export interface OwnViews extends Views {
@@ -68,6 +69,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     const press = reported as ReportedKey;
     live?.own.escapedKeys.seen(press);
     if (live && press.stray) return hearStrayKey(live, press, 'view');
+    if (live && press.leadsAway) beginTypingAhead(live);
     live?.events.emit('pressed', undefined);
     live?.events.emit('key', press);
     if (live) keys.pressed(live, press);
@@ -221,7 +223,7 @@ function tellFrameReport(
     tellFailure(live, { code: report.code, description: report.reason, url: report.url }, report.mainFrame);
   if (report.kind === 'audible' && state.change({ audible: report.audible }))
     events.emit('audible', report.audible);
-  if (report.kind === 'stray-key') hearStrayKey(live, report.stroke, 'frame-page');
+  if (report.kind === 'stray-key') hearStrayKey(live, report.stroke, report.again ? 'missed' : 'frame-page');
   if (report.kind === 'close') events.emit('close-requested', undefined);
   if (report.kind === 'new-window')
     void popups.wanted(live, report.question, report.request).catch(ignoreGone);

@@ -30,7 +30,13 @@ export type FrameReport =
     }
   | { readonly kind: 'audible'; readonly view: string; readonly audible: boolean }
   /** On its way from one view to the next, the keyboard is the frame page's for an instant. */
-  | { readonly kind: 'stray-key'; readonly view: string; readonly stroke: KeyStroke }
+  | {
+      readonly kind: 'stray-key';
+      readonly view: string;
+      readonly stroke: KeyStroke;
+      /** The host has pressed it, for a view that it believed to have the keyboard. */
+      readonly again: boolean;
+    }
   | { readonly kind: 'close'; readonly view: string };
 
 export interface ReportedWindow {
@@ -115,7 +121,7 @@ export interface FrameCommands {
 }
 
 /** Runs in the document that holds a window's views. It only does what the host says and reports what happens. */
-export function framePage(keyOf: typeof shortcutKey): void {
+export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void {
   type Held = {
     allow?: () => void;
     deny?: () => void;
@@ -385,6 +391,7 @@ export function framePage(keyOf: typeof shortcutKey): void {
         kind: 'stray-key',
         view: addressee(),
         stroke: { key: keyOf(event), control, alt, shift, meta },
+        again: event.location === pressedAgain,
       });
     },
     true,

@@ -53,7 +53,7 @@ export function connectFindBar(
     layOut(tab);
     view.send('orvan-browser-find:state', lastQuery);
     await view.raise();
-    await view.focus();
+    await view.receiveTyping();
   }
 
   /** A page in full screen has the window to itself. */

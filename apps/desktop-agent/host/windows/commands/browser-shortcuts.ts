@@ -42,6 +42,7 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
   const addressEntry = (chords: Chord[], request: (from: ShellWindow) => unknown): Shortcut => ({
     chords,
     take: ({ place }) => (place === 'shell' ? 'with-page' : 'before-page'),
+    leadsAway: true,
     run: ({ place, window }) =>
       place === 'shell' ? cancelPendingPresentation(tabs, window) : request(window),
   });
@@ -54,6 +55,7 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
     {
       chords: [{ ...platformModifier(platform), key: 'l', shift: false }],
       take: ({ place }) => (place === 'tab' ? 'after-page' : undefined),
+      leadsAway: true,
       run: ({ window }) => commands.requestAddressBox(window),
     },
     everywhere(primary('n', NO_SHIFT), commands.requestNewTask),
@@ -115,7 +117,7 @@ function pageShortcuts({ platform, tabs, offered }: ShortcutParts): Shortcut[] {
     // Editors and document viewers bring a search of their own.
     onTab(primary('f', NO_SHIFT), offered.find, ({ place }) =>
       place === 'shell' ? 'before-page' : 'after-page',
-    ),
+    ).map((shortcut) => ({ ...shortcut, leadsAway: true })),
     onTab([...primary('+'), ...primary('=')], (tab) => tabs.browserPageZoom(tab, 'in')),
     onTab(primary('-'), (tab) => tabs.browserPageZoom(tab, 'out')),
     onTab(primary('0'), (tab) => tabs.browserPageZoom(tab, 'reset')),

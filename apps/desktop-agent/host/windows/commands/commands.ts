@@ -1,6 +1,6 @@
 import { errorMessage } from '#shared/coded-error.ts';
 import type { TabCommand } from '#shared/windows/contract.ts';
-import type { PageView, ShellWindow } from '#shell/types/index.ts';
+import type { ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../../app/host-log.ts';
 import type { HostEvents } from '../../bridge/host-events.ts';
 import type { Tab, Tabs } from '../../tabs/contract.ts';
@@ -8,8 +8,6 @@ import type { WorkspaceWindows } from '../workspace-windows.ts';
 
 /** A held key, or one that arrives by two roads, acts once within this time. */
 const REPEAT_LIMIT_MS = 250;
-/** From one page of a window to another the keyboard always gets, if late on a busy machine. */
-const KEYBOARD_LIMIT_MS = { within: 10_000, intoWindow: 500 };
 
 const ADDRESS_ENTRY_KEYS = {
   'orvan-browser:new-tab': { key: 't' },
@@ -84,14 +82,13 @@ export function createShellCommands(parts: {
     const window = activateCommandWindow(from);
     if (!window) return;
     cancelPendingPresentation(parts.tabs(), window);
-    // A key goes to whichever view has the keyboard, and in a tab it would ask for all this again.
-    if (!(await takeKeyboard(window.page))) return pushToWindow(window, channel);
-    await window.page.press({ ...ADDRESS_ENTRY_KEYS[channel], ...modifier });
+    const hasKeyboard = await window.page.receiveTyping({ ...ADDRESS_ENTRY_KEYS[channel], ...modifier });
+    if (!hasKeyboard) pushToWindow(window, channel);
   }
 
   async function requestAddressBox(from?: ShellWindow): Promise<void> {
     const window = activateCommandWindow(from);
-    if (window && (await takeKeyboard(window.page))) await window.page.press({ key: 'l', ...modifier });
+    await window?.page.receiveTyping({ key: 'l', ...modifier });
   }
 
   const internalDocument = (url: string, title: string) =>
@@ -110,23 +107,6 @@ export function createShellCommands(parts: {
     sendTabCommand: (tabCommand, from) =>
       command((window) => pushToWindow(window, 'orvan-browser:tab-command', tabCommand))(from),
   } satisfies ShellCommands);
-}
-
-/** Whether the page has the keyboard afterwards. It cannot get it behind a dialog, or in a window that isn't in front. */
-function takeKeyboard(page: PageView): Promise<boolean> {
-  if (page.state.focused) return Promise.resolve(true);
-  const { within, intoWindow } = KEYBOARD_LIMIT_MS;
-  return new Promise((resolve) => {
-    const timer = setTimeout(end, page.window.state.focused ? within : intoWindow);
-    const stop = page.on('focus', end);
-    page.focus().catch(end);
-
-    function end(): void {
-      clearTimeout(timer);
-      stop();
-      resolve(page.state.focused);
-    }
-  });
 }
 
 /** A tab that is still being presented would take what is typed into the new address entry. */

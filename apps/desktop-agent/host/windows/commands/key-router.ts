@@ -29,6 +29,8 @@ export interface Shortcut {
    * call `refreshKeys` when the answer changes. Left out: before the page, in tabs and shell pages.
    */
   readonly take?: (origin: KeyOrigin) => Take | undefined;
+  /** What is typed next is meant for the view that `run` brings to `receiveTyping`. */
+  readonly leadsAway?: boolean;
   run(origin: KeyOrigin, press: KeyPress): unknown;
 }
 
@@ -72,8 +74,8 @@ export function createKeyRouter(parts: {
   function refreshKeys(views: Iterable<PageView> = watched.keys()): void {
     for (const view of views) {
       if (!watched.has(view)) continue;
-      const rules = shortcutsAt(originOf(view)).flatMap(({ chords, take }) =>
-        take === 'with-page' ? [] : chords.map((chord) => ({ ...chord, take })),
+      const rules = shortcutsAt(originOf(view)).flatMap(({ chords, take, leadsAway }) =>
+        take === 'with-page' ? [] : chords.map((chord) => ({ ...chord, take, leadsAway })),
       );
       const text = JSON.stringify(rules);
       if (text === watched.get(view)) continue;
@@ -90,9 +92,9 @@ export function createKeyRouter(parts: {
   }
 
   function shortcutsAt(origin: KeyOrigin) {
-    return [...added, ...parts.browserShortcuts()].flatMap(({ chords, run, take = inTabsAndShell }) => {
-      const how = take(origin);
-      return how ? [{ chords, run, take: how }] : [];
+    return [...added, ...parts.browserShortcuts()].flatMap((shortcut) => {
+      const take = (shortcut.take ?? inTabsAndShell)(origin);
+      return take ? [{ ...shortcut, take }] : [];
     });
   }
 
@@ -106,7 +108,8 @@ export function createKeyRouter(parts: {
     const shortcut = shortcutsAt(origin).find(({ chords }) => chords.some((one) => matchesChord(one, press)));
     if (!shortcut || !(press.taken || shortcut.take === 'with-page')) return;
     workspace.activateWorkspaceWindow(origin.window);
-    void runCommand(() => shortcut.run(origin, press));
+    const done = runCommand(() => shortcut.run(origin, press));
+    if (shortcut.leadsAway && press.taken) void done.then(() => runCommand(() => view.returnTyping()));
   }
 
   function isAltTap({ type, key, control, shift, meta, isAutoRepeat }: KeyPress): boolean {

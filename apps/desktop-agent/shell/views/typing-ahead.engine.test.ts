@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { startTestCore } from '../testing/test-shell.ts';
+import { startTestSite } from '../testing/test-site.ts';
+import type { PageView } from '../types/index.ts';
+
+const FIELD = '<input autofocus style="position: fixed; inset: 0">';
+
+test('what is typed after a key that leads to another view arrives there in order, and in its own page when the key led nowhere', async () => {
+  await using site = await startTestSite({ '/field': FIELD });
+  await using core = await startTestCore();
+  const { windows, views, sessions } = { ...core.parts, ...core.internals };
+  const window = await windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  const bounds = { x: 0, y: 300, width: 600, height: 200 };
+  const letter = await views.create({ window, partition: 'web', visible: true, bounds });
+  await Promise.all([window.page.load(`${site.origin}/field`), letter.load(`${site.otherOrigin}/field`)]);
+  await letter.setKeyRules([{ key: 'l', control: true, take: 'before-page', leadsAway: true }]);
+  await window.page.pointer({ type: 'click', x: 20, y: 10 });
+  await letter.pointer({ type: 'click', x: 20, y: 10 });
+  await expect.poll(() => letter.state.focused).toBe(true);
+
+  /** As the system sends them: to whichever view has the keyboard. */
+  async function type(view: PageView, text: string, modifiers = 0): Promise<void> {
+    const keyboard = sessions.session(view);
+    for (const key of text) {
+      const press = modifiers ? { key, modifiers, windowsVirtualKeyCode: 76 } : { key, text: key };
+      await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', ...press });
+      await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', key, modifiers });
+    }
+  }
+  const CONTROL = 2;
+  const written = (view: PageView) => view.evaluate('document.querySelector("input").value');
+
+  await type(letter, 'Dear');
+  await type(letter, 'l', CONTROL);
+  await type(letter, "it's 1.");
+  await letter.returnTyping();
+  await expect.poll(() => written(letter)).toBe("Dearit's 1.");
+
+  await type(letter, 'l', CONTROL);
+  await type(letter, '127.0.');
+  const received = window.page.receiveTyping({ key: '#' });
+  await expect.poll(() => window.page.state.focused).toBe(true);
+  await type(window.page, '0.1');
+  expect(await received).toBe(true);
+  await expect.poll(() => written(window.page)).toBe('#127.0.0.1');
+  await type(window.page, '/a');
+  expect([await written(window.page), await written(letter)]).toEqual(['#127.0.0.1/a', "Dearit's 1."]);
+});

@@ -1,0 +1,149 @@
+import { createEpoch, type Epoch } from '#shared/epoch.ts';
+import { ignoreGone } from '../engine/errors.ts';
+import { keepKeysProgram, releaseKeysProgram } from '../pages/page-program.ts';
+import type { KeyStroke } from '../types/index.ts';
+import type { OwnWindow } from '../windows/window.ts';
+import { canBeRepeated, pressKey } from './input.ts';
+import type { LiveView } from './live-view.ts';
+
+/** From one page of a window to another the keyboard always gets, if late on a busy machine. */
+const KEYBOARD_LIMIT_MS = { within: 10_000, intoWindow: 500 };
+/** A key that never arrives must not be pressed for ever. */
+const MOST_MISSES = 20;
+/** A page that hangs must not keep the others from what was typed. */
+const PATIENCE_MS = 500;
+
+/**
+ * What the person types while the keyboard is on its way from one view of a window to another, as the address after
+ * Ctrl+T. The pages that these keys still reach keep them from their scripts and tell of them, and they are pressed
+ * again where they belong.
+ */
+interface TypingAhead {
+  /** Not pressed again yet, the oldest first. */
+  readonly strokes: KeyStroke[];
+  /** The views whose pages keep keys, with how many each has told of. */
+  readonly keepers: Map<LiveView, number>;
+  /** Whoever asks for yet another view meanwhile gets the rest there. */
+  readonly receivers: Epoch;
+  receiver?: LiveView;
+  misses: number;
+}
+
+/**
+ * Where a key came that was meant for another view: to some view's page, or to the frame page, which has the keyboard
+ * for an instant on its way. `missed`: there, too, when it was pressed again.
+ */
+export type StrayPlace = 'view' | 'frame-page' | 'missed';
+
+const underWay = new WeakMap<OwnWindow, TypingAhead>();
+/** Where the last of it went. */
+const lastReceivers = new WeakMap<OwnWindow, LiveView>();
+
+function typingIn({ own }: LiveView): TypingAhead {
+  const typing = underWay.get(own) ?? {
+    strokes: [],
+    keepers: new Map(),
+    receivers: createEpoch(),
+    misses: 0,
+  };
+  underWay.set(own, typing);
+  return typing;
+}
+
+/** A key was pressed that leads to another view. The page keeps what follows already. */
+export function beginTypingAhead(live: LiveView): void {
+  typingIn(live).keepers.set(live, 0);
+}
+
+export function hearTypedAhead(live: LiveView, stroke: KeyStroke, at: StrayPlace): void {
+  if (at === 'missed') return pressOnceMore(live, stroke);
+  const isUnderWay = underWay.has(live.own);
+  const last = lastReceivers.get(live.own);
+  const { strokes, keepers } = typingIn(live);
+  if (at === 'view') keepers.set(live, (keepers.get(live) ?? 0) + 1);
+  if (canBeRepeated(stroke)) strokes.push(stroke);
+  if (isUnderWay) return;
+  // A late one follows the others. From the frame page the engine would never bring it to its view.
+  receiveTyping(at === 'view' && last?.state.current.focused ? last : live).catch(ignoreGone);
+}
+
+/** The engine has lost the keyboard on its way to this view, and would never bring it there by itself. */
+function pressOnceMore(live: LiveView, stroke: KeyStroke): void {
+  const typing = underWay.get(live.own);
+  if (!typing || typing.misses++ > MOST_MISSES) return;
+  live.own.link.command('focus', live.key, false).catch(ignoreGone);
+  typing.strokes.unshift(stroke);
+}
+
+/** Whether the view has got the keyboard. Then its page has `first`, and all that was typed since, in order. */
+export async function receiveTyping(live: LiveView, first?: KeyStroke): Promise<boolean> {
+  const typing = typingIn(live);
+  const isLatest = typing.receivers.begin();
+  typing.receiver = live;
+  lastReceivers.set(live.own, live);
+  if (!typing.keepers.has(live)) typing.keepers.set(live, 0);
+  await ask(live, keepKeysProgram(KEYBOARD_LIMIT_MS.within));
+  const hasKeyboard = await takeKeyboard(live);
+  if (!isLatest()) return hasKeyboard;
+  if (first && hasKeyboard) await pressKey(live, first, 'again');
+  await handOn(hasKeyboard ? live : sourceOf(typing, live), typing, isLatest);
+  return hasKeyboard;
+}
+
+/** Ends what a key began that has led nowhere: what followed it was meant for its page after all. */
+export async function returnTyping(live: LiveView): Promise<void> {
+  const typing = underWay.get(live.own);
+  if (typing && !typing.receiver) await handOn(sourceOf(typing, live), typing, typing.receivers.begin());
+}
+
+function sourceOf({ keepers }: TypingAhead, otherwise: LiveView): LiveView {
+  const [source = otherwise] = keepers.keys();
+  return source;
+}
+
+async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean): Promise<void> {
+  const { strokes, keepers } = typing;
+  // A page whose next document is on the way would answer only then.
+  const release = async (live: LiveView) =>
+    live.awaitsDocument || (await ask(live, releaseKeysProgram(keepers.get(live) ?? 0))) !== false;
+  try {
+    let isOver = false;
+    while (!isOver) {
+      for (let next = strokes.shift(); next; next = strokes.shift()) {
+        await pressKey(to, next, 'again');
+        if (!isLatest()) return;
+      }
+      // What the other pages have yet to tell was typed before anything that comes to this one by itself.
+      const others = [...keepers.keys()].filter((live) => live !== to);
+      for (const live of others) if (await release(live)) keepers.delete(live);
+      isOver = others.length === 0 && strokes.length === 0 && (await release(to));
+      if (!isLatest()) return;
+    }
+  } finally {
+    if (isLatest()) underWay.delete(to.own);
+  }
+}
+
+async function ask(live: LiveView, program: string): Promise<unknown> {
+  const answers = live.frames.all.map((frame) =>
+    frame.evaluate(program, { timeoutMs: PATIENCE_MS }).catch(() => undefined),
+  );
+  return (await Promise.all(answers)).find((answer) => answer === false);
+}
+
+/** A view cannot get it behind a dialog, or in a window that isn't in front. */
+function takeKeyboard({ view }: LiveView): Promise<boolean> {
+  if (view.state.focused) return Promise.resolve(true);
+  const { within, intoWindow } = KEYBOARD_LIMIT_MS;
+  return new Promise((resolve) => {
+    const timer = setTimeout(end, view.window.state.focused ? within : intoWindow);
+    const stop = view.on('focus', end);
+    view.focus().catch(end);
+
+    function end(): void {
+      clearTimeout(timer);
+      stop();
+      resolve(view.state.focused);
+    }
+  });
+}
