@@ -46,6 +46,8 @@ export interface TabShowing {
   retainOutgoingView(outgoing: Tab, retire: () => void): () => void;
 }
 
+const FIRST_FRAME_MS = 1_000;
+
 /** Requests to the engine fail only for a view that has just gone, whose end is told by itself. */
 const unlessGone = (request: Promise<unknown>) => void request.catch(() => {});
 
@@ -150,6 +152,7 @@ export function createTabShowing(parts: {
     const { window } = tab.view;
     const isWaiting = () =>
       store.selectedIn(window) === tab && tab.view.state.visible && window.page.state.focused;
+    await tab.view.call(nextFrame, [], { timeoutMs: FIRST_FRAME_MS }).catch(() => {});
     if (isWaiting() && (await window.page.call(isAtRest, [])) && isWaiting()) await tab.view.focus();
   }
 
@@ -257,6 +260,11 @@ export function createTabShowing(parts: {
     raiseHostedOverlays,
     retainOutgoingView,
   });
+}
+
+/** Runs in a page that has only just begun, and may not hear keys before. */
+function nextFrame(): Promise<number> {
+  return new Promise((resolve) => requestAnimationFrame(resolve));
 }
 
 /** Runs in the window's page: nobody writes there, and nothing is open that a key could be meant for. */

@@ -7,8 +7,8 @@ import type { PageEnd } from './page-end.in-page.ts';
 export interface ReportedKey extends KeyPress {
   /** Index in the view's rules, or in the shared ones after them; -1 without one. */
   readonly rule: number;
-  /** The person meant it for another page, and this one has not seen it. */
-  readonly stray?: boolean;
+  /** The person meant it for another page, and this one has not seen it. Says how many there were by now. */
+  readonly stray?: number;
   /** So is what follows. */
   readonly leadsAway?: boolean;
 }
@@ -122,8 +122,8 @@ export function watchKeys(
   }
 
   /** What it writes, also with the modifiers of a third level: there they mean nothing else. */
-  function describeStray(event: KeyboardEvent): ReportedKey {
-    const press = { ...describe(event, -1, false, keyOf(event)), stray: true };
+  function describeStray(event: KeyboardEvent, stray: number): ReportedKey {
+    const press = { ...describe(event, -1, false, keyOf(event)), stray };
     return event.getModifierState('AltGraph')
       ? { ...press, key: event.key, control: false, alt: false }
       : press;
@@ -133,8 +133,7 @@ export function watchKeys(
     settleLast();
     if (isStray(event)) {
       hide(event);
-      (loans[loanName] as KeyboardLoan).kept++;
-      report(describeStray(event));
+      report(describeStray(event, ++(loans[loanName] as KeyboardLoan).kept));
       return;
     }
     const { index, key } = findRule(event);

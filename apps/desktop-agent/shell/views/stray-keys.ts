@@ -3,7 +3,7 @@ import type { KeyboardLoan } from '../pages/keys.in-page.ts';
 import { keyboardLoanProgram } from '../pages/page-program.ts';
 import type { KeyStroke } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
-import { hearTypedAhead, type StrayPlace } from './typing-ahead.ts';
+import { hearTypedAhead, type StrayKey, type StrayPlace } from './typing-ahead.ts';
 
 /** A frame that hangs must not hold up the input for the others. */
 const LOAN_PATIENCE_MS = 500;
@@ -35,7 +35,7 @@ export async function catchStrayKeys(
 }
 
 /** A key came to a view, or to the frame page of its window, that it was not meant for. */
-export function hearStrayKey(live: LiveView, stroke: KeyStroke, at: StrayPlace): void {
+export function hearStrayKey(live: LiveView, stroke: StrayKey, at: StrayPlace): void {
   const catcher = catchers.get(live.own);
   if (!catcher || (at === 'view' && catcher.live !== live)) hearTypedAhead(live, stroke, at);
   // The frame page cannot tell automation's key from the person's, and that one must never reach the person's page.

@@ -1,5 +1,6 @@
 import { createEpoch, type Epoch } from '#shared/epoch.ts';
 import { ignoreGone } from '../engine/errors.ts';
+import type { ReportedKey } from '../pages/keys.in-page.ts';
 import { keepKeysProgram, releaseKeysProgram } from '../pages/page-program.ts';
 import type { KeyStroke } from '../types/index.ts';
 import type { OwnWindow } from '../windows/window.ts';
@@ -33,6 +34,7 @@ interface TypingAhead {
  * Where a key came that was meant for another view: to some view's page, or to the frame page, which has the keyboard
  * for an instant on its way. `missed`: there, too, when it was pressed again.
  */
+export type StrayKey = KeyStroke & Pick<ReportedKey, 'stray'>;
 export type StrayPlace = 'view' | 'frame-page' | 'missed';
 
 const underWay = new WeakMap<OwnWindow, TypingAhead>();
@@ -55,12 +57,15 @@ export function beginTypingAhead(live: LiveView): void {
   typingIn(live).keepers.set(live, 0);
 }
 
-export function hearTypedAhead(live: LiveView, stroke: KeyStroke, at: StrayPlace): void {
-  if (at === 'missed') return pressOnceMore(live, stroke);
+export function hearTypedAhead(live: LiveView, stroke: StrayKey, at: StrayPlace): void {
+  if (at === 'missed') {
+    pressOnceMore(live, stroke);
+    return;
+  }
   const isUnderWay = underWay.has(live.own);
   const last = lastReceivers.get(live.own);
   const { strokes, keepers } = typingIn(live);
-  if (at === 'view') keepers.set(live, (keepers.get(live) ?? 0) + 1);
+  if (stroke.stray) keepers.set(live, stroke.stray);
   if (canBeRepeated(stroke)) strokes.push(stroke);
   if (isUnderWay) return;
   // A late one follows the others. From the frame page the engine would never bring it to its view.
@@ -105,7 +110,12 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
   const { strokes, keepers } = typing;
   // A page whose next document is on the way would answer only then.
   const release = async (live: LiveView) =>
-    live.awaitsDocument || (await ask(live, releaseKeysProgram(keepers.get(live) ?? 0))) !== false;
+    live.awaitsDocument ||
+    (await ask(
+      live,
+      releaseKeysProgram(keepers.get(live) ?? 0),
+      live === to ? KEYBOARD_LIMIT_MS.within : PATIENCE_MS,
+    )) !== false;
   try {
     let isOver = false;
     while (!isOver) {
@@ -124,9 +134,9 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
   }
 }
 
-async function ask(live: LiveView, program: string): Promise<unknown> {
+async function ask(live: LiveView, program: string, timeoutMs = PATIENCE_MS): Promise<unknown> {
   const answers = live.frames.all.map((frame) =>
-    frame.evaluate(program, { timeoutMs: PATIENCE_MS }).catch(() => undefined),
+    frame.evaluate(program, { timeoutMs }).catch(() => undefined),
   );
   return (await Promise.all(answers)).find((answer) => answer === false);
 }
