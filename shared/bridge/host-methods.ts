@@ -293,6 +293,11 @@ export const HOST_METHODS = {
     takes: ['text', 'text', 'text'],
     asRecord: ['origin', 'permission', 'decision'],
   },
+  offerTypedSignIn: {
+    channel: 'orvan-browser:typed-sign-in',
+    takes: ['text', 'text', 'text'],
+    asRecord: ['origin', 'username', 'password'],
+  },
   getCookieControls: { channel: 'orvan-browser:cookie-controls-get' },
   updateCookieControls: { channel: 'orvan-browser:cookie-controls-update', takes: ['object'] },
   allowCookiesForSite: { channel: 'orvan-browser:cookie-allow-site', takes: ['text', 'unlessFalse'] },

@@ -14,6 +14,8 @@ export interface PermissionsContract extends AreaContract {
       readonly incognito?: boolean;
     };
     setBrowserSitePermission(origin: string, permission: string, decision: Decision): PermissionChange;
+    /** For the next page of this origin that asks to sign in, and for nothing after it. */
+    offerTypedSignIn(origin: string, username: string, password: string): Done;
     openBrowserNotificationSettings(): Done & { readonly supported: boolean };
   };
   events: {

@@ -30,12 +30,13 @@ export function parseSecureUrl(value: unknown): URL | null {
   return url?.protocol === 'https:' && !hasUserInfo(url) ? url : null;
 }
 
-const OWN_MACHINE: ReadonlySet<string> = new Set(['127.0.0.1', 'localhost', '[::1]']);
+const isOwnMachine = (host: string) =>
+  ['127.0.0.1', '[::1]'].includes(host) || isWithinDomain(host, 'localhost');
 
 /** Nobody on the way can read or change what such a page gets. */
 export function isSecureWebOrigin(value: string): boolean {
   const url = URL.parse(value);
-  return url?.protocol === 'https:' || (url?.protocol === 'http:' && OWN_MACHINE.has(url.hostname));
+  return url?.protocol === 'https:' || (url?.protocol === 'http:' && isOwnMachine(url.hostname));
 }
 
 /** The longest address that is kept. A longer one is refused, because cut short it would lead elsewhere. */
@@ -49,5 +50,5 @@ export function parseWebUrlWithoutLogin(value: unknown): URL | null {
 
 /** Whether a text says where a file of this computer lies. Such a text is nobody else's business, so nothing searches for it. */
 export function namesLocalFile(text: string): boolean {
-  return /^\s*(?:file:|\/[^\s/]+\/|[a-z]:\\)/i.test(text);
+  return /^\s*(?:file:|~\/|\/[^\s/]+\/|[a-z]:\\)/i.test(text);
 }

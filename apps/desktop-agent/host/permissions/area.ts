@@ -146,6 +146,7 @@ export function create({
       ...services,
       shell,
       respond: prompts.respond,
+      offerSignIn: signIn.offer,
       selectedTab: () => tabs.selectedIn(windows.workspace.current),
     });
   }

@@ -1,6 +1,6 @@
 import type { OriginPermission, PermissionChange } from '#shared/permissions/contract.ts';
 import { isSecureWebOrigin } from '#shared/web/web-url.ts';
-import type { Shell } from '#shell/types/index.ts';
+import type { Credentials, Shell } from '#shell/types/index.ts';
 import type { MainIpc } from '../bridge/main-ipc.ts';
 import type { Tab } from '../tabs/contract.ts';
 import { type GetContext, pageOriginOf } from './page-context.ts';
@@ -20,6 +20,7 @@ export function answerPermissionMethods(
   parts: PermissionServices & {
     readonly selectedTab: () => Tab | undefined;
     readonly getContext: GetContext;
+    readonly offerSignIn: (origin: string, credentials: Credentials) => void;
     readonly respond: (requestId: unknown, decision: string) => boolean;
     readonly shell: Pick<Shell, 'system' | 'notifications'>;
   },
@@ -72,6 +73,10 @@ export function answerPermissionMethods(
   mainIpc.handle('orvan-browser:site-permission-set', (_, { origin, permission, decision }) =>
     forSite(origin, REFUSED, (tab) => site.set(tab, permission, decision)),
   );
+  mainIpc.handle('orvan-browser:typed-sign-in', (_, { origin, ...credentials }) => {
+    parts.offerSignIn(origin, credentials);
+    return { ok: true };
+  });
   mainIpc.handle('orvan-browser:notification-settings-open', () => {
     const address = NOTIFICATION_SETTINGS[process.platform];
     if (address) void shell.system.openUrl(address);

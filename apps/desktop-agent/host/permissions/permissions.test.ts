@@ -334,6 +334,13 @@ test('a server may ask for a login on the page that the person is visiting, not 
   // Only the question right after an answer means that this was wrong.
   expect(boxes.map(({ detail }) => detail?.includes('not accepted'))).toEqual([false, true, false]);
 
+  // Typed with an address, they answer once, and that site only.
+  const typed = { username: 'ann', password: 'secret' };
+  signIn.offer(EMBEDDED, typed);
+  signIn.offer(SITE, typed);
+  expect([await ask(SITE), boxes.length]).toEqual([typed, 3]);
+  expect([await ask(SITE), boxes.pop()?.detail]).toEqual([undefined, expect.stringContaining('not accepted')]);
+
   // In the background nobody is asked, but whoever comes to the tab later is.
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

@@ -6,6 +6,8 @@ import { createSharedAnswers, type GetContext, watchDocument } from './page-cont
 
 /** A page may ask before it is on the screen. One in the background gets no answer until somebody looks at it. */
 const PRESENTED_LIMIT_MS = 5_000;
+/** What was typed with an address is for the page that it opens, not for a later one. */
+const OFFER_LIMIT_MS = 60_000;
 
 export function createSiteSignIn(parts: {
   readonly tabOf: (view: PageView) => Tab | undefined;
@@ -20,6 +22,22 @@ export function createSiteSignIn(parts: {
   const missed = new WeakMap<Tab, string>();
   /** What a tab was last asked and answered. The same question comes again only when that was not accepted. */
   const answered = new WeakMap<Tab, { readonly question: string; readonly username: string }>();
+
+  let offered:
+    | { readonly origin: string; readonly credentials: Credentials; readonly until: number }
+    | undefined;
+
+  /** The person has typed them in the address box, together with an address of this origin. */
+  function offer(origin: string, credentials: Credentials): void {
+    offered = { origin, credentials, until: performance.now() + OFFER_LIMIT_MS };
+  }
+
+  function takeOffer(origin: string): Credentials | undefined {
+    if (offered?.origin !== origin) return undefined;
+    const { credentials, until } = offered;
+    offered = undefined;
+    return performance.now() < until ? credentials : undefined;
+  }
 
   async function whenPresented(tab: Tab): Promise<void> {
     if (getContext(tab)?.presented) return;
@@ -40,6 +58,11 @@ export function createSiteSignIn(parts: {
     if (context?.presented === false && !signal.aborted) missed.set(tab, tab.navigationUrl);
     if (signal.aborted || !context?.presented || !site) return undefined;
     const question = JSON.stringify([proxy || site.origin, realm]);
+    const typed = proxy ? undefined : takeOffer(site.origin);
+    if (typed) {
+      answered.set(tab, { question, username: typed.username });
+      return typed;
+    }
     const last = answered.get(tab);
     const refused = last?.question === question ? last : undefined;
     const details = [
@@ -84,5 +107,5 @@ export function createSiteSignIn(parts: {
     if (missed.delete(tab) && isUntouched) void parts.reload(tab);
   }
 
-  return Object.freeze({ answer, shown });
+  return Object.freeze({ answer, shown, offer });
 }

@@ -4,6 +4,7 @@ import { createReadStream } from 'node:fs';
 import { open, realpath, stat } from 'node:fs/promises';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { homedir } from 'node:os';
 import { basename, extname, isAbsolute, relative, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
@@ -77,7 +78,9 @@ export interface LocalFiles {
 
 /** The `file:` address of a local HTML or PDF file, from its path or address. The empty text for anything else. */
 export function browserFileUrl(value: string): string {
-  const url = isAbsolute(value) ? pathToFileURL(value) : URL.parse(value);
+  // "~/notes.html" comes from the address box like this.
+  const address = value.replace(/^file:\/\/\/~(?=\/)/i, () => pathToFileURL(homedir()).href);
+  const url = isAbsolute(address) ? pathToFileURL(address) : URL.parse(address);
   if (url?.protocol !== 'file:' || url.host !== '' || value.includes('\0')) return '';
   try {
     const path = decodeURIComponent(url.pathname);

@@ -55,6 +55,7 @@ export function createDocumentOperations(page: PageParts): DocumentOperations {
     makeRoom();
     page.browser.showBrowserNavigationProgress(url, title);
 
+    let openedId = '';
     try {
       const opened = await window.orvanBrowser?.open?.({
         id,
@@ -69,6 +70,7 @@ export function createDocumentOperations(page: PageParts): DocumentOperations {
       });
       if (!surface.isCurrent(transition)) return false;
       if (!opened) throw new Error('The internal page could not be displayed.');
+      openedId = opened.id;
       const shown = await surface.commitNative(transition, opened.id, { tabId: opened.id });
       if (!shown) return false;
 
@@ -82,6 +84,9 @@ export function createDocumentOperations(page: PageParts): DocumentOperations {
       return true;
     } catch (failure) {
       await surface.cancel(transition);
+      if (openedId) await page.browser.refreshOpenBrowserPages();
+      // The person has closed it while it opened.
+      if (openedId && !browser.listedPage(openedId)) return false;
       if (page.browserPresentation.isCurrent(transition.epoch))
         page.browser.showEmbeddedBrowserError(url, errorMessage(failure));
       return false;

@@ -5,6 +5,7 @@ import {
   normalizeBrowserUrl,
   normalizedHttpsPageUrl,
   normalizedHttpUrl,
+  typedSignIn,
 } from './url-utils.ts';
 
 describe('text that is an address', () => {
@@ -53,7 +54,17 @@ test.each([
   ['https://site.example:8080/@me', 'https://site.example:8080/@me'],
 ])('%j opens without its credentials', (text, url) => expect(normalizeBrowserUrl(text)).toBe(url));
 
-test.each(['file:///home/me/My taxes.txt', '/home/me/taxes.txt', 'file://server/taxes.pdf'])(
+test.each([
+  ['https://ann:s%40cret@example.com/x', ['https://example.com', 'ann', 's@cret']],
+  ['admin:50%@nas:5000/photos', ['http://nas:5000', 'admin', '50%']],
+  ['https://site.example:8080/@me', null],
+  ['ask ann:secret@example.com', null],
+])('the credentials of %j are for its site alone', (text, expected) => {
+  const login = typedSignIn(text);
+  expect(login && [login.origin, login.username, login.password]).toEqual(expected);
+});
+
+test.each(['file:///home/me/My taxes.txt', '~/taxes.txt', '/home/me/taxes.txt', 'file://server/taxes.pdf'])(
   'nobody is asked in a search about %j',
   (text) => expect(normalizeBrowserUrl(text)).toMatch(/^file:/),
 );

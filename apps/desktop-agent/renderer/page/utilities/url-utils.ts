@@ -53,6 +53,25 @@ export function directBrowserUrl(value: unknown): string {
   return scheme ? webAddress(text) : addressWithoutScheme(text);
 }
 
+/** The name and password in a typed address, and the only site that they are for. */
+export function typedSignIn(
+  value: unknown,
+): { readonly origin: string; readonly username: string; readonly password: string } | null {
+  const site = parseWebUrl(directBrowserUrl(value));
+  const login = /^(?:https?:\/\/)?([^\s/?#@:]+):(.*)@[^\s@]+$/is.exec(textOf(value));
+  if (!site || !login || withoutCredentials(textOf(value)) === textOf(value)) return null;
+  const [username = '', password = ''] = login.slice(1).map(decoded);
+  return { origin: site.origin, username, password };
+}
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
 /** What typed text opens: an address, or a web search for it. */
 export function normalizeBrowserUrl(value: unknown): string {
   const text = textOf(value);

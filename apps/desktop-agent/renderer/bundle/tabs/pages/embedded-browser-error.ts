@@ -16,6 +16,7 @@ const DETAILS: readonly (readonly [reason: RegExp, detail: string])[] = [
     /ERR_NAME_NOT_RESOLVED/i,
     'The site address could not be found. Check your internet connection and the address, then try again.',
   ],
+  [/ERR_UNSAFE_PORT/i, 'Browsers open no pages on this port. Check the number after the colon.'],
   [/ERR_CERT_/i, 'The site’s security certificate could not be verified.'],
   [/ERR_SSL_/i, 'The site could not set up a secure connection.'],
   [

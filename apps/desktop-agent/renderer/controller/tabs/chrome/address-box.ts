@@ -4,7 +4,7 @@ import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { AddressSuggestion } from '../../../contracts/tabs/chrome/toolbar.ts';
-import { directBrowserUrl } from '../../../page/utilities/url-utils.ts';
+import { directBrowserUrl, typedSignIn } from '../../../page/utilities/url-utils.ts';
 import { domainCompletion } from '../../../page/utilities/website-ranking.ts';
 import { HOME_ADDRESS } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
@@ -144,6 +144,14 @@ export function createAddressBox(page: PageParts) {
     if (isUntouched()) box.select();
   }
 
+  /** The address itself goes on without them: they must not reach the history or a search. */
+  function offerTypedSignIn(): void {
+    const login = typedSignIn(box.value);
+    if (!login) return;
+    const { origin, username, password } = login;
+    void window.orvanBrowser?.offerTypedSignIn?.(origin, username, password).catch(() => null);
+  }
+
   function handleKey(event: KeyboardEvent): void {
     const { key } = event;
     if (event.isComposing) return;
@@ -157,6 +165,7 @@ export function createAddressBox(page: PageParts) {
       void page.keyboard.toWebPage();
     } else if (key === 'Enter') {
       page.browserEvents.tell('addressUsed');
+      offerTypedSignIn();
       (picked ? chooseAddressSuggestion(picked, { openAnother: event.altKey }) : openTypedText()).catch(
         reportError,
       );
@@ -169,8 +178,9 @@ export function createAddressBox(page: PageParts) {
     event.preventDefault();
     const pressed = (event.target as Element).closest<HTMLElement>('[data-address-suggestion]');
     const row = rows[Number(pressed?.dataset.addressSuggestion)];
-    if (row && event.button === 0)
-      chooseAddressSuggestion(row, { openAnother: event.altKey }).catch(reportError);
+    if (!row || event.button !== 0) return;
+    offerTypedSignIn();
+    chooseAddressSuggestion(row, { openAnother: event.altKey }).catch(reportError);
   }
 
   /** The host replays the key here when it is pressed in a page. */

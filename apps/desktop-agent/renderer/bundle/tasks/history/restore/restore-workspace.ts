@@ -71,8 +71,15 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     showResult(restored, restore);
     showConversation(restored, restore);
     // Now, while nobody can have begun to type: the rest may take its time. Whoever writes the next message goes on.
-    if (!wasOnScreen) view.taskTitle?.focus({ preventScroll: true });
+    if (!wasOnScreen) focusTask();
     return settle(restored, restore);
+  }
+
+  /** What people type on a task's tab is the next message. Without a field for it the keyboard waits at the title. */
+  function focusTask(): void {
+    const field = document.getElementById('command');
+    field?.focus({ preventScroll: true });
+    if (!field || document.activeElement !== field) view.taskTitle?.focus({ preventScroll: true });
   }
 
   function leaveTask(nextId: string, options: TaskRestoreOptions): string | null {
