@@ -339,7 +339,10 @@ test('a server may ask for a login on the page that the person is visiting, not 
   signIn.offer(EMBEDDED, typed);
   signIn.offer(SITE, typed);
   expect([await ask(SITE), boxes.length]).toEqual([typed, 3]);
-  expect([await ask(SITE), boxes.pop()?.detail]).toEqual([undefined, expect.stringContaining('not accepted')]);
+  expect([await ask(SITE), boxes.pop()?.detail]).toEqual([
+    undefined,
+    expect.stringContaining('not accepted'),
+  ]);
 
   // In the background nobody is asked, but whoever comes to the tab later is.
   vi.useFakeTimers();
