@@ -36,6 +36,8 @@ test('the new-tab key reaches the window’s page once, wherever it is pressed, 
   const keysOf = (page = window.page) => page.evaluate('keys.join()', { world: 'page' });
   for (const page of [window.page, view]) watchKeys(page);
 
+  // A page that has just arrived gets the keyboard a moment later.
+  await expect.poll(() => view.state.focused).toBe(true);
   // A click moves the keyboard behind the back of the window, which must still be able to take it back.
   for (const [page, expected] of [
     [window.page, 't'],
