@@ -100,7 +100,7 @@ function planForm(actions: readonly string[], facts: JsonRecord) {
     ...(open.length > 0 && {
       'changes?': told(
         flag,
-        `For ${open.join(', ')}: true when it sends, buys, deletes or saves something. Otherwise it may only read.`,
+        `For ${open.join(', ')}: true when it fills in, chooses, adds, sends, buys, deletes or saves something, also when it is not to be sent yet. Otherwise it may only read.`,
       ),
     }),
   });
@@ -152,6 +152,18 @@ const EXAMPLES: readonly Example<Plan>[] = [
           action: BROWSE,
           input: { url_or_query: 'https://shop.example', description: 'Put a blue kettle into the basket.' },
           service: 'shop.example',
+          changes: true,
+        },
+      ],
+    },
+  },
+  {
+    given: '"Fill in this form for Ana Ruiz, but don’t send it." A page is open.',
+    reply: {
+      steps: [
+        {
+          action: BROWSE,
+          input: { description: 'Fill in the form for Ana Ruiz. Do not send it.' },
           changes: true,
         },
       ],

@@ -40,6 +40,7 @@ import {
 import { withoutFocus } from '../session/snapshot-text.ts';
 import { APPROVAL_STALE, revokeApprovals } from '../task/approvals.ts';
 import { quotedName } from '../task/commitment.ts';
+import { MAY_ONLY_READ } from '../task/endings.ts';
 import type { WithBrowserPageLock } from '../types.ts';
 import { type BrowserTaskTools, resumeBrowserTask } from './browser-tasks.ts';
 import { PLAN_STEPS, type RunPlanStep, StepRefused, TargetMissing } from './plan-steps.ts';
@@ -86,7 +87,7 @@ export async function runProvidedPlan(
       ok: false,
       action,
       reason: 'browser_action_scope',
-      message: 'This task permits reading and navigation only.',
+      message: MAY_ONLY_READ,
     };
   }
   const run: PlanRun = { runtime, page, plan, action, trace: [], operations: operationsOf(tools) };

@@ -6,6 +6,8 @@ import { browserActionError } from '../evidence/action-error.ts';
 import { attemptedEntries, isSiteDiscovery, logEvent, type RunState } from './run-state.ts';
 import { TAKEN_PAGE } from './taken-page.ts';
 
+export const MAY_ONLY_READ = "I was only allowed to read here. Say 'go ahead' and I'll fill it in.";
+
 /** What every result of a run has. */
 export function runRecord({ action, page, task }: RunState) {
   return {

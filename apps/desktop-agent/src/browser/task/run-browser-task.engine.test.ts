@@ -397,6 +397,21 @@ test('an answer that the page shows is given although a request was held, and an
   expect(bodies.filter((body) => body !== 'seen')).toEqual(['tickets 1', 'tickets 1']);
 });
 
+test('a form is filled in also by a task that was not planned as a change, and what that would send is held', async () => {
+  const methods: unknown[] = [];
+  const site = tabs.serve(({ method }, response) => {
+    methods.push(method);
+    response.end();
+  });
+  const html = `<input aria-label="Name"><label><input type="checkbox"
+    onchange="fetch('${site}', { method: 'POST' })">Walks</label>`;
+  await using task = await openTask(html, [type('Name', 'Ada'), click('prepare', 'Walks'), done('Name')]);
+  expect(await task.run({ readOnly: true })).toMatchObject({ ok: true });
+  expect(await task.page.getByLabel('Name').inputValue()).toBe('Ada');
+  expect(await task.page.getByLabel('Walks').isChecked()).toBe(true);
+  expect(methods).toEqual([]);
+});
+
 test('a task that only reads takes no text that it typed to another site by a form', async () => {
   const other = tabs.serve('Thanks', tabs.site.otherOrigin);
   const html = `<form action="${other}" target="_blank"><input name="q" aria-label="Mail"><button>Next</button></form>`;

@@ -13,7 +13,7 @@ import { isProcedure, notePendingReceipt, settleCache } from './action-cache.ts'
 import { pauseForApproval } from './approvals.ts';
 import { describeUnnamed, quotedName } from './commitment.ts';
 import { verifyCompletion } from './completion.ts';
-import { askUser, stop } from './endings.ts';
+import { askUser, MAY_ONLY_READ, stop } from './endings.ts';
 import { execute, type Step, wasNotDispatched } from './execute.ts';
 import { observe } from './observe.ts';
 import { nextProposal, refuseAction, refuseBatch, type ValidStep, validateAction } from './propose.ts';
@@ -118,9 +118,10 @@ async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
     await settleCache(run, 'failed');
   diagnostic.effect = effect;
   const onlyLooks = effect === 'read' || effect === 'navigate';
-  if (run.readOnly && (!onlyLooks || proposal.tool === 'browser_drag')) {
+  const changesNothing = onlyLooks ? proposal.tool !== 'browser_drag' : onlyFillsIn(run, step, effect);
+  if (run.readOnly && !changesNothing) {
     diagnostic.status = 'blocked';
-    return stop(run, 'browser_action_scope', 'This task permits reading and navigation only.');
+    return stop(run, 'browser_action_scope', MAY_ONLY_READ);
   }
   if (effect !== 'read') run.reads.clear();
   if (effect === 'commit') return askForApproval(run, step, verdict);
@@ -130,6 +131,18 @@ async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
     return stop(run, 'browser_commit_unverified', message);
   }
   return act(run, step, effect, readKey);
+}
+
+/**
+ * What is typed, ticked or chosen stays on the page: whatever that would send is held. A task that wasn't planned as a
+ * change may do it too, as "Fill this in, but don't send it" is easily taken for no change.
+ */
+function onlyFillsIn({ observation }: BrowserRun, step: Step, effect: BrowserEffect): boolean {
+  const { proposal, args } = step;
+  const node = snapshotNodes(observation.snapshot).find(({ reference }) => reference === args.target);
+  const ticks =
+    proposal.tool === 'browser_click' && (node?.role === 'option' || isFieldRole(node?.role ?? ''));
+  return effect === 'prepare' && (ticks || onlyPrepares(step));
 }
 
 /** Tells one look at the page, or one click, from the next. Null for what sends no input, and for other changes. */
@@ -240,7 +253,7 @@ function noteHeldRequest(run: BrowserRun): void {
   const node = snapshotNodes(seen.snapshot).find(({ reference }) => reference === args.target);
   const name = (proposal.tool === 'browser_click' && args.text) || node?.text;
   const what = name ? quotedName(name) : 'This step';
-  const message = `${what} sends something to ${new URL(request.url).hostname}. You only asked to look something up, so I stopped it.`;
+  const message = `${what} sends something to ${new URL(request.url).hostname}, so I stopped it first.`;
   const entry = run.task.journal.findLast(({ attempted }) => attempted);
   if (entry) Object.assign(entry, { ok: false, applicationStatus: 'not_applied', error: message });
   const before = run.held?.step === step ? run.held.requests : [];
