@@ -1,4 +1,5 @@
-import { readFile } from 'node:fs/promises';
+import { glob, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { answeredPlan, conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import { expect, test } from '../fixture/test.ts';
@@ -11,6 +12,7 @@ const planned = (action: string, task: Record<string, unknown>, effect = 'naviga
 test('words land in their field in order, and a spoken "yes" approves only what was just asked', async ({
   application,
   service,
+  userDataFolder,
 }) => {
   const page = await (await application.firstWindow()).page();
   const speaker = await speakTo(page);
@@ -44,15 +46,21 @@ test('words land in their field in order, and a spoken "yes" approves only what 
   };
   const question = await answerTo(1);
   expect(question).toMatch(/^I need your approval\. .+ Say yes, approve to proceed, or say cancel\.$/);
-  const path = /creating (\S+list\.txt)/.exec(question)?.[1] ?? '';
+  expect(question).toContain('creating list.txt in your workspace');
+  const written = async () => {
+    const texts: string[] = [];
+    for await (const file of glob('**/workspace/list.txt', { cwd: userDataFolder }))
+      texts.push(await readFile(join(userDataFolder, file), 'utf8'));
+    return texts;
+  };
   // The microphone is open again, and it still stands there to what a "yes" would be said.
   await page.locator('#voice-mode-status').getByText('Say yes to approve, or cancel').waitFor();
   await page.locator('#voice-mode-panel').getByRole('heading', { name: 'Create list.txt' }).waitFor();
   expect(await answerTo(2)).toBe('Cancelled. I haven’t run the proposed action.');
-  await expect(readFile(path)).rejects.toThrow('ENOENT');
+  expect(await written()).toEqual([]);
   await answerTo(3);
   expect(await answerTo(4)).toContain('Created');
-  expect(await readFile(path, 'utf8')).toBe('Milk');
+  expect(await written()).toEqual(['Milk']);
   // Nothing waits any more, so the same word is only a message.
   expect(await answerTo(5)).toBe('At noon.');
   expect(service.requestsTo('/ai/operations/interpretVoiceApproval')).toHaveLength(2);
