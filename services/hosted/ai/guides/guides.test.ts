@@ -6,6 +6,7 @@ import { readReply } from '../model/read-reply.ts';
 import { ACTION_GUIDES } from './actions.ts';
 import { guideFor } from './guides.ts';
 import { planningGuide } from './planner.ts';
+import { withKnownNames } from './step-inputs.ts';
 import { workflowGuides } from './workflows.ts';
 
 const signal = AbortSignal.abort();
@@ -52,6 +53,16 @@ test('the planner hears of each offered action once, and of no other', () => {
 const write = { action: 'direct_answer', input: { description: 'Write a poem.' } };
 const save = (content: string) => ({ action: 'create_workspace_file', input: { path: 'a.txt', content } });
 const browse = { action: 'sandboxed_browser_steps', input: { url_or_query: 'a.test', description: 'Look.' } };
+
+test.each([
+  [browse.action, { url_or_query: 'N/A', url: 'a.test', description: 'Look.' }, browse.input],
+  [browse.action, { url_or_query: 'the current page', description: 'Look.' }, { description: 'Look.' }],
+  ['get_current_time', { timeZone: 'none' }, {}],
+  ['workspace_agent', { cwd: '.', description: 'Tidy up.' }, { cwd: '.', description: 'Tidy up.' }],
+  ['create_workspace_file', { path: 'a.txt', content: 'None' }, { path: 'a.txt', content: 'None' }],
+])('%s with %j leaves out only what says nothing', (action, input, task) => {
+  expect(withKnownNames({ action, input }).input).toEqual(task);
+});
 
 test.each([1, '2', 'Write the poem', 'step2'])('a step named %j keeps its place in the plan', (id) => {
   expect(plan({ steps: [{ ...write, id }, save(`$steps.${id}.output.message`)] })).toMatchObject({
@@ -146,6 +157,16 @@ test.each<[string, object, object, JsonRecord?]>([
     'what ends by sending something is to change something',
     { steps: [{ ...browse, input: { ...browse.input, sends: true } }] },
     { goal: { effect: 'state_change' } },
+  ],
+  [
+    'a flag is one wherever the model puts it',
+    { steps: [{ ...browse, input: { ...browse.input, changes: 'true' } }] },
+    { goal: { effect: 'state_change' } },
+  ],
+  [
+    'what only announces the answer is none',
+    { steps: [{ action: 'direct_answer' }], answer: 'Sure, I will explain volcanoes.' },
+    expect.not.objectContaining({ inline_answer: expect.anything() }),
   ],
   [
     'a word beside a step neither replaces nor ends it',

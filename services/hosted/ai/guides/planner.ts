@@ -211,13 +211,14 @@ const EXAMPLES: readonly Example<Plan>[] = [
 /** What the plan says to the person. Many models fill in each of these, whatever it is for. */
 function wordsOf({ steps = [], answer = '', question = '', cannot = '' }: Plan) {
   if (steps.length > 1 || (steps[0] && steps[0].action !== ANSWER)) return { answer: '', question, cannot };
-  // Alone, "No." may be the answer.
-  const isAlone = steps.length === 0 && !question.trim() && !cannot.trim();
-  if (answer.trim() && (isAlone || !saysNothing(answer))) {
-    return { answer: asks(question) ? `${answer.trim()} ${question}` : answer, question: '', cannot: '' };
+  if (steps.length > 0) {
+    // Beside the step that writes the answer, "Sure, I will explain it." only announces it.
+    return { answer: '', question: asks(question) && saysNothing(answer) ? question : '', cannot: '' };
   }
-  if (steps.length === 0) return { answer: '', question, cannot };
-  return { answer: '', question: asks(question) ? question : '', cannot: '' };
+  // Alone, "No." may be the answer.
+  const isAlone = !question.trim() && !cannot.trim();
+  if (!answer.trim() || (!isAlone && saysNothing(answer))) return { answer: '', question, cannot };
+  return { answer: asks(question) ? `${answer.trim()} ${question}` : answer, question: '', cannot: '' };
 }
 
 const asks = (question: string) => /[?？؟;]/.test(question);
@@ -300,7 +301,7 @@ function effectOf({ action, changes, input }: Step): Effect {
   const effect = ACTION_GUIDES.get(action)?.effect ?? 'depends';
   if (effect !== 'depends') return effect;
   // Whatever sends something changes something, also when the model says only the one.
-  return changes || input?.sends === true ? 'state_change' : 'read';
+  return changes || input?.changes === true || input?.sends === true ? 'state_change' : 'read';
 }
 
 function strongestEffect(steps: readonly Step[]): Effect {

@@ -1,6 +1,7 @@
 // What each step of a plan works with, however the model named it and pointed to the texts of earlier steps.
 import { isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
 import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
+import { saysNothing } from '../model/fit-form.ts';
 import { UnfitReply } from './guide.ts';
 
 interface WrittenStep {
@@ -32,10 +33,28 @@ const OTHER_NAMES: Readonly<Record<string, Readonly<Record<string, readonly stri
 
 const fold = (name: string) => name.toLowerCase().replace(/[^a-z]/g, '');
 
-/** The step with the members of its input as the application calls them. */
+const FLAGS = new Set(['sends', 'changes', 'visual', 'overwrite', 'addGoogleMeet']);
+/** In a text of the person's, and in a name, "None" may be what is meant. */
+const OWN_WORDS = /^(?:texts?|contents?|body|message|subject|title|summary|name|project|musicquery|command)$/;
+const ADDRESS = /^(?:urlorquery|url|query|address|link)$/;
+const OPEN_PAGE = /^\W*(?:(?:the|this|current|currently|open|active)\s+)+(?:web\s?)?(?:page|tab|site)\W*$/i;
+
+/** Small models fill in every member, and an address that says nothing would be searched for. */
+function isLeftOut(name: string, value: unknown): boolean {
+  if (value === null) return true;
+  // The agent's own folder is called ".".
+  if (typeof value !== 'string' || value.trim() === '.' || OWN_WORDS.test(name)) return false;
+  return saysNothing(value) || (ADDRESS.test(name) && OPEN_PAGE.test(value));
+}
+
+/** The step with the members of its input as the application calls them, without those that say nothing. */
 export function withKnownNames<Step extends WrittenStep>(step: Step): Step {
   if (!step.input) return step;
-  const input = { ...step.input };
+  const input = Object.fromEntries(
+    Object.entries(step.input)
+      .filter(([name, value]) => !isLeftOut(fold(name), value))
+      .map(([name, value]) => [name, FLAGS.has(name) ? String(value).toLowerCase() === 'true' : value]),
+  );
   for (const [name, others] of Object.entries(OTHER_NAMES[step.action] ?? {})) {
     const other = Object.keys(input).find((key) => [fold(name), ...others].includes(fold(key)));
     if (Object.hasOwn(input, name) || other === undefined) continue;
