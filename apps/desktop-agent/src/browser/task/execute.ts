@@ -12,6 +12,7 @@ import { runBrowserCalculation } from '../evidence/calculation.ts';
 import { collectBrowserCompletionEvidence } from '../evidence/completion-evidence.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { mcpReadTools, type ToolArguments } from '../session/tool-arguments.ts';
+import { pressedOpener } from './forms.in-page.ts';
 import { assertUnprotected } from './observe.ts';
 import { holdPage } from './page-hold.ts';
 import type { HeldRequest } from './reading-barrier.ts';
@@ -79,8 +80,10 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
     if (entry.op === 'browser_snapshot') run.wantsViewport = true;
     diagnostic.status = 'executed';
     throwIfRequestCancelled(run.signal);
-    if (effect === 'navigate' && entry.op === 'browser_click') await awaitLinkedPage(page, opened);
-    if (effect === 'navigate') await followInto(run, opened);
+    const opener = entry.op === 'browser_click' ? await findOpener(run, step) : null;
+    const leadsAway = effect === 'navigate' || opener === 'form';
+    if (leadsAway && opener) await awaitOpenedPage(page, opened);
+    if (leadsAway) await followInto(run, opened);
   } catch (error) {
     noteFailure(run, action, error);
     if (!forgiveCalculation(run, action, error)) throw error;
@@ -204,15 +207,20 @@ const OWN_TOOLS = new Map([
   ['browser_set_fields', setFields],
 ]);
 
-/** The page of a link into a new tab is told of only once it has begun to load, which may be long after the click. */
-async function awaitLinkedPage(page: Page, opened: readonly Page[]): Promise<void> {
-  if (opened.length > 0) return;
+/** What opens a page of its own, when that was clicked. */
+async function findOpener({ page, hold, readOnly }: BrowserRun, { requests }: Step) {
+  if (hold.session.dialogOpen) return null;
   const patience = { timeoutMs: NEW_PAGE_TIMEOUT_MS };
-  const clickedLink = `document.activeElement?.matches('a[href][target="_blank"]:not([download])')`;
-  const isComing = await readBrowserContext(() => page.evaluate(clickedLink).catch(() => false), patience);
-  if (!isComing || opened.length > 0) return;
+  const opener = await readBrowserContext(() => page.evaluate(pressedOpener).catch(() => null), patience);
+  // Where requests are held, forms send into their own page.
+  return opener === 'form' && (readOnly || requests) ? null : opener;
+}
+
+/** A new page is told of only once it has begun to load, which may be long after the click. */
+async function awaitOpenedPage(page: Page, opened: readonly Page[]): Promise<void> {
+  if (opened.length > 0) return;
   const popup = page.waitForEvent('popup', { timeout: NEW_PAGE_TIMEOUT_MS }).catch(() => null);
-  await readBrowserContext(() => popup, patience);
+  await readBrowserContext(() => popup, { timeoutMs: NEW_PAGE_TIMEOUT_MS });
 }
 
 /** Moves the task into the page that its navigation has opened. Among several it does not choose. */

@@ -38,3 +38,13 @@ export function keepFormsHere(isKept: boolean): void {
     delete forms[KEPT];
   };
 }
+
+/** What was pressed last, when that opens a page of its own. A form that is not valid sends nothing. */
+export function pressedOpener(): 'link' | 'form' | null {
+  const pressed = document.activeElement;
+  if (pressed?.matches('a[href][target="_blank"]:not([download])')) return 'link';
+  if (!(pressed instanceof HTMLButtonElement || pressed instanceof HTMLInputElement)) return null;
+  const { form, type } = pressed;
+  const target = pressed.getAttribute('formtarget') ?? form?.getAttribute('target');
+  return type === 'submit' && target === '_blank' && form?.matches(':valid') ? 'form' : null;
+}

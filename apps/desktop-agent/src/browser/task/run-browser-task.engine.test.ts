@@ -331,12 +331,30 @@ test('a task that keeps finding results gets more actions, and may finish with w
   expect([stopped.reason, operations(stopped)]).toEqual(['browser_step_limit', ['browser_navigate']]);
 });
 
-const adoptNewTabs = ({ view }: Task) =>
+function adoptNewTabs({ view }: Task): void {
+  const opened: { close(): unknown }[] = [];
+  // One that stays would lie over the pages of other tests.
+  onTestFinished(async () => void (await Promise.all(opened.map((each) => each.close()))));
   view.answerWindowOpen(() => ({
     action: 'adopt',
-    options: { window: tabs.window, partition: 'persist:web' },
-    created() {},
+    options: {
+      window: tabs.window,
+      partition: 'persist:web',
+      bounds: { x: 0, y: 0, width: 800, height: 600 },
+    },
+    created: (each) => void opened.push(each),
   }));
+}
+
+test('after its approval a form that answers in a new tab is followed there', async () => {
+  const answer = tabs.serve('<p>Booked as 4711</p>');
+  const html = `<form method="post" action="${answer}" target="_blank"><button>Book</button></form>`;
+  await using task = await openTask(html, [click('commit', 'Book'), done('Booked as 4711')]);
+  adoptNewTabs(task);
+  await task.approve(await task.run());
+  expect(task.steps.at(-1)?.snapshot).toContain('Booked as 4711');
+});
+
 const cannot: Move = () => ({ status: 'blocked', effect: 'blocked', message: 'It takes that request.' });
 
 test.each<[string, (to: string) => string]>([
