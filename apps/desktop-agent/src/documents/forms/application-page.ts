@@ -21,7 +21,8 @@ export async function findClassifiedControl(
   { index, fingerprint }: { readonly index: number; readonly fingerprint: string | undefined },
 ): Promise<Locator> {
   if (Number.isInteger(index) && index >= 0 && (await isSameForm(page, fingerprint))) {
-    const control = page.locator('input, textarea, select').nth(index);
+    // Counted as the page counts them: without those in shadow roots.
+    const control = page.locator('css:light=input, textarea, select').nth(index);
     if ((await control.count()) > 0 && (await isSameForm(page, fingerprint))) return control;
   }
   throw new Error('The application form changed. Inspect it again before filling.');

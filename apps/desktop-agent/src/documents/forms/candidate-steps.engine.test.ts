@@ -19,8 +19,8 @@ test('a plan fills in what the résumé proves, and attaches it to an applicatio
   onTestFinished(() => rm(rootDir, { recursive: true }));
   const page = await (await sharedBrowser()).newPage();
   onTestFinished(() => page.close());
-  await page.setContent(`<label>Full name <input id="a"></label> <input id="b" aria-label="Contact email">
-    <label>Résumé <input id="c" type="file"></label>`);
+  await page.setContent(`<div><template shadowrootmode="open"><input></template></div> <label>Full name <input id="a"></label> <input id="b" aria-label="Contact email">
+    <label>Photo <input id="d" type="file"></label> <label>Résumé <input id="c" type="file"></label>`);
   const policy = openTestPolicy();
   await saveResume(rootDir, { filename: 'ada.txt', content: Buffer.from(RESUME).toString('base64') }, policy);
 
@@ -35,8 +35,8 @@ test('a plan fills in what the résumé proves, and attaches it to an applicatio
     ...{ rootDir, policy },
     extract: async () => ({ ok: true, data: { contactProfile } }),
     inspectForm: (evidence) => {
-      const fields = (evidence as FormEvidence).fields.flatMap(({ id, kind }) =>
-        kind === 'file' ? { ...upload, id } : [],
+      const fields = (evidence as FormEvidence).fields.flatMap(({ id, domId }) =>
+        domId === 'c' ? { ...upload, id } : [],
       );
       return inspectFormEvidence(evidence, {
         classify: async () => ({ ok: true, data: { formType, fields } }),

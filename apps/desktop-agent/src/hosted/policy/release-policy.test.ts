@@ -16,8 +16,14 @@ test('a build in development offers everything that works there', () => {
   expect(release.isRestrictedRelease()).toBe(false);
   expect(release.isActionEnabledForRelease('send_email', { risk: 'financial' })).toBe(true);
   expect(release.isActionEnabledForRelease('send_email_batch')).toBe(false);
-  const withGoogle = open({ ORVAN_GOOGLE_OAUTH_MODE: ' OAuth ' });
-  expect(withGoogle.isActionEnabledForRelease('send_email_batch')).toBe(true);
+});
+
+test('separate e-mails are offered to whoever has set up a Google client', () => {
+  // The host passes "disabled" where no mode is set.
+  const google = { ORVAN_GOOGLE_OAUTH_MODE: 'disabled', ORVAN_GOOGLE_WORKSPACE_OAUTH_CLIENT_ID: 'client' };
+  const isOffered = (env: NodeJS.ProcessEnv) => open(env).isActionEnabledForRelease('send_email_batch');
+  expect(isOffered(google)).toBe(true);
+  expect(isOffered({ ...google, ORVAN_GOOGLE_OAUTH_MODE: ' Browser_Fallback ' })).toBe(false);
 });
 
 test('what the service has switched off is off everywhere', () => {

@@ -2,6 +2,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isOneOf, textOf } from '#shared/checks.ts';
 import type { RiskLevel } from '#shared/risk-levels.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
+import { hasGoogleApi } from '../../integrations/google/oauth-config.ts';
 import type { ProductPolicy } from './product-policy.ts';
 
 /** What is known of an action's harm: the one or the other. */
@@ -40,8 +41,7 @@ export function createReleasePolicy(
 
   function isActionEnabledForRelease(action: unknown, { risk, effect }: PolicyFacts = {}): boolean {
     const name = textOf(action);
-    const hasGoogleApi = setting(env.ORVAN_GOOGLE_OAUTH_MODE, 'disabled') === 'oauth';
-    if (!hasGoogleApi && isOneOf(name, GOOGLE_WORKSPACE_API_ACTIONS)) return false;
+    if (isOneOf(name, GOOGLE_WORKSPACE_API_ACTIONS) && !hasGoogleApi(env)) return false;
     if (remotelyDisabledActions().includes(name)) return false;
     if (!isRestrictedRelease()) return true;
 

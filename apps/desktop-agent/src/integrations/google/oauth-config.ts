@@ -45,15 +45,27 @@ export const GOOGLE_CALENDAR_NOT_CONFIGURED = Object.freeze({
 
 export function googleCalendarOAuthConfig(env: NodeJS.ProcessEnv, rootDir: string): GoogleOAuthConfig {
   const betaEnabled = googleWorkspaceBetaEnabled(rootDir);
-  const set = textOf(env.ORVAN_GOOGLE_OAUTH_MODE).trim().toLowerCase() || 'disabled';
+  const set = modeOf(env);
   const mode = set === 'disabled' && betaEnabled ? 'oauth' : set;
-  const client = (part: 'ID' | 'SECRET') =>
-    textOf(env[`ORVAN_GOOGLE_WORKSPACE_OAUTH_CLIENT_${part}`]).trim() ||
-    textOf(env[`ORVAN_GOOGLE_CALENDAR_OAUTH_CLIENT_${part}`]).trim();
-  const clientId = client('ID');
-  const configured = mode !== 'disabled' && mode !== 'browser_fallback' && clientId !== '';
-  return { configured, mode, clientId, clientSecret: client('SECRET'), betaEnabled };
+  const configured = mode !== 'disabled' && hasGoogleApi(env);
+  return {
+    ...{ configured, mode, betaEnabled },
+    clientId: clientSetting(env, 'ID'),
+    clientSecret: clientSetting(env, 'SECRET'),
+  };
 }
+
+/** Whether this installation can use Google's interfaces. A profile may still have them switched off. */
+export function hasGoogleApi(env: NodeJS.ProcessEnv): boolean {
+  return modeOf(env) !== 'browser_fallback' && clientSetting(env, 'ID') !== '';
+}
+
+const modeOf = (env: NodeJS.ProcessEnv) =>
+  textOf(env.ORVAN_GOOGLE_OAUTH_MODE).trim().toLowerCase() || 'disabled';
+
+const clientSetting = (env: NodeJS.ProcessEnv, part: 'ID' | 'SECRET') =>
+  textOf(env[`ORVAN_GOOGLE_WORKSPACE_OAUTH_CLIENT_${part}`]).trim() ||
+  textOf(env[`ORVAN_GOOGLE_CALENDAR_OAUTH_CLIENT_${part}`]).trim();
 
 /** Read from the host's file at every use: what a page reports is not believed, and a change counts at once. */
 function googleWorkspaceBetaEnabled(rootDir: string): boolean {
