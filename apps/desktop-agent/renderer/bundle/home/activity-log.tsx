@@ -166,7 +166,7 @@ function AuditItem({ task }: { readonly task: TaskHistorySummary }) {
     >
       <Icon size={16} aria-hidden="true" />
       <span>
-        <strong>{task.title || task.command || 'Untitled chat'}</strong>
+        <strong dir="auto">{task.title || task.command || 'Untitled chat'}</strong>
         <small>{task.stopped ? 'Stopped' : isCompleted ? 'Completed' : 'Needs attention'}</small>
       </span>
       {time && <time dateTime={time.toISOString()}>{formatClockTime(time)}</time>}

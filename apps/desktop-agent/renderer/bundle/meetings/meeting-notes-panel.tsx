@@ -83,7 +83,7 @@ export function MeetingNotesPanel() {
                   aria-current={note.id === selectedId ? 'true' : undefined}
                   onClick={() => meetingNotes.select(note.id)}
                 >
-                  <strong>{note.title}</strong>
+                  <strong dir="auto">{note.title}</strong>
                   <small>
                     {new Date(note.startedAt).toLocaleString(undefined, {
                       month: 'short',

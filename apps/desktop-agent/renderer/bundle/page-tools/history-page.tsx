@@ -222,7 +222,7 @@ function HistoryRow(row: {
           )}
         </span>
         <span className="browser-library-name">
-          <b>{label}</b>
+          <b dir="auto">{label}</b>
           <small>{site}</small>
         </span>
       </button>

@@ -17,7 +17,7 @@ export function TaskHeader() {
         </SurfaceElement>
       </SurfaceButton>
       <div className="task-heading">
-        <SurfaceElement surface="taskHeader" as="h1" id="task-title" tabIndex={-1}>
+        <SurfaceElement surface="taskHeader" as="h1" id="task-title" dir="auto" tabIndex={-1}>
           New task
         </SurfaceElement>
         <TaskFacts />

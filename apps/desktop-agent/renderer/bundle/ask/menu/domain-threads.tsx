@@ -171,7 +171,7 @@ function ChatHistory({ url, activeId, onOpenSavedThread }: Props) {
         aria-current={id === activeId}
         onClick={() => onOpenSavedThread(id)}
       >
-        <strong>{title || 'Untitled chat'}</strong>
+        <strong dir="auto">{title || 'Untitled chat'}</strong>
         <ChatTime time={new Date(updatedAt)} />
         <small>{preview || 'Open chat'}</small>
       </button>

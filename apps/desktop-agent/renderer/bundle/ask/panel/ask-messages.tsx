@@ -159,7 +159,7 @@ function Queue({ view }: Pick<Drawn, 'view'>) {
         <Clock size={12} aria-hidden="true" />
         Queued{queue.length > 1 && ` ${index + 1} of ${queue.length}`}
       </small>
-      <p>{redactSensitiveTaskText(options.displayMessage || command)}</p>
+      <p dir="auto">{redactSensitiveTaskText(options.displayMessage || command)}</p>
     </article>
   ));
 }

@@ -261,7 +261,7 @@ function BookmarkRow({
           <Bookmark size={14} />
         </SavedAppIcon>
         <span>
-          <strong>{title}</strong>
+          <strong dir="auto">{title}</strong>
           <small>{[domain, folder].filter(Boolean).join(' · ')}</small>
         </span>
       </button>

@@ -26,7 +26,7 @@ export function TodoCard({ todo }: TodoProps) {
     <li className={classNames('ui-card todo-card', state)}>
       <DoneToggle todo={todo} />
       <div className="todo-text">
-        <strong>{todo.title}</strong>
+        <strong dir="auto">{todo.title}</strong>
         <small>
           {!view.isDone && <span className="todo-status">{view.statusText} · </span>}
           {relativeTime(todo.updatedAt || todo.createdAt)}
@@ -61,7 +61,7 @@ export function OptimisticTodoCard({ title, dueDate }: NewTodo) {
     <li className="ui-card todo-card is-optimistic" aria-live="polite">
       <span className="todo-check" />
       <div className="todo-text">
-        <strong>{title}</strong>
+        <strong dir="auto">{title}</strong>
         <small>
           Open · just now
           <DueDate dueDate={dueDate} isOverdue={false} />
@@ -80,7 +80,7 @@ export function TodoSummaryItem({ todo, hasActions = false }: TodoProps & { read
     <li className={classNames('todo-summary-item', view.isDone && 'is-done')}>
       <DoneToggle todo={todo} />
       <div className="todo-text">
-        <strong>{todo.title}</strong>
+        <strong dir="auto">{todo.title}</strong>
         <small>{[view.statusText, view.dueLabel].filter(Boolean).join(' · ')}</small>
       </div>
       {hasActions && (

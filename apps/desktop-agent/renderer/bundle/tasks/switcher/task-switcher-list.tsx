@@ -61,7 +61,9 @@ function Row({ item, onSelect }: { readonly item: TaskSwitcherRow; readonly onSe
         onClick={(event) => onSelect(id, event)}
       >
         {showStatusDot && <span className={`task-switcher-status ${statusClass}`} aria-hidden="true" />}
-        <strong title={title}>{title}</strong>
+        <strong dir="auto" title={title}>
+          {title}
+        </strong>
         <small>{[status, time].filter(Boolean).join(' · ')}</small>
       </button>
     </li>

@@ -172,7 +172,9 @@ function BrowserTabLabel(tab: TabLabel) {
   return (
     <>
       <BrowserTabIcon {...tab} loading={tab.isPending || tab.isLoading} incognito={tab.isIncognito} />
-      <span className="browser-tab-title">{tab.visibleTitle}</span>
+      <span className="browser-tab-title" dir="auto">
+        {tab.visibleTitle}
+      </span>
     </>
   );
 }

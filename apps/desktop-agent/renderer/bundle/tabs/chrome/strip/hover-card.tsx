@@ -119,7 +119,7 @@ function BrowserTabHoverCard({ button, tab }: Card) {
       anchor={button?.parentElement ?? null}
       opensItself="by-pointer"
     >
-      <strong>{tab?.title}</strong>
+      <strong dir="auto">{tab?.title}</strong>
       {host && <small>{host}</small>}
     </Popover>
   );

@@ -222,7 +222,7 @@ function TabRow({ entry, isBusy, isSelected, closesByKey, onToggle, onRestore, o
       <button {...button} className="minimized-tab-restore" onClick={onRestore}>
         <BrowserTabIcon {...entry} />
         <span>
-          <strong>{title}</strong>
+          <strong dir="auto">{title}</strong>
           <small>{detail}</small>
         </span>
       </button>

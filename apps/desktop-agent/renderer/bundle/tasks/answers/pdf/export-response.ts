@@ -1,3 +1,4 @@
+import { setDirections } from '../../conversation/message/set-directions.ts';
 import { hasWideTable, pdfTitle } from './pdf-rules.ts';
 import './export.css';
 
@@ -31,6 +32,7 @@ export async function exportTaskResponsePdf(
   const sheet = page.createElement('div');
   sheet.className = 'task-pdf-export-document';
   const heading = page.createElement('h1');
+  heading.dir = 'auto';
   heading.textContent = pdfTitle(title);
   const answer = shown?.cloneNode(true) ?? renderedAnswer(page, text ?? '');
   sheet.append(heading, answer);
@@ -72,5 +74,6 @@ function renderedAnswer(page: Document, text: string): Element {
   const answer = page.createElement('div');
   answer.className = 'message-markdown';
   answer.innerHTML = window.OrvanMarkdown.render(text);
+  setDirections(answer.childNodes);
   return answer;
 }

@@ -50,7 +50,9 @@ test('while it prints, the page holds the answer as a document; afterwards nothi
   vi.stubGlobal('OrvanMarkdown', { render: (text: string) => `<p>${text}</p>` });
   const downloadTaskPdf = vi.fn(async () => {
     const sheet = document.querySelector('.is-task-pdf-exporting .task-pdf-export-document');
-    expect(sheet?.innerHTML).toBe('<h1>Greeting</h1><div class="message-markdown"><p>Hello</p></div>');
+    expect(sheet?.innerHTML).toBe(
+      '<h1 dir="auto">Greeting</h1><div class="message-markdown"><p>Hello</p></div>',
+    );
     throw new Error('no printer');
   });
   expect(await exportTaskResponsePdf(answer)).toEqual({ ok: false, reason: 'unavailable' });

@@ -19,6 +19,23 @@ const draw = (text: string, isGrowing = true) =>
   flushSync(() => render(<MarkdownBody text={text} isGrowing={isGrowing} />, place));
 beforeEach(() => render(null, place));
 
+test('each block begins where its language does, and code and addresses on the left', () => {
+  draw('القاهرة (Cairo).\n\n- `npm` هو\n- اثنان\n\nSee https://site.test.\n\n```\ncode\n```', false);
+  const directions = [...body().querySelectorAll<HTMLElement>('[dir]')].map(({ localName, dir }) => [
+    localName,
+    dir,
+  ]);
+  expect(directions).toEqual([
+    ['p', 'auto'],
+    ['ul', 'auto'],
+    ['code', 'ltr'],
+    ['p', 'auto'],
+    ['a', 'ltr'],
+    ['pre', 'ltr'],
+    ['code', 'ltr'],
+  ]);
+});
+
 const ANSWERS = [
   `# Title
 

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { classNames } from '../../../core/controls/class-names.ts';
 import { completeLength } from './complete-length.ts';
+import { setDirections } from './set-directions.ts';
 import { withoutHalfMarks } from './without-half-marks.ts';
 
 export interface MarkdownBodyProps {
@@ -53,6 +54,7 @@ function replaceChanged(body: HTMLElement, html: string, from = 0): number {
   const wanted = [...template.content.childNodes];
   const shown = [...body.childNodes].slice(from);
   levelHeadings([...[...body.childNodes].slice(0, from), ...wanted]);
+  setDirections(wanted);
   const changed = shown.findIndex((node, index) => !wanted[index]?.isEqualNode(node));
   const kept = changed < 0 ? shown.length : changed;
   for (const node of shown.slice(kept)) node.remove();

@@ -19,7 +19,7 @@ export function ResultSourceList({ sources, onOpen }: ResultSourceListProps) {
         >
           <span className="result-source-number">{index + 1}</span>
           <span className="result-source-name">
-            <strong>{title}</strong>
+            <strong dir="auto">{title}</strong>
             <small>{domain}</small>
           </span>
           <span aria-hidden="true">↗</span>

@@ -8,7 +8,7 @@ export function UserMessageText({ text }: { readonly text: string }) {
   const lines = text.split('\n');
   const isLong = text.length > LONG.characters || lines.length > LONG.lines;
   return (
-    <p data-message-copy-body="" {...(isLong && { className: 'is-long-text', tabIndex: 0 })}>
+    <p dir="auto" data-message-copy-body="" {...(isLong && { className: 'is-long-text', tabIndex: 0 })}>
       {lines.map((line, index) => (
         <Fragment key={index}>
           {index > 0 && <br />}
