@@ -51,7 +51,7 @@ test('while it prints, the page holds the answer as a document; afterwards nothi
   const downloadTaskPdf = vi.fn(async () => {
     const sheet = document.querySelector('.is-task-pdf-exporting .task-pdf-export-document');
     expect(sheet?.innerHTML).toBe(
-      '<h1 dir="auto">Greeting</h1><div class="message-markdown"><p>Hello</p></div>',
+      '<h1 dir="auto">Greeting</h1><div class="message-markdown"><p dir="auto">Hello</p></div>',
     );
     throw new Error('no printer');
   });
