@@ -29,6 +29,8 @@ export interface TaskHistoryEntry {
   result?: TaskHistoryResult | null;
   /** The turn whose result this is. */
   lastTurnId?: string;
+  /** The answer of a turn that is still at work, as far as it was written a moment ago. */
+  draft?: { readonly turnId: string; readonly text: string };
   /** Counts up with every turn, and with whatever somebody adds who has not seen all of the conversation. */
   revision?: number;
   [extra: string]: unknown;

@@ -1,3 +1,4 @@
+import { textOf } from '#shared/checks.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
 import { INTERRUPTED } from '#shared/turns/interrupted.ts';
 
@@ -71,7 +72,7 @@ function joinExchange(known: Messages, other: Messages): Messages {
 }
 
 const isInterrupted = (message: ConversationMessage | undefined) =>
-  message?.role === 'assistant' && message.text === INTERRUPTED;
+  message?.role === 'assistant' && textOf(message.text).endsWith(INTERRUPTED);
 
 function isSame(one: ConversationMessage | undefined, other: ConversationMessage | undefined): boolean {
   return one?.role === other?.role && one?.text === other?.text;

@@ -45,7 +45,7 @@ export function nextHistoryEntry(
 
 /** The end of a turn meets a newer picture of the same turn at work. */
 export function mergeCompletedHistoryTurn(
-  working: TaskHistoryEntry,
+  { draft, ...working }: TaskHistoryEntry,
   completed: TaskHistoryEntry,
 ): TaskHistoryEntry {
   return {

@@ -19,10 +19,12 @@ export interface AnswerStreamOptions {
   readonly clock: TurnClock;
   /** Reaches the page only while it waits for the reply. */
   readonly pushProgress?: (progress: AgentTurnProgressEvent) => void;
+  /** Not for private turns. */
+  readonly keepDraft?: (text: string) => void;
 }
 
 export function createAnswerStream(
-  { execution, clock, pushProgress }: AnswerStreamOptions,
+  { execution, clock, pushProgress, keepDraft }: AnswerStreamOptions,
   { agentTurnExecutions, agentTurnResponseStreams }: StreamServices,
 ): AnswerStream {
   const { threadId, turnId: streamTurnId } = execution;
@@ -43,6 +45,7 @@ export function createAnswerStream(
       console.log('[agent-turn:stream]', { threadId, streamTurnId, ...first });
     }
     agentTurnResponseStreams.update(threadId, streamTurnId, { text, done: false, updatedAt: Date.now() });
+    keepDraft?.(text);
     pushProgress?.({ type: 'answer_delta', threadId, streamTurnId, text });
   }
 

@@ -7,6 +7,7 @@ import { membersOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { stallError, unknownExecutionOutcome } from '../../execution/failure.ts';
+import { showAnswerSnapshot } from '../../hosted/ai/scope/answer-snapshots.ts';
 import { done, openTestTurn, streamTurnId, threadId } from '../../testing/open-test-turn.ts';
 
 const STALLED =
@@ -45,6 +46,24 @@ test('a turn that stalls is answered, and what it still does changes nothing', a
   await new Promise(setImmediate);
   expect(await find()).toMatchObject({ stream: { text: STALLED }, execution: { status: 'blocked' } });
   expect(await services.threadStates.get(threadId)).toMatchObject({ pendingTask: null });
+});
+
+test('what is written of an answer is saved while it grows', async () => {
+  const { promise: end, resolve: finish } = Promise.withResolvers<void>();
+  const { ask, find, post } = await openTestTurn(async () => {
+    showAnswerSnapshot('Volcanoes are');
+    await end;
+    return done;
+  });
+  const messages = [{ role: 'user', text: 'Do it' }];
+  const task = { id: threadId, messages, lastTurnId: streamTurnId, result: { status: 'working' } };
+  await post('/api/task-history', { task });
+  const reply = ask();
+  const draft = { turnId: streamTurnId, text: 'Volcanoes are' };
+  await vi.waitFor(async () => expect((await find()).task).toMatchObject({ draft }), 10_000);
+  finish();
+  await reply;
+  expect((await find()).task).not.toHaveProperty('draft');
 });
 
 test('a turn that was stopped begins nothing more', async () => {

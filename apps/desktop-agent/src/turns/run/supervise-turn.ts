@@ -8,6 +8,7 @@ import type { TurnRequest } from '../inputs/turn-request.ts';
 import { commitThread } from '../thread/commit-thread.ts';
 import { type AnswerStreamOptions, createAnswerStream } from './answer-stream.ts';
 import { failedTurn } from './failed-turn.ts';
+import { createDraftKeeper } from './keep-draft.ts';
 import { createTurnSettlement } from './settle-turn.ts';
 import type { Turn } from './turn.ts';
 import { passTurnStages, type TurnOutcome } from './turn-stages.ts';
@@ -49,7 +50,8 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
     const { threadId, turnId, privateSession } = request;
     const threads = privateSession ? services.privateThreadStates : services.threadStates;
     const thread = threads.beginTurn(threadId, turnId);
-    const answer = createAnswerStream({ execution, clock, pushProgress }, services);
+    const keepDraft = privateSession ? undefined : createDraftKeeper(threadId, turnId, services.taskHistory);
+    const answer = createAnswerStream({ execution, clock, pushProgress, keepDraft }, services);
     const { signal } = execution.controller;
     return { request, threadId, turnId, privateSession, execution, signal, thread, clock, answer };
   }

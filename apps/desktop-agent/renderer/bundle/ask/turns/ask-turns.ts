@@ -3,6 +3,7 @@
 import { membersOf, textOf } from '#shared/checks.ts';
 import { createStoppedTaskResult, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import { unfinishedAnswer } from '#shared/turns/interrupted.ts';
 import type {
   AskSessionPage,
   AskTask,
@@ -150,7 +151,7 @@ export function createAskTurns(
       : textOf(result.assistantMessage || membersOf(result).message || result.error) || 'The task finished.';
     const isDraft = status === 'blocked' && streamingText;
     const text = page.conversation.userFacingAssistantMessage(
-      isDraft ? `${streamingText}\n\n---\n\n**Incomplete draft — not verified.** ${said}` : said,
+      isDraft ? unfinishedAnswer(isDraft, said) : said,
     );
     const messages = collapseRepeatedTail([...withDecisions(turn.messages), answerOf(turn, result, text)]);
     threads.updateTurn(turn.task, { status, result, streamingText: '', displayMessage: text }, messages);

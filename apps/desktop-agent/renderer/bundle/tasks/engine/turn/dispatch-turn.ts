@@ -1,4 +1,6 @@
+import { textOf } from '#shared/checks.ts';
 import { createStoppedTaskResult, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
+import { unfinishedAnswer } from '#shared/turns/interrupted.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { brandText } from '../../../core/brand-text.ts';
@@ -89,7 +91,7 @@ export function createTurnDispatch(page: TaskExecutionCollaborators, hold: TurnH
   function withDraft(turn: RunningTurn, result: TaskResult): TaskResult {
     const draft = result.status === 'blocked' && result.execution?.retryable ? partialText(turn) : '';
     if (!draft) return result;
-    const message = `${draft}\n\n---\n\n**Incomplete draft — not verified.** ${result.assistantMessage}`;
+    const message = unfinishedAnswer(draft, textOf(result.assistantMessage));
     return { ...result, assistantMessage: message, execution: { ...result.execution, message } };
   }
 

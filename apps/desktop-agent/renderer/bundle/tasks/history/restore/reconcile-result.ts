@@ -1,5 +1,6 @@
+import { textOf } from '#shared/checks.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
-import { INTERRUPTED } from '#shared/turns/interrupted.ts';
+import { INTERRUPTED, unfinishedAnswer } from '#shared/turns/interrupted.ts';
 import type { TaskRestorePage } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { resultOf, withResult } from '../saving/history-copy.ts';
@@ -34,8 +35,10 @@ export function createResultReconciler(page: TaskRestorePage) {
 
     // The turn may have ended well and only not be saved: whoever reads "interrupted" would do it all again.
     const ended = execution?.result ? page.resultFormat.normalizeUserFacingResult(execution.result) : null;
-    const settled = ended ?? interrupted(result);
-    const answer = ended ? page.conversation.resultConversationMessage(ended) : INTERRUPTED;
+    const settled = ended ?? interrupted(result, entry);
+    const answer = ended
+      ? page.conversation.resultConversationMessage(ended)
+      : textOf(settled.assistantMessage);
     const kept = settledEntry(page, entry, settled, answer);
     // Nobody waits for it: until the task is shown, the next message would go into the one before.
     if (!entry.privateSession) void page.history.saveTaskHistory(kept).catch(() => null);
@@ -43,14 +46,23 @@ export function createResultReconciler(page: TaskRestorePage) {
   };
 }
 
-function interrupted(result: TaskResult): TaskResult {
-  const { execution } = result;
+function interrupted(result: TaskResult, { draft, lastTurnId, messages = [] }: RestorableTask): TaskResult {
+  const written = draft?.turnId === lastTurnId ? textOf(draft?.text) : '';
+  const message = unfinishedAnswer(written, INTERRUPTED);
+  const execution = written
+    ? {
+        ...result.execution,
+        message,
+        retryable: true,
+        executableCommand: messages.findLast(({ role }) => role === 'user')?.text,
+      }
+    : result.execution;
   const { jobSearchState } = execution ?? {};
   return {
     ...result,
     ok: false,
     status: 'blocked',
-    assistantMessage: INTERRUPTED,
+    assistantMessage: message,
     ...(execution && {
       execution: {
         ...execution,

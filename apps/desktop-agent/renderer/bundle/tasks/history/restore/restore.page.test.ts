@@ -120,6 +120,21 @@ it.each<[string, Partial<AgentExecutionSnapshot> | null, string]>([
   expect(saved).toMatchObject([{ id: 'a', messages: [question, { text: answer }] }]);
 });
 
+it('an answer that was being written when the application ended stays as far as it came, and can be asked for again', async () => {
+  const draft = { turnId: 'turn', text: 'Volcanoes are' };
+  const { restore, said, saved } = openRestore({ a: { ...working, draft } });
+  await restore('a');
+  expect(said()).toEqual([
+    'Send it',
+    expect.stringMatching(/^Volcanoes are\n.*interrupted before it finished/s),
+  ]);
+  expect(saved).toMatchObject([{ result: { execution: { retryable: true, executableCommand: 'Send it' } } }]);
+
+  const ofTurnBefore = openRestore({ a: { ...working, draft: { ...draft, turnId: 'before' } } });
+  await ofTurnBefore.restore('a');
+  expect(ofTurnBefore.said()).toEqual(['Send it', INTERRUPTED]);
+});
+
 it.each<[string, object, string, number]>([
   [
     'before its first answer begins again',
