@@ -100,7 +100,7 @@ function planForm(actions: readonly string[], facts: JsonRecord) {
     ...(open.length > 0 && {
       'changes?': told(
         flag,
-        `For ${open.join(', ')}: true when it fills in, chooses, adds, sends, buys, deletes or saves something, also when it is not to be sent yet. Otherwise it may only read.`,
+        `For ${open.join(', ')}: true when it fills in, chooses, adds, sends, buys, deletes or saves something, also when it is not to be sent yet, and when the person says to go ahead with what you were only allowed to read. Otherwise it may only read.`,
       ),
     }),
   });
