@@ -23,6 +23,7 @@ export type InternalAction =
   | { readonly type: 'run-workflow'; readonly workflowId: string }
   | { readonly type: 'resume-workflow-run'; readonly runId: string }
   | { readonly type: 'record-workflow' }
+  | { readonly type: 'connect-app'; readonly provider: string }
   | {
       readonly type: 'launch-agent';
       readonly agentId: string;
@@ -74,6 +75,7 @@ export type InternalDocumentAction =
             | 'run-workflow'
             | 'resume-workflow-run'
             | 'record-workflow'
+            | 'connect-app'
             | 'launch-agent'
             | 'start-task'
             | 'open-task-history';

@@ -109,6 +109,11 @@ test(
     await decide(await next(/interaction/), 'Allow');
     await row(page, 'connected');
     await ui.getByRole('tab', { name: 'Connections', selected: true }).waitFor();
+
+    await page.getByText('Connect a blog').click();
+    await page.getByLabel('Hosting').selectOption('WordPress.com');
+    await press(page, 'Connect WordPress.com');
+    await ui.getByText('Find an MCP connection for wordpress.').waitFor();
   },
 );
 

@@ -143,6 +143,11 @@ export function answerInternalActions(
 
     'record-workflow': (_, caller) => forward(caller, { type: 'record-workflow' }),
 
+    'connect-app'(payload, caller) {
+      const provider = cut(payload.provider) || refuse('An app is required.');
+      return forward(caller, { type: 'connect-app', provider });
+    },
+
     'launch-agent'(payload, caller) {
       const agentId = cut(payload.agentId) || refuse('An agent is required.');
       const action = cut(payload.action, LONGEST_AGENT_ACTION) || 'launch';

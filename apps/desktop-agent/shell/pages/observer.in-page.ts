@@ -22,6 +22,8 @@ export interface SeenPointer {
 
 /** Tells the host what the engine tells nobody: title and icons, the link under the pointer, focus, wishes for a menu. */
 export function observePage(end: IsolatedEnd, channel: string, pointerName: string): void {
+  /** What a pinch by a tenth adds up to. */
+  const ZOOM_STEP = 10;
   const report = (message: PageReport) => end.send(channel, message);
 
   for (const kind of ['focus', 'blur'] as const)
@@ -57,12 +59,18 @@ export function observePage(end: IsolatedEnd, channel: string, pointerName: stri
   end.listen('focusin', showLink, { capture: true, passive: true });
   document.documentElement?.addEventListener('mouseleave', showLink, { passive: true });
 
+  let pinched = 0;
   end.listen(
     'wheel',
     (event) => {
       if (!event.ctrlKey || event.defaultPrevented || !event.isTrusted) return;
+      // Left to the engine, two fingers on a touchpad would magnify the whole window.
       event.preventDefault();
-      report({ kind: 'zoom', direction: event.deltaY < 0 ? 'in' : 'out' });
+      // They come as a wheel in many small steps, where one notch of a wheel is more than a step of the zoom.
+      pinched += event.deltaY;
+      if (Math.abs(pinched) < ZOOM_STEP) return;
+      report({ kind: 'zoom', direction: pinched < 0 ? 'in' : 'out' });
+      pinched = 0;
     },
     { passive: false },
   );

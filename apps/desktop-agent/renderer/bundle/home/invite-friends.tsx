@@ -39,6 +39,7 @@ export const inviteFriends: InviteFriendsFeature = {
     if (dialog.snapshot().isOpen) document.querySelector<HTMLElement>('.invite-close')?.focus();
     else dialog.replace({ isOpen: true, message: '', isError: false });
   },
+  close,
   setStatus(text) {
     announce(text);
     say(text);

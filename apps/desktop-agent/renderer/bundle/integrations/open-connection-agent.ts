@@ -2,3 +2,8 @@
 export function openConnectionAgent(): void {
   void window.orvanBrowser?.internalAction?.({ type: 'launch-agent', agentId: 'orvanta.mcp_connection' });
 }
+
+/** The same for an app that is chosen already. */
+export function connectApp(provider: string): void {
+  void window.orvanBrowser?.internalAction?.({ type: 'connect-app', provider });
+}

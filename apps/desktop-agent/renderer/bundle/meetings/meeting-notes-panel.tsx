@@ -16,7 +16,7 @@ const PROMISES = [
 
 /** Over the meeting, which goes on behind it. */
 export function MeetingNotesPanel() {
-  const { isOpen, notes, selectedId, activeId, isFinishing, status, agent } =
+  const { isOpen, notes, selectedId, activeId, activeElsewhereId, isFinishing, status, agent } =
     useObservableStore(meetingNotes);
   if (!isOpen) return null;
   const selected = notes.find(({ id }) => id === selectedId);
@@ -96,7 +96,11 @@ export function MeetingNotesPanel() {
               ))}
             </nav>
             {selected ? (
-              <Detail key={selected.id} note={selected} isActive={selected.id === activeId} />
+              <Detail
+                key={selected.id}
+                note={selected}
+                isActive={[activeId, activeElsewhereId].includes(selected.id)}
+              />
             ) : (
               <div className="meeting-notes-empty">
                 <strong>No meeting selected</strong>

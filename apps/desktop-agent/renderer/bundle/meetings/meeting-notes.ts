@@ -17,6 +17,8 @@ export interface MeetingNotesState {
   readonly selectedId: string;
   /** The note being taken. */
   readonly activeId: string;
+  /** The one that another window is taking. */
+  readonly activeElsewhereId: string;
   readonly isFinishing: boolean;
   /** Some of what was said could not be written down. */
   readonly hasTrouble: boolean;
@@ -43,9 +45,11 @@ const CAPTIONS_EVERY_MS = 1500;
 const PROMPT_DELAY_MS = 1800;
 const ABSENCES_THAT_END = 3;
 const FINISHING = 'Finishing your notes…';
+const NOT_FINISHED = 'Could not finish meeting notes.';
 
 const store = createObservableStore<MeetingNotesState>({
-  ...{ isOpen: false, notes: [], selectedId: '', activeId: '', isFinishing: false, hasTrouble: false },
+  ...{ isOpen: false, notes: [], selectedId: '', activeId: '', activeElsewhereId: '' },
+  ...{ isFinishing: false, hasTrouble: false },
   status: `${BRAND_NAME} asks before it records or charges credits.`,
   agent: {
     ...{ enabled: false, label: 'Checking availability' },
@@ -82,8 +86,13 @@ const loadAgent = async (): Promise<AgentAvailability> => {
 
 async function reload(selectedId = store.snapshot().selectedId): Promise<void> {
   const { notes } = await api().json('/api/meeting-notes');
+  const { noteId = '', ended } = (await inspect())?.recording ?? {};
   const isThere = notes.some(({ id }) => id === selectedId);
-  store.patch({ notes, selectedId: isThere ? selectedId : (notes[0]?.id ?? '') });
+  store.patch({
+    notes,
+    selectedId: isThere ? selectedId : (notes[0]?.id ?? ''),
+    activeElsewhereId: ended || noteId === store.snapshot().activeId ? '' : noteId,
+  });
 }
 
 type MeetingPage = Pick<MeetingInspection, 'id' | 'url' | 'title'>;
@@ -188,7 +197,7 @@ async function saveCaptions(pageId: string, noteId: string): Promise<void> {
     .catch(() => undefined);
 }
 
-const finishOnce = createSingleFlight(async (): Promise<void> => {
+const finish = createSingleFlight(async (): Promise<void> => {
   const { activeId } = store.snapshot();
   if (!activeId) return;
   stopWatching?.();
@@ -197,12 +206,13 @@ const finishOnce = createSingleFlight(async (): Promise<void> => {
     await saveCaptions(lastPageId, activeId);
     const sound = await host()?.stopMeetingAudio?.();
     await finishNote(activeId, sound?.error);
-    store.patch({ activeId: '' });
-    announce(store.snapshot().status);
-    await reload(activeId);
-  } finally {
-    store.patch({ isFinishing: false });
+  } catch (failure) {
+    tell(errorMessage(failure) || NOT_FINISHED);
   }
+  // Nothing is recorded any more. A note that could not be finished offers that itself.
+  store.patch({ activeId: '', isFinishing: false });
+  announce(store.snapshot().status);
+  await reload(activeId).catch(() => undefined);
 });
 
 async function finishNote(noteId: string, error?: string): Promise<void> {
@@ -223,7 +233,6 @@ async function finishNote(noteId: string, error?: string): Promise<void> {
 
 const told = (fallback: string) => (failure: unknown) => tell(errorMessage(failure) || fallback);
 const start = (agreed?: MeetingPage) => startOnce(agreed).catch(told('Could not start meeting notes.'));
-const finish = () => finishOnce().catch(told('Could not finish meeting notes.'));
 
 /** Meetings about which the person was asked already. */
 const offered = new Set<string>();
@@ -276,7 +285,7 @@ export const meetingNotes = Object.freeze({
     tell(FINISHING);
     return finishNote(id)
       .then(() => reload(id))
-      .catch(told('Could not finish meeting notes.'));
+      .catch(told(NOT_FINISHED));
   },
 
   async remove(id: string): Promise<void> {

@@ -75,6 +75,7 @@ export interface PersonalShortcutsFeature {
 
 export interface InviteFriendsFeature {
   open(): void;
+  close(): void;
   /** Shown in the dialog while that is open, and announced. */
   setStatus(text: string): void;
 }

@@ -1,6 +1,7 @@
-/** An automation that is paused until a service is connected. */
+/** A service that is to be connected, and the automation that is paused until then. */
 export interface PendingIntegrationWorkflow {
   readonly integration: string;
+  /** Empty when none waits. */
   readonly runId: string;
   readonly workflowName: string;
 }

@@ -4,6 +4,7 @@ export interface MeetingsContract {
     meetingNotes: {
       /** Shows the notes, and from where they are started. */
       open(): Promise<void>;
+      close(): void;
       /** Offers notes once the person is in the call that this page shows. */
       schedulePermissionPrompt(page: {
         readonly id?: string;

@@ -98,9 +98,11 @@ export function createAskSuggestions(page: PageParts) {
 
   return Object.freeze({
     render,
-    /** The panel is closed: the page is looked at anew when it opens. */
+    /** The panel is closed, or belongs to another conversation: the page is looked at anew when it opens. */
     forget() {
+      draws.begin();
       drawnFor = '';
+      feature('browserAssistantSuggestions').render([], select);
     },
   });
 }

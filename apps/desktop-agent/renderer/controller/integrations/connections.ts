@@ -1,5 +1,5 @@
 // The ways to the Connections page and to the connection agent, and back to the request that needed them.
-import { membersOf } from '#shared/checks.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { TurnOwner } from '#shared/turns/execution.ts';
 import type { ConnectionSelection } from '#shared/turns/request.ts';
@@ -21,6 +21,8 @@ import {
 import { runConnectionAgent } from './agent/connection-agent.ts';
 
 const IN_ASK = 'browser_ask';
+/** What the Connections page is to show when it opens. That is a document of its own, so it is told through the storage. */
+const PENDING_KEY = 'orvan.pendingConnection';
 
 const SERVICE_URLS: Readonly<Record<SignInTarget, SiteUrlKey>> = {
   jira: 'atlassianHome',
@@ -51,17 +53,9 @@ export function createConnections(page: PageParts): ConnectionOperations {
 
   return Object.freeze({
     beginMcpConnectionTask,
-    async openIntegrations({ integration, runId, workflowName } = {}) {
-      if (!(await page.documents.enterInternalPreferencesBrowser('connections'))) return false;
-      if (!page.document.isInternal || !integration || !runId) return true;
-      feature('connectionWorkflow').renderPending(
-        { integration, runId, workflowName: workflowName || 'Workflow' },
-        () => {
-          page.overlays.closeIntegrations();
-          return page.workflows.viewWorkflowRun(runId, { resume: true });
-        },
-      );
-      return true;
+    openIntegrations(pending) {
+      if (pending) localStorage.setItem(PENDING_KEY, JSON.stringify(pending));
+      return page.documents.enterInternalPreferencesBrowser('connections');
     },
   } satisfies ConnectionOperations);
 }
@@ -75,7 +69,31 @@ export function wireConnectionsPage(page: PageParts): void {
     requestApp: () => page.settings.openHelpAndSupport({ type: 'feature' }),
     restoreAccountAccess: () => page.documents.enterInternalPreferencesBrowser('preferences', 'account'),
   });
-  page.documents.onRoute(({ route }) => panel.setShown(route === 'connections'));
+
+  let isShown = false;
+  function showPending(stored: string | null): void {
+    if (!isShown || !stored) return;
+    localStorage.removeItem(PENDING_KEY);
+    const { integration, runId, workflowName } = membersOf(parseJson(stored));
+    const id = textOf(runId);
+    feature('connectionWorkflow').renderPending(
+      { integration: textOf(integration), runId: id, workflowName: textOf(workflowName) || 'Workflow' },
+      () => {
+        page.overlays.closeIntegrations();
+        return page.workflows.viewWorkflowRun(id, { resume: true });
+      },
+    );
+  }
+  page.documents.onRoute(({ route }) => {
+    isShown = route === 'connections';
+    panel.setShown(isShown);
+    if (isShown) showPending(localStorage.getItem(PENDING_KEY));
+    else page.overlays.closeIntegrations();
+  });
+  // The page may be open already.
+  page.lifetime.listen(window, 'storage', ({ key, newValue }) => {
+    if (key === PENDING_KEY) showPending(newValue);
+  });
 }
 
 async function openSiteUrl(page: PageParts, key: SiteUrlKey): Promise<unknown> {

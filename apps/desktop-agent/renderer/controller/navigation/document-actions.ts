@@ -46,6 +46,9 @@ async function carryOut(page: PageParts, action: InternalDocumentAction): Promis
       return page.workflows.viewWorkflowRun(action.runId, { resume: true });
     case 'record-workflow':
       return page.recording.startBrowserWorkflowRecording();
+    case 'connect-app':
+      await page.navigation.openNewTaskWorkspace();
+      return page.connections.beginMcpConnectionTask({ provider: action.provider });
     case 'launch-agent': {
       const agents = feature('agentDocument');
       return agents.open(agents.url(action.agentId, action.taskId));

@@ -20,7 +20,7 @@ export function createHomeNavigation(
     const isCollapsedForAssistant = page.sidebar.hasAutoCollapseReason('browser-assistant');
     clearTheWay();
     if (page.sidebar.isCollapsed() && !isCollapsedForAssistant) page.sidebar.keepCollapsed();
-    if (page.navigation.hasFullPageWorkspaceSurface()) page.navigation.closeFullPageWorkspaceSurfaces();
+    page.navigation.closeFullPageWorkspaceSurfaces();
     return goHome();
   }
 

@@ -1,4 +1,5 @@
 import type { WorkspaceNavigationOperations } from '../../contracts/core/operations.ts';
+import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { createHistoryTaskChrome } from './history-task-chrome.ts';
 import { createHomeNavigation } from './home-navigation.ts';
@@ -15,7 +16,13 @@ export function createNavigation(page: PageParts) {
 
   // The list of to-dos is the only page so far that fills the workspace.
   const hasFullPageWorkspaceSurface = () => !workspace.snapshot().todoQueueCollapsed;
-  const closeFullPageWorkspaceSurfaces = () => void workspace.setTodoQueueCollapsed(true);
+  function closeFullPageWorkspaceSurfaces(): void {
+    workspace.setTodoQueueCollapsed(true);
+    // They would cover the tab that comes, and keep the keyboard from it.
+    feature('meetingNotes').close();
+    feature('inviteFriends').close();
+    feature('feedbackDialog').close();
+  }
 
   const navigation: WorkspaceNavigationOperations = Object.freeze({
     ...createHomeNavigation(page, { exits, enterInternalHomeBrowser }),

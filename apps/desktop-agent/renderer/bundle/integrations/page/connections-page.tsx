@@ -35,6 +35,9 @@ const SETUP_LABELS: Readonly<Record<string, string>> = {
 /** Every service that the agent may use. Each part reads its state when the page appears. */
 export function ConnectionsPanel() {
   const { isShown, pending, host } = useObservableStore(pageState);
+  useEffect(() => {
+    if (isShown && pending?.integration === 'jira') reveal('jira-api-form');
+  }, [isShown, pending]);
   if (!isShown) return null;
   return (
     <section id="integrations-panel" className="settings-stack" aria-label="Connections">
@@ -42,7 +45,7 @@ export function ConnectionsPanel() {
         title="Connections"
         description={`Choose which services ${BRAND_NAME} can use, and understand what each connection allows.`}
       />
-      {pending && <ConnectionWorkflowBanner key={pending.runId} {...pending} />}
+      {pending?.runId && <ConnectionWorkflowBanner key={pending.runId} {...pending} />}
       <ConnectedAppsSection />
       <GoogleConnections />
       <Category title="Work & collaboration">

@@ -8,7 +8,7 @@ import { Button } from '../../core/controls/button.tsx';
 import { Select } from '../../core/controls/select.tsx';
 import { listen } from '../connection-events.ts';
 import { broadcastConnectionsChanged } from '../connections-changed.ts';
-import { openConnectionAgent } from '../open-connection-agent.ts';
+import { connectApp } from '../open-connection-agent.ts';
 import { Card, Category } from '../page/card.tsx';
 import { WordpressConnectionForm } from './blog-form.tsx';
 
@@ -122,7 +122,7 @@ export function WordpressConnectionsSection() {
             {isHosted ? (
               <>
                 <p>Connect your WordPress.com account through the account authorization flow.</p>
-                <Button type="button" onClick={openConnectionAgent}>
+                <Button type="button" onClick={() => connectApp('wordpress')}>
                   Connect WordPress.com
                 </Button>
               </>

@@ -122,7 +122,11 @@ export function createMusicWidget(sources: MusicSources): MusicWidget {
     });
   }
 
-  async function control(action: 'play' | 'pause' | SkipAction, service?: MediaProvider): Promise<boolean> {
+  /** Of that service's player, and not of whichever one sounds. */
+  async function control(
+    action: 'play' | 'pause' | SkipAction,
+    service = state.service ?? undefined,
+  ): Promise<boolean> {
     return (
       await (await apiRequest('/api/media-control', { method: 'POST', body: { action, service } })).json()
     ).ok;

@@ -22,6 +22,8 @@ import {
 
 export interface FeedbackForm extends FeedbackEntries {
   readonly open: boolean;
+  /** What the form was opened with. Null once that was sent. */
+  readonly subject: string | null;
   readonly files: readonly FeedbackAttachment[];
   readonly policy: FeedbackPolicy | null;
   readonly status: Status | null;
@@ -33,6 +35,7 @@ export interface FeedbackForm extends FeedbackEntries {
 
 const CLOSED: FeedbackForm = {
   open: false,
+  subject: null,
   kind: 'task',
   description: '',
   quality: '',
@@ -73,21 +76,22 @@ async function open(options: FeedbackOptions): Promise<boolean> {
   if (!kind || isSending()) return false;
   const description = options.description ?? redactFeedbackSecrets(options.response ?? '');
   fileBatches.begin();
+  const left = feedbackForm.snapshot();
+  const quality = kind === 'task' ? 'needs_work' : '';
+  const isBegun = left.kind === kind && left.subject === description;
   feedbackForm.replace({
-    ...CLOSED,
-    open: true,
-    kind,
-    description,
-    quality: kind === 'task' ? 'needs_work' : '',
+    ...(isBegun ? left : { ...CLOSED, kind, description, quality, subject: description }),
+    ...{ open: true, status: null, activity: 'editing' },
   });
   await fetchPolicy().catch((error) => feedbackForm.patch({ status: failed(errorMessage(error)) }));
   return true;
 }
 
+/** What was typed is there again when the same form is opened next. */
 function close(): void {
   if (isSending()) return;
   fileBatches.begin();
-  feedbackForm.replace(CLOSED);
+  feedbackForm.patch({ open: false });
 }
 
 /** Asked afresh for every step: the limits may change at any moment. */
@@ -139,6 +143,7 @@ export async function sendFeedback(): Promise<void> {
     feedbackForm.patch({
       activity: kind === 'task' || kind === 'message' ? 'editing' : 'sent',
       status: succeeded(THANKS[kind]),
+      subject: null,
       description: '',
       files: [],
       submissionId: '',

@@ -25,6 +25,9 @@ export function createBrowserLayout(page: PageParts): BrowserLayout {
     cancelAnimationFrame(sync.frame);
   });
 
+  // A sidebar that made room for the list of recent tasks expands again when that closes, whoever closed it.
+  page.lifetime.add(workspace.subscribe(() => syncWorkspaceLayout()));
+
   function setBrowserWorkspaceVisible(visible: boolean): void {
     if (visible) {
       page.taskView.closeHistoryTaskChrome();

@@ -1,0 +1,58 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { offerFeature } from '../core/registry.ts';
+import { meetingNotes } from './meeting-notes.ts';
+
+offerFeature('toast', () => ({ show() {} }));
+offerFeature('orvanDialog', () => ({
+  open: ({ onConfirm }: { onConfirm(result: object): void }) => onConfirm({}),
+  close() {},
+}));
+
+const MEETING = { id: 'tab', url: 'https://meet.google.com/abc-defg-hij', title: 'Launch' };
+const open = { id: 'n1', title: 'Launch', startedAt: '2026-01-01T10:00:00Z', transcript: [], sections: [] };
+
+function openWindow(recording?: object): void {
+  vi.useFakeTimers();
+  const answers: Record<string, object> = {
+    'GET /api/agents': { agents: [] },
+    'GET /api/meeting-notes': { notes: [open] },
+    'POST /api/meeting-notes': { note: open },
+    'GET /api/config/product-policy/meetingCapture': {
+      policy: { recordingLimitMs: 60_000 },
+      expiresAt: Date.now() + 60_000,
+    },
+  };
+  vi.stubGlobal('OrvanApi', {
+    async json(path: string, { method = 'GET' } = {}) {
+      const answer = answers[`${method} ${path}`];
+      if (!answer) throw new Error('Meeting note was not found.');
+      return answer;
+    },
+  });
+  vi.stubGlobal('orvanBrowser', {
+    inspectMeeting: async () => ({ ...MEETING, ok: true, inMeeting: true, recording }),
+    prepareMeetingAudio: async () => ({ ok: true }),
+    recordMeetingAudio: async () => ({ ok: true }),
+    stopMeetingAudio: async () => ({ ok: true }),
+    captureMeetingCaptions: async () => ({ ok: true, captions: [] }),
+  });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    vi.unstubAllGlobals();
+  });
+}
+
+test('a note that another window is taking is not called interrupted', async () => {
+  openWindow({ noteId: 'n1', ended: false });
+  await meetingNotes.open();
+  expect(meetingNotes.snapshot()).toMatchObject({ activeId: '', activeElsewhereId: 'n1' });
+});
+
+test('a recording is over also when its note could not be finished', async () => {
+  openWindow();
+  await meetingNotes.start();
+  expect(meetingNotes.snapshot().activeId).toBe('n1');
+  await meetingNotes.stop();
+  expect(meetingNotes.snapshot()).toMatchObject({ activeId: '', isFinishing: false, selectedId: 'n1' });
+  expect(meetingNotes.snapshot().status).toBe('Meeting note was not found.');
+});
