@@ -115,7 +115,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
       currentTaskId: entry.id,
       agentConversation: false,
       currentTaskRevision: Number(entry.revision) || 0,
-      currentTaskCommand: command,
+      currentTaskCommand: lastRequest(entry) ?? command,
       currentTaskInitialCommand: command,
       clientTaskStartedAt: startedAt,
     });
@@ -167,7 +167,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
   }
 
   function showConversation({ entry, result }: ReconciledTask, { loaded, wasOnScreen }: Restore): void {
-    const { currentTaskCommand: command } = task.snapshot();
+    const { currentTaskInitialCommand: command, currentTaskCommand: lastRequest } = task.snapshot();
     const messages = normalizeRestoredConversationHistory(
       entry.messages,
       command,
@@ -180,6 +180,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
       result,
       savedCommand: entry.command ?? '',
       command,
+      lastRequest,
       title: shownTitle(entry),
     };
     const shown = wasOnScreen ? conversation.conversationMessages() : [];
@@ -257,6 +258,12 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
   const shownTitle = (entry: RestorableTask) => page.recentTasks.displayTaskTitle(switcherTask(entry));
   const shownCommand = (entry: RestorableTask) =>
     page.recentTasks.displayTaskCommand(switcherTask(entry)) || entry.command || '';
+
+  /** What the result answers, and what is sent when it is tried again. Undefined for the task's first message. */
+  function lastRequest({ messages = [], command }: RestorableTask): string | undefined {
+    const text = messages.findLast(({ role }) => role === 'user')?.text;
+    return text && text !== command ? conversation.redactSensitiveTaskText(text) : undefined;
+  }
 
   return Object.freeze({ restoreWorkspace, openResultPage });
 }

@@ -24,6 +24,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
   const taskTitle = document.createElement('input');
   const showPageChat = vi.fn();
   const showEnd = vi.fn();
+  const offered = vi.fn(() => []);
   const jobSearch = {
     request: vi.fn(async () => ({ execution: { jobSearchState: { stage: 'preferences' } } })),
   };
@@ -53,6 +54,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
       ...engine.resultFormat,
       normalizeUserFacingResult: (result: object) => result,
       isTypedActionRetryResult: () => false,
+      answerActionsForExecution: offered,
       formatMovieResponseForDisplay: (_execution: unknown, text: string) => text,
     },
     browser: {
@@ -100,7 +102,19 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
     return restoreTaskHistorySnapshot(taskId, { taskTab: true }, taskRestoreEpoch);
   }
   return {
-    ...{ ...test, restore, answers, saved, activePage, host, taskTitle, showPageChat, showEnd, jobSearch },
+    ...{
+      ...test,
+      restore,
+      answers,
+      saved,
+      activePage,
+      host,
+      taskTitle,
+      showPageChat,
+      showEnd,
+      jobSearch,
+      offered,
+    },
     streaming: page.streaming,
   };
 }
@@ -133,6 +147,19 @@ it('an answer that was being written when the application ended stays as far as 
   const ofTurnBefore = openRestore({ a: { ...working, draft: { ...draft, turnId: 'before' } } });
   await ofTurnBefore.restore('a');
   expect(ofTurnBefore.said()).toEqual(['Send it', INTERRUPTED]);
+});
+
+it('what is tried again is the message that failed, and not the first one', async () => {
+  const second = 'Order tulips';
+  const messages = [question, { role: 'assistant', text: 'Sent' }, { role: 'user', text: second }] as const;
+  const result = { status: 'blocked', assistantMessage: 'Sold out', execution: { ok: false } };
+  const { restore, session, offered } = openRestore({ a: { ...working, messages: [...messages], result } });
+  await restore('a');
+  expect(session.snapshot()).toMatchObject({
+    currentTaskCommand: second,
+    currentTaskInitialCommand: question.text,
+  });
+  expect(offered).toHaveBeenLastCalledWith(expect.objectContaining({ executableCommand: second }));
 });
 
 it.each<[string, object, string, number]>([

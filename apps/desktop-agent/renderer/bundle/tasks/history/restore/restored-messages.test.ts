@@ -29,7 +29,7 @@ test('every answer goes on offering the file that it has written', () => {
       isTypedActionRetryResult: () => false,
     },
   } as never;
-  const restored = { messages, result, savedCommand: '', command: '', title: '' };
+  const restored = { messages, result, savedCommand: '', command: '', lastRequest: '', title: '' };
   const actions = buildRestoredConversationMessages(page, restored).slice(1);
   expect(actions).toEqual(answers.map((message) => message.actions));
 });

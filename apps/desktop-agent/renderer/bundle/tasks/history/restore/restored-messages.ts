@@ -19,6 +19,8 @@ export interface RestoredConversation {
   /** The task's first message as it was saved, and as it is shown. */
   readonly savedCommand: string;
   readonly command: string;
+  /** What the last answer answers. */
+  readonly lastRequest: string;
   readonly title: string;
 }
 
@@ -47,7 +49,7 @@ const REASONS_WITH_ACTIONS = [
 /** Draws up the conversation of a restored task. Only its last answer offers what can be done next, all offer their files. */
 export function buildRestoredConversationMessages(
   page: MessagePage,
-  { messages, result, savedCommand, command, title }: RestoredConversation,
+  { messages, result, savedCommand, command, lastRequest, title }: RestoredConversation,
 ): ConversationMessage[] {
   const { conversation, resultFormat } = page;
   const { execution } = result;
@@ -74,7 +76,7 @@ export function buildRestoredConversationMessages(
     return conversation.buildConversationMessage(
       role,
       isLast ? textOfLastAnswer(message) : laidOut(text),
-      ofFile.length > 0 || !isLast ? ofFile : actionsOf(result, command, resultFormat),
+      ofFile.length > 0 || !isLast ? ofFile : actionsOf(result, lastRequest, resultFormat),
       {
         ...(isLast ? { execution, status: String(result.status ?? '') } : speaker && { execution: speaker }),
         ...savedOptions(message),
@@ -85,14 +87,14 @@ export function buildRestoredConversationMessages(
   });
 }
 
-function actionsOf(result: TaskResult, command: string, resultFormat: MessagePage['resultFormat']) {
+function actionsOf(result: TaskResult, lastRequest: string, resultFormat: MessagePage['resultFormat']) {
   const { execution, executableCommand } = result;
   const ofFile = writtenFileActions(execution);
   if (ofFile.length > 0) return ofFile;
   if (!execution || !offersActions(result, resultFormat.isTypedActionRetryResult(result))) return [];
   return resultFormat.answerActionsForExecution({
     ...execution,
-    executableCommand: execution.executableCommand || executableCommand || command,
+    executableCommand: execution.executableCommand || executableCommand || lastRequest,
   });
 }
 
