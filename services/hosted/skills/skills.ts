@@ -27,7 +27,7 @@ const WORDPRESS = { ...STEP, provider: 'wordpress', executionPreference: ['api']
 
 const meeting = { meeting: record('Meeting'), externalAttendees: list('Attendees from outside') };
 const post = {
-  connectionId: text('Blog'),
+  connectionId: text('Blog', { format: 'publishing-connection', connectionProvider: 'wordpress' }),
   documentId: text('Draft'),
   revision: text('Revision'),
   status: text('Status'),

@@ -63,9 +63,15 @@ export function createWordpressConnections(
   const update = (change: (store: PublishingStore) => PublishingStore) =>
     updateVersionedStore(file, STORE, change);
   const read = () => readVersionedStore(file, STORE);
-  const find = async (id: string): Promise<WordpressConnection | undefined> => {
+  /** People, and automations that they describe, call a blog by its name or its address. */
+  const find = async (named: string): Promise<WordpressConnection | undefined> => {
     const { connections } = await read();
-    return Object.hasOwn(connections, id) ? connections[id] : undefined;
+    if (Object.hasOwn(connections, named)) return connections[named];
+    const wanted = plainName(named);
+    const [blog, another] = Object.values(connections).filter(({ label, siteUrl, siteId }) =>
+      [label, siteUrl, siteId].some((name) => name && plainName(name) === wanted),
+    );
+    return another ? undefined : blog;
   };
 
   return {
@@ -81,9 +87,10 @@ export function createWordpressConnections(
     },
 
     /** Null when the blog, or the secret for it, is gone. */
-    async getWordpressConnection(id: string): Promise<OpenedBlog | null> {
-      const descriptor = await find(id);
-      const credential = descriptor && (await credentials.getExternalIntegrationCredential(secretOf(id)));
+    async getWordpressConnection(named: string): Promise<OpenedBlog | null> {
+      const descriptor = await find(named);
+      const credential =
+        descriptor && (await credentials.getExternalIntegrationCredential(secretOf(descriptor.id)));
       return credential ? { descriptor, credential, ...options } : null;
     },
 
@@ -117,6 +124,11 @@ export function createWordpressConnections(
   };
 }
 
+const plainName = (name: string) =>
+  name
+    .trim()
+    .toLowerCase()
+    .replace(/^https?:\/\/|\/+$/g, '');
 const secretOf = (id: string) => `wordpress:${id}`;
 
 /** Changes with the destination, never with its name or its password. */

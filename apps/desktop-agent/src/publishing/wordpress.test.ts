@@ -82,8 +82,9 @@ test('what was reviewed is published once, and not what has changed since', asyn
   const { prepare, publish, content } = await openPublishing(play(answer));
   const { plan } = await prepare('<p style="color:red;">Tom &amp; Jerry</p>');
   expect(await publish(plan, false)).toMatchObject({ reason: 'approval_required' });
-  for (let run = 0; run < 2; run++) {
-    expect(await publish(plan)).toMatchObject({
+  // Whoever is asked for the blog may also name it, or give its address.
+  for (const connectionId of [plan.connectionId, ' notes', 'https://blog.test/notes/']) {
+    expect(await publish({ ...plan, connectionId })).toMatchObject({
       ok: true,
       message: 'WordPress post published: https://blog.test/notes/1',
     });

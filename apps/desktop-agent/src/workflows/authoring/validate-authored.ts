@@ -53,6 +53,7 @@ export function validateAuthoredWorkflow(
       authoredStep(step, skill, { inputs: inputs.properties, earlierSteps, iterates: Boolean(step.forEach) }),
     );
     used.push(skill);
+    askAsSkillDoes(inputs.properties, membersOf(step.inputs), skill);
   }
 
   const routes = [...new Set(used.flatMap((skill) => skill.executionPreference))];
@@ -85,6 +86,17 @@ function inputSchema(written: unknown, defaults: JsonRecord): InputSchema {
   }
   conforms(schema, {});
   return { ...schema, type: 'object' };
+}
+
+/** What goes straight into an action is asked for as that wants it: a blog is chosen, not named. */
+function askAsSkillDoes(asked: JsonRecord, given: JsonRecord, { inputSchema: wanted }: SkillManifest): void {
+  for (const [field, binding] of Object.entries(given)) {
+    const [, name = ''] = /^\$inputs\.([^.]+)$/.exec(textOf(binding)) ?? [];
+    const { type, format, connectionProvider } = membersOf(wanted?.properties?.[field]);
+    const input = membersOf(asked[name]);
+    if (format && (input.type ?? 'string') === type)
+      Object.assign(input, { format }, connectionProvider && { connectionProvider });
+  }
 }
 
 function authoredStep(step: JsonRecord, skill: SkillManifest, reach: Reach): WorkflowStep {

@@ -204,4 +204,8 @@ test('what the AI compiled is held to the skills', async () => {
   expect((await post('/api/workflows/author', { instructions: 'x' })).body.workflow).toMatchObject({
     risk: 'state_change',
   });
+  service.reply('authorWorkflowWithAI', compiled({ inputs: { to: '$inputs.word' } }));
+  expect((await post('/api/workflows/author', { instructions: 'x' })).body.workflow).toMatchObject({
+    inputs: { properties: { word: { type: 'string', format: 'email' } } },
+  });
 });

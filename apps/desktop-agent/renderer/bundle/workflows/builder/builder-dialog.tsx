@@ -5,6 +5,7 @@ import { requestPolicy } from '../../../page/utilities/request-policy.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { Select } from '../../core/controls/select.tsx';
+import { createObservableStore, useObservableStore } from '../../core/observable-store.ts';
 import { workflowRiskLabel } from '../risk-label.ts';
 import { WorkflowSheet } from '../workflow-sheet.tsx';
 import {
@@ -22,14 +23,17 @@ interface BuilderProps {
 
 let lastStepNumber = 0;
 const emptyStep = (): BuilderStep => ({ id: `step-${++lastStepNumber}`, mappings: {} });
+const emptyDraft = () => ({ name: '', steps: [emptyStep()] });
+/** What isn't saved yet stays for the next opening. */
+const unsaved = createObservableStore<{ name: string; steps: readonly BuilderStep[] }>(emptyDraft());
 
 /** "Build step by step": one action for each step, and where each of its inputs comes from. */
 export function WorkflowBuilder({ onDescribe, onClose, onSaved }: BuilderProps) {
   /** Null while they load. */
   const [skills, setSkills] = useState<readonly ListedSkill[] | null>(null);
   const [loadError, setLoadError] = useState('');
-  const [name, setName] = useState('');
-  const [steps, setSteps] = useState(() => [emptyStep()]);
+  const draft = useObservableStore(unsaved);
+  const { name, steps } = draft;
   const [error, setError] = useState('');
   const [isSaving, setSaving] = useState(false);
   const nameField = useRef<HTMLInputElement>(null);
@@ -52,7 +56,7 @@ export function WorkflowBuilder({ onDescribe, onClose, onSaved }: BuilderProps) 
   const canSave = name.trim() !== '' && steps.every(({ skill }) => skill) && !isSaving;
 
   function change(changed: BuilderStep[]): void {
-    setSteps(changed.length > 0 ? changed : [emptyStep()]);
+    unsaved.patch({ steps: changed.length > 0 ? changed : [emptyStep()] });
     setError('');
   }
 
@@ -66,6 +70,7 @@ export function WorkflowBuilder({ onDescribe, onClose, onSaved }: BuilderProps) 
         method: 'POST',
         body: composedWorkflowDefinition(name, steps),
       });
+      if (unsaved.snapshot() === draft) unsaved.patch(emptyDraft());
       // Another builder may be open by now.
       if (nameField.current) onClose();
       onSaved();
@@ -105,7 +110,7 @@ export function WorkflowBuilder({ onDescribe, onClose, onSaved }: BuilderProps) 
             placeholder="For example, Onboard a new employee"
             value={name}
             onInput={(event) => {
-              setName(event.currentTarget.value);
+              unsaved.patch({ name: event.currentTarget.value });
               setError('');
             }}
           />
@@ -115,7 +120,7 @@ export function WorkflowBuilder({ onDescribe, onClose, onSaved }: BuilderProps) 
             <h3>Steps</h3>
             <p>Each step performs one action. Its result can feed a later step.</p>
           </div>
-          <Button type="button" disabled={!isReady} onClick={() => setSteps([...steps, emptyStep()])}>
+          <Button type="button" disabled={!isReady} onClick={() => change([...steps, emptyStep()])}>
             Add step
           </Button>
         </div>

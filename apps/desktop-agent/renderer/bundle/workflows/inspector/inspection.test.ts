@@ -3,14 +3,14 @@ import type { ApiGlobal } from '../../../contracts/globals/api.ts';
 import { createInspection } from './inspection.ts';
 import { describeWorkflowInput } from './inspector-view.ts';
 
-function open() {
+function open(unsaved = '') {
   const calls: { body: unknown; resolve(reply: object): void }[] = [];
   const json = (_path: string, { body }: { body: unknown }) =>
     new Promise((resolve) => calls.push({ body, resolve }));
   const request = async (...asked: Parameters<typeof json>) => ({ json: json.bind(null, ...asked) });
-  const sources = { run: vi.fn(), close: vi.fn(), onSaved: async () => null };
+  const sources = { run: vi.fn(), close: vi.fn(), keep: vi.fn(), onSaved: async () => null };
   const api = { json, request } as ApiGlobal;
-  const inspection = createInspection({ source: 'new' }, true, { ...sources, api });
+  const inspection = createInspection({ source: 'new' }, false, { ...sources, api }, unsaved);
   async function answer(work: Promise<unknown>, reply: object, meanwhile?: () => void) {
     const call = await vi.waitUntil(() => calls.shift());
     meanwhile?.();
@@ -32,6 +32,17 @@ test('only steps that were reviewed for the very text can be tested', async () =
   expect([now().status, run.mock.calls]).toEqual(['Ready. Not tested yet.', []]);
   await inspection.run();
   expect(run).toHaveBeenCalledWith(draft.workflow);
+});
+
+test('what was typed stays for the next opening until it is saved', async () => {
+  const { inspection, answer, keep } = open();
+  inspection.changeCommand('Count');
+  expect(keep.mock.lastCall).toEqual(['Count']);
+  const again = open(keep.mock.lastCall?.[0]);
+  expect(again.now()).toMatchObject({ command: 'Count', editorOpen: true });
+  await answer(inspection.review(), draft);
+  await answer(inspection.save(), { workflow: { id: 'user-1' } });
+  expect(keep.mock.lastCall).toEqual(['']);
 });
 
 test('what is typed during a save stays, and is then an edit of the saved automation', async () => {

@@ -27,18 +27,25 @@ export interface InspectionSources extends InspectorHandlers {
   readonly api: ApiGlobal;
   /** Closes this opening, and no later one. */
   close(): void;
+  /** Takes the text that isn't saved yet, empty once it is. */
+  keep(command: string): void;
 }
 
 export type Inspection = ReturnType<typeof createInspection>;
 
 const NOT_PREPARED = 'Could not prepare the automation.';
 
-export function createInspection(opened: InspectedWorkflow, editorOpen: boolean, sources: InspectionSources) {
+export function createInspection(
+  opened: InspectedWorkflow,
+  openEditor: boolean,
+  sources: InspectionSources,
+  unsaved = '',
+) {
   const { api, close } = sources;
   const state = createObservableStore<InspectionState>({
     workflow: opened,
-    command: workflowInstruction(opened),
-    editorOpen,
+    command: unsaved || workflowInstruction(opened),
+    editorOpen: openEditor || unsaved !== '',
     draft: null,
     shownDraft: null,
     isTurnedDown: false,
@@ -94,7 +101,10 @@ export function createInspection(opened: InspectedWorkflow, editorOpen: boolean,
       const body = { draftId: draft.draftId };
       const { workflow } = await api.json('/api/workflows/author/save', { method: 'POST', body });
       await sources.onSaved();
-      if (state.snapshot().draft === draft) return close();
+      if (state.snapshot().draft === draft) {
+        sources.keep('');
+        return close();
+      }
       state.patch({ workflow: { ...workflow, source: 'user' } });
       dropDraft('Saved the reviewed version. Your newer instructions still need review.');
     } catch (failure) {
@@ -126,6 +136,7 @@ export function createInspection(opened: InspectedWorkflow, editorOpen: boolean,
     save,
     changeWebsite,
     changeCommand(command: string): void {
+      sources.keep(command);
       state.patch({ command, isTurnedDown: false });
       dropDraft('Instructions changed. Review the updated steps before saving or testing.');
     },

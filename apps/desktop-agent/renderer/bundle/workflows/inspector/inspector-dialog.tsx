@@ -35,6 +35,8 @@ export function createWorkflowInspector(): WorkflowInspectorFeature {
     ({ inspection }) => inspection && <WorkflowInspectorDialog inspection={inspection} />,
   );
   let handlers: Parameters<WorkflowInspectorFeature['configure']>[0] | undefined;
+  /** By automation: what was typed and not saved when the dialog closed, for its next opening. */
+  const unsaved = new Map<string | undefined, string>();
   return {
     configure(given) {
       handlers = given;
@@ -42,11 +44,14 @@ export function createWorkflowInspector(): WorkflowInspectorFeature {
     open(workflow, { openEditor = false } = {}) {
       if (!handlers) return;
       const close = () => shown.snapshot().inspection === inspection && shown.patch({ inspection: null });
-      const inspection: Inspection = createInspection(workflow, openEditor, {
-        ...handlers,
-        api: window.OrvanApi,
-        close,
-      });
+      const keep = (command: string) => void unsaved.set(workflow.id, command);
+      const sources = { ...handlers, api: window.OrvanApi, close, keep };
+      const inspection: Inspection = createInspection(
+        workflow,
+        openEditor,
+        sources,
+        unsaved.get(workflow.id),
+      );
       shown.patch({ inspection });
     },
   };
