@@ -110,6 +110,19 @@ test('a file that lacks its text gets that of the step which it needs', () => {
   expect(plan({ steps: [poem, step] })).toMatchObject({ task_plan: { steps: [{}, { input }] } });
 });
 
+test('a file may be called like a step', () => {
+  const input = { path: 'poem.txt', content: '$steps.step1.output.message' };
+  const step = {
+    action: 'create_workspace_file',
+    input: { path: 'poem.txt', content: 'poem' },
+    needs: ['poem'],
+  };
+  const named = { ...step, id: 'file', input: { ...step.input, path: 'poem' } };
+  expect(plan({ steps: [poem, step, named] })).toMatchObject({
+    task_plan: { steps: [{}, { input }, { input: { ...input, path: 'poem' } }] },
+  });
+});
+
 test('what only looks like a reference stays in a text', () => {
   const content = 'Dear {{name}}, $1 or $poem? <b>{{ steps.build.outputs.tag }}</b>';
   expect(plan({ steps: [poem, save(content)] })).toMatchObject({
@@ -238,6 +251,12 @@ test.each<[string, object, object, JsonRecord?]>([
     { steps: [{ action: browse.action }], relationship: 'continue_pending' },
     { relationship: 'continue_pending', task: { description: '' } },
     { pendingTask: { action: browse.action } },
+  ],
+  [
+    'beside a page, a refusal may be the whole plan',
+    { refuses_pending: true },
+    { action: 'direct_answer', refuses_pending: true },
+    { activePageContext: true, pendingTask: { action: browse.action } },
   ],
 ])('%s', (_, reply, expected, facts) => {
   expect(plan(reply, { ...everything, ...facts })).toMatchObject(expected);

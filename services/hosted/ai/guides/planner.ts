@@ -227,7 +227,8 @@ function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): 
   const { answer, question, cannot } = wordsOf(plan);
   const steps = (plan.steps ?? []).map((step) => withKnownNames(withAppLabel(step, facts)));
   if (cannot.trim()) return refusedPlan(cannot);
-  if (steps.length === 0 && !answer.trim() && !question.trim()) {
+  // Beside a page, a refusal may be all that the plan says: the answer to it is written afterwards.
+  if (steps.length === 0 && !answer.trim() && !question.trim() && !plan.refuses_pending) {
     throw new UnfitReply('It has neither steps nor any other member that says what to do.');
   }
   const isQuestion = question.trim() !== '';

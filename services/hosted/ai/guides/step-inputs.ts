@@ -110,7 +110,8 @@ export function connectSteps(steps: readonly WrittenStep[]): { input: JsonRecord
       const part = isWriter(place) || (!path && member !== 'source') ? '.message' : path;
       return `$steps.${stepId(place)}.output${part}`;
     };
-    const isMeant = alone.test(text) && (!places.has(text) || needs.includes(text));
+    const isNeeded = needs.includes(text) && HOLDS_TEXT.has(member);
+    const isMeant = isNeeded || (alone.test(text) && MARKED.test(text));
     const result = isMeant
       ? text.replace(alone, refer)
       : text.replace(inBraces, (_, name, path) => `$steps.${name}.output${path}`).replace(bare, refer);
@@ -123,6 +124,10 @@ export function connectSteps(steps: readonly WrittenStep[]): { input: JsonRecord
 }
 
 const escaped = (name: string) => name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+
+/** A bare name is one of a file or a person, unless it stands where a step's text goes: "poem.txt" is no reference. */
+const HOLDS_TEXT = new Set([...Object.values(TEXT_OF), 'source']);
+const MARKED = /^\s*(?:[<[{($]|steps?\.)|\.output\b/;
 
 /** A reference to a step that there is not. */
 const LEFT_OPEN =
