@@ -5,6 +5,7 @@ import type { ConversationMessage } from '#shared/turns/history.ts';
 import type { ProposalChange } from '#shared/turns/proposal.ts';
 import type { ApiRequest } from '../../../../contracts/globals/api.ts';
 import type { AskedStep } from '../../../../contracts/tasks/answers/chat-action-approval.ts';
+import type { ConversationMessage as ConversationMessageOnScreen } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 
 const EXPIRED = 'approval_expired';
@@ -97,6 +98,20 @@ export function reviewToken(execution: unknown): string {
 export function askedStep(command: string, result: TaskResult | null): { readonly askedStep?: AskedStep } {
   const execution = result?.execution;
   return execution && reviewToken(execution) ? { askedStep: { command, execution } } : {};
+}
+
+/** The same of an answer on screen, whose card holds it. */
+export function askedStepOfCard(actions: ConversationMessageOnScreen['actions']): AskedStep | null {
+  const { command, permission, approvalPreview } =
+    actions?.find(({ permission }) => isFilledText(permission?.approvalToken)) ?? {};
+  if (!permission) return null;
+  const execution: object = {
+    reason: 'permission_required',
+    needsUserInput: true,
+    permission,
+    approvalPreview,
+  };
+  return { command: textOf(command), execution: execution as AskedStep['execution'] };
 }
 
 /** The step that a saved answer asked leave for. */

@@ -79,7 +79,7 @@ export function decisionOn(
 }
 
 /** A conversation in which each answer that asked for leave says what was decided, in whichever way that was. */
-export function withDecisions(messages: readonly SavedMessage[]): SavedMessage[] {
+export function withDecisions<Message extends SavedMessage>(messages: readonly Message[]): Message[] {
   return messages.map((message) => {
     const permission = message.decision ? null : membersOf(askedStepOf(message)?.execution.permission);
     const standing = permission && proposals.get(textOf(permission.approvalToken));

@@ -3,6 +3,8 @@ import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
 import { fileOfActions } from '../../answers/actions/written-file-actions.ts';
+import { askedStep, askedStepOfCard } from '../../answers/approvals/pending-approval.ts';
+import { historySafeResult } from '../../history/saving/history-safe-result.ts';
 import { generatedImageReference } from './generated-image-reference.ts';
 
 const MOST_SOURCES = 8;
@@ -31,6 +33,7 @@ function extrasOf(message: ConversationMessage, redact: Redact) {
     .flatMap((source) => savedSource(source, redact));
   const image = generatedImageReference(message.generatedImage);
   const writtenFile = fileOfActions(message.actions);
+  const asked = message.decision ? null : askedStepOfCard(message.actions);
   return {
     ...(trace.length > 0 && { browserActionTrace: trace }),
     ...(message.planSteps && {
@@ -45,6 +48,7 @@ function extrasOf(message: ConversationMessage, redact: Redact) {
     ...(message.decision && {
       decision: { ...message.decision, what: redact(message.decision.what) },
     }),
+    ...(asked && askedStep(redact(asked.command), historySafeResult({ execution: asked.execution }))),
     ...(image && { generatedImage: image }),
     ...(writtenFile && { writtenFile }),
   };

@@ -8,6 +8,8 @@ import type {
   TaskRestoreSources,
 } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import { normalizedHttpUrl } from '../../../../page/utilities/url-utils.ts';
+import { askedStepOf, reviewToken } from '../../answers/approvals/pending-approval.ts';
+import { proposals } from '../../answers/approvals/proposals.ts';
 import { pageContext } from '../saving/page-context.ts';
 
 export type RestorableTask = TaskTabSnapshot & { readonly id: string };
@@ -38,12 +40,23 @@ export function createTaskLoader(page: TaskRestorePage, { request }: Pick<TaskRe
     if (!entry) return null;
     const found = await findTurn({ ...entry, id: taskId }, isCurrent);
     if (!found) return null;
+    await hearOfSteps(found.entry);
+    if (!isCurrent()) return null;
     bindPage(found.entry);
     return {
       ...found,
       isOutdated: () => held != null && tabs.get(taskId)?.snapshot?.lastTurnId !== held.lastTurnId,
       pageContext: pageContext(found.entry, page.assistant.pageChatUrl(taskId)),
     };
+  }
+
+  /** Who decided a step may have done so in another window, or before the application ended. */
+  async function hearOfSteps({ id, messages = [] }: RestorableTask): Promise<void> {
+    const tokens = messages
+      .filter(({ decision }) => !decision)
+      .map((message) => reviewToken(askedStepOf(message)?.execution));
+    if (tokens.some((token) => token && !proposals.get(token)))
+      await proposals.load(id).catch(() => undefined);
   }
 
   async function read(taskId: string, isCurrent: IsCurrent): Promise<TaskTabSnapshot | null> {

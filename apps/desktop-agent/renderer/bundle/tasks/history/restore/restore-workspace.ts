@@ -9,6 +9,7 @@ import { AT_END, conversationPlace } from '../../../../page/utilities/conversati
 import { formatClockTime } from '../../../../page/utilities/format-utils.ts';
 import { registry } from '../../../core/registry.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
+import { withDecisions } from '../../answers/approvals/proposals.ts';
 import { type LoadedTask, type RestorableTask, tabOptions } from './load-task.ts';
 import { createResultReconciler, type ReconciledTask } from './reconcile-result.ts';
 import { createInteractionRestore } from './restore-interactions.ts';
@@ -168,12 +169,14 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
 
   function showConversation({ entry, result }: ReconciledTask, { loaded, wasOnScreen }: Restore): void {
     const { currentTaskInitialCommand: command, currentTaskCommand: lastRequest } = task.snapshot();
-    const messages = normalizeRestoredConversationHistory(
-      entry.messages,
-      command,
-      result,
-      entry.browserContext,
-      conversation,
+    const messages = withDecisions(
+      normalizeRestoredConversationHistory(
+        entry.messages,
+        command,
+        result,
+        entry.browserContext,
+        conversation,
+      ),
     );
     const restored = {
       messages,

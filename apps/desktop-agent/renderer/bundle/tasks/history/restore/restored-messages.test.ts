@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest';
 
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { ProposalState } from '#shared/turns/proposal.ts';
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { writtenFileActions } from '../../answers/actions/written-file-actions.ts';
+import { askedStepOfCard } from '../../answers/approvals/pending-approval.ts';
+import { proposals, withDecisions } from '../../answers/approvals/proposals.ts';
 import { savedConversation } from '../../conversation/messages/saved-conversation.ts';
 import { normalizeRestoredConversationHistory } from './restored-conversation.ts';
 import { buildRestoredConversationMessages } from './restored-messages.ts';
@@ -15,21 +20,53 @@ test('every answer goes on offering the file that it has written', () => {
   });
   const answers = [answer('a.txt'), answer('b.txt')];
   const shown = [{ role: 'user', text: 'Two files' }, ...answers];
+  const result = { status: 'completed', execution: execution('b.txt') };
+  expect(restoredActions(shown, result).slice(1)).toEqual(answers.map((message) => message.actions));
+});
+
+test('every answer whose step still waits goes on asking, whatever was said after it', () => {
+  const ask = (approvalToken: string, state: ProposalState) => {
+    proposals.hear({ approvalToken, state, threadId: 'task', privateSession: false, note: '' });
+    const permission = { approvalToken };
+    const card = { action: 'grant_permission', command: 'Save it', permission, approvalPreview: {} };
+    return { role: 'assistant', text: `Review ${approvalToken}.`, actions: [card] };
+  };
+  const [first, second, refused] = [ask('first', 'waits'), ask('second', 'waits'), ask('third', 'refused')];
+  const aside = { role: 'assistant', text: 'Santiago.' };
+  const question = { role: 'user', text: 'And?' };
+  const waiting = { status: 'needs_input', execution: askedStepOfCard(second.actions)?.execution };
+  const shown = [question, first, question, refused, question, second];
+  const cards = [[], first.actions, [], [], [], second.actions];
+  expect(restoredActions(shown, waiting)).toEqual(cards);
+  // Also where the last answer has nothing to do with the task's result.
+  expect(restoredActions([...shown, aside], waiting)).toEqual([...cards, []]);
+  expect(restoredActions([...shown, question], { status: 'working' })).toEqual([...cards, []]);
+});
+
+/** What each message offers after it was saved and shown again. */
+function restoredActions(shown: readonly object[], result: object): unknown[] {
   const saved = savedConversation(shown as ConversationMessage[]);
-  const result = { status: 'completed', execution: execution('b.txt') } as never;
-  const texts = { redactSensitiveTaskText: String, resultConversationMessage: () => 'Created b.txt.' };
-  const messages = normalizeRestoredConversationHistory(saved, 'Two files', result, null, texts);
+  const texts = { redactSensitiveTaskText: String, resultConversationMessage: () => '' };
+  const messages = normalizeRestoredConversationHistory(saved, '', result as TaskResult, null, texts);
   const page = {
     conversation: {
       ...texts,
-      buildConversationMessage: (_: string, __: string, actions: unknown) => actions,
+      buildConversationMessage: (_: string, __: string, actions: unknown = []) => actions,
     },
     resultFormat: {
       formatMovieResponseForDisplay: (_: unknown, text: string) => text,
       isTypedActionRetryResult: () => false,
+      answerActionsForExecution: ({ executableCommand, permission, approvalPreview }: TaskExecution) => [
+        { action: 'grant_permission', command: executableCommand, permission, approvalPreview },
+      ],
     },
   } as never;
-  const restored = { messages, result, savedCommand: '', command: '', lastRequest: '', title: '' };
-  const actions = buildRestoredConversationMessages(page, restored).slice(1);
-  expect(actions).toEqual(answers.map((message) => message.actions));
-});
+  const restored = { messages: withDecisions(messages), result: result as TaskResult };
+  return buildRestoredConversationMessages(page, {
+    ...restored,
+    savedCommand: '',
+    command: '',
+    lastRequest: 'Save it',
+    title: '',
+  });
+}

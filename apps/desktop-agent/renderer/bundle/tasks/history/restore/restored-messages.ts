@@ -2,6 +2,7 @@ import { isFilledText, isOneOf, listOf, membersOf } from '#shared/checks.ts';
 import type {
   AnswerSource,
   ConversationMessage,
+  MessageAction,
   MessageOptions,
 } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type {
@@ -10,7 +11,8 @@ import type {
 } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { actionsForFile, writtenFileActions } from '../../answers/actions/written-file-actions.ts';
-import { savedDecision } from '../../answers/approvals/proposals.ts';
+import { askedStepOf, reviewToken } from '../../answers/approvals/pending-approval.ts';
+import { proposals, savedDecision } from '../../answers/approvals/proposals.ts';
 import { dynamicApiAccessFailureMessage } from '../../engine/results/api-access-failure.ts';
 
 export interface RestoredConversation {
@@ -46,7 +48,10 @@ const REASONS_WITH_ACTIONS = [
   'workflow_recording_required',
 ];
 
-/** Draws up the conversation of a restored task. Only its last answer offers what can be done next, all offer their files. */
+/**
+ * Draws up the conversation of a restored task. Only its last answer offers what can be done next; all offer their
+ * files, and ask for the leave that they still wait for.
+ */
 export function buildRestoredConversationMessages(
   page: MessagePage,
   { messages, result, savedCommand, command, lastRequest, title }: RestoredConversation,
@@ -66,6 +71,12 @@ export function buildRestoredConversationMessages(
     return laidOut((!isPlan && text) || conversation.resultConversationMessage(result));
   }
 
+  const cards = messages.map((message) => waitingCard(message, resultFormat));
+  const isCardShown = ({ permission }: MessageAction) =>
+    permission &&
+    (messages[lastAnswer]?.decision ||
+      cards.flat().some((card) => card.permission?.approvalToken === permission.approvalToken));
+
   return messages.map((message, index) => {
     const { role, text } = message;
     if (role === 'user') {
@@ -73,10 +84,14 @@ export function buildRestoredConversationMessages(
     }
     const isLast = index === lastAnswer;
     const ofFile = actionsForFile(message.writtenFile);
+    const ofTask =
+      isLast && ofFile.length === 0
+        ? actionsOf(result, lastRequest, resultFormat).filter((action) => !isCardShown(action))
+        : [];
     return conversation.buildConversationMessage(
       role,
       isLast ? textOfLastAnswer(message) : laidOut(text),
-      ofFile.length > 0 || !isLast ? ofFile : actionsOf(result, lastRequest, resultFormat),
+      [...ofFile, ...(cards[index] ?? []), ...ofTask],
       {
         ...(isLast ? { execution, status: String(result.status ?? '') } : speaker && { execution: speaker }),
         ...savedOptions(message),
@@ -85,6 +100,18 @@ export function buildRestoredConversationMessages(
       },
     );
   });
+}
+
+/** What decides the step that an answer asked leave for, whatever was said after it. */
+function waitingCard(
+  message: RestoredMessage,
+  resultFormat: MessagePage['resultFormat'],
+): readonly MessageAction[] {
+  const asked = message.decision ? null : askedStepOf(message);
+  if (!asked || !proposals.get(reviewToken(asked.execution))) return [];
+  return resultFormat
+    .answerActionsForExecution({ ...asked.execution, executableCommand: asked.command })
+    .slice(0, 1);
 }
 
 function actionsOf(result: TaskResult, lastRequest: string, resultFormat: MessagePage['resultFormat']) {
