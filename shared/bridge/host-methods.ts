@@ -160,7 +160,7 @@ export const HOST_METHODS = {
   zoom: { channel: 'orvan-browser:zoom', takes: ['asIs'] },
   openDevTools: { channel: 'orvan-browser:open-devtools', takes: ['text'] },
   minimizePage: { channel: 'orvan-browser:minimize-page', takes: ['asIs'] },
-  askToLeavePage: { channel: 'orvan-browser:ask-to-leave-page', takes: ['asIs'] },
+  askToLeavePages: { channel: 'orvan-browser:ask-to-leave-pages', takes: ['asIs'] },
   closePage: { channel: 'orvan-browser:close-page', takes: ['asIs'] },
   focusShell: { channel: 'orvan-browser:focus-shell', takes: ['ifGiven'] },
   hide: { channel: 'orvan-browser:hide', takes: ['asIs'] },

@@ -82,8 +82,8 @@ export interface TabsContract extends AreaContract {
 
     listPages(): PagesResult;
     reorderPages(pageIds: readonly string[]): PagesResult;
-    /** Before the person closes the tab: not `ok` when its page objects to being left and is to stay. */
-    askToLeavePage(id: string): Done;
+    /** Before the person closes these tabs: not `ok` when they want to keep what a page would lose. */
+    askToLeavePages(ids: readonly string[]): Done;
     closePage(id: string): PagesResult;
     /** Moves the tab into a window of its own. */
     detachPage(

@@ -39,7 +39,8 @@ test('a tab is dragged along its strip, into a window of its own once that is al
       .contexts()
       .flatMap((context) => context.pages())
       .find((website) => website.url() === `${origin}/bread`);
-  await (await vi.waitUntil(findBread)).fill('input', 'Rye');
+  const list = (await vi.waitUntil(findBread)).locator('input');
+  await list.pressSequentially('Rye, and two rolls');
   await drag(page, 'bread', { x: 400, y: 400 });
   await application.press('Keep it here');
   await expect.poll(async () => (await application.windows()).length, PATIENCE).toBe(1);

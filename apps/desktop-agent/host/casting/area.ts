@@ -32,7 +32,7 @@ export function create({ areas, shell, bridge, restart }: Host): HostArea {
         const window = getWindow();
         if (window) bridge.events.pushToWindow(window, 'orvan-cast:state', state);
       },
-      restart,
+      restart: async () => (await areas.windows.mayQuit()) && restart(),
     });
   }
 

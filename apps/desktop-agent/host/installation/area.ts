@@ -32,7 +32,11 @@ export function create(host: Host): HostArea<InstalledApplication> {
     profileActivated: defaultBrowser.profileActivated,
     connect() {
       mainIpc.handle('orvan-app:check-updates', updates.check);
-      mainIpc.handle('orvan-app:install-update', updates.install);
+      mainIpc.handle('orvan-app:install-update', async () => {
+        const state = updates.getState();
+        const mayInstall = state.status !== 'ready' || (await host.areas.windows.mayQuit());
+        return mayInstall ? updates.install() : { ok: false, state };
+      });
       mainIpc.handle('orvan-startup:status', launchAtLogin.status);
       mainIpc.handle('orvan-startup:set-enabled', (_caller, enabled) => launchAtLogin.setEnabled(enabled));
       defaultBrowser.connect();

@@ -40,7 +40,8 @@ export function create(host: Host): HostArea {
     mainIpc.handle('orvan-app:info', () => appInfo(host));
     mainIpc.handle('orvan-credentials:restart', async () => {
       const { secureStorageRecoveryAction } = host.credentials.secureStorage.setup.status();
-      return { ok: secureStorageRecoveryAction === 'restart' && (await host.restart()) };
+      const isOffered = secureStorageRecoveryAction === 'restart';
+      return { ok: isOffered && (await areas.windows.mayQuit()) && (await host.restart()) };
     });
     mainIpc.handle('orvan-app:delete-local-data', async () => ({ ok: await deleteLocalData(host) }));
     mainIpc.handle('orvan-app:contact-support', (_caller, subject) =>

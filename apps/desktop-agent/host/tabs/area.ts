@@ -8,6 +8,7 @@ import { createTabArranging } from './arranging.ts';
 import { createTabClosing } from './closing/closing.ts';
 import { answerClosingMethods } from './closing/closing-methods.ts';
 import { createTabMinimizing } from './closing/minimizing.ts';
+import { NOTE_UNSENT_TEXT } from './closing/unsent-text.ts';
 import type { Tabs } from './contract.ts';
 import { followPage } from './follow-page.ts';
 import { createTabHistory } from './history/tab-history.ts';
@@ -50,6 +51,7 @@ export function create(host: Host): HostArea<Tabs> {
   const store = createTabStore(workspace);
   const listeners = createTabListeners();
   listeners.addPageScript(HIDE_ERROR_PAGE);
+  listeners.addPageScript(NOTE_UNSENT_TEXT);
   const coordinators = new WeakMap<ShellWindow, SurfaceCoordinator>();
   const surfaceOf = (window: ShellWindow) => coordinators.get(window);
   const localFiles = createLocalFiles(join(host.installation.applicationFolder, 'apps', 'desktop-agent'));
@@ -121,6 +123,7 @@ export function create(host: Host): HostArea<Tabs> {
     spare,
     pageList,
     navigation,
+    dialogs: shell.dialogs,
     engineIsLost: () => !shell.application.engine,
   });
   const restoring = createTabRestoring({ ...ground, views, pageList, navigation });

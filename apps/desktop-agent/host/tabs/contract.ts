@@ -17,8 +17,8 @@ import type { TabEvents } from './tab-events.ts';
 import type { TabAttachments } from './tab-listeners.ts';
 import type { TabLookup } from './tab-store.ts';
 
+export { confirmClosing, holdsTypedText } from './closing/unsent-text.ts';
 export { browserFileUrl } from './local-files.ts';
-export { canReclaimPage } from './memory/page-probe.ts';
 export { transferBrowserFocusToShell } from './showing.ts';
 export type { SurfaceCoordinator } from './surface-coordinator.ts';
 export {

@@ -201,7 +201,7 @@ export function createVoice(host: Host) {
       return { ok: true };
     });
     mainIpc.handle('orvan-dictation:restart', () => {
-      setImmediate(() => void host.restart());
+      setImmediate(async () => (await areas.windows.mayQuit()) && host.restart());
       return { ok: true };
     });
     mainIpc.handle('orvan-wake-word:settings', wakeWord.wakeWordSettings);
@@ -229,10 +229,7 @@ export function createVoice(host: Host) {
         triggerDictation: () => triggerVoiceDictationShortcut(),
         openVoiceSettings,
         showWindow: () => areas.windows.focusOrvanWindow(),
-        quit: async () =>
-          (await areas.downloads.confirmQuit()) &&
-          (await areas.tabs.askToLeave(areas.tabs.all())) &&
-          shell.application.quit(),
+        quit: async () => (await areas.windows.mayQuit()) && shell.application.quit(),
       });
       await tray.createVoiceAssistantTray();
     }

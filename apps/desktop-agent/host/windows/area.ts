@@ -123,6 +123,9 @@ export function create(host: Host): HostArea<AppWindows> {
       watchKeys: keys.watchKeys,
       refreshKeys: keys.refreshKeys,
       offerCommands: (more) => void Object.assign(offered, more),
+      mayQuit: async () =>
+        (await areas.downloads.confirmQuit()) &&
+        (await areas.tabs.askToLeave(areas.tabs.all(), 'application')),
       followLaunches: (launches) =>
         followLaunches(launches, {
           build: runningBuild(installation),
@@ -181,10 +184,7 @@ function createKeysAndMenu(host: Host, workspace: WorkspaceWindows, listeners: W
       workspace,
       selectedIn,
       typedIn: keys.typedIn,
-      quit: async () =>
-        (await areas.downloads.confirmQuit()) &&
-        (await areas.tabs.askToLeave(areas.tabs.all())) &&
-        shell.application.quit(),
+      quit: async () => (await areas.windows.mayQuit()) && shell.application.quit(),
     });
     return shell.menus.setApplicationMenu(menu);
   }

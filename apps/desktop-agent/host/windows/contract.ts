@@ -33,6 +33,8 @@ export interface AppWindows
   readonly workspace: WorkspaceWindows;
   readonly draggedOut: DraggedOutWindows;
   readonly commands: ShellCommands;
+  /** Before the person ends or restarts the application: false when they want to keep what would be lost. */
+  mayQuit(): Promise<boolean>;
   /** Gives these commands their keys and menu items. Offer them in `connect`. */
   offerCommands(commands: Partial<OfferedCommands>): void;
   /** Opens from now on what this launch and later ones ask for. */

@@ -13,16 +13,10 @@ test('the tabs of a window close with it, but those of the primary one move to t
   await using stage = await openTestTabs();
   const { shell, tabs, workspace } = stage;
   const person = createPerson(shell);
-  const losses: string[] = [];
   const { windows } = createTestWindows({
     ...shell,
     workspace,
-    tabs: tabsOfWindows(() => tabs, {
-      async message(question) {
-        if (!question.detail?.startsWith('What you typed')) return shell.dialogs.message(question);
-        return { button: losses.push(question.detail) === 1 ? 1 : 0, checked: false };
-      },
-    }),
+    tabs: tabsOfWindows(() => tabs, shell.dialogs),
   });
   const secondary = { primary: false, bounds: { x: 50, y: 50, width: 900, height: 600 } } as const;
   const primary = await windows.createWindow();
@@ -42,13 +36,15 @@ test('the tabs of a window close with it, but those of the primary one move to t
   const listed = (window: ShellWindow) => tabs.listOpenBrowserPages(window).map(({ url }) => url.at(-1));
 
   const typed = await stage.loaded(`${site.origin}/c`);
-  await typed.view.evaluate(
-    'document.body.appendChild(document.createElement("textarea")).value = "Dear Sam"',
-  );
-  typed.typedInto = true;
-  expect(await third.close()).toBe(false);
-  expect(await third.close()).toBe(true);
-  expect(losses).toHaveLength(2);
+  await typed.view.evaluate('document.body.appendChild(document.createElement("textarea")).focus()');
+  await third.show({ focus: true });
+  tabs.presentBrowserView(typed);
+  for (const key of 'Dear Sam, thank you') await typed.view.press({ key });
+  for (const answer of ['Keep it open', 'Close window']) {
+    const closing = third.close();
+    await person.press(answer);
+    expect(await closing).toBe(answer === 'Close window');
+  }
   expect(listed(primary)).toEqual(['a', 'b']);
   const { view } = await stage.loaded(`${site.origin}/b`);
   const send =

@@ -8,7 +8,7 @@ import { hostLog } from '../app/host-log.ts';
 import type { Theme } from '../app/theme.ts';
 import type { Tabs } from '../tabs/contract.ts';
 import type { OnboardingWindowPresentation } from './onboarding-window.ts';
-import { mayLoseAll, mayMoveAll } from './tear-off/tab-moves.ts';
+import { mayMoveAll } from './tear-off/tab-moves.ts';
 import {
   atMost,
   FULL_WINDOW_MIN_SIZE,
@@ -53,10 +53,8 @@ export interface ShellWindows {
 export interface WindowTabs {
   /** A new window is ready for tabs. */
   opened(window: ShellWindow): void;
-  /** False when a page of the window objects to being left and is to stay. */
+  /** False when the person wants to keep what a page of the window would lose. */
   askToLeave(window: ShellWindow): Promise<boolean>;
-  /** The same for what the person typed into pages that don't object, while the other windows stay. */
-  askToLose(window: ShellWindow): Promise<boolean>;
   /** The same before its tabs move, for what their pages would lose by it. */
   askToMove(window: ShellWindow): Promise<boolean>;
   /** Moves the tabs of a window that is about to close into another one. Never fails. */
@@ -157,10 +155,7 @@ export function createShellWindows(parts: {
   async function handTabsOver(window: ShellWindow): Promise<'close' | 'stay'> {
     if (quitting()) return 'close';
     const heir = registry.windows.find((other) => other !== window && !other.state.closed);
-    if (!heir || window !== registry.primary) {
-      const mayClose = (await tabs.askToLeave(window)) && (!heir || (await tabs.askToLose(window)));
-      return mayClose ? 'close' : 'stay';
-    }
+    if (!heir || window !== registry.primary) return (await tabs.askToLeave(window)) ? 'close' : 'stay';
     if (!(await tabs.askToMove(window))) return 'stay';
     if (!heir.state.closed) await tabs.handOver(window, heir);
     return 'close';
@@ -214,8 +209,7 @@ export function createShellWindows(parts: {
 export function tabsOfWindows(tabs: () => Tabs, dialogs: Pick<Dialogs, 'message'>): WindowTabs {
   return {
     opened: (window) => tabs().attachWindow(window),
-    askToLeave: (window) => tabs().askToLeave(tabs().inWindow(window)),
-    askToLose: (window) => mayLoseAll(tabs().inWindow(window), window, dialogs),
+    askToLeave: (window) => tabs().askToLeave(tabs().inWindow(window), 'window'),
     askToMove: (window) => mayMoveAll(tabs().inWindow(window), window, dialogs),
     async handOver(from, to) {
       const { inWindow, moveToWindow } = tabs();

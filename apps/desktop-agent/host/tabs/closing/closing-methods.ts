@@ -1,4 +1,4 @@
-import { textOf } from '#shared/checks.ts';
+import { listOf, textOf } from '#shared/checks.ts';
 import type { MainIpc } from '../../bridge/main-ipc.ts';
 import type { WorkspaceWindows } from '../../windows/contract.ts';
 import type { PageList } from '../page-list.ts';
@@ -12,9 +12,9 @@ export function answerClosingMethods(
   tabs: TabClosing & TabMinimizing & PageList & Pick<TabStore, 'get'>,
   workspace: Pick<WorkspaceWindows, 'current'>,
 ): void {
-  ipc.handle('orvan-browser:ask-to-leave-page', async (_, id) => {
-    const tab = tabs.get(textOf(id));
-    return { ok: !tab || (await tabs.askToLeave([tab])) };
+  ipc.handle('orvan-browser:ask-to-leave-pages', async (_, ids) => {
+    const closing = listOf(ids).flatMap((id) => tabs.get(textOf(id)) ?? []);
+    return { ok: await tabs.askToLeave(closing, closing.length > 1 ? 'tabs' : 'tab') };
   });
   ipc.handle('orvan-browser:minimize-page', async (_, id) => {
     const window = workspace.current;

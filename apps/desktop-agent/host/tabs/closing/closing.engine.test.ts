@@ -65,17 +65,17 @@ test('the person is asked before a page that objects is closed, once, and no oth
       return answer.promise;
     });
 
-  expect(await host.askToLeavePage(untouched.id)).toEqual({ ok: true });
-  expect(await host.askToLeavePage(plain.id)).toEqual({ ok: true });
-  const asking = host.askToLeavePage(letter.id);
+  expect(await host.askToLeavePages([untouched.id])).toEqual({ ok: true });
+  expect(await host.askToLeavePages([plain.id])).toEqual({ ok: true });
+  const asking = host.askToLeavePages([letter.id]);
   await expect.poll(() => asked).toEqual(['Letter']);
-  expect(await host.askToLeavePage(letter.id)).toEqual({ ok: false });
+  expect(await host.askToLeavePages([letter.id])).toEqual({ ok: false });
   answer.resolve('stay');
   expect([await asking, asked.length]).toEqual([{ ok: false }, 1]);
   // So does the close of their window.
-  expect([await tabs.askToLeave(tabs.inWindow(window)), asked.length]).toEqual([false, 2]);
+  expect([await tabs.askToLeave(tabs.inWindow(window), 'window'), asked.length]).toEqual([false, 2]);
 
   void letter.view.evaluate('while (true);').catch(() => {});
-  expect(await host.askToLeavePage(letter.id)).toEqual({ ok: true });
+  expect(await host.askToLeavePages([letter.id])).toEqual({ ok: true });
   expect(asked).toHaveLength(2);
 });

@@ -2,7 +2,7 @@ import { isIntegerWithin } from '#shared/checks.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { RecentlyClosedEntry } from '#shared/tabs/history.ts';
 import { type ClosedTabSnapshot, spaceOfPage } from '#shared/tabs/pages.ts';
-import type { ShellWindow } from '#shell/types/index.ts';
+import type { Dialogs, ShellWindow } from '#shell/types/index.ts';
 import type { HostEvents } from '../../bridge/host-events.ts';
 import type { TabNavigation } from '../navigation.ts';
 import type { PageList } from '../page-list.ts';
@@ -14,6 +14,7 @@ import type { SpareView } from '../spare-view.ts';
 import { closedBrowserPageSnapshot, type MinimizedTabRecord, type Tab } from '../tab.ts';
 import type { TabListeners } from '../tab-listeners.ts';
 import type { TabStore } from '../tab-store.ts';
+import { type Closing, confirmClosing, holdsTypedText } from './unsent-text.ts';
 
 const MOST_RECENTLY_CLOSED = 20;
 
@@ -21,10 +22,10 @@ export interface TabClosing {
   /** False, changing nothing, when no strip lists such a tab. The page is not asked. */
   closeBrowserPage(pageId: string, options?: { readonly recordRecentlyClosed?: boolean }): Promise<boolean>;
   /**
-   * Before the person closes them: asks about each page that objects to being left. False, and no more questions, as
-   * soon as one is to stay. Pages that don't object cost no time.
+   * Before the person closes them, in whatever way: asks about each page that objects to being left, and once about
+   * what was typed into the others. False, and no more questions, as soon as something is to stay.
    */
-  askToLeave(tabs: readonly Tab[]): Promise<boolean>;
+  askToLeave(tabs: readonly Tab[], closing: Closing): Promise<boolean>;
   /** A window has closed, and these tabs with it. With the last window all tabs go, and the saved session keeps them. */
   pagesClosed(pageIds: readonly string[]): void;
   /** Of all windows since the start, the one closed last first. */
@@ -44,6 +45,7 @@ export function createTabClosing(parts: {
   readonly spare: SpareView;
   readonly incognitoSessions: Pick<IncognitoSessions, 'clearIfUnused'>;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
+  readonly dialogs: Pick<Dialogs, 'message'>;
   readonly windows: () => readonly ShellWindow[];
   /** The engine has died, so the windows go one after the other without anybody wanting it. */
   readonly engineIsLost: () => boolean;
@@ -68,15 +70,19 @@ export function createTabClosing(parts: {
     return true;
   }
 
-  async function askToLeave(tabs: readonly Tab[]): Promise<boolean> {
+  async function askToLeave(tabs: readonly Tab[], closing: Closing): Promise<boolean> {
     // Whoever presses again meanwhile gets no second question.
     if (tabs.some((tab) => asked.has(tab))) return false;
     for (const tab of tabs) asked.add(tab);
     try {
-      const objecting = await Promise.all(tabs.map(({ view }) => view.objectsToLeaving({ toPerson: true })));
+      const [objecting, typed] = await Promise.all([
+        Promise.all(tabs.map(({ view }) => view.objectsToLeaving({ toPerson: true }))),
+        Promise.all(tabs.map(holdsTypedText)),
+      ]);
       for (const [index, { view }] of tabs.entries())
         if (objecting[index] && !(await view.askToLeave())) return false;
-      return true;
+      const losing = tabs.filter((_, index) => typed[index] && !objecting[index]);
+      return await confirmClosing(losing, closing, parts);
     } finally {
       for (const tab of tabs) asked.delete(tab);
     }

@@ -8,8 +8,7 @@ export function pageHasLiveState(includeMedia: boolean): boolean {
   const WITHOUT_INPUT = ['button', 'submit', 'reset', 'hidden', 'image'];
 
   function holdsInput(element: Element): boolean {
-    if (element instanceof HTMLSelectElement)
-      return [...element.options].some((option) => option.selected !== option.defaultSelected);
+    if (element instanceof HTMLSelectElement) return holdsChoice(element);
     if (element instanceof HTMLTextAreaElement) return element.value !== '';
     if (element instanceof HTMLInputElement) {
       if (element.type === 'checkbox' || element.type === 'radio')
@@ -17,6 +16,15 @@ export function pageHasLiveState(includeMedia: boolean): boolean {
       return element.value !== '' && !WITHOUT_INPUT.includes(element.type);
     }
     return element instanceof HTMLElement && element.isContentEditable && element.textContent.trim() !== '';
+  }
+
+  /** A list of one line that names no choice shows its first option that can be chosen. */
+  function holdsChoice({ options, multiple, size }: HTMLSelectElement): boolean {
+    const all = [...options];
+    if (multiple) return all.some((option) => option.selected !== option.defaultSelected);
+    const named = all.filter((option) => option.defaultSelected);
+    const first = size > 1 ? undefined : all.find((option) => !option.matches(':disabled'));
+    return all.find((option) => option.selected) !== (named.at(-1) ?? first);
   }
 
   function isRunning(element: Element): boolean {

@@ -6,14 +6,13 @@ import {
   browserPageDestination,
   browserPageDetachDisposition,
   browserPageTitle,
-  canReclaimPage,
+  confirmClosing,
+  holdsTypedText,
   type Tab,
   type Tabs,
 } from '../../tabs/contract.ts';
 import type { DraggedOutWindows } from './dragged-out-windows.ts';
 import { GRAB_OFFSET, workspaceWindowBounds } from './geometry.ts';
-
-const PROBE_LIMIT_MS = 5_000;
 
 type MoveResult =
   { readonly ok: true; readonly windowId: number } | { readonly ok: false; readonly reason: string };
@@ -49,7 +48,7 @@ export function createTabMoves(parts: {
   async function mayReload(tab: Tab): Promise<boolean> {
     const { view, answersForm } = tab;
     if (tab.discardedPage || tab.currentUrl === BLANK_URL) return true;
-    if (!answersForm && !(await holdsInput(tab))) return true;
+    if (!answersForm && !(await wouldLose(tab))) return true;
     const { button } = await parts.dialogs.message({
       window: view.window,
       kind: 'question',
@@ -109,66 +108,27 @@ export function createTabMoves(parts: {
   return Object.freeze({ refusalFor, mayReload, moveInto, moveBrowserPageToNewWindow });
 }
 
-async function holdsInput({ view, typedInto }: Tab): Promise<boolean> {
-  const isFree = await canReclaimPage(view, PROBE_LIMIT_MS, { includeMedia: false });
-  // One that is busy all the time can't say what it holds, but the person has seen what they typed.
-  return isFree === undefined ? typedInto : !isFree || (await view.objectsToLeaving());
-}
-
 /**
  * Before the tabs of a closing window go to another one, where their pages load again: asks when that would lose what
  * the person typed, or the answer to a form. False when the window is to stay.
  */
-export function mayMoveAll(
+export async function mayMoveAll(
   tabs: readonly Tab[],
   window: ShellWindow,
   dialogs: Pick<Dialogs, 'message'>,
 ): Promise<boolean> {
-  return mayClose(window, dialogs, {
-    losing: tabs.map(async (tab) => isShown(tab) && (tab.answersForm || (await holdsTyped(tab))) && tab),
+  const shown = tabs.filter((tab) => tab.userVisible && !tab.discardedPage);
+  const isLost = await Promise.all(shown.map(async (tab) => tab.answersForm || (await wouldLose(tab))));
+  const losing = shown.filter((_, index) => isLost[index]);
+  return confirmClosing(losing, 'window', {
+    window,
+    dialogs,
     detail: (titles) =>
       `Its tabs move to another window, and their pages load again there. What you typed or sent in ${titles} may be lost.`,
   });
 }
 
-/** Before the tabs of a window close with it: asks about typed text, unless its page has asked itself. */
-export function mayLoseAll(
-  tabs: readonly Tab[],
-  window: ShellWindow,
-  dialogs: Pick<Dialogs, 'message'>,
-): Promise<boolean> {
-  const asksItself = ({ view }: Tab) => view.objectsToLeaving({ toPerson: true });
-  return mayClose(window, dialogs, {
-    losing: tabs.map(
-      async (tab) => isShown(tab) && (await holdsTyped(tab)) && !(await asksItself(tab)) && tab,
-    ),
-    detail: (titles) => `What you typed in ${titles} will be lost.`,
-  });
-}
-
-const isShown = (tab: Tab) => tab.userVisible && !tab.discardedPage;
-
-/** A field may have been filled in by the page itself, which asks nobody. */
-const holdsTyped = async (tab: Tab) => tab.typedInto && (await holdsInput(tab));
-
-async function mayClose(
-  window: ShellWindow,
-  dialogs: Pick<Dialogs, 'message'>,
-  {
-    losing,
-    detail,
-  }: { readonly losing: readonly Promise<Tab | false>[]; readonly detail: (titles: string) => string },
-): Promise<boolean> {
-  const titles = (await Promise.all(losing)).flatMap((tab) => (tab ? `“${browserPageTitle(tab)}”` : []));
-  if (titles.length === 0) return true;
-  const { button } = await dialogs.message({
-    window,
-    kind: 'question',
-    message: 'Close this window?',
-    detail: detail(titles.join(', ')),
-    buttons: ['Close window', 'Keep it open'],
-    defaultButton: 1,
-    cancelButton: 1,
-  });
-  return button === 0;
+/** Its page is not left but loaded again, so one that objects is not asked itself. */
+async function wouldLose(tab: Tab): Promise<boolean> {
+  return (await holdsTypedText(tab)) || tab.view.objectsToLeaving({ toPerson: true });
 }

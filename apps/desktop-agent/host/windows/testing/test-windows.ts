@@ -15,7 +15,6 @@ export function createTestWindows(parts: Pick<Parts, 'windows' | 'screens'> & Pa
     tabs: {
       opened: nothing,
       askToLeave: async () => true,
-      askToLose: async () => true,
       askToMove: async () => true,
       handOver: nothing,
       closed: nothing,

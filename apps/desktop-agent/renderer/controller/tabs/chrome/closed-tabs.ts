@@ -42,6 +42,9 @@ export function createClosedTabs(page: PageParts) {
     }
   }
 
+  const pageIdOf = (id: string) =>
+    tabs.nativeIdFor(browser.listedPage(id)?.taskOwnerId || tabs.resolveTaskId(id)) || id;
+
   return Object.freeze({
     list: () => closed,
     clear: () => keep([]),
@@ -63,17 +66,18 @@ export function createClosedTabs(page: PageParts) {
       keep([...others, ...own]);
     },
 
-    /**
-     * Closes the tab for the person, who is asked where its page objects, and remembers it once it is gone, unless it
-     * was private. False when it stays.
-     */
+    /** Before the person closes these tabs: false when they want to keep what a page would lose. */
+    async mayClose(closing: readonly Pick<ClosingTab, 'id'>[]): Promise<boolean> {
+      const ids = closing.map(({ id }) => pageIdOf(id));
+      const answer = await window.orvanBrowser?.askToLeavePages?.(ids).catch(() => undefined);
+      return answer?.ok !== false;
+    },
+
+    /** Closes the tab, and remembers it once it is gone, unless it was private. False when it stays. */
     async close({ id, url, title, iconUrl, spaceId, internal, isTask }: ClosingTab): Promise<boolean> {
       const listed = browser.listedPage(id);
       const taskId = listed?.taskOwnerId || tabs.resolveTaskId(id);
       const isPrivate = listed?.incognito || tabs.get(taskId)?.incognito;
-      const pageId = tabs.nativeIdFor(taskId) || id;
-      const answer = await window.orvanBrowser?.askToLeavePage?.(pageId).catch(() => undefined);
-      if (answer?.ok === false) return false;
       const options = { detachTask: isTask, preserveAssistantThread: true };
       if (!(await page.browser.closeOpenBrowserPage(id, options))) return false;
       if (isPrivate) return true;

@@ -100,6 +100,7 @@ export function createTabListController(page: PageParts, closedTabs: ClosedTabs)
     list.announce('');
     let failed = 0;
     try {
+      if (!(await closedTabs.mayClose(closing))) return { failed: 0 };
       for (const entry of closing.sort((a, b) => turn(a) - turn(b)))
         if (!(await closedTabs.close(entry).catch(() => false))) failed++;
       await page.browser.refreshOpenBrowserPages();

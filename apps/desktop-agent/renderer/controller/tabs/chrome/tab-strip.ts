@@ -50,9 +50,9 @@ export function createTabStrip(page: PageParts): TabStripController {
     if (tabId) page.browser.openExistingBrowserPage(tabId, options).catch(reportError);
   }
 
-  function close(tabId: string): void {
+  async function close(tabId: string): Promise<void> {
     const tab = rendered.find(({ id }) => id === tabId);
-    if (tab) closedTabs.close(tab).catch(reportError);
+    if (tab && (await closedTabs.mayClose([tab]))) await closedTabs.close(tab).catch(reportError);
   }
 
   /** The tab that an opening has led to. The person may have gone on to another one by then, which is no part of it. */
