@@ -5,4 +5,4 @@ import type { Todos } from './todos.ts';
 /** What other areas ask of Home's stores. */
 export type Home = Pick<SavedAppLibrary, 'listSavedApps' | 'seedSavedAppsFromChrome'> &
   Pick<Spaces, 'listSpaces'> &
-  Pick<Todos, 'addTodo' | 'updateTodo'>;
+  Pick<Todos, 'addTodo' | 'updateTodo' | 'settleTodosOf'>;

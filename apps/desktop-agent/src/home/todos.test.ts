@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 
 import type { JsonRecord } from '#shared/checks.ts';
 import { openTestRuntime } from '../testing/open-test-runtime.ts';
+import { testStep } from '../turns/approvals/testing/test-step.ts';
 import { openTestProfile } from './open-test-profile.ts';
 import { createTodos } from './todos.ts';
 
@@ -23,6 +24,29 @@ test('of the to-dos that ran when the runtime ended, those without a workflow ru
   await todos.reopenInterruptedTodos();
   const statuses = (await todos.listTodos()).map(({ title, status }) => `${title} ${status}`);
   expect(statuses.sort()).toEqual(['Run running', 'Task pending']);
+});
+
+test('a to-do whose step was refused no longer waits for the user', async () => {
+  const { get, post, services } = await openTestRuntime();
+  const threadId = 'thread-1';
+  const { body } = await post('/api/todos', { title: 'Order tulips' });
+  await post('/api/todos/status', {
+    ...(body.todo as object),
+    status: 'needs_input',
+    taskHistoryId: threadId,
+  });
+  const { standing } = await services.proposals.propose(testStep('Order tulips', { threadId }));
+  const { approvalToken } = standing;
+  const entry = {
+    ...{ id: threadId, title: 'Tulips', command: 'Order tulips', startedAt: '', updatedAt: '' },
+    ...{ messages: [], browserContext: null, lastTurnId: 'turn-1' },
+    result: { ok: false, status: 'needs_input', execution: { permission: { approvalToken } } } as never,
+  };
+  await services.taskHistory.saveFinishedTurn(entry, () => true);
+  await services.proposals.withdraw(approvalToken, 'refused');
+  expect((await get('/api/todos')).body.todos).toMatchObject([
+    { status: 'pending', taskHistoryId: threadId },
+  ]);
 });
 
 test('a to-do is prepared, keeps its conversation when ticked off, and its day is logged', async () => {

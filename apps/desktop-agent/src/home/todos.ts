@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord, listOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { TodoActivityEntry, TodoPatch, TodoRecord, TodoStatus } from '#shared/home/contract.ts';
+import type { ProposalStanding } from '#shared/turns/proposal.ts';
 import type { PrepareTodoGroundwork } from '../hosted/ai/operations/groundwork.ts';
 import { type Draft, now, oneLine, openStore, refuse, takeOut, timedId, trimmed } from './store.ts';
 
@@ -84,12 +85,25 @@ export function createTodos(rootDir: string, prepare: PrepareTodoGroundwork) {
     });
   }
 
+  /** What was refused, or can't be approved any more, was not done. What perhaps was done is for the user to look after. */
+  async function settleTodosOf({ threadId, state, note }: ProposalStanding): Promise<void> {
+    const hasWaited = ({ status, taskHistoryId }: TodoRecord) =>
+      status === 'needs_input' && taskHistoryId === threadId;
+    const patch: TodoPatch =
+      state === 'unknown' ? { status: 'failed', error: note } : { status: 'pending', error: null };
+    await changeAll(hasWaited, patch);
+  }
+
   /** No turn outlives the runtime. The run of a workflow does, and its to-do leads back to it. */
   async function reopenInterruptedTodos(): Promise<void> {
     const wasInterrupted = ({ status, workflowRunId }: TodoRecord) => status === 'running' && !workflowRunId;
-    if (!(await store.read()).todos.some(wasInterrupted)) return;
+    await changeAll(wasInterrupted, { status: 'pending' });
+  }
+
+  async function changeAll(isMeant: (todo: TodoRecord) => boolean, patch: TodoPatch): Promise<void> {
+    if (!(await store.read()).todos.some(isMeant)) return;
     await store.change((queue) => {
-      for (const todo of queue.todos.filter(wasInterrupted)) applyPatch(queue, todo, { status: 'pending' });
+      for (const todo of queue.todos.filter(isMeant)) applyPatch(queue, todo, patch);
     });
   }
 
@@ -113,6 +127,7 @@ export function createTodos(rootDir: string, prepare: PrepareTodoGroundwork) {
     updateTodo,
     deleteTodo,
     reopenInterruptedTodos,
+    settleTodosOf,
     prepareTodoById,
   });
 }

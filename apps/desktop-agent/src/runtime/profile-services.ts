@@ -59,6 +59,7 @@ export function createServices(foundation: Foundation): RuntimeServices {
   const ai = createHostedAI({ ...foundation, billing, plannerCatalog });
   const turnStores = createTurnStores(foundation, {
     loadAttachments: (threadId) => services.chatDocuments.readChatAttachments(threadId),
+    taskSettled: (standing) => areas.home.settleTodosOf(standing),
   });
   const ground: ProfileGround = { ...foundation, ...turnStores, areas, billing, ai };
   const runtime: Runtime = Object.freeze({ ...ground, services: () => services });

@@ -1,3 +1,5 @@
+import type { TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { ProposalStanding } from '#shared/turns/proposal.ts';
 import type { LabelForService } from '../hosted/policy/service-label.ts';
 import type { HostLink } from '../runtime/host-link.ts';
 import { readEvidenceCache } from '../storage/evidence-cache.ts';
@@ -19,13 +21,18 @@ export interface TurnStores {
   readonly proposals: Proposals;
 }
 
+interface TurnStoreAreas extends Pick<ThreadStateSources, 'loadAttachments'> {
+  /** Hears of a task that has waited for a step, once that was decided and no turn goes on with it. */
+  readonly taskSettled?: (standing: ProposalStanding) => Promise<unknown>;
+}
+
 export function createTurnStores(
   profile: {
     rootDir: string;
     labelForService: LabelForService;
     host?: Pick<HostLink, 'send'>;
   },
-  fromAreas: Pick<ThreadStateSources, 'loadAttachments'> = {},
+  fromAreas: TurnStoreAreas = {},
 ): TurnStores {
   const { rootDir, host } = profile;
   const history = createTaskHistory({
@@ -35,9 +42,17 @@ export function createTurnStores(
   const proposals = createProposals({
     rootDir,
     announce: (proposal) => host?.send({ type: 'orvan-turns:proposal-changed', proposal }),
-    settled: (standing) =>
-      history.changeTaskHistory(standing.threadId, (entry) => withSettledProposal(entry, standing)),
+    settled: settleTask,
   });
+  /** A task that waited for this step no longer does, and neither does the to-do that it works on. */
+  async function settleTask(standing: ProposalStanding): Promise<void> {
+    let settled: TaskHistoryEntry | null = null;
+    await history.changeTaskHistory(standing.threadId, (entry) => {
+      settled = withSettledProposal(entry, standing);
+      return settled;
+    });
+    if (settled) await fromAreas.taskSettled?.(standing);
+  }
   const taskHistory: TaskHistory = {
     ...history,
     // What the last process left under way is settled before anybody reads how a task stands.
@@ -51,7 +66,7 @@ export function createTurnStores(
       loadPendingTask: proposals.readPendingTask,
       loadEvidence: (threadId) => readEvidenceCache(profile.rootDir, threadId),
       loadHistory: taskHistory.getTaskHistory,
-      ...fromAreas,
+      loadAttachments: fromAreas.loadAttachments,
     }),
     tabAssistants: createTabAssistants(profile.rootDir),
     permissions: createPermissions(profile.rootDir),

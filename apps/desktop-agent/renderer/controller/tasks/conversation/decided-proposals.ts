@@ -28,6 +28,8 @@ export function followProposals(page: PageParts): void {
       showDecision(page, change.approvalToken);
       settleTask(page, change);
       settlePageChat(page, change);
+      // One that waited for this is open again.
+      void feature('todos').refresh();
     }
     page.browserChrome.renderOpenBrowserPages();
   }
