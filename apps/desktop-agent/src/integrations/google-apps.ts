@@ -28,6 +28,8 @@ export interface GoogleApps {
   /** Completes a freshly planned invitation. Any other plan is given back as it came. */
   prepareCalendarInviteSourcePlan(planned: PlannedTurn, turn: InviteSourceTurn): Promise<SourcedPlan>;
   runGoogleCalendarInvitePlan(plan: JsonRecord, options?: InviteOptions): Promise<TaskExecution>;
+  /** The same for a conversation, where the invitation is reviewed anew when its time has been taken since. */
+  sendReviewedInvitation(plan: JsonRecord): Promise<TaskExecution>;
   runGmailSendPlan(plan: JsonRecord): Promise<TaskExecution>;
   /** Prepares a waiting invitation anew with the user's changes, under a token of its own. */
   reviseCalendarApproval(revision: {

@@ -17,7 +17,7 @@ import { calendarInviteDraftFields } from './invite-fields.ts';
 import { addCalendarInviteGuests, submitCalendarInvite } from './invite-form.ts';
 import { createInviteInputs } from './invite-inputs.ts';
 import { googleCalendarInvitationReview } from './invite-plan.ts';
-import { createInvitationRevision } from './invite-review.ts';
+import { createInvitationRevision, sendReviewedInvitation } from './invite-review.ts';
 import { nextMeetingTomorrow } from './meetings.ts';
 import { createCalendarPage } from './page-meetings.ts';
 import { createCalendarRoutes } from './routes.ts';
@@ -124,6 +124,7 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
       calendarInvites,
       prepareCalendarInviteSourcePlan: inputs.prepareCalendarInviteSourcePlan,
       runGoogleCalendarInvitePlan: invites.runGoogleCalendarInvitePlan,
+      sendReviewedInvitation: (plan) => sendReviewedInvitation(invites, plan),
       reviseCalendarApproval: createInvitationRevision({ invites, ai, services }),
     } satisfies Partial<GoogleApps>,
     planSteps: {

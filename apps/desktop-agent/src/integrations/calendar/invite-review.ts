@@ -1,5 +1,5 @@
 // Brings an invitation before the user: the first time, and again after they have edited it.
-import { type JsonRecord, membersOf, pick } from '#shared/checks.ts';
+import { type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { withStepInputs } from '../../planner/retained-task.ts';
@@ -47,6 +47,14 @@ export async function reviewInvitation(
   if (!event) return { ...invalid('The invitation details could not be validated.'), action: SEND_INVITE };
   const message = [availability.warning, request].filter(Boolean).join('\n\n');
   return { ...invitationApprovalRequest(calendarApiPlan, event, message), calendarApiPlan };
+}
+
+/** Sends what was approved. When its time has been taken since, it is shown once more, with the new overlap. */
+export async function sendReviewedInvitation(invites: ApiInvites, plan: JsonRecord): Promise<TaskExecution> {
+  const execution = await invites.runGoogleCalendarInvitePlan(plan);
+  return execution.reason === 'calendar_conflicts_changed'
+    ? reviewInvitation(invites, plan, textOf(execution.message))
+    : execution;
 }
 
 /** The old token is spent only once the new review stands, so that exactly one is valid however it ends. */

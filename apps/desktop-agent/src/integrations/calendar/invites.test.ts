@@ -114,6 +114,20 @@ test('as a step of a longer task, too, guests get what the card showed, and noth
   expect((await sentEvents()).map((event) => membersOf(event).description ?? '')).toEqual(['']);
 });
 
+test('an invitation whose time was taken after its review is reviewed again, with the overlap', async () => {
+  const { turn, approve, server, sentEvents } = await openCalendar();
+  const first = await turn({ action, task: draft });
+  await server.ask(EVENTS, busy('01:00', '02:00'));
+  const again = await approve(first);
+  expect(again).toMatchObject({
+    message: expect.stringContaining('new overlap'),
+    approvalPreview: { event: { title: 'Review', conflicts: [{ startsAt: '2027-03-28T01:00:00.000Z' }] } },
+  });
+  expect(await sentEvents()).toEqual([]);
+  expect(await approve(again)).toMatchObject({ ok: true });
+  expect(await sentEvents()).toHaveLength(1);
+});
+
 test('a plan that is run again sends nothing, and one whose fate is unknown is not called failed', async () => {
   const { invites, plan, server, sentEvents } = await openCalendar();
   const approved = await plan();

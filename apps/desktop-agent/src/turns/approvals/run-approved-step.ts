@@ -86,7 +86,7 @@ async function runApprovedPlan(
       (plan) =>
         dynamicPrograms.runApprovedDynamicApiPlan(plan, { ...plans.inlineApiApprovalContext, ...google }),
     ],
-    [plans.calendarApiPlan, googleApps.runGoogleCalendarInvitePlan],
+    [plans.calendarApiPlan, googleApps.sendReviewedInvitation],
     [plans.gmailApiPlan, googleApps.runGmailSendPlan],
   ];
   for (const [plan, run] of runners) if (plan) return run(plan);
