@@ -84,6 +84,26 @@ test.each([
   expect([buttons(), root.textContent]).toEqual([[], expect.stringContaining(text)]);
 });
 
+test('what is being changed in an invitation is there again with its card, until it is discarded', () => {
+  const event = { title: 'Review', startsAt: '2027-03-06T10:00', timeZone: 'Asia/Tokyo', attendees: [] };
+  const action = approval('edited', { kind: 'calendar_invitation', event });
+  const show = () => {
+    draw(null);
+    draw(<ConnectedActionReview approvalAction={action} onApprove={() => true} />);
+    return root.querySelector('textarea');
+  };
+  const press = (text: string) =>
+    act(() => [...root.querySelectorAll('button')].find(({ textContent }) => textContent === text)?.click());
+  show();
+  press('Edit details');
+  const description = root.querySelector('textarea')!;
+  description.value = 'Bring the contract.';
+  act(() => void description.dispatchEvent(new Event('input', { bubbles: true })));
+  expect(show()?.value).toBe('Bring the contract.');
+  press('Discard changes');
+  expect(show()).toBeNull();
+});
+
 test('a no that did not arrive leaves the question open', async () => {
   vi.stubGlobal('OrvanApi', { request: () => Promise.reject(new Error('offline')) });
   onTestFinished(() => void vi.unstubAllGlobals());

@@ -90,6 +90,7 @@ export function createTaskInteractions(
     const { onEdit, onAlternate, ...options } = approval.options;
     showCard({
       ...options,
+      id: approval.id,
       onConfirm: () => settle(approval, true),
       onCancel: () => redirect(approval, () => options.onRefuse?.()),
       ...(onEdit && { onEdit: (values) => redirect(approval, () => onEdit(values)) }),
@@ -171,6 +172,7 @@ export function createTaskInteractions(
       };
       showCard({
         ...approval.options,
+        id: approval.approvalId,
         onConfirm: () => void answer(true),
         onCancel: () => void answer(false),
       });

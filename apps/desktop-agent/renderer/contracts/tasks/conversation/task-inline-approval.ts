@@ -36,6 +36,8 @@ export interface InlineApprovalOptions {
 }
 
 export interface InlineApproval extends InlineApprovalOptions {
+  /** The same whenever the question is shown again. */
+  readonly id: string;
   readonly onConfirm: () => void;
   readonly onCancel: () => void;
 }

@@ -6,6 +6,7 @@ import type { ActionButton, MessageAction } from '../../../../contracts/tasks/co
 import type { ApprovalValues } from '../../../../contracts/tasks/conversation/task-inline-approval.ts';
 import { calendarInviteEditFields } from '../../../../page/utilities/invitation-fields.ts';
 import { Button } from '../../../core/controls/button.tsx';
+import { approvalDrafts } from '../../turns/approval/approval-drafts.ts';
 import { ApprovalFieldEditor } from '../../turns/approval/approval-field-editor.tsx';
 import { encodedPermission } from '../action-attributes.ts';
 import { CalendarInvitationCard, type InvitationField } from './calendar-invitation-card.tsx';
@@ -37,12 +38,14 @@ export interface CalendarInvitationEditorProps {
 /** An invitation under review, whose details can be changed one by one or all together before it is sent. */
 export function CalendarInvitationEditor(props: CalendarInvitationEditorProps) {
   const { event, approvalAction, onApprove, onRevise, showEditControl = true, discard, approval } = props;
-  const [isOwnEditing, setOwnEditing] = useState(false);
-  const [field, setField] = useState<InvitationField>();
+  const token = approvalAction?.permission?.approvalToken ?? '';
+  const draft = approvalDrafts.get(token);
+  const [isOwnEditing, setOwnEditing] = useState(draft !== undefined);
+  const [field, setField] = useState(draft?.field as InvitationField | undefined);
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState('');
   const isEditing = props.editing ?? isOwnEditing;
-  const isEditable = Boolean(approvalAction?.permission?.approvalToken && (onApprove || onRevise));
+  const isEditable = Boolean(token && (onApprove || onRevise));
   const fields = calendarInviteEditFields(event);
   const root = useFocusAfterEditing(isEditing, field);
 
@@ -50,6 +53,7 @@ export function CalendarInvitationEditor(props: CalendarInvitationEditorProps) {
     setOwnEditing(isOn);
     setField(inline);
     setError('');
+    if (!isOn) approvalDrafts.delete(token);
     props.onEditingChange?.(isOn);
   }
 
@@ -69,6 +73,8 @@ export function CalendarInvitationEditor(props: CalendarInvitationEditorProps) {
       fields={fields.filter(
         ({ name }) => !only || name === only || (only === 'startsAt' && name === 'timeZone'),
       )}
+      draft={draft?.values}
+      onDraft={(values) => approvalDrafts.set(token, { field, values })}
       busy={isSaving}
       error={error}
       onSave={save}

@@ -16,6 +16,9 @@ export interface ApprovalFieldEditorProps {
   readonly busy?: boolean;
   /** Why the changes could not be worked in. */
   readonly error?: string;
+  /** The values as far as they were changed before, when the form is shown again. */
+  readonly draft?: ApprovalValues;
+  readonly onDraft?: (values: ApprovalValues) => void;
 }
 
 const WIDE_FIELDS = ['title', 'attendees', 'description'];
@@ -23,14 +26,19 @@ const ROWS = 3;
 
 /** Changes the details of a proposal, which is then shown once more. */
 export function ApprovalFieldEditor(props: ApprovalFieldEditorProps) {
-  const { fields, onSave, onCancel, busy = false, error = '' } = props;
+  const { fields, onSave, onCancel, busy = false, error = '', draft, onDraft } = props;
   const form = useRef<HTMLFormElement>(null);
   const [invalid, setInvalid] = useState('');
   const controlOf = ({ name }: ApprovalField) => form.current?.elements.namedItem(name) as HTMLInputElement;
 
   useEffect(() => {
-    if (fields[0]) controlOf(fields[0]).focus();
+    if (fields[0] && !draft) controlOf(fields[0]).focus();
   }, []);
+
+  function keep(): void {
+    setInvalid('');
+    onDraft?.(Object.fromEntries(fields.map((field) => [field.name, shownValue(controlOf(field))])));
+  }
 
   function save(event: TargetedSubmitEvent<HTMLFormElement>): void {
     event.preventDefault();
@@ -47,10 +55,14 @@ export function ApprovalFieldEditor(props: ApprovalFieldEditorProps) {
 
   const shownError = invalid || error;
   return (
-    <form ref={form} className="task-approval-editor" onSubmit={save} onInput={() => setInvalid('')}>
+    <form ref={form} className="task-approval-editor" onSubmit={save} onInput={keep}>
       <div className="task-approval-editor-fields">
         {fields.map((field) => (
-          <EditorField key={field.name} field={field} disabled={busy} />
+          <EditorField
+            key={field.name}
+            field={{ ...field, value: draft?.[field.name] ?? field.value }}
+            disabled={busy}
+          />
         ))}
       </div>
       {shownError && <p role="alert">{shownError}</p>}
@@ -87,6 +99,9 @@ function EditorField({ field, disabled }: { readonly field: ApprovalField; reado
     </label>
   );
 }
+
+const shownValue = (control: HTMLInputElement): ApprovalValue =>
+  control.type === 'checkbox' ? control.checked : control.value;
 
 function readValue({ type }: ApprovalField, control: HTMLInputElement): ApprovalValue {
   if (type === 'checkbox') return control.checked;

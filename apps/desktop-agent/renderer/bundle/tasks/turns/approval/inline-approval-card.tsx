@@ -7,15 +7,16 @@ import { Button } from '../../../core/controls/button.tsx';
 import { classNames } from '../../../core/controls/class-names.ts';
 import { useReturnedFocus } from '../../../core/keep-focus.ts';
 import { useNewQuestion } from '../../answers/approvals/use-new-question.ts';
+import { approvalDrafts } from './approval-drafts.ts';
 import { ApprovalFieldEditor } from './approval-field-editor.tsx';
 import './inline-approval.css';
 
 /** Shows what is about to happen. Only the first answer counts. */
 export function InlineApprovalCard(approval: InlineApproval) {
-  const { title = 'Final confirmation', tone, editFields = [], onEdit } = approval;
+  const { id, title = 'Final confirmation', tone, editFields = [], onEdit } = approval;
   const card = useRef<HTMLElement>(null);
   const isAnswered = useRef(false);
-  const [isEditing, setEditing] = useState(false);
+  const [isEditing, setOpen] = useState(approvalDrafts.has(id));
   const isDanger = tone === 'danger';
 
   function once<Args extends readonly unknown[]>(answer: (...args: Args) => void) {
@@ -24,6 +25,11 @@ export function InlineApprovalCard(approval: InlineApproval) {
       isAnswered.current = true;
       answer(...args);
     };
+  }
+
+  function setEditing(isOn: boolean): void {
+    setOpen(isOn);
+    if (!isOn) approvalDrafts.delete(id);
   }
 
   useReturnedFocus(true, card);
@@ -54,7 +60,16 @@ export function InlineApprovalCard(approval: InlineApproval) {
         </h3>
       </header>
       {isEditing && onEdit ? (
-        <ApprovalFieldEditor fields={editFields} onSave={once(onEdit)} onCancel={() => setEditing(false)} />
+        <ApprovalFieldEditor
+          fields={editFields}
+          draft={approvalDrafts.get(id)?.values}
+          onDraft={(values) => approvalDrafts.set(id, { values })}
+          onSave={once((values) => {
+            approvalDrafts.delete(id);
+            onEdit(values);
+          })}
+          onCancel={() => setEditing(false)}
+        />
       ) : (
         <Review approval={approval} once={once} onStartEditing={() => setEditing(true)} />
       )}
