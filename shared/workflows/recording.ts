@@ -2,6 +2,7 @@
 import type { RecordedControl } from '../catalog/recorded-control.ts';
 import type { RiskLevel } from '../risk-levels.ts';
 import type { WorkflowSubmission } from './definition.ts';
+import type { RecordedBeside } from './tell-apart.in-page.ts';
 import type { TextFormat } from './text-formats.in-page.ts';
 
 export const RECORDED_ACTIONS = ['goto', 'click', 'fill', 'select', 'check', 'press', 'drag'] as const;
@@ -35,6 +36,8 @@ export interface RecordedTarget {
   readonly role?: string;
   readonly label?: string;
   readonly scope?: RecordedScope;
+  /** Of a control that others look the same as. */
+  readonly beside?: RecordedBeside;
   readonly control?: RecordedControl;
   /** Of the ends of a drag: where the pointer was, in fractions of the element's width and height. */
   readonly position?: { readonly x: number; readonly y: number };

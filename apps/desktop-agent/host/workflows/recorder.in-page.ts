@@ -1,5 +1,6 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: a step is about the text as the person sees it
 import type { RecordedStep } from '#shared/workflows/recording.ts';
+import type { tellApart } from '#shared/workflows/tell-apart.in-page.ts';
 import type { textFormats } from '#shared/workflows/text-formats.in-page.ts';
 import type { describeElement } from './describe-element.in-page.ts';
 
@@ -14,7 +15,8 @@ interface RecorderGlobals {
 export function installWorkflowRecorder(
   prefix: string,
   isSensitive: (element: Element) => boolean,
-  describe: typeof describeElement,
+  describeAlone: typeof describeElement,
+  toTellApart: typeof tellApart,
   formatsOf: typeof textFormats,
   longestText: number,
 ): void {
@@ -63,6 +65,14 @@ export function installWorkflowRecorder(
   function emit(step: RecordedStep): void {
     const line = own.__orvanWorkflowRecorderPrefix;
     if (line) console.info(line + JSON.stringify({ recordedAt: Date.now(), ...step }));
+  }
+
+  function describe(element: Element) {
+    const all = (element.getRootNode() as ParentNode).querySelectorAll(element.localName);
+    // Of links to other pages the place counts, as in a list of news.
+    const leadsOn = element.matches('a[href]:not([role], [href*="?"], [href*="#"], [href^="javascript:" i])');
+    const beside = leadsOn ? undefined : toTellApart([...all], element);
+    return { ...describeAlone(element), beside };
   }
 
   const textIn = (field: HTMLElement) => (field as HTMLInputElement).value ?? field.innerText;

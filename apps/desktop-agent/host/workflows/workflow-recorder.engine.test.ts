@@ -25,6 +25,12 @@ const site = await startTestSite({
     <i id="send" onclick="text.textContent = ''"><svg width="20" height="20"><path d="M0 0h20v20H0z"/></svg></i>
     <i id="smile"><svg width="20" height="20"><path d="M0 0h20v20H0z"/></svg></i><input id="day" onmousedown="calendar.hidden = false">
     <div id="calendar" hidden style="position: fixed; inset: 0; background: white"></div>`,
+  '/shop': `<!doctype html><main>${['Green tea', 'Coffee']
+    .map(
+      (name) => `<div class="product"><h3>${name}</h3><p>€5</p><input type="number">
+      <div><button type="button" onclick="out.textContent += '${name},'">Add to basket</button></div></div>`,
+    )
+    .join('')}</main><p id="out"></p>`,
   '/long': `<!doctype html><textarea>${'x'.repeat(3000)}</textarea><select multiple><option>a</option><option>b</option></select>`,
   '/next': '<!doctype html><a id="on" href="/last">On</a>',
 });
@@ -115,6 +121,16 @@ test('a nameless icon that empties the text field counts as sending, though no r
   const { brief, steps } = await stop();
   expect(brief).toEqual(['click #text', 'fill #text Hi', 'click #smile', 'click #send']);
   expect(steps.slice(1).map(isFinalRecordedAction)).toEqual([false, false, false, true]);
+});
+
+test('of controls that look the same, one is recorded with the words of its card', async () => {
+  const tab = await record(false, '/shop');
+  await point(tab, '.product:nth-of-type(2) input');
+  await type(tab, '2');
+  await point(tab, '.product:nth-of-type(2) button');
+  const { steps } = await stop();
+  const beside = { words: 'Coffee', place: 0, among: 1 };
+  expect(steps.slice(1)).toMatchObject(['click', 'fill', 'click'].map((action) => ({ action, beside })));
 });
 
 test('a text that is made bold after it was typed is recorded as bold', async () => {

@@ -8,6 +8,7 @@ import { isWebUrl } from '#shared/tabs/addresses.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
 import { LONGEST_RECORDED_TEXT, RECORDED_ACTIONS, type RecordedStep } from '#shared/workflows/recording.ts';
+import { tellApart } from '#shared/workflows/tell-apart.in-page.ts';
 import { textFormats } from '#shared/workflows/text-formats.in-page.ts';
 import type { Frame, Off, Partitions, RequestFilter, RequestInfo } from '#shell/types/index.ts';
 import type { Tab, Tabs } from '../tabs/contract.ts';
@@ -79,6 +80,7 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
       JSON.stringify(prefix),
       isSecretField,
       describeElement,
+      tellApart,
       textFormats,
       LONGEST_RECORDED_TEXT,
     ];

@@ -116,6 +116,7 @@ function sanitizeTarget(target: JsonRecord): RecordedTarget | null {
     role: role || undefined,
     label: label || undefined,
     scope: sanitizeRecordedScope(target.scope) ?? undefined,
+    beside: sanitizeBeside(target.beside),
     control: sanitizeRecordedControl(target.control) ?? undefined,
   });
 }
@@ -147,6 +148,12 @@ export function sanitizeRecordedScope(value: unknown): RecordedScope | null {
   const label = oneLine(value.label, 240);
   if (selectors.length === 0 && !(role && label)) return null;
   return { ...(selectors.length > 0 && { selectors }), ...(role && { role }), ...(label && { label }) };
+}
+
+function sanitizeBeside(value: unknown): RecordedTarget['beside'] {
+  const { place, among, ...texts } = membersOf(value);
+  const [look, words] = [oneLine(texts.look, 240), oneLine(texts.words, 240)];
+  return words ? { look, words, place: Number(place) || 0, among: Number(among) || 1 } : undefined;
 }
 
 /** Whether a step puts something into a field for secrets, or a secret into any field. */
@@ -269,8 +276,10 @@ export function recordedWorkflowFacts(
   criteria?: unknown,
 ) {
   const { steps, risk } = sanitizeRecording(recording);
-  const phrase = ({ action, label, role, control }: RecordedStep) =>
-    `${action} ${label ? `“${label}”` : role || control?.tag || control?.inputType || 'control'}`;
+  const phrase = ({ action, label, role, control, beside }: RecordedStep) => {
+    const named = label ? `“${label}”` : role || control?.tag || control?.inputType || 'control';
+    return `${action} ${named}${beside ? ` beside “${beside.words}”` : ''}`;
+  };
   return {
     requestedOutcome: recordedWorkflowOutcomeGoal(workflow),
     steps: steps

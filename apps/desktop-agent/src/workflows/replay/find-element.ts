@@ -4,6 +4,7 @@ import type { Frame, Locator, Page } from 'playwright-core';
 import { isOneOf } from '#shared/checks.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { RecordedStep, RecordedTarget } from '#shared/workflows/recording.ts';
+import { tellApart } from '#shared/workflows/tell-apart.in-page.ts';
 import { oneLine } from '../one-line.ts';
 import { elementLabel, firstLabels, kindOf } from './elements.in-page.ts';
 
@@ -35,6 +36,11 @@ export async function recordedElementLocator(page: Page, step: Wanted): Promise<
 
 async function findInDocument(page: Page, frame: Frame, step: Wanted): Promise<Locator | null> {
   const { label, selector, selectors = [] } = step;
+  if (step.beside) {
+    const told = await toldApart(frame, step);
+    if (told && (await isVisible(told))) return told;
+    if (told || !belongsToRow(step)) return null;
+  }
   const scope = await recordedScopeLocator(page, frame, step);
   // Each row has the same buttons: without its row only what has a name of its own can be told from the others.
   if (!scope && belongsToRow(step)) {
@@ -78,6 +84,17 @@ async function findInDocument(page: Page, frame: Frame, step: Wanted): Promise<L
   return firstVisibleRecordedLocator(page, selectors.map(select), (match) => isOfKind(match, step));
 }
 
+/** The one among controls that look the same. A number in a name may only count them. */
+async function toldApart(frame: Frame, { beside, control, selectors = [] }: Wanted): Promise<Locator | null> {
+  for (const selector of selectors) {
+    const named = frame.locator(selector);
+    if (namesElement(selector) && !/\d/.test(selector) && (await countOf(named)) === 1) return named;
+  }
+  const all = frame.locator(control?.tag ?? 'button');
+  const place = beside ? await all.evaluateAll(tellApart, beside).catch(() => -1) : -1;
+  return place < 0 ? null : all.nth(place);
+}
+
 /** A class or a place in the page's structure soon belongs to something else, unlike an id or a name. */
 const namesElement = (selector = '') => /[#[]/.test(selector);
 
@@ -104,17 +121,19 @@ const labelOf = async (match: Locator, labels: boolean) =>
 /** Menus open under the pointer: finds the element where it is hidden, and points at what it stands in. */
 export async function pointTowards(page: Page, step: RecordedStep): Promise<Locator | null> {
   for (const frame of await recordedDocuments(page, step)) {
-    if (belongsToRow(step)) {
+    const told = step.beside ? await toldApart(frame, step) : null;
+    if (!told && belongsToRow(step)) {
       const row = await recordedScopeLocator(page, frame, step);
       await row?.hover(READ).catch(() => {});
       const shown = row && (await findInDocument(page, frame, step));
       if (shown) return shown;
       continue;
     }
-    for (const selector of step.selectors ?? []) {
-      const match = frame.locator(selector).first();
+    const selectors = step.beside ? [] : (step.selectors ?? []);
+    const matches = told ? [told] : selectors.map((one) => frame.locator(one).first());
+    for (const [place, match] of matches.entries()) {
       if (!(await countOf(match)) || (await isVisible(match))) continue;
-      if (!namesElement(selector) && !(await isAlike(match, step))) continue;
+      if (!told && !namesElement(selectors[place]) && !(await isAlike(match, step))) continue;
       const around = match
         .locator('xpath=ancestor::*[not(self::html or self::body)]')
         .filter({ visible: true });
@@ -133,7 +152,14 @@ export async function pointTowards(page: Page, step: RecordedStep): Promise<Loca
 export async function semanticNavigationTarget(page: Page, step: RecordedStep): Promise<Locator | null> {
   const role = normalizedRecordedRole(step.role);
   const label = normalizedRecordedControlLabel(step.label);
-  if (!role || label.length < 4 || step.control?.submit || step.control?.inputType === 'submit') return null;
+  if (
+    !role ||
+    step.beside ||
+    label.length < 4 ||
+    step.control?.submit ||
+    step.control?.inputType === 'submit'
+  )
+    return null;
   const fits = (other: string) =>
     other.length >= 4 && (label.endsWith(` ${other}`) || other.endsWith(` ${label}`));
   const [document = page.mainFrame()] = await recordedDocuments(page, step);

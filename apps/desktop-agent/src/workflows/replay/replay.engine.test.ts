@@ -201,6 +201,29 @@ test('where the row is gone, the same button of another row is left alone', asyn
   expect(await page.locator('#out').innerText()).toBe('');
 });
 
+test.each([
+  ['is used where it stands now', ['Green tea', 'Coffee', 'Cocoa'], true],
+  ['is used where it is the last', ['Coffee'], true],
+  ['is not taken for another', ['Green tea', 'Cocoa'], false],
+  ['is not taken for the only other', ['Green tea'], false],
+  ['is left alone where two have its name', ['Coffee', 'Coffee'], false],
+])('the button of a card %s', async (_what, names, isThere) => {
+  const cards = names.map(
+    (name) =>
+      `<div class="card"><h3>${name}</h3><p>€5</p><button onclick="out.textContent += 'Done ${name}'">Add</button></div>`,
+  );
+  const { replay, page } = await openReplay(`<main>${cards.join('')}</main>${OUT}`, [
+    click('Add', {
+      selectors: ['main > div:nth-of-type(1) > button', 'button'],
+      control: { tag: 'button', inputType: 'submit' },
+      beside: { look: 'submit Add', words: 'Coffee', place: 0, among: 1 },
+    }),
+  ]);
+  if (isThere) await replay();
+  else await expect(replay()).rejects.toThrow('the recorded control is no longer on this page');
+  expect(await page.locator('#out').textContent()).toBe(isThere ? 'Done Coffee' : '');
+});
+
 test('a choice without a name is made again, also on the page that still shows it', async () => {
   const markup = `<form><i onclick="out.textContent = 'Do'">x</i><b><i onclick="out.textContent += 'ne'">x</i></b>
     <input id="next"></form>${OUT}`;

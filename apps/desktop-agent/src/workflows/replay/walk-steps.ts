@@ -171,6 +171,7 @@ async function resolveRecordedReplayStep(
   const isSetup =
     isClick &&
     !step.label?.trim() &&
+    !step.beside &&
     !step.control?.formMethod &&
     /nth-of-type|\s>\s/i.test(step.selector ?? '');
   const leadsTo = isClick ? remaining[0]?.url : undefined;

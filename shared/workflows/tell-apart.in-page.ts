@@ -1,0 +1,101 @@
+// biome-ignore-all lint/performance/useDomNodeTextContent: words are compared as the person sees them
+/** What tells a control from others that look the same, such as the name of the product on whose card it stands. */
+export interface RecordedBeside {
+  /** What the control says of itself. */
+  readonly look: string;
+  /** The heading or the text of its card. */
+  readonly words: string;
+  /** Icons without a name look the same here: which one it is, and of how many. */
+  readonly place: number;
+  readonly among: number;
+}
+
+/**
+ * Of a control, among `all` of its tag, gives what tells it apart; nothing where no other looks the same, or all
+ * stand in the same words. Of what was recorded, gives the place in `all` of the control that is meant, or -1.
+ */
+export function tellApart(all: Element[], sought: Element): RecordedBeside | undefined;
+export function tellApart(all: Element[], sought: RecordedBeside): number;
+export function tellApart(all: Element[], sought: Element | RecordedBeside) {
+  const MOST_ALIKE = 200;
+  const HEADING = 'h1, h2, h3, h4, h5, h6, legend, dt, [role="heading"]';
+  const tidy = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim().slice(0, 240);
+  const isField = (one: Element) =>
+    one.matches('input, textarea, select') || (one as HTMLElement).isContentEditable;
+
+  function lookOf(one: Element): string {
+    const { type, placeholder, labels, value } = one as HTMLInputElement;
+    const isButton = one.localName === 'input' && /^(submit|button|reset)$/.test(type);
+    const named = ['aria-label', 'title'].map((name) => one.getAttribute(name));
+    const text = isField(one) ? [...(labels ?? [])].map((label) => label.textContent) : [one.textContent];
+    return tidy([type, placeholder, isButton && value, ...named, ...text].filter(Boolean).join(' '));
+  }
+
+  const isElement = sought instanceof Element;
+  const look = isElement ? lookOf(sought) : sought.look;
+  const alike = all.filter((one) => lookOf(one) === look);
+  const isTwin = (one: Element, other: Element) =>
+    one !== other && (Boolean(one.textContent?.trim()) || one.innerHTML === other.innerHTML);
+
+  /**
+   * Without the buttons, some of which show only under the pointer. Beside a field the first line: what was typed may
+   * have changed others.
+   */
+  function textOf(at: Element, one: Element): string {
+    const { innerText } = at as HTMLElement;
+    if (isField(one)) return tidy(innerText.split('\n').find((line) => line.trim()));
+    let text = tidy(innerText);
+    for (const button of new Set([one, ...at.querySelectorAll('button, [role="button"]')])) {
+      const isShown = !isField(button) && button.checkVisibility({ visibilityProperty: true });
+      if (isShown) text = text.replace(tidy((button as HTMLElement).innerText), '');
+    }
+    return tidy(text);
+  }
+
+  /** The card reaches as far as no other control of the same look stands in it. */
+  function surroundings(one: Element) {
+    const twins = alike.filter((other) => isTwin(one, other));
+    const holdsTwin = (at: Element) => twins.some((other) => at.contains(other));
+    let card = one;
+    let heading = '';
+    const texts: string[] = [];
+    for (let at = one.parentElement; at && at !== document.body && !holdsTwin(at); at = at.parentElement) {
+      heading ||= tidy(at.querySelector(HEADING)?.textContent);
+      texts.push(textOf(at, one));
+      card = at;
+    }
+    // In a flat list the words stand before the control.
+    for (
+      let before = card.previousElementSibling;
+      !texts.some(Boolean) && !heading && before && !holdsTwin(before);
+      before = before.previousElementSibling
+    ) {
+      if (before.matches(HEADING)) heading = tidy(before.textContent);
+    }
+    const isRepeated = [...(card.parentElement?.children ?? [])].some(
+      (other) =>
+        other !== card &&
+        other.localName === card.localName &&
+        other.classList[0] === card.classList[0] &&
+        holdsTwin(other),
+    );
+    return { isRepeated, words: [heading, ...texts].filter(Boolean), best: [heading, texts.at(-1)] };
+  }
+
+  if (alike.length > MOST_ALIKE) return isElement ? undefined : -1;
+  const standing = new Map(alike.map((one) => [one, surroundings(one)]));
+  const within = (words: string) => alike.filter((one) => standing.get(one)?.words.includes(words));
+  if (!isElement) {
+    const found = within(sought.words);
+    const one = found.length === sought.among ? found[sought.place] : undefined;
+    return one ? all.indexOf(one) : -1;
+  }
+  const own = standing.get(sought);
+  if (!own?.isRepeated) return undefined;
+  for (const words of own.best) {
+    const same = words ? within(words) : [];
+    if (words && !same.some((other) => isTwin(sought, other)))
+      return { look, words, place: same.indexOf(sought), among: same.length };
+  }
+  return undefined;
+}
