@@ -62,7 +62,7 @@ export function applicationMenu(parts: MenuParts): readonly Submenu[] {
       hinted('New Incognito Tab', 'CommandOrControl+Shift+N', commands.requestNewIncognitoBrowserTab),
       item('Reopen Closed Tab', 'CommandOrControl+Shift+T', commands.requestReopenBrowserTab),
       SEPARATOR,
-      item('Save Page As…', 'CommandOrControl+S', onTab(offered.savePage)),
+      hinted('Save Page As…', 'CommandOrControl+S', onTab(offered.savePage)),
       item('Print…', 'CommandOrControl+P', onTab(offered.print)),
       SEPARATOR,
       isMac ? item('Close Window', 'Command+W', closeWindow) : item('Quit', undefined, parts.quit),

@@ -88,6 +88,7 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
 }
 
 function pageShortcuts({ platform, tabs, offered }: ShortcutParts): Shortcut[] {
+  const afterPage: Shortcut['take'] = ({ place }) => (place === 'shell' ? 'before-page' : 'after-page');
   function onTab(
     chords: Chord[],
     command: ((tab: Tab, press: KeyPress) => unknown) | undefined,
@@ -115,13 +116,15 @@ function pageShortcuts({ platform, tabs, offered }: ShortcutParts): Shortcut[] {
 
   return [
     // Editors and document viewers bring a search of their own.
-    onTab(primary('f', NO_SHIFT), offered.find, ({ place }) =>
-      place === 'shell' ? 'before-page' : 'after-page',
-    ).map((shortcut) => ({ ...shortcut, leadsAway: true })),
+    onTab(primary('f', NO_SHIFT), offered.find, afterPage).map((shortcut) => ({
+      ...shortcut,
+      leadsAway: true,
+    })),
     onTab([...primary('+'), ...primary('=')], (tab) => tabs.browserPageZoom(tab, 'in')),
     onTab(primary('-'), (tab) => tabs.browserPageZoom(tab, 'out')),
     onTab(primary('0'), (tab) => tabs.browserPageZoom(tab, 'reset')),
-    onTab(primary('s', NO_SHIFT), offered.savePage),
+    // They save what is written in them, too.
+    onTab(primary('s', NO_SHIFT), offered.savePage, afterPage),
     onTab(primary('p', NO_SHIFT), offered.print),
     onFailedTab([...primary('r'), { key: 'F5', alt: false }], (tab, { shift, control, key }) =>
       tabs.reloadBrowserPage(tab, shift || (control && key === 'F5') ? 'hard' : 'normal'),

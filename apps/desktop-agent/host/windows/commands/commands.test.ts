@@ -124,6 +124,18 @@ test.each([
   expect([press(keys), done]).toMatchObject(['page', [['orvan-browser:open-internal-document', { title }]]]);
 });
 
+test('a page that saves what is written in it has the key before the browser saves the page', () => {
+  const savePage = vi.fn();
+  const { press, menu } = open('linux', { offered: { savePage } });
+  expect(press('control+s')).toBe('page');
+  expect(savePage).toHaveBeenCalledOnce();
+  // An accelerator of the menu's own would come before any page.
+  const file = menu.find(({ label }) => label === 'File');
+  expect(file?.items).toContainEqual(
+    expect.objectContaining({ label: 'Save Page As…', acceleratorIsHint: true }),
+  );
+});
+
 test.each(['control+alt+t', 'meta+h', 'control+a', 'control+shift+1', 'control+s', 'alt+F5'])(
   '%s is the page’s',
   (keys) => {

@@ -15,6 +15,7 @@ import type { DownloadRecord } from '#shared/downloads/contract.ts';
 import { copyText } from '../../page/utilities/copy-text.ts';
 import { Button } from '../core/controls/button.tsx';
 import { formatByteSize } from '../core/format-byte-size.ts';
+import { useOpeningField } from '../core/opening-field.ts';
 import { DownloadControls, DownloadProgress, interruptionLabel } from '../downloads/contract.ts';
 import {
   ClearButton,
@@ -49,6 +50,7 @@ const reveal = (path: string) => window.orvanBrowser?.revealDownload?.(path).cat
 /** All downloads by day, with a filter by kind and by text. */
 export function DownloadsPage() {
   const host = window.orvanBrowser;
+  const field = useOpeningField();
   const [category, setCategory] = useState('all');
   const [query, setQuery] = useState('');
   const { entries, isLoading, reload, change } = useHostList(
@@ -72,6 +74,7 @@ export function DownloadsPage() {
       <aside className="browser-library-sidebar" aria-label="Downloads navigation">
         <h2>Downloads</h2>
         <input
+          ref={field}
           type="search"
           className="ui-field"
           placeholder="Search all files"

@@ -3,6 +3,7 @@ import { useRef, useState } from 'preact/hooks';
 import { plainHostname } from '#shared/web/web-url.ts';
 import { Button } from '../core/controls/button.tsx';
 import { classNames } from '../core/controls/class-names.ts';
+import { useOpeningField } from '../core/opening-field.ts';
 import { Popover } from '../core/popover/popover.tsx';
 import {
   announceHistoryCleared,
@@ -31,6 +32,7 @@ const MODES = [
 /** Where the person has been, by day or by site, and the tabs closed lately. */
 export function HistoryPage() {
   const host = window.orvanBrowser;
+  const field = useOpeningField();
   const [showsClosed, setShowsClosed] = useState(false);
   const [query, setQuery] = useState('');
   const [bySite, setBySite] = useState(false);
@@ -102,6 +104,7 @@ export function HistoryPage() {
         </header>
         <div className="browser-library-bar">
           <input
+            ref={field}
             type="search"
             className="ui-field"
             placeholder="Search history"

@@ -2,7 +2,7 @@ import { createEpoch } from '#shared/epoch.ts';
 import { brandText } from '../../page/utilities/brand-text.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
-import { askNext, expectTurns, FILES_ONLY_MESSAGE } from '../tasks/contract.ts';
+import { askNext, expectTurns, FILES_ONLY_MESSAGE, writeOnPress } from '../tasks/contract.ts';
 import { STILL_LOADING, showOwningTask } from './open-ask.ts';
 
 const HIGHEST = 132;
@@ -130,6 +130,7 @@ export function createAskComposer(page: PageParts) {
 
   page.composer.setupComposerAutocomplete(field, keepDraft);
   expectTurns(field, lifetime);
+  writeOnPress(field, lifetime);
   for (const end of [
     controls.on('browser-assistant-form', 'submit', onSubmit),
     controls.on('browser-assistant-command', 'keydown', onKeyDown),

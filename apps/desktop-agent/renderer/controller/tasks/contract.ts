@@ -1,4 +1,5 @@
 export { expectTurns } from './composer/expect-turns.ts';
+export { writeOnPress } from './composer/press-composer.ts';
 export {
   agentBriefForCatalogAgent,
   agentBriefForWorkflow,

@@ -5,6 +5,7 @@ import {
   normalizeBrowserUrl,
   normalizedHttpsPageUrl,
   normalizedHttpUrl,
+  typedBrowserUrl,
   typedSignIn,
 } from './url-utils.ts';
 
@@ -42,6 +43,22 @@ describe('text that is an address', () => {
     ['', ''],
   ])('%j opens %j', (text, url) => expect(directBrowserUrl(text)).toBe(url));
 });
+
+test.each([
+  [
+    'https://example.com/Shared Documents/Plan 2026.html',
+    'https://example.com/Shared%20Documents/Plan%202026.html',
+  ],
+  ['localhost:3000/note?q=a b', 'http://localhost:3000/note?q=a%20b'],
+  ['nas:5000/my photos', 'http://nas:5000/my%20photos'],
+  ['www.example.com/a b', 'https://www.example.com/a%20b'],
+  ['ann:secret@nas:5000/my photos', 'http://nas:5000/my%20photos'],
+  ['https://example.com is down', ''],
+  ['localhost:3000 refused to connect', ''],
+  ['10.0.0.0/8 private range', ''],
+  ['node.js/express tutorial', ''],
+  ['what is node.js', ''],
+])('in the address box %j opens %j', (text, url) => expect(typedBrowserUrl(text)).toBe(url));
 
 test.each([
   ['https://ann:secret@example.com/x', 'https://example.com/x'],

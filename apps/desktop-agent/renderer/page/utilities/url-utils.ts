@@ -9,6 +9,12 @@ const DOMAIN = /^(?:[\p{L}\p{M}\p{N}-]+\.)+(?:[\p{L}\p{M}]{2,}|xn--[a-z0-9-]+)\.
 /** "router/", "nas:5000/photos", "[::1]:3000": a box at home, and none of a search engine's business. */
 const OWN_MACHINE =
   /^(?:(?=[^\s/:]*\p{L})[\p{L}\p{N}-]+(?::\d{2,5}(?=[/?#]|$)|\/$)|\[[\da-f:.]+\](?=[:/?#]|$))/iu;
+/**
+ * What precedes the first blank can only be an address: it names a host that nobody writes in a sentence, and more after
+ * it than the size of a network.
+ */
+const ADDRESS_BEFORE_BLANK =
+  /^(?:https?:\/\/[^\s/?#]+[/?#]|(?:[^\s/?#@]+@)?(?:(?:(?:[a-z\d-]+\.)*localhost|\d+(?:\.\d+){3}|\[[\da-f:.]+\])(?::\d+)?|www\.[^\s/?#]+|(?=[^\s/?#:]*\p{L})[^\s/?#:]+:\d{2,5})[/?#](?!\d+\s)\S)/iu;
 const SCHEME = /^[a-z][a-z0-9+.-]*:/i;
 const FILE_SHOWN_AS_PAGE = /\.(?:html?|xhtml|pdf)$/i;
 
@@ -53,13 +59,23 @@ export function directBrowserUrl(value: unknown): string {
   return scheme ? webAddress(text) : addressWithoutScheme(text);
 }
 
+/** The same for the address box, where an address may have blanks. Elsewhere the words after one say what to do with it. */
+export function typedBrowserUrl(value: unknown): string {
+  return directBrowserUrl(withEncodedBlanks(textOf(value)));
+}
+
+function withEncodedBlanks(text: string): string {
+  return ADDRESS_BEFORE_BLANK.test(text) ? text.replace(/\s/g, encodeURIComponent) : text;
+}
+
 /** The name and password in a typed address, and the only site that they are for. */
 export function typedSignIn(
   value: unknown,
 ): { readonly origin: string; readonly username: string; readonly password: string } | null {
-  const site = parseWebUrl(directBrowserUrl(value));
-  const login = /^(?:https?:\/\/)?([^\s/?#@:]+):(.*)@[^\s@]+$/is.exec(textOf(value));
-  if (!site || !login || withoutCredentials(textOf(value)) === textOf(value)) return null;
+  const text = withEncodedBlanks(textOf(value));
+  const site = parseWebUrl(directBrowserUrl(text));
+  const login = /^(?:https?:\/\/)?([^\s/?#@:]+):(.*)@[^\s@]+$/is.exec(text);
+  if (!site || !login || withoutCredentials(text) === text) return null;
   const [username = '', password = ''] = login.slice(1).map(decoded);
   return { origin: site.origin, username, password };
 }

@@ -5,6 +5,7 @@ import { useLayoutEffect, useMemo, useRef } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { classNames } from '../../core/controls/class-names.ts';
+import { useOpeningField } from '../../core/opening-field.ts';
 import { LongList } from './long-list.tsx';
 import type { VaultController, VaultState } from './vault-controller.ts';
 import { matchingRecords, plural, type SavedEntry } from './vault-records.ts';
@@ -63,7 +64,7 @@ function Empty({ title, children }: { readonly title: string; readonly children:
 function AccountList({ state, vault }: PaneProps) {
   const { saved, search, chosen, selected } = state;
   const matching = useMemo(() => matchingRecords(saved, search), [saved, search]);
-  const field = useRef<HTMLInputElement>(null);
+  const field = useOpeningField();
   const shownChosen = matching.reduce((count, { key }) => count + Number(chosen.has(key)), 0);
   const hidden = chosen.size - shownChosen;
   const all = matching.length > 0 && shownChosen === matching.length;

@@ -3,6 +3,7 @@ import { brandText } from '../../core/brand-text.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { classNames } from '../../core/controls/class-names.ts';
 import { useObservableStore } from '../../core/observable-store.ts';
+import { useOpeningField } from '../../core/opening-field.ts';
 import { WorkflowLibraryRow } from './library-row.tsx';
 import { activeLibraryPolicy, type LibraryRow, libraryRows } from './library-rows.ts';
 import type { LibraryStore } from './library-store.ts';
@@ -22,6 +23,7 @@ interface ListProps {
 export function WorkflowLibraryList({ store, onOpenPublishing }: ListProps) {
   const { status, workflows, presentation, deletedIds, submittingIds, selectedIds, notice } =
     useObservableStore(store.state);
+  const field = useOpeningField();
   const [search, setSearch] = useState('');
   const [filter, setFilter] = useState<(typeof FILTERS)[number]>(FILTERS[0]);
   const isSelecting = selectedIds !== null;
@@ -78,6 +80,7 @@ export function WorkflowLibraryList({ store, onOpenPublishing }: ListProps) {
         {!isSelecting && (
           <>
             <input
+              ref={field}
               type="search"
               className="ui-field"
               aria-label="Search automations"

@@ -72,6 +72,8 @@ export interface Keyboard {
   isWithWebPage(): boolean;
   /** False when no web page is there to take it. */
   toWebPage(): Promise<boolean>;
+  /** The field beside this page in which the person wrote last, unless the page had the keyboard since. */
+  fieldBeside(pageId: string): HTMLElement | undefined;
   /** With a `pageId` only while that page is still the one presented. */
   toThisPage(pageId?: string | null): Promise<FocusShellResult | null>;
 }

@@ -10,6 +10,8 @@ const BROWSER_BARS = '.browser-top-row, .browser-panel-bar';
 const OPENED = '.ui-popover:popover-open:not([data-in-page])';
 /** They act on a tab, not on what the person is writing. */
 const TAB_BUTTONS = '.browser-tab-close, .browser-tab-minimize';
+/** In the conversation beside a web page. */
+const FIELD_BESIDE = '.composer textarea';
 const CONTROLS = 'button, a, summary, [role="button"], [role="tab"]';
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
@@ -26,7 +28,9 @@ export function createKeyboard(page: PageParts): Keyboard {
   let belongsToWebPage = false;
   /** This page has asked for the keyboard; a click from before that no longer gives it back. */
   const claims = createEpoch();
+  const fieldsBeside = new Map<string, HTMLElement>();
 
+  const shownPageId = () => page.stores.browser.snapshot().activeBrowserViewId ?? '';
   const showsWebPage = () => page.browserSurface.committed?.mode === 'native' && !cover.isClaimed();
   const isWithWebPage = () => belongsToWebPage && showsWebPage();
 
@@ -67,16 +71,30 @@ export function createKeyboard(page: PageParts): Keyboard {
     if (isOnTab && !isWithWebPage() && !isAtRest()) event.preventDefault();
   }
 
+  function fieldBeside(pageId: string): HTMLElement | undefined {
+    return fieldsBeside.get(pageId);
+  }
+
   function followWindow({ focused, shellFocused }: Partial<WindowStateMessage>): void {
     if (!focused || shellFocused !== false || !showsWebPage()) return;
     belongsToWebPage = true;
+    fieldsBeside.delete(shownPageId());
     leaveControl();
   }
 
-  const useHere = () => {
+  function useHere({ target }: Event): void {
     belongsToWebPage = false;
-  };
+    noteFieldBeside(target);
+  }
+
+  /** Not by its focus: the field gets that back with the window, too. */
+  function noteFieldBeside(target: EventTarget | null): void {
+    if (target instanceof HTMLElement && target.matches(FIELD_BESIDE) && showsWebPage())
+      fieldsBeside.set(shownPageId(), target);
+  }
+
   lifetime.listen(window, 'keydown', useHere, { capture: true });
+  lifetime.listen(window, 'mousedown', ({ target }) => noteFieldBeside(target));
   lifetime.listen(window, 'mousedown', keepField);
   // Also of a click that a new question doesn't take.
   lifetime.listen(window, 'click', giveBackAfterClick, { capture: true });
@@ -89,5 +107,5 @@ export function createKeyboard(page: PageParts): Keyboard {
   ])
     if (stop) lifetime.add(stop);
 
-  return Object.freeze<Keyboard>({ showsWebPage, isWithWebPage, toWebPage, toThisPage });
+  return Object.freeze<Keyboard>({ showsWebPage, isWithWebPage, toWebPage, toThisPage, fieldBeside });
 }

@@ -4,7 +4,7 @@ import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { AddressSuggestion } from '../../../contracts/tabs/chrome/toolbar.ts';
-import { directBrowserUrl, typedSignIn } from '../../../page/utilities/url-utils.ts';
+import { directBrowserUrl, typedBrowserUrl, typedSignIn } from '../../../page/utilities/url-utils.ts';
 import { domainCompletion } from '../../../page/utilities/website-ranking.ts';
 import { HOME_ADDRESS } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
@@ -139,7 +139,7 @@ export function createAddressBox(page: PageParts) {
     else if (/^orvanta:\/\/agents\//i.test(text)) await page.browser.openInAppBrowser(text);
     else if (parseInternalTabUrl(text.toLowerCase()))
       await page.documents.openInternalAddress(text.toLowerCase());
-    else return navigate(box.value, 'Browser');
+    else return navigate(typedBrowserUrl(text) || text, 'Browser');
     // Whoever types the next address already would replace it with its own end.
     if (isUntouched()) box.select();
   }

@@ -7,7 +7,7 @@ import { brandText } from '../../../page/utilities/brand-text.ts';
 import {
   browserDisplayDomain,
   chatGptQuestionUrl,
-  directBrowserUrl,
+  typedBrowserUrl,
   webSearchUrl,
   withoutCredentials,
 } from '../../../page/utilities/url-utils.ts';
@@ -95,7 +95,7 @@ export function createAddressSuggester(page: PageParts): (text: string) => Promi
       text && !incognito
         ? await window.orvanBrowser?.getAddressSuggestions?.(text, { incognito }).catch(() => null)
         : null;
-    const direct = directBrowserUrl(text);
+    const direct = typedBrowserUrl(text);
     return rankWebsiteSuggestions({
       query: text,
       candidates: [

@@ -74,8 +74,10 @@ export function createTabActivation(
     // Where the content area stays as it is, the chrome changes together with the page.
     const switchesLater = isFromHome || isInPlace;
     if (!switchesLater) switchChrome(entry, options, isInPlace);
+    const takesKeyboard = options.focusPage !== false;
+    const field = takesKeyboard ? page.keyboard.fieldBeside(entry.id) : undefined;
     const shown = await surface
-      .commitNative(transition, entry.id, { focus: options.focusPage !== false })
+      .commitNative(transition, entry.id, { focus: takesKeyboard && !field })
       .catch(async (failure: unknown) => {
         await surface.cancel(transition);
         throw failure;
@@ -89,6 +91,7 @@ export function createTabActivation(
     page.browser.setBrowserLoading(shown.loading ?? false);
     if (page.browser.showPageTrouble(shown, entry.url)) return true;
     await page.assistant.restoreWorkspaceTaskForBrowserView(entry.id);
+    if (field) await returnToField(page, entry.id, field);
     if (page.browserPresentation.isCurrent(transition.epoch))
       page.browser.scheduleBrowserSurfaceSync(isInPlace ? 0 : LAYOUT_MOTION_MS, {
         replaceDeadline: isInPlace,
@@ -142,6 +145,13 @@ export function createTabActivation(
   }
 
   return { openExistingBrowserPage, openTaskDocument };
+}
+
+/** Whoever was writing beside the page goes on there. */
+async function returnToField(page: PageParts, pageId: string, field: HTMLElement): Promise<void> {
+  if (!field.checkVisibility()) return void page.keyboard.toWebPage();
+  await page.keyboard.toThisPage(pageId);
+  if (page.stores.browser.snapshot().activeBrowserViewId === pageId) field.focus({ preventScroll: true });
 }
 
 /** A switch by keyboard doesn't move the focus by itself, and suggestions would go on covering the page. */

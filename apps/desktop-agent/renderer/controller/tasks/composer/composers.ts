@@ -3,6 +3,7 @@ import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { expectTurns } from './expect-turns.ts';
 import { createFollowUpSubmission, observeFollowupComposerLayout } from './follow-up-submission.ts';
+import { writeOnPress } from './press-composer.ts';
 
 /** Joins the composers of Home and of the task with what they do. */
 export function wireComposers(page: PageParts): void {
@@ -33,7 +34,10 @@ export function wireComposers(page: PageParts): void {
 
   page.composer.setupComposerAutocomplete(view.startInput, onHomeText);
   page.composer.setupComposerAutocomplete(followUpField, onFollowUpText);
-  for (const field of [view.startInput, followUpField]) expectTurns(field, page.lifetime);
+  for (const field of [view.startInput, followUpField]) {
+    expectTurns(field, page.lifetime);
+    writeOnPress(field, page.lifetime);
+  }
   feature('taskStarter').configure({
     onInput: onHomeText,
     onKeyDown: (event) => page.composer.handleComposerAutocompleteKeydown(event),
