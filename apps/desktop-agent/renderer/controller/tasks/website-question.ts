@@ -52,6 +52,14 @@ export function createWebsiteQuestionTask(page: PageParts) {
     return () => place() === remembered;
   }
 
+  /** The keyboard went to the website with its address. */
+  async function focusComposer(): Promise<void> {
+    const isStillThere = rememberPlace();
+    await page.keyboard.toThisPage();
+    const { activeElement } = document;
+    if (isStillThere() && activeElement === document.body) document.getElementById('command')?.focus();
+  }
+
   async function begin(): Promise<void> {
     const result = await page.home.runHomeTask(TITLE, {
       taskTitle: TITLE,
@@ -79,6 +87,7 @@ export function createWebsiteQuestionTask(page: PageParts) {
     if (!taskContext || !currentTaskId || !isOwnPage || !waitsForWebsite()) return;
     page.taskQuestions.syncConversationPrompt({ copyText: QUESTION });
     setPlaceholder(WEBSITE_QUESTION.placeholder);
+    void focusComposer();
     const saved: TaskResult = tabs.get(currentTaskId)?.snapshot?.result ?? {};
     await page.history.saveCurrentTaskHistory({
       ...saved,
