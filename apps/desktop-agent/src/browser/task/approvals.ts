@@ -101,7 +101,7 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
     message: `${label}\nReview the prepared change before approving. It has not been submitted.`,
     permission: { action: BROWSER_STEPS, risk, domain: new URL(url).hostname, scope: token, label },
     subject: commitmentSubject(step, seen),
-    approvalPreview: { kind: 'page_action', summary: label, fields: filledFields(seen) },
+    approvalPreview: { kind: 'page_action', summary: label, fields: filledFields(step, seen) },
     sandboxPlan: { ok: true, source: 'playwright_mcp', data: plan },
   };
 }

@@ -33,14 +33,22 @@ test('a field without a name is not called by the letter that it holds', () => {
       { target: 'e3', value: '500.00', displayText: 'Donation: € 5.00' },
     ] as unknown as FieldState,
   };
-  expect(filledFields(seen)).toEqual([
+  const asStep = (step: object) => step as Parameters<typeof commitmentSubject>[0];
+  const press = asStep({ proposal: { tool: 'browser_click' }, args: { target: 'e1', text: 'Send' } });
+  expect(filledFields(press, seen)).toEqual([
     { label: 'To', value: 'Anna' },
     { label: 'Field', value: 'My dear Anna,\nthank you' },
     // The page's words stand in no value's place.
     { label: 'Donation: € 5.00', value: '500.00' },
   ]);
-  const step = { proposal: { tool: 'browser_type' }, args: { target: 'e2', text: 'Bye' } };
-  expect(commitmentSubject(step as Parameters<typeof commitmentSubject>[0], seen).what).toBe(
-    'Type “Bye” into a textbox without a name',
-  );
+  const type = asStep({ proposal: { tool: 'browser_type' }, args: { target: 'e2', text: 'Bye' } });
+  expect(commitmentSubject(type, seen).what).toBe('Type “Bye” into a textbox without a name');
+  const fillIn = {
+    proposal: { tool: 'browser_fill_form' },
+    args: { fields: [{ target: 'e1', value: 'Ben' }] },
+  };
+  expect([filledFields(type, seen)[1], filledFields(asStep(fillIn), seen)[0]]).toEqual([
+    { label: 'Field', value: 'Bye' },
+    { label: 'To', value: 'Ben' },
+  ]);
 });

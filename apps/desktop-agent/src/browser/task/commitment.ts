@@ -77,12 +77,18 @@ export function describeUnnamed(snapshot: string, reference: string | undefined)
 
 const ITEMS = new Set(['listitem', 'row', 'article', 'option', 'treeitem']);
 
-/** What the page's fields hold that may go with it. Passwords, codes and cards are never read. */
-export function filledFields({ snapshot, fieldState }: SeenPage) {
+/**
+ * What the page's fields hold that may go with it, once the step has filled in its own. Passwords, codes and cards are
+ * never read.
+ */
+export function filledFields({ proposal, args }: Step, { snapshot, fieldState }: SeenPage) {
+  const { target = '', text = '', fields = [] } = args;
+  const given = new Map(fields.map((field) => [field.target, String(field.value)]));
+  if (proposal.tool === 'browser_type') given.set(target, text);
   const nodes = new Map(snapshotNodes(snapshot).map((node) => [node.reference, node]));
   const filled = fieldState.flatMap((field) => {
     const node = nodes.get(field.target);
-    const value = shownValue(field, node?.role ?? '');
+    const value = shownValue(field, node?.role ?? '', given.get(field.target));
     const label = (node?.name || field.displayText || 'Field').replace(/\s+/g, ' ').trim();
     return value ? [{ label: label.slice(0, LONGEST_NAME), value }] : [];
   });
@@ -96,8 +102,12 @@ export function filledFields({ snapshot, fieldState }: SeenPage) {
 const labelOf = ({ role, name, text }: SnapshotNode) => (isFieldRole(role) ? name : text);
 
 /** What will be sent, whatever the page writes beside it. */
-function shownValue({ checked, selected, value }: FieldStateEntry, role: string): string {
-  if (role === 'checkbox' || role === 'radio') return checked ? 'Yes' : '';
+function shownValue({ checked, selected, value }: FieldStateEntry, role: string, given?: string): string {
+  if (role === 'checkbox' || role === 'radio') {
+    if (given === undefined) return checked ? 'Yes' : '';
+    return given === 'true' ? 'Yes' : 'No';
+  }
+  if (given !== undefined) return given.trim().slice(0, LONGEST_VALUE) || '(empty)';
   return (selected?.join(', ') || value).trim().slice(0, LONGEST_VALUE);
 }
 
