@@ -65,9 +65,11 @@ export interface RecordedStep extends RecordedTarget {
   readonly twice?: true;
   /** Where a drag ends. */
   readonly destination?: RecordedTarget;
-  /** These two come from the recorder and are never stored. A sensitive step has no value. */
+  /** These come from the recorder and are never stored. A sensitive step has no value. */
   readonly sensitive?: true;
   readonly recordedAt?: number;
+  /** Enter left nothing in the field. */
+  readonly emptied?: true;
 }
 
 /** A replay whose outcome the page proved. */

@@ -41,6 +41,8 @@ export function installWorkflowRecorder(
   let typedInto: { readonly field: HTMLElement; text?: string; formats?: string } | null = null;
   /** The last click on something without a name, while nothing was typed after it. */
   let unnamedClick: RecordedStep | null = null;
+  /** The last Enter in a field with a text, while nothing was typed after it. */
+  let enter: { readonly step: RecordedStep; readonly field: HTMLElement } | null = null;
   let lastPress: { readonly at: Element; readonly box: DOMRect } | null = null;
   let isAfterKey = false;
   let isAfterDrag = false;
@@ -100,6 +102,7 @@ export function installWorkflowRecorder(
 
   function flush(): void {
     noteSent();
+    noteEmptied();
     for (const field of [...pending.keys()]) emitField(field);
   }
 
@@ -115,6 +118,12 @@ export function installWorkflowRecorder(
     const isSameText = field && formats && lettersOf(text) === lettersOf(textIn(field));
     if (isSameText && formats !== JSON.stringify(formatsOf(field))) emitSoon(field);
   });
+
+  /** Enter that emptied its field may have sent the text. So may have been a new entry of a list, which stays here. */
+  function noteEmptied(): void {
+    if (enter && !textIn(enter.field).trim()) emit({ ...enter.step, emptied: true });
+    enter = null;
+  }
 
   /** A click on a nameless icon that emptied the field sent its text, by whatever way: it is reported again as that. */
   function noteSent(): void {
@@ -141,6 +150,7 @@ export function installWorkflowRecorder(
 
   on('beforeinput', () => {
     noteSent();
+    noteEmptied();
     unnamedClick = null;
   });
 
@@ -207,7 +217,10 @@ export function installWorkflowRecorder(
     const control = entersLine && field.form ? { ...target.control, submit: true as const } : target.control;
     // In a chat Enter sends, and with Shift it begins a new line.
     const held = key === 'Enter' ? [ctrlKey && 'Control', metaKey && 'Meta', shiftKey && 'Shift'] : [];
-    emit({ action: 'press', ...target, control, key: [...held, key].filter(Boolean).join('+') });
+    const name = [...held, key].filter(Boolean).join('+');
+    const step: RecordedStep = { action: 'press', ...target, control, key: name, recordedAt: Date.now() };
+    emit(step);
+    if (key === 'Enter' && field && textIn(field).trim()) enter = { step, field };
     isAfterKey = true;
   });
 

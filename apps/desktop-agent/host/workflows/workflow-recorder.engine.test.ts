@@ -1,4 +1,6 @@
+import type { AddressInfo } from 'node:net';
 import { afterAll, expect, test } from 'vitest';
+import { WebSocketServer } from 'ws';
 
 import { isFinalRecordedAction } from '#shared/catalog/recorded-control.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
@@ -25,6 +27,13 @@ const site = await startTestSite({
     <i id="send" onclick="text.textContent = ''"><svg width="20" height="20"><path d="M0 0h20v20H0z"/></svg></i>
     <i id="smile"><svg width="20" height="20"><path d="M0 0h20v20H0z"/></svg></i><input id="day" onmousedown="calendar.hidden = false">
     <div id="calendar" hidden style="position: fixed; inset: 0; background: white"></div>`,
+  '/lines': (_request, response) => {
+    const { port } = chat.address() as AddressInfo;
+    const onEnter = (act: string) => `onkeydown="if (event.key === 'Enter') { ${act} }"`;
+    response.end(`<!doctype html><input id="entry" ${onEnter("value = ''")}>
+      <input id="message" ${onEnter("socket.send(value); value = ''")}><input id="command" ${onEnter('socket.send(value)')}>
+      <script>const socket = new WebSocket('ws://127.0.0.1:${port}'); socket.onopen = () => (document.title = 'Ready')</script>`);
+  },
   '/shop': `<!doctype html><main>${['Green tea', 'Coffee']
     .map(
       (name) => `<div class="product"><h3>${name}</h3><p>€5</p><input type="number">
@@ -34,9 +43,11 @@ const site = await startTestSite({
   '/long': `<!doctype html><textarea>${'x'.repeat(3000)}</textarea><select multiple><option>a</option><option>b</option></select>`,
   '/next': '<!doctype html><a id="on" href="/last">On</a>',
 });
+const chat = new WebSocketServer({ port: 0, host: '127.0.0.1' });
 const stage = await openTestTabs();
 const recorder = createWorkflowRecorder(stage.tabs, stage.shell.partitions);
 await stage.openWindow();
+afterAll(() => chat.close());
 afterAll(() => Promise.all([stage[Symbol.asyncDispose](), site[Symbol.asyncDispose]()]));
 
 let opened = 0;
@@ -121,6 +132,22 @@ test('a nameless icon that empties the text field counts as sending, though no r
   const { brief, steps } = await stop();
   expect(brief).toEqual(['click #text', 'fill #text Hi', 'click #smile', 'click #send']);
   expect(steps.slice(1).map(isFinalRecordedAction)).toEqual([false, false, false, true]);
+});
+
+test('Enter that empties its field counts as sending where the page then speaks to a server', async () => {
+  const tab = await record(false, '/lines');
+  await expect.poll(() => tab.view.call(() => document.title, [])).toBe('Ready');
+  for (const selector of ['#entry', '#message', '#command']) {
+    await point(tab, selector);
+    await type(tab, 'a', 'Enter');
+  }
+  const { steps } = await stop();
+  const pressed = steps.filter(({ action }) => action === 'press');
+  expect(pressed.map((step) => [step.selector, isFinalRecordedAction(step)])).toEqual([
+    ['#entry', false],
+    ['#message', true],
+    ['#command', false],
+  ]);
 });
 
 test('of controls that look the same, one is recorded with the words of its card', async () => {

@@ -20,7 +20,10 @@ const LONGEST_REPORT = 6 * LONGEST_RECORDED_TEXT + 64_000;
 const MOST_STEPS = 1000;
 const REPEATED_CLICK_MS = 500;
 const CAUSED_WITHIN_MS = 1000;
-const MAY_SEND: RequestFilter = { types: ['main-frame', 'fetch'] };
+const MAY_SEND: RequestFilter = {
+  types: ['main-frame', 'fetch', 'websocket'],
+  schemes: ['http', 'https', 'ws', 'wss'],
+};
 const READS_OR_COUNTS =
   /(^|[/._-])(graphql|gql|search|suggest\w*|autocomplete|query|track\w*|analytics|telemetry|collect|metrics|logs?|beacons?|rum|stats?)([/._-]|$)/i;
 /** A frame that shows a dialog, or hangs, answers nothing. */
@@ -31,6 +34,8 @@ interface Recording {
   readonly prefix: string;
   readonly startUrl: string;
   readonly steps: RecordedStep[];
+  /** The times of the steps right after which the page told a server something, if only what it reads. */
+  readonly told: Set<number>;
   /** It moves on to a page that this one opens. */
   tab: Tab;
   stopListening: Off;
@@ -43,7 +48,7 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
   tabs.listen({
     needsPage: (tab) => active?.tab === tab,
     visited(tab, { url }) {
-      if (active?.tab === tab) appendWorkflowStep(active.steps, { action: 'goto', url });
+      if (active?.tab === tab) appendWorkflowStep(active.steps, { action: 'goto', url }, active.told);
     },
     linked(tab, opener) {
       if (active?.tab !== opener) return;
@@ -54,15 +59,15 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
   });
 
   function listen(recording: Recording): Off {
-    const { prefix, steps, tab } = recording;
+    const { prefix, steps, told, tab } = recording;
     const offs = [
       tab.view.on('console', ({ message }) => {
         if (!message.startsWith(prefix) || message.length > LONGEST_REPORT) return;
         const step = parseJson(message.slice(prefix.length));
-        if (isStep(step)) appendWorkflowStep(steps, step);
+        if (isStep(step)) appendWorkflowStep(steps, step, told);
       }),
       partitions.get(tab.view.partition).requests.sent((request) => {
-        if (request.view === tab.view) noteSending(steps, request);
+        if (request.view === tab.view) noteSending(steps, request, told);
       }, MAY_SEND),
       // A page that comes back from the engine's cache of pages is only committed.
       ...(['committed', 'dom-ready'] as const).map((event) =>
@@ -117,7 +122,11 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
       }
       cancel();
       const prefix = `__ORVAN_WORKFLOW_EVENT__${randomUUID()}`;
-      const recording: Recording = { prefix, startUrl, tab, steps: visitOf(startUrl), stopListening() {} };
+      const recording: Recording = {
+        ...{ prefix, startUrl, tab, steps: visitOf(startUrl) },
+        told: new Set(),
+        stopListening() {},
+      };
       recording.stopListening = listen(recording);
       active = recording;
       await Promise.all(tab.view.frames.map((frame) => install(recording, frame)));
@@ -142,12 +151,15 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
  * Marks the step that made the page send something to its own site. Pages also ask with POST for what they show, and
  * report what people do: addresses that say so don't count.
  */
-function noteSending(steps: RecordedStep[], { method, url, type }: RequestInfo): void {
+function noteSending(steps: RecordedStep[], { method, url, type }: RequestInfo, told: Set<number>): void {
   const last = steps.at(-1);
   const { action, control, role, pageUrl = '', recordedAt = 0 } = last ?? {};
   const { tag = '', inputType = '' } = control ?? {};
-  if (!last || !/^(POST|PUT|PATCH|DELETE)$/.test(method) || Date.now() - recordedAt > CAUSED_WITHIN_MS)
-    return;
+  const isMessage = type === 'websocket';
+  const mayChange = isMessage || /^(POST|PUT|PATCH|DELETE)$/.test(method);
+  if (!last || !mayChange || Date.now() - recordedAt > CAUSED_WITHIN_MS) return;
+  told.add(recordedAt);
+  if (isMessage) return;
   const isField = /^(input|textarea|select)$/.test(tag) && !/^(submit|image|button)$/.test(inputType);
   // While somebody writes, many pages save drafts.
   const isCause = action === 'click' ? !isField : action === 'press' && /^(input|button)$/.test(tag);
@@ -170,7 +182,7 @@ function isStep(value: unknown): value is RecordedStep {
 }
 
 /** Typing in several bursts leaves one step, and so does a double click. */
-function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep): void {
+function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep, told: ReadonlySet<number>): void {
   if ([step.url, step.pageUrl].some(isProtectedAuthenticationUrl)) return;
   const reported = steps.findLastIndex(
     ({ action, recordedAt }) => action === 'click' && recordedAt === step.recordedAt,
@@ -178,6 +190,12 @@ function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep): void {
   if (step.action === 'click' && reported >= 0) {
     // What a click did may show only afterwards.
     steps[reported] = step;
+    return;
+  }
+  if (step.emptied) {
+    const place = steps.findLastIndex(({ recordedAt }) => recordedAt === step.recordedAt);
+    const control = { ...step.control, submit: true, formMethod: 'post' } as const;
+    if (place >= 0 && told.has(step.recordedAt ?? 0)) steps[place] = { ...step, control };
     return;
   }
   const last = steps.at(-1);

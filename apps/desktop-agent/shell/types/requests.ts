@@ -29,7 +29,10 @@ export interface Requests {
     hook: (response: RequestInfo, setCookies: readonly string[]) => readonly string[],
     filter?: RequestFilter,
   ): Off;
-  /** Tells of each request, and of each redirect, without holding it up. */
+  /**
+   * Tells of each request, and of each redirect, without holding it up. Whoever names the schemes `ws` and `wss` also
+   * hears of each message that a page sends through a web socket.
+   */
   sent(listener: (request: RequestInfo) => void, filter?: RequestFilter): Off;
   redirected(listener: (redirect: RequestRedirect) => void, filter?: RequestFilter): Off;
   completed(listener: (response: CompletedRequest) => void, filter?: RequestFilter): Off;

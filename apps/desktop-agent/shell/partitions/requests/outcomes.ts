@@ -55,6 +55,20 @@ export function followOutcomes(session: EngineSession, view: PageView, parts: Ou
       tell({ ...outcome.info, error: errorText });
   });
 
+  const sockets = new Map<string, string>();
+  session.on('Network.webSocketCreated', ({ requestId, url }) => void sockets.set(requestId, url));
+  session.on('Network.webSocketClosed', ({ requestId }) => void sockets.delete(requestId));
+  session.on('Network.webSocketFrameSent', ({ requestId }) => {
+    const url = sockets.get(requestId);
+    const hooks = parts.hooks();
+    if (!url || !hooks || hooks.sent.empty) return;
+    const message: RequestInfo = {
+      ...{ id: parts.id(requestId), url, method: 'GET', type: 'websocket', view },
+      ...{ frame: undefined, referrer: '' },
+    };
+    for (const tell of hooks.sent.concerned(message)) tell(message);
+  });
+
   function close(requestId: string): Outcome | undefined {
     const outcome = open.get(requestId);
     open.delete(requestId);
