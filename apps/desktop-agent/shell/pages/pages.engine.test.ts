@@ -20,6 +20,7 @@ beforeAll(async () => {
     '/letter': '<textarea id="letter"></textarea>',
     '/text': '<iframe srcdoc="text"></iframe>',
     '/typing': '<input autofocus><script>setInterval(() => host.ask("state"))</script>',
+    '/zoom': '<script>addEventListener("wheel", () => {})</script>',
     '/fullscreen': '<script>window.asked = () => host.ask("state")</script>',
   });
   started = await startTestShell();
@@ -210,6 +211,19 @@ test('a key rule takes the key before the page, or only when the page leaves it'
     ['s', false],
     ['s', false],
   ]);
+});
+
+test('a pinch zooms by as much as it spreads, a wheel by one step a notch', async () => {
+  await view.load(`${site.origin}/zoom`);
+  await untilKeysArrive();
+  const steps: string[] = [];
+  const off = view.on('zoom-requested', (direction) => steps.push(direction));
+  const turn = (deltaY: number) => view.pointer({ type: 'wheel', x: 50, y: 50, deltaY, control: true });
+  // The engine hands two fingers on a touchpad on as such a wheel.
+  for (let times = 0; times < 25; times++) await turn(-1);
+  await turn(100);
+  await expect.poll(() => steps).toEqual(['in', 'in', 'out']);
+  off();
 });
 
 test('a key is known by its letter or digit on keyboards that write others', async () => {
