@@ -8,19 +8,16 @@ import type { PAGE_CHANNELS } from './page-channels.ts';
  */
 export function installPermissionAdapters(connection: PageConnection, channels: typeof PAGE_CHANNELS): void {
   type Answer = { readonly permission?: unknown; readonly ok?: unknown } | null;
-  type Descriptor = { readonly name: string; readonly sysex?: boolean; readonly panTiltZoom?: boolean };
+  type Descriptor = { readonly name: string; readonly panTiltZoom?: boolean };
   type Policy = { features(): string[]; allowsFeature(feature: string): boolean };
 
-  const SAME_NAMES = `microphone camera clipboard-read midi speaker-selection idle-detection window-management
-    storage-access top-level-storage-access persistent-storage local-fonts screen-wake-lock background-sync
-    background-fetch payment-handler local-network-access local-network loopback-network`.split(/\s+/);
-  const SENSORS = ['accelerometer', 'gyroscope', 'magnetometer', 'ambient-light-sensor'];
+  /** Of all others the engine itself says that it refuses them, whatever the host decides. */
+  const SAME_NAMES = `microphone camera clipboard-read idle-detection window-management storage-access
+    top-level-storage-access local-fonts screen-wake-lock`.split(/\s+/);
 
-  function capabilityOf({ name, sysex, panTiltZoom }: Descriptor): string | undefined {
-    if (name === 'midi' && sysex) return 'midiSysex';
+  function capabilityOf({ name, panTiltZoom }: Descriptor): string | undefined {
     if (name === 'camera' && panTiltZoom) return 'camera-pan-tilt-zoom';
-    if (name === 'pointer-lock' || name === 'keyboard-lock') return name.replace('-l', 'L');
-    return SENSORS.includes(name) ? 'sensors' : SAME_NAMES.find((same) => same === name);
+    return name === 'pointer-lock' ? 'pointerLock' : SAME_NAMES.find((same) => same === name);
   }
 
   function decisionOf(answer: unknown): Decision {

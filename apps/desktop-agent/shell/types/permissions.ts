@@ -37,11 +37,13 @@ export type PermissionName =
   | 'geolocation'
   /** A yes opens the engine's own chooser, which doesn't name the site. */
   | 'hid'
+  | 'idle-detection'
+  | 'local-fonts'
   | 'media'
-  | 'midi'
   | 'notifications'
   | 'open-external'
   | 'pointer-lock'
+  | 'screen-wake-lock'
   | 'storage-access'
   | 'window-management';
 

@@ -14,14 +14,19 @@ export const CHECKED_PERMISSIONS: Partial<Record<string, PermissionName>> = {
   camera: 'media',
   geolocation: 'geolocation',
   microphone: 'media',
-  midi: 'midi',
   notifications: 'notifications',
 };
 
-/**
- * The engine answers some questions of pages by itself, and refuses notifications without asking anyone. Here the page's
- * own interfaces ask the host instead.
- */
+/** What the engine refuses without asking anyone, until it has been told of a yes. */
+export const REQUESTED_PERMISSIONS = [
+  'notifications',
+  'idle-detection',
+  'local-fonts',
+  'screen-wake-lock',
+  'window-management',
+] as const satisfies PermissionName[];
+
+/** The engine answers some questions of pages by itself. Here the page's own interfaces ask the host instead. */
 export function askHostForPermissions(
   connection: PageConnection,
   [checkChannel = '', requestChannel = '', mediaChannel = '']: readonly string[],
@@ -50,12 +55,25 @@ export function askHostForPermissions(
     };
   }
 
+  function askFirst(owner: object | undefined, method: string, permission: PermissionName): void {
+    const native: unknown = owner && Reflect.get(owner, method);
+    if (!owner || typeof native !== 'function') return;
+    Reflect.set(owner, method, async function (this: unknown, ...given: unknown[]) {
+      await connection.request(requestChannel, permission);
+      return native.apply(this, given);
+    });
+  }
+  askFirst(window, 'queryLocalFonts', 'local-fonts');
+  askFirst(window, 'getScreenDetails', 'window-management');
+  askFirst(Reflect.get(window, 'IdleDetector'), 'requestPermission', 'idle-detection');
+  askFirst(Reflect.get(window, 'WakeLock')?.prototype, 'request', 'screen-wake-lock');
+
   if (!('Notification' in window)) return;
   const state = () =>
     connection.askUnseen(checkChannel, 'notifications') ? 'granted' : refused ? 'denied' : 'default';
   Object.defineProperty(Notification, 'permission', { get: state, configurable: true });
   Notification.requestPermission = async (callback) => {
-    const allowed = await connection.request(requestChannel);
+    const allowed = await connection.request(requestChannel, 'notifications');
     refused = !allowed;
     const answer = allowed ? 'granted' : 'denied';
     callback?.(answer);

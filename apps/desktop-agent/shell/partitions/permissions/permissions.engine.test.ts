@@ -39,7 +39,7 @@ afterAll(async () => {
 
 test('a page may what the host allows, and is told so before', async () => {
   const asked: string[] = [];
-  const allowed = new Set(['notifications']);
+  const allowed = new Set(['notifications', 'local-fonts']);
   const offs = [
     permissions.answerCheck(({ permission }) => allowed.has(permission)),
     permissions.answerRequest(async ({ permission, origin }) => {
@@ -51,11 +51,14 @@ test('a page may what the host allows, and is told so before', async () => {
   const inPage = (script: string) => view.evaluate(script, { world: 'page', userGesture: true });
   expect(await inPage('Notification.permission')).toBe('granted');
   expect(await inPage('Notification.requestPermission()')).toBe('granted');
+  expect(await inPage('queryLocalFonts().then(({ length }) => length > 0)')).toBe(true);
+  expect(await inPage('getScreenDetails().catch(({ name }) => name)')).toBe('NotAllowedError');
   const position =
     'new Promise((done) => navigator.geolocation.getCurrentPosition(() => done(0), ({ code }) => done(code)))';
   const denied = 1;
   expect(await inPage(position)).toBe(denied);
-  expect(asked).toEqual([`notifications ${site.origin}`, `geolocation ${site.origin}`]);
+  const names = ['notifications', 'local-fonts', 'window-management', 'geolocation'];
+  expect(asked).toEqual(names.map((name) => `${name} ${site.origin}`));
   expect(
     await inPage("navigator.permissions.query({ name: 'geolocation' }).then(({ state }) => state)"),
   ).toBe('prompt');

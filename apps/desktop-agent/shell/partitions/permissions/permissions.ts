@@ -25,6 +25,7 @@ import {
   CHECKED_PERMISSIONS,
   MEDIA_CHANNEL,
   REQUEST_CHANNEL,
+  REQUESTED_PERMISSIONS,
 } from './permission-questions.in-page.ts';
 
 export interface PermissionDesk {
@@ -91,20 +92,25 @@ export function createPermissionDesk({ internals, messages, dialogs }: Permissio
   };
   messages.answer(CHECK_CHANNEL, check);
   messages.handle(CHECK_CHANNEL, check);
-  messages.handle(REQUEST_CHANNEL, async (sender) => {
-    const allowed = await partitions
-      .get(sender.view.partition)
-      ?.request.ask(describe(sender, 'notifications'));
-    if (allowed) await setNotifications(sender.origin, 'granted');
-    return allowed === true;
+  messages.handle(REQUEST_CHANNEL, async (sender, name) => {
+    const permission = REQUESTED_PERMISSIONS.find((known) => known === name);
+    const posts = partitions.get(sender.view.partition);
+    if (!permission || !posts) return false;
+    const allowed = await posts.request.ask(describe(sender, permission));
+    if (allowed || permission !== 'notifications')
+      await setPermission(permission, sender.origin, allowed ? 'granted' : 'denied');
+    return allowed;
   });
   sessions.prepare(async (page) => {
     await Promise.all([watchFileChoosers(page), watchCertificates(page)]);
   });
 
-  async function setNotifications(origin: string, setting: 'granted' | 'denied'): Promise<void> {
-    const permission = { name: 'notifications' };
-    await engine.connection.root.send('Browser.setPermission', { permission, setting, origin });
+  async function setPermission(
+    name: PermissionName,
+    origin: string,
+    setting: 'granted' | 'denied',
+  ): Promise<void> {
+    await engine.connection.root.send('Browser.setPermission', { permission: { name }, setting, origin });
   }
 
   async function watchFileChoosers(page: PageSession): Promise<void> {
@@ -170,7 +176,7 @@ export function createPermissionDesk({ internals, messages, dialogs }: Permissio
         letPagesAsk();
         return posts.request.fill(answer);
       },
-      revokeNotifications: (origin) => setNotifications(origin, 'denied'),
+      revokeNotifications: (origin) => setPermission('notifications', origin, 'denied'),
       answerDeviceChoice: posts.device.fill,
       answerBluetoothPairing: posts.pairing.fill,
       answerSignIn: posts.signIn.fill,
