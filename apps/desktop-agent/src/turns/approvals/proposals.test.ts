@@ -49,7 +49,9 @@ test('of all who approve a step, also after a restart, one gets it', async () =>
 
 test('a step under way when the process ended has perhaps happened, and is never done again', async () => {
   const before = start();
-  const { approvalToken } = (await before.propose(testStep('Mail Bob'))).standing;
+  const step = testStep('Mail Bob');
+  const { approvalToken } = (await before.propose(step)).standing;
+  await before.keepPendingTask('thread-1', step.pendingTask);
   await before.take(approvalToken);
 
   const proposals = start();
@@ -57,6 +59,7 @@ test('a step under way when the process ended has perhaps happened, and is never
   expect(settled).toMatchObject([
     { approvalToken, state: 'unknown', note: expect.stringContaining('may have completed') },
   ]);
+  expect(await proposals.readPendingTask('thread-1')).toBeNull();
   expect(await proposals.take(approvalToken)).toBeNull();
 });
 

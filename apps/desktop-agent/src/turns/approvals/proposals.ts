@@ -118,7 +118,10 @@ export function createProposals(options: ProposalsOptions): Proposals {
       ({ standing: { settledAt } }) => !settledAt || Date.parse(settledAt) > since,
     );
     if (kept.length === 0 && !pendingTask) return rm(fileOf(threadId), { force: true }).catch(logFailure);
-    threads.set(threadId, { proposals: kept, pendingTask });
+    const thread = { proposals: kept, pendingTask };
+    threads.set(threadId, thread);
+    // The next message must not go on with what has perhaps happened.
+    if (kept.some(({ standing }) => standing.state === 'runs')) thread.pendingTask = proposedTaskOf(thread);
     for (const proposal of kept) {
       const { state } = proposal.standing;
       if (state === 'runs') await end(proposal, 'unknown', settled);
@@ -312,8 +315,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
 
     async proposedTask(threadId) {
       await open();
-      const waiting = threads.get(threadId)?.proposals.findLast(isWaiting);
-      return waiting?.step?.pendingTask ?? null;
+      const thread = threads.get(threadId);
+      return thread ? proposedTaskOf(thread) : null;
     },
 
     async clear() {
@@ -334,6 +337,9 @@ type WaitingProposal = Proposal & { step: ProposedStep };
 function isWaiting(proposal: Proposal): proposal is WaitingProposal {
   return proposal.standing.state === 'waits' && proposal.step !== null;
 }
+
+const proposedTaskOf = ({ proposals }: ThreadProposals) =>
+  proposals.findLast(isWaiting)?.step.pendingTask ?? null;
 
 const belongsTo =
   (task: PendingTask | null) =>
