@@ -9,6 +9,7 @@ import type { VoiceModePage } from '../../../contracts/voice/voice-mode.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { userMessageIdFor, userMessageIdHeader } from '../../core/user-message-id.ts';
 import {
+  askedStep,
   compactVoiceModeText,
   grantPendingApproval,
   proposals,
@@ -70,7 +71,12 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
     const { display, speech, written = display } = page.results.texts.voiceModeSpokenResult(result);
     const status = statusOf(result);
     task = { id, command: utterance, status, result, displayMessage: display };
-    messages = [...history, { role: 'user', text: utterance }, { role: 'assistant', text: written }];
+    const asked = askedStep(utterance, page.history.historySafeResult(result));
+    messages = [
+      ...history,
+      { role: 'user', text: utterance },
+      { role: 'assistant', text: written, ...asked },
+    ];
     const saving = save(result);
     answer(task, speech);
     await saving;

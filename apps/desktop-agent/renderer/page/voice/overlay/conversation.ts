@@ -3,6 +3,7 @@ import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import type { ConversationMessage } from '#shared/turns/history.ts';
 import type { AgentTurnRequest } from '#shared/turns/request.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { VoiceScreenCapture } from '#shared/voice/overlay.ts';
@@ -43,7 +44,7 @@ export function createConversation(request: ApiRequest, isPrivate: boolean): Con
   let threadId = '';
   let startedAt = '';
   let answeredAt = Number.POSITIVE_INFINITY;
-  let messages: readonly { readonly role: 'user' | 'assistant'; readonly text: string }[] = [];
+  let messages: readonly ConversationMessage[] = [];
 
   async function ask(command: string, screen: VoiceScreenCapture | undefined, isWanted: () => boolean) {
     if (Date.now() - answeredAt > LONGEST_PAUSE_MS) {
@@ -84,7 +85,12 @@ export function createConversation(request: ApiRequest, isPrivate: boolean): Con
     const execution = membersOf(result.execution);
     const said = [execution.message, result.assistantMessage, result.message].map(textOf).find(Boolean);
     const text = (said ?? 'The task finished.').trim();
-    messages = [...earlier, { role: 'user', text: command }, { role: 'assistant', text }];
+    const needsLeave = execution.reason === 'permission_required';
+    // The task's conversation goes on asking for it, whatever is said next.
+    const asked = needsLeave && {
+      askedStep: { command, execution: membersOf(historySafeResult(result)).execution },
+    };
+    messages = [...earlier, { role: 'user', text: command }, { role: 'assistant', text, ...asked }];
     answeredAt = Date.now();
     void saveHistory(result);
     const { what, where, toWhom } = membersOf(membersOf(execution.permission).subject);
@@ -92,8 +98,7 @@ export function createConversation(request: ApiRequest, isPrivate: boolean): Con
       step: [what, where, listOf(toWhom).join(', ')].map(textOf).filter(Boolean).join(' · '),
       text,
       needsInput: result.status === 'needs_input',
-      needsApproval:
-        execution.reason === 'permission_required' || membersOf(execution.run).status === 'needs_approval',
+      needsApproval: needsLeave || membersOf(execution.run).status === 'needs_approval',
       language: textOf(execution.spokenLanguage || result.spokenLanguage) || undefined,
       sawScreen: picture !== undefined,
     };

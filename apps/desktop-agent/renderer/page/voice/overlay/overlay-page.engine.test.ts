@@ -167,6 +167,10 @@ test('the bar names the step that waits for approval, and leads to it', async ()
   expect(await accessibilityFindings(page, '#voice-shortcut')).toEqual([]);
   await page.getByRole('button', { name: 'Review' }).click();
   expect(await asked(page, 'openTask')).toHaveLength(1);
+  // There it can be approved, also when something else was asked since.
+  expect(await asked(page, '/api/task-history')).toMatchObject([
+    { task: { messages: [{}, { askedStep: { execution } }] } },
+  ]);
 });
 
 test('the panel asks, and shows what it could not see', async () => {

@@ -1,8 +1,13 @@
 import type { ConversationMessage } from '#shared/turns/history.ts';
 
 /** A saved conversation with the answer that came while nobody looked, unless it is there already. */
-export function withAnswer(messages: ConversationMessage[], text: string): ConversationMessage[] {
+export function withAnswer(
+  messages: ConversationMessage[],
+  text: string,
+  /** The step that it asks leave for. */
+  asked: object = {},
+): ConversationMessage[] {
   const last = messages.at(-1);
   const isSaid = last?.role === 'assistant' && last.text === text;
-  return text === '' || isSaid ? messages : [...messages, { role: 'assistant', text }];
+  return text === '' || isSaid ? messages : [...messages, { role: 'assistant', text, ...asked }];
 }

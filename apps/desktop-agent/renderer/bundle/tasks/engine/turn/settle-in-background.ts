@@ -1,6 +1,7 @@
 import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { askedStep } from '../../answers/approvals/pending-approval.ts';
 import { withAnswer } from '../../conversation/messages/with-answer.ts';
 import type { RunningTurn } from './turn-types.ts';
 
@@ -26,10 +27,11 @@ export function createBackgroundSettlement(page: TaskExecutionCollaborators) {
     return result;
   };
 
-  function settledSnapshot({ taskId, entry, privateSession }: RunningTurn, result: TaskResult) {
+  function settledSnapshot({ taskId, entry, privateSession, displayText }: RunningTurn, result: TaskResult) {
     const stored = taskTabs.get(taskId)?.snapshot;
     const presentation = stored?.presentation ?? (entry.presentation as TaskTabSnapshot['presentation']);
     const text = conversation.resultConversationMessage(result).trim();
+    const asked = askedStep(displayText, history.historySafeResult(result));
     return {
       ...entry,
       ...stored,
@@ -38,7 +40,7 @@ export function createBackgroundSettlement(page: TaskExecutionCollaborators) {
       result,
       presentation: taskLifecycle.taskPresentationContract(result, presentation) ?? presentation,
       streamingText: '',
-      messages: withAnswer(stored?.messages ?? entry.messages, text),
+      messages: withAnswer(stored?.messages ?? entry.messages, text, asked),
     } as TaskTabSnapshot;
   }
 
