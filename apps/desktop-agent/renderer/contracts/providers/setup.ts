@@ -36,8 +36,8 @@ export type SubmitJiraSetup = (
 ) => Promise<unknown>;
 
 export interface InlineJiraForm {
-  /** Every opening gives an empty form. */
-  open(onSubmit: SubmitJiraSetup): void;
+  /** `typed` takes what is typed, and fills the form when it is shown again. */
+  open(onSubmit: SubmitJiraSetup, typed: Record<string, string>): void;
   close(): void;
 }
 

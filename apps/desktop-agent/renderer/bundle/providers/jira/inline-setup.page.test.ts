@@ -6,6 +6,7 @@ import { createInlineJiraForm } from './setup-form.tsx';
 test('the form keeps what was typed while its task is shown again, and is new when the run asks once more', async () => {
   document.body.innerHTML = '<div id="task-inline-jira-setup"></div>';
   const owner = { taskId: 'task', epoch: 0 };
+  let currentTaskId = 'task';
   const resumeRun = vi.fn(async () => ({}));
   const setup = createInlineJiraSetup(
     {
@@ -16,7 +17,7 @@ test('the form keeps what was typed while its task is shown again, and is new wh
       },
       outputs: { capture: () => ({}), commitResult: vi.fn() },
       workflows: { handleWorkflowRun: async () => ask(), workflowRunTaskResult: () => ({}) },
-      currentTask: () => ({ currentTaskId: 'task' }),
+      currentTask: () => ({ currentTaskId }),
       resumeRun,
       showWaiting() {},
     } as unknown as InlineJiraSources,
@@ -24,13 +25,21 @@ test('the form keeps what was typed while its task is shown again, and is new wh
   );
   const ask = () => setup.openInlineJiraSetup({ id: 'run' });
   const field = (name: string) => document.querySelector<HTMLInputElement>(`[name=${name}]`);
-  const fill = (name: string, value: string) => Object.assign(field(name) ?? {}, { value });
+  const fill = (name: string, value: string) => {
+    const input = field(name);
+    if (input) input.value = value;
+    input?.dispatchEvent(new Event('input', { bubbles: true }));
+  };
 
   ask();
   fill('siteUrl', 'https://acme.atlassian.net');
   // The user comes back with the token from another tab.
   owner.epoch++;
   ask();
+  for (const shown of ['other', 'task']) {
+    currentTaskId = shown;
+    setup.followCurrentTask();
+  }
   expect(field('siteUrl')?.value).toBe('https://acme.atlassian.net');
 
   fill('email', 'ada@example.org');

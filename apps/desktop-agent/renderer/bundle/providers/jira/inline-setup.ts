@@ -22,6 +22,8 @@ interface Waiting extends PausedJiraRun {
   readonly taskId: string;
   /** Who asks: the task may be shown again meanwhile, and then asks anew. */
   asking: Asking;
+  /** In the fields of the form, which goes while another task is on screen. */
+  readonly typed: Record<string, string>;
   isResuming?: boolean;
   /** The run has gone on with what was filled in. */
   hasResumed?: boolean;
@@ -39,7 +41,7 @@ export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJi
     form.close();
     if (!waiting) return;
     sources.showWaiting();
-    form.open((values, showStatus) => submit(waiting, values, showStatus));
+    form.open((values, showStatus) => submit(waiting, values, showStatus), waiting.typed);
   }
 
   function keep(taskId: string, { runId, workflowName }: PausedJiraRun, isTransferred: boolean): void {
@@ -55,7 +57,7 @@ export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJi
       if (known === shown) sources.showWaiting();
     } else {
       const name = workflowName || 'your Jira report';
-      waitingByTask.set(taskId, { taskId, runId, workflowName: name, asking });
+      waitingByTask.set(taskId, { taskId, runId, workflowName: name, asking, typed: {} });
     }
     followCurrentTask();
   }

@@ -13,13 +13,18 @@ export function createInlineJiraForm(): InlineJiraForm {
   const place = document.getElementById('task-inline-jira-setup') as HTMLElement;
   let openings = 0;
   return Object.freeze({
-    open: (onSubmit: SubmitJiraSetup) =>
-      render(<InlineJiraSetupForm key={++openings} onSubmit={onSubmit} />, place),
+    open: (onSubmit: SubmitJiraSetup, typed: Record<string, string>) =>
+      render(<InlineJiraSetupForm key={++openings} onSubmit={onSubmit} typed={typed} />, place),
     close: () => render(null, place),
   });
 }
 
-function InlineJiraSetupForm({ onSubmit }: { readonly onSubmit: SubmitJiraSetup }) {
+interface InlineJiraSetupFormProps {
+  readonly onSubmit: SubmitJiraSetup;
+  readonly typed: Record<string, string>;
+}
+
+function InlineJiraSetupForm({ onSubmit, typed: kept }: InlineJiraSetupFormProps) {
   const [status, setStatus] = useState('');
   const [isBusy, setBusy] = useState(false);
   const first = useRef<HTMLInputElement>(null);
@@ -48,6 +53,10 @@ function InlineJiraSetupForm({ onSubmit }: { readonly onSubmit: SubmitJiraSetup 
       className="ui-card inline-jira-setup"
       aria-labelledby="task-inline-jira-setup-title"
       onSubmit={submit}
+      onInput={({ target }) => {
+        const { name, value } = target as HTMLInputElement;
+        kept[name] = value;
+      }}
     >
       <strong id="task-inline-jira-setup-title">Connect Jira</strong>
       <label>
@@ -56,6 +65,7 @@ function InlineJiraSetupForm({ onSubmit }: { readonly onSubmit: SubmitJiraSetup 
           ref={first}
           className="ui-field"
           name="siteUrl"
+          defaultValue={kept.siteUrl}
           autoComplete="url"
           placeholder="https://your-site.atlassian.net"
           required
@@ -66,6 +76,7 @@ function InlineJiraSetupForm({ onSubmit }: { readonly onSubmit: SubmitJiraSetup 
         <input
           className="ui-field"
           name="email"
+          defaultValue={kept.email}
           type="email"
           autoComplete="email"
           placeholder="you@company.com"
@@ -77,6 +88,7 @@ function InlineJiraSetupForm({ onSubmit }: { readonly onSubmit: SubmitJiraSetup 
         <input
           className="ui-field"
           name="apiToken"
+          defaultValue={kept.apiToken}
           type="password"
           autoComplete="off"
           placeholder="Paste API token"
