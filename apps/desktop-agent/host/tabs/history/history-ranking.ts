@@ -1,4 +1,5 @@
 import type { HistoryMatch, NavigationHistoryEntry } from '#shared/tabs/history.ts';
+import { hasEveryWord } from '#shared/text/every-word.ts';
 import { plainHostname } from '#shared/web/web-url.ts';
 
 const HOUR_MS = 3_600_000;
@@ -33,7 +34,8 @@ function historyScore(entry: NavigationHistoryEntry, query: string, now: number)
 function matchScore(entry: NavigationHistoryEntry, query: string): number {
   if (!query) return 100;
   const title = entry.title.toLowerCase();
-  if (!title.includes(query) && !entry.url.toLowerCase().includes(query)) return -1;
+  if (!title.includes(query) && !entry.url.toLowerCase().includes(query))
+    return hasEveryWord(`${title} ${entry.url}`, query) ? 200 : -1;
   const host = plainHostname(new URL(entry.url));
   if (host.startsWith(query)) return 1_200;
   if (title.startsWith(query)) return 900;

@@ -73,6 +73,7 @@ test('suggestions go by where the words match, then by visits and time', async (
   expect(found.map(({ url }) => url)).toEqual(ranked.map(({ url }) => url));
   expect(found[0]).toMatchObject({ faviconUrl: 'https://cdn.example/n.png', source: 'history' });
   expect(await history.search('news')).toHaveLength(7);
+  expect(await history.search('news all b.ex')).toMatchObject([{ title: 'All the news' }]);
 });
 
 test('the history of a newer version is left as it is', async () => {

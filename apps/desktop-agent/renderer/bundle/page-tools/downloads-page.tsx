@@ -12,19 +12,13 @@ import {
 import { useEffect, useState } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { DownloadRecord } from '#shared/downloads/contract.ts';
+import { hasEveryWord } from '#shared/text/every-word.ts';
 import { copyText } from '../../page/utilities/copy-text.ts';
 import { Button } from '../core/controls/button.tsx';
 import { formatByteSize } from '../core/format-byte-size.ts';
 import { useOpeningField } from '../core/opening-field.ts';
 import { DownloadControls, DownloadProgress, interruptionLabel } from '../downloads/contract.ts';
-import {
-  ClearButton,
-  formatTimeOfDay,
-  Groups,
-  historyDayLabel,
-  includesQuery,
-  useHostList,
-} from './library.tsx';
+import { ClearButton, formatTimeOfDay, Groups, historyDayLabel, useHostList } from './library.tsx';
 
 const COPIED_MS = 1_400;
 
@@ -62,7 +56,7 @@ export function DownloadsPage() {
   const matching = entries.filter(
     ({ filename, sourceUrl }) =>
       (category === 'all' || category === fileCategory(filename)) &&
-      includesQuery(`${filename} ${sourceUrl}`, query),
+      hasEveryWord(`${filename} ${sourceUrl}`, query),
   );
   // Ids begin with the time of the start. By their last progress, running rows would swap under the pointer.
   const running = matching.filter(isRunning).sort((one, other) => other.id.localeCompare(one.id));

@@ -1,5 +1,6 @@
 import { EllipsisVertical, History, LayoutList, X } from 'lucide-preact';
 import { useRef, useState } from 'preact/hooks';
+import { hasEveryWord } from '#shared/text/every-word.ts';
 import { plainHostname } from '#shared/web/web-url.ts';
 import { Button } from '../core/controls/button.tsx';
 import { classNames } from '../core/controls/class-names.ts';
@@ -11,7 +12,6 @@ import {
   formatTimeOfDay,
   Groups,
   historyDayLabel,
-  includesQuery,
   useHostList,
 } from './library.tsx';
 
@@ -42,7 +42,7 @@ export function HistoryPage() {
     async () => (await (showsClosed ? host?.getRecentlyClosed?.() : host?.getHistory?.({ query })))?.entries,
     [showsClosed, query],
   );
-  const entries = list.entries.filter(({ title, url }) => includesQuery(`${title} ${url}`, query));
+  const entries = list.entries.filter(({ title, url }) => hasEveryWord(`${title} ${url}`, query));
   const selectedUrls = ticked.filter((url) => entries.some((entry) => entry.url === url));
 
   function setMode(closed: boolean): void {

@@ -132,7 +132,3 @@ export function historyDayLabel(time: string): string {
   const name = ['Today', 'Yesterday'][Math.round((midnight(new Date()) - midnight(new Date(time))) / DAY_MS)];
   return name ? `${name} — ${date}` : date || 'Earlier';
 }
-
-export function includesQuery(text: string, query: string): boolean {
-  return text.toLocaleLowerCase().includes(query.trim().toLocaleLowerCase());
-}

@@ -104,6 +104,7 @@ test.each([
   ['https://www.example.com/x', 'example.com'],
   ['about:blank', 'Enter a website'],
   [undefined, 'Enter a website'],
+  ['file:///home/me/My%20notes.txt', 'My notes.txt'],
   ['no address', 'Browser'],
   ['data:text/html,x', 'Browser'],
 ])('%j is shown as %j', (url, shown) => expect(browserDisplayDomain(url)).toBe(shown));

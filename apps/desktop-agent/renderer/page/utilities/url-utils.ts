@@ -30,7 +30,8 @@ export function browserDisplayDomain(value: unknown): string {
   const text = textOf(value);
   if (text === '' || text === 'about:blank') return 'Enter a website';
   const url = URL.parse(text);
-  return (url && plainHostname(url)) || 'Browser';
+  const filename = url?.protocol === 'file:' && decoded(url.pathname.split('/').at(-1) ?? '');
+  return filename || (url && plainHostname(url)) || 'Browser';
 }
 
 export function normalizedHttpUrl(value: unknown): string {

@@ -34,6 +34,15 @@ it.each<[string, RankingRequest, string[]]>([
     ['search search.example/', 'history a.example/'],
   ],
   [
+    'words in another order find a page, too',
+    {
+      query: 'tide high',
+      searchSuggestion,
+      candidates: [visited('https://a.example/', { title: 'High tide' }), visited('https://b.example/tide')],
+    },
+    ['search search.example/', 'history a.example/'],
+  ],
+  [
     'the tab at the typed address stands for the address and for its visits',
     {
       query: 'a.example/x',

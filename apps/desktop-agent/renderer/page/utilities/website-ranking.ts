@@ -1,4 +1,5 @@
 // Which places to offer for the beginning of a website, and in what order.
+import { hasEveryWord } from '#shared/text/every-word.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { WebsiteSuggestion } from '../../contracts/core/orvan-dialog.ts';
 
@@ -154,7 +155,8 @@ function matchTier(item: WebsiteCandidate, url: URL, query: string): number {
   if (texts.some((text) => beginsAWord(text, query))) return 950;
   if (host.includes(query)) return 850;
   if (texts.length > 0) return 600;
-  return url.href.toLowerCase().includes(query) ? 350 : 0;
+  if (url.href.toLowerCase().includes(query)) return 350;
+  return hasEveryWord([item.title, ...labels, url.href].join(' '), query) ? 200 : 0;
 }
 
 function beginsAWord(text: string, query: string): boolean {

@@ -1,4 +1,5 @@
 // The rows under the address box: what is offered for a text, and in which words.
+import { hasEveryWord } from '#shared/text/every-word.ts';
 import { namesLocalFile, parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { SiteUrlTable } from '../../../contracts/globals/utilities.ts';
 import type { KnownSite } from '../../../contracts/tabs/chrome/sources.ts';
@@ -75,9 +76,8 @@ export function createAddressSuggester(page: PageParts): (text: string) => Promi
   }
 
   function keptSites(text: string): WebsiteCandidate[] {
-    const wanted = text.toLowerCase();
     const fits = ({ title, domain, folder, url }: KnownSite) =>
-      [title, domain, folder, url].some((word) => word?.toLowerCase().includes(wanted));
+      hasEveryWord([title, domain, folder, url].join(' '), text);
     const from = (source: string, sites: readonly KnownSite[]) =>
       sites.filter(fits).map((site) => ({ ...site, source }));
     return [

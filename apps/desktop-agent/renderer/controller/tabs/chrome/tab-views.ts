@@ -153,7 +153,7 @@ function taskTabs({ tabs, task, workspace, browser }: Stores, pages: readonly Ta
 }
 
 function webTabs({ tabs, task, workspace, browser }: Stores, pages: readonly TabSource[]): TabSource[] {
-  const { openingBrowserPage: opening } = browser.snapshot();
+  const { openingBrowserPage: opening, browserLoadFailure: failure } = browser.snapshot();
   // The host may list the page that a task is opening before anyone has said whose it is.
   const openingForTask =
     opening && tabs.get(opening.taskOwnerId)
@@ -169,6 +169,9 @@ function webTabs({ tabs, task, workspace, browser }: Stores, pages: readonly Tab
     page.url !== HOME_ADDRESS &&
     !tabs.get(page.taskOwnerId || tabs.ownerOfNative(page.id));
   return pages.filter(isOwnTab).map((page) => {
+    // What could not open stands in the place of the page, which the host still has.
+    if (failure?.kind === 'error' && failure.id === page.id && failure.url !== page.url)
+      return { ...page, title: browserDisplayDomain(failure.url), faviconUrl: '' };
     const title = browser.resources.browserTabTitleOverrides.get(page.id);
     return title ? { ...page, title } : page;
   });

@@ -8,6 +8,8 @@ import { readyHost } from '../../../testing/ready-host.ts';
 const SITE = 'https://a.example/';
 /** Its page belongs to another Space than the window's, which has one of its own. */
 const ELSEWHERE = 'https://elsewhere.example/';
+/** Its page has a neighbour. */
+const BESIDE = 'https://beside.example/';
 
 let pages: PagesInBrowser;
 beforeAll(async () => {
@@ -37,6 +39,7 @@ function host(): void {
   const other = { ...shown, ...place, id: 'two', url: 'https://b.example/', title: 'Two' };
   const list = () => {
     if (!shown.url) return [];
+    if (shown.url.includes('beside')) return [{ ...shown, ...place }, other];
     if (!shown.url.includes('elsewhere')) return [{ ...shown, ...place }];
     return [{ ...shown, ...place, spaceId: 'elsewhere' }, other];
   };
@@ -49,6 +52,7 @@ function host(): void {
     navigate: async (request: unknown) => void asked.navigate?.push(request),
     async open(request: { url: string }) {
       asked.open?.push(request);
+      if (request.url.startsWith('file:')) throw new Error('Only pages can be opened.');
       shown = { ...shown, url: request.url };
       return shown;
     },
@@ -73,6 +77,31 @@ const asked = (page: Page, method: string) =>
   page.evaluate((name) => Reflect.get(window, 'asked')[name], method) as Promise<object[]>;
 const inPhase = (phase: LoadPhase, rendererReason?: string) => ({
   loadState: { navigation: 7, phase, recoveryRequired: true, rendererReason },
+});
+
+test('whoever was writing in Ask goes on there when its tab is shown again', async () => {
+  const page = await openSite(BESIDE);
+  const field = page.locator('#browser-assistant-command');
+  await page.locator('#browser-ask-orvan').click();
+  await field.click();
+  await page.keyboard.type('Half a ');
+  await page.getByRole('tab', { name: 'Two' }).click();
+  await page.getByRole('tab', { name: 'Two', selected: true }).waitFor();
+  await page.getByRole('tab', { name: 'One' }).click();
+  await page.locator('#browser-assistant-command:focus').waitFor();
+
+  // Beside the field, and within its frame.
+  await page.getByRole('tab', { name: 'One' }).focus();
+  await page.locator('#browser-assistant-form').click({ position: { x: 4, y: 4 } });
+  await page.keyboard.type('question');
+  expect(await field.inputValue()).toBe('Half a question');
+});
+
+test('the tab of a file that could not open has the name of that file', async () => {
+  const page = await openSite();
+  await page.locator('#browser-address').fill('/home/me/My notes.txt');
+  await page.keyboard.press('Enter');
+  await page.getByRole('tab', { name: 'My notes.txt', selected: true }).waitFor();
 });
 
 test('each failure has its own card, which goes when the page works again', async () => {
