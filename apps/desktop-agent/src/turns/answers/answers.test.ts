@@ -83,7 +83,7 @@ const incomplete = {
       ],
     },
   },
-  data: { answer: 'It costs 5.', sources: [{ url: 'https://a.test' }] },
+  data: { answer: 'It costs 5.', sources: [{ title: 'A', url: 'https://a.test' }] },
 };
 
 test('a rejected draft is kept, but not shown as the answer', () => {

@@ -27,7 +27,7 @@ function attachedSources(message: JsonRecord): NumberedSource[] {
   return listOf(message.sources)
     .slice(0, 100)
     .map(membersOf)
-    .flatMap(({ url, title, label }, position) => numberedSource(position + 1, url, title ?? label));
+    .flatMap(({ url, title, label }, position) => numberedSource(position + 1, url, title || label));
 }
 
 /** Numbered lines with an address. A number alone on its line belongs to the next one. */

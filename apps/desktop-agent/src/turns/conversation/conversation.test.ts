@@ -17,7 +17,7 @@ const budget = () => ({ messages: 3, textChars: 10, sources: 2, actions: 1 });
 test('the planner is told the latest words, their good sources and nothing secret', () => {
   const sources = [
     { url: 'http://plain.test' },
-    { url: 'https://www.shop.test' },
+    { title: '', url: 'https://www.shop.test' },
     { title: 'Third', url: 'https://third.test' },
   ];
   const messages = [

@@ -44,7 +44,7 @@ function saidMessage(message: JsonRecord, limits: ConversationBudget, redactText
 function saidSource(source: JsonRecord, redactText: RedactText) {
   const url = parseSecureUrl(source.url);
   if (!url) return [];
-  const title = redactText(source.title ?? source.label ?? url.hostname)
+  const title = redactText(source.title || source.label || url.hostname)
     .trim()
     .slice(0, 500);
   return title ? [{ title, url: url.href.slice(0, 2000) }] : [];

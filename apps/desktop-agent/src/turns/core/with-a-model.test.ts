@@ -27,7 +27,7 @@ async function startConversation(...replies: ModelReply[]) {
 }
 
 const ESSAY = String.raw`A third of a half is $\frac{1}{2} \times \frac{1}{3}$.`.concat(
-  '\n\nAnd so on.'.repeat(300),
+  ...Array.from({ length: 300 }, (_, count) => `\n\nAnd so on, ${count} times.`),
 );
 const WRITE = { steps: [{ action: 'direct_answer' }] };
 
