@@ -75,6 +75,10 @@ export function create({ areas, bridge }: Host): HostArea {
       mainIpc.handleForCaller('orvan-browser:record-meeting-audio', async (asker, pageId, noteId) => {
         const tab = meetingTab(currentWindow(), pageId);
         if (!tab) return { ok: false, error: 'Meeting audio capture is unavailable.' };
+        // Another window would go on saying that it takes notes.
+        if (recorder.state?.ended === false) {
+          return { ok: false, error: 'Notes are being taken of another meeting. Finish those first.' };
+        }
         await recorder.start(tab.view, textOf(noteId), asker.view);
         return { ok: true };
       });
