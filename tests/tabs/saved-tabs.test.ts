@@ -91,6 +91,28 @@ test('30 tabs come back in order after a quit, a dead host and a dead engine', a
   await expect.poll(loads, PATIENTLY).toBeGreaterThan(before);
 });
 
+test('after a quit each window has its own tabs again', async ({ launch }) => {
+  await using site = await startTestSite({ '/news': '<title>News</title>', '/map': '<title>Map</title>' });
+  const first = launch();
+  await openTabs(first, [`${site.origin}/news`, `${site.origin}/map`]);
+  const map = (await listed(first)).at(-1);
+  await (await first.firstWindow()).evaluate(async (id) => {
+    await (globalThis as unknown as HostInPage).orvanBrowser.detachPage(id);
+  }, map?.id ?? '');
+  await (await (await secondWindow(first)).page())
+    .getByRole('tab', { name: 'Map', selected: true })
+    .waitFor();
+  await first.quit();
+
+  const again = launch();
+  await again.firstWindow();
+  const apart = await vi.waitUntil(() => secondWindow(again).catch(() => undefined), PATIENTLY);
+  await (await apart.page()).getByRole('tab', { name: 'Map', selected: true }).waitFor();
+  const page = await (await again.firstWindow()).page();
+  await expect.poll(() => page.getByRole('tab', { name: 'Map' }).count(), PATIENTLY).toBe(0);
+  await page.getByRole('tab', { name: 'News' }).waitFor();
+});
+
 test('after a quit the same tabs stand there, the one on screen too, and none of a task that was closed', async ({
   launch,
   service,

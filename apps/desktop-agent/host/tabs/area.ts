@@ -215,6 +215,7 @@ export function create(host: Host): HostArea<Tabs> {
   /** A link of another program comes first, which the page opens as soon as it can be told of it. */
   async function openRestoredTabs(): Promise<void> {
     await Promise.race([host.processes.frontend.firstNavigation, pause(LONGEST_WAIT_MS)]);
+    await host.areas.windows.openSavedWindows(restoring.takeOtherWindows());
     await restoring.openWaitingTabs();
   }
 

@@ -19,6 +19,7 @@ import type { TabLookup } from './tab-store.ts';
 
 export { confirmClosing, holdsTypedText } from './closing/unsent-text.ts';
 export { browserFileUrl } from './local-files.ts';
+export type { SavedWindow } from './session/saved-session.ts';
 export { transferBrowserFocusToShell } from './showing.ts';
 export type { SurfaceCoordinator } from './surface-coordinator.ts';
 export {

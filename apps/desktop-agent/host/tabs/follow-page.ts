@@ -56,6 +56,7 @@ function followNavigations(tab: Tab, { pageList, listeners }: PageFollowers): vo
     if (request.mainFrame) method = request.method;
   });
   view.on('loading', (loading) => {
+    if (!loading) tab.returningTitle = '';
     pageList.emitState(tab, { loading });
     pageList.emitOpenBrowserPages();
   });

@@ -71,6 +71,7 @@ export function createTabNavigation(parts: {
     // Before the page is asked for, so that it comes into its place there.
     if (left) tab.view.continueHistory(historyAt(url, left)).catch(() => {});
     tab.returningTo = '';
+    tab.returningTitle = '';
     const generation = ++tab.navigationGeneration;
     tab.navigationUrl = url || tab.view.state.url;
     listeners.tell('navigationBegun', tab, { url, signIn });
@@ -159,7 +160,7 @@ export function createTabNavigation(parts: {
     const { url, title, faviconUrl } = tab.discardedPage;
     tab.faviconUrl = faviconUrl || tab.faviconUrl;
     startBrowserViewNavigation(tab, tab.internalDocument?.loadUrl ?? url, { shownUrl: url, title });
-    tab.returningTo = url;
+    Object.assign(tab, { returningTo: url, returningTitle: title });
     return true;
   }
 

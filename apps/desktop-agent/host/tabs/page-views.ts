@@ -243,6 +243,7 @@ function firstMetadata(options: BrowserViewOptions, partition: string): TabMetad
     typedInto: false,
     answersForm: false,
     returningTo: '',
+    returningTitle: '',
     resourceCaptureRequested: false,
     resourceDownloads: 0,
     htmlFullscreenWindow: null,

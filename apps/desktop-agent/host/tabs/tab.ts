@@ -70,6 +70,8 @@ export interface TabMetadata extends TabOwnership {
   pendingUrl: string;
   /** The address that the tab had before it gave up its page, until that is back: no new visit. */
   returningTo: string;
+  /** The title that it had then, while the page loads and has none yet. */
+  returningTitle: string;
   /** Of the main frame's latest navigation, whoever began it. */
   navigationUrl: string;
   /** Counts the navigations that the host began. */
@@ -213,6 +215,7 @@ export function browserPageTitle(tab: Tab): string {
     tab.displayTitle ||
     tab.discardedPage?.title ||
     (title.startsWith(BLANK_URL) ? '' : title) ||
+    tab.returningTitle ||
     untitledPageName(tab.pendingUrl || tab.currentUrl)
   );
 }
@@ -264,7 +267,7 @@ export function keptPageOf(tab: Tab) {
   if (discardedPage) return { ...discardedPage, answersForm: discardedPage.answersForm === true };
   return {
     url,
-    title: view.state.title,
+    title: view.state.title || tab.returningTitle,
     answersForm: tab.answersForm && !pendingUrl,
     history: historyAt(url, tab.history),
   };

@@ -115,6 +115,7 @@ export function create(host: Host): HostArea<AppWindows> {
     service: {
       ...windows,
       bringWindowsBack: lostWindows.bringWindowsBack,
+      openSavedWindows: lostWindows.openSavedWindows,
       workspace,
       draggedOut,
       commands,

@@ -27,7 +27,7 @@ export type { WindowContext, WorkspaceWindows } from './workspace-windows.ts';
 /** The application's windows: opening them, which one is current, their keys and their menu. */
 export interface AppWindows
   extends ShellWindows,
-    Pick<LostWindows, 'bringWindowsBack'>,
+    Pick<LostWindows, 'bringWindowsBack' | 'openSavedWindows'>,
     Pick<WindowListeners, 'listen'>,
     Pick<KeyRouter, 'addShortcut' | 'watchKeys' | 'refreshKeys'> {
   readonly workspace: WorkspaceWindows;

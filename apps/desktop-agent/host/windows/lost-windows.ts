@@ -1,24 +1,20 @@
-// When the engine dies, it takes all windows along. This brings them back, each with its tabs.
+// Brings windows back, each with its tabs: at a start, and when the engine has died and taken them all along.
 import { errorMessage } from '#shared/coded-error.ts';
-import type { Bounds, ShellWindow } from '#shell/types/index.ts';
+import type { ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../app/host-log.ts';
 import type { HostEvents } from '../bridge/host-events.ts';
-import type { Tabs } from '../tabs/contract.ts';
+import type { SavedWindow, Tabs } from '../tabs/contract.ts';
 import type { ShellWindows } from './shell-windows.ts';
 import type { DraggedOutWindows } from './tear-off/dragged-out-windows.ts';
 import type { WorkspaceWindows } from './workspace-windows.ts';
-
-interface LostWindow {
-  readonly bounds: Bounds;
-  readonly pageIds: readonly string[];
-  readonly selectedId: string;
-}
 
 export interface LostWindows {
   /** For every window that has closed, while it still counts among the others. */
   windowCloses(): void;
   /** The first window gets all saved tabs, and hands those of the others on. */
   bringWindowsBack(): Promise<void>;
+  /** The first window lists all these tabs so far. */
+  openSavedWindows(saved: readonly SavedWindow[]): Promise<void>;
 }
 
 export function createLostWindows(parts: {
@@ -32,9 +28,9 @@ export function createLostWindows(parts: {
   const { workspace, events } = parts;
   const { registry } = workspace;
   /** All but the primary one. */
-  let lost: readonly LostWindow[] | undefined;
+  let lost: readonly SavedWindow[] | undefined;
 
-  async function bringBack({ bounds, pageIds, selectedId }: LostWindow): Promise<void> {
+  async function bringBack({ bounds, pageIds, selectedId }: SavedWindow): Promise<void> {
     const { get, moveToWindow, listOpenBrowserPages, emitOpenBrowserPages } = parts.tabs();
     const listed = new Set(listOpenBrowserPages(workspace.current).map(({ id }) => id));
     const returning = pageIds.filter((id) => listed.has(id));
@@ -52,7 +48,15 @@ export function createLostWindows(parts: {
     if (shown) events.pushToPage(window.page, 'activatePage', shown);
   }
 
+  async function openSavedWindows(saved: readonly SavedWindow[]): Promise<void> {
+    for (const window of saved)
+      await bringBack(window).catch((error) =>
+        hostLog.warn(`A window could not be opened again: ${errorMessage(error)}`),
+      );
+  }
+
   return Object.freeze({
+    openSavedWindows,
     windowCloses() {
       if (!parts.engineIsLost()) return;
       lost ??= registry.windows
@@ -66,11 +70,7 @@ export function createLostWindows(parts: {
     async bringWindowsBack() {
       const others = lost ?? [];
       lost = undefined;
-      if (!(await parts.windows().ensureOrvanWindow())) return;
-      for (const other of others)
-        await bringBack(other).catch((error) =>
-          hostLog.warn(`A window could not be opened again: ${errorMessage(error)}`),
-        );
+      if (await parts.windows().ensureOrvanWindow()) await openSavedWindows(others);
     },
   });
 }

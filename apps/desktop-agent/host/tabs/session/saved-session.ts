@@ -12,6 +12,7 @@ import type {
 } from '#shared/tabs/pages.ts';
 import { withoutHandoffFragment } from '#shared/web/handoff-fragment.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
+import type { Bounds } from '#shell/types/index.ts';
 import { browserFileUrl } from '../local-files.ts';
 import {
   backgroundRetentionFrom,
@@ -41,8 +42,16 @@ export interface SessionTabRecord extends TabBelonging, SavedAppLaunch, Returnin
   readonly backgroundRetention: BackgroundRetention | null;
 }
 
+/** One that was open beside the first, which has all other tabs. */
+export interface SavedWindow {
+  readonly bounds: Bounds;
+  readonly pageIds: readonly string[];
+  readonly selectedId: string;
+}
+
 export interface BrowserSessionState {
   readonly tabs: readonly SessionTabRecord[];
+  readonly otherWindows: readonly SavedWindow[];
   readonly activeSpaceId: string | null;
   /** Places in `tabs`, by `spaceKeyOf`. */
   readonly lastActivePageBySpace: Readonly<Record<string, number>>;
@@ -66,9 +75,21 @@ export function sanitizeState(value: unknown): BrowserSessionState {
   });
   return {
     tabs,
+    otherWindows: listOf(state.otherWindows).flatMap((window) => sanitizeWindow(window, tabs) ?? []),
     activeSpaceId: spaceIdFrom(state.activeSpaceId),
     lastActivePageBySpace: Object.fromEntries(lastActive),
   };
+}
+
+function sanitizeWindow(value: unknown, tabs: readonly SessionTabRecord[]): SavedWindow | undefined {
+  const { bounds: given, pageIds: ids, selectedId } = membersOf(value);
+  const { x, y, width, height } = membersOf(given);
+  const bounds = { x: Number(x), y: Number(y), width: Number(width), height: Number(height) };
+  const isSound = Object.values(bounds).every(Number.isSafeInteger) && bounds.width > 0 && bounds.height > 0;
+  const pageIds = listOf(ids)
+    .map(textOf)
+    .filter((id) => tabs.some(({ tabId }) => tabId === id));
+  return isSound && pageIds.length > 0 ? { bounds, pageIds, selectedId: textOf(selectedId) } : undefined;
 }
 
 function sanitizeTab(value: unknown, earlier: readonly SessionTabRecord[]): SessionTabRecord | undefined {

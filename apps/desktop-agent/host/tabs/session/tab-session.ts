@@ -36,7 +36,7 @@ export interface TabSession {
 
 export function createTabSession(parts: {
   readonly store: TabStore;
-  readonly workspace: Pick<WorkspaceWindows, 'current' | 'selectedPageIdOf'>;
+  readonly workspace: Pick<WorkspaceWindows, 'current' | 'registry' | 'selectedPageIdOf'>;
   readonly surfaceOf: (window: ShellWindow) => Pick<SurfaceCoordinator, 'presentation'> | undefined;
 }): TabSession {
   const { store, workspace } = parts;
@@ -68,6 +68,13 @@ export function createTabSession(parts: {
     // The file leaves out the tabs that cannot come back, and the places that name none.
     return {
       tabs,
+      otherWindows: workspace.registry.windows
+        .filter((window) => window !== workspace.registry.primary)
+        .map((window) => ({
+          bounds: window.state.bounds,
+          pageIds: workspace.registry.pageIdsOf(window),
+          selectedId: workspace.selectedPageIdOf(window),
+        })),
       activeSpaceId: store.spaces.activeBrowserSpaceId,
       lastActivePageBySpace: Object.fromEntries(places),
     };

@@ -91,8 +91,8 @@ export interface TabStripController extends TabStripOperations {
   getTaskInteraction(taskId: string): PendingTaskInteraction | undefined;
   /** Lists the tasks that were open before this page, or the application, was left. */
   restoreTaskTabs(): void;
-  /** The host has this closed tab opened again, so the list of them must not offer it any more. */
-  tabReopened(tab: ClosedTabSnapshot): void;
+  /** The host has this closed tab opened again: it leaves the list of them. Gives the place that it had here. */
+  tabReopened(tab: ClosedTabSnapshot): number | undefined;
   /** Empties this window's list of recently closed tabs. */
   clearRecentlyClosedTabs(): void;
 }
