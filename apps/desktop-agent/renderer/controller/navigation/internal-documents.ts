@@ -52,7 +52,8 @@ export function createDocumentOperations(page: PageParts): DocumentOperations {
     if (!transition) return false;
     const { route } = preferencesDestination(document.route);
     browser.patch({ preferencesRoute: document.kind === 'agent-builder' ? document.kind : route });
-    makeRoom();
+    const leftPageId = browser.snapshot().activeBrowserViewId;
+    makeRoom(leftPageId);
     page.browser.showBrowserNavigationProgress(url, title);
 
     let openedId = '';
@@ -81,6 +82,7 @@ export function createDocumentOperations(page: PageParts): DocumentOperations {
       await page.browser.refreshOpenBrowserPages();
       page.browser.scheduleBrowserResizeSync();
       page.assistant.updateAssistantDockVisibility();
+      if (leftPageId && leftPageId !== shown.id) page.browserEvents.tell('documentOpened', leftPageId);
       return true;
     } catch (failure) {
       await surface.cancel(transition);
@@ -94,8 +96,7 @@ export function createDocumentOperations(page: PageParts): DocumentOperations {
   }
 
   /** Before the page's place is measured. */
-  function makeRoom(): void {
-    const leftPageId = browser.snapshot().activeBrowserViewId;
+  function makeRoom(leftPageId: string | null): void {
     page.addressFocus.release();
     page.browser.prepareBrowserWorkspace({ taskContext: false });
     page.assistant.detachWorkspaceTaskForBrowserSwitch(leftPageId, null);

@@ -108,6 +108,8 @@ export interface RecentlyClosedTab extends Partial<SavedAppLaunch> {
   readonly taskId: string;
   /** Milliseconds since 1970. */
   readonly closedAt: number;
+  /** Where in the order of this window's tabs it stood. */
+  readonly place?: number;
 }
 
 /** One row of the list of all tabs. */

@@ -241,6 +241,8 @@ export interface BrowserHappenings {
   addressUsed: [];
   /** The user opened a tab of their own. */
   tabOpened: [how: { readonly hasDestination: boolean }];
+  /** One of the product's own documents is on screen, asked for from this page. */
+  documentOpened: [fromPageId: string];
   pageClosing: [page: PageListEntry];
   /** A temporary tab, such as a download's, has gone, and the page that opened it is back. */
   sourceReturned: [replacedPageId: string];

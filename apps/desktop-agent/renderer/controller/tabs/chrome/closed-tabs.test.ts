@@ -20,7 +20,10 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
   const openNewBrowserTab = vi.fn(async () => true);
   const closed = createClosedTabs({
     stores: {
-      browser: { listedPage: () => undefined },
+      browser: {
+        listedPage: () => undefined,
+        snapshot: () => ({ browserTabOrder: ['forgotten', 'terms', 'shop'] }),
+      },
       tabs: { resolveTaskId: () => '', get: () => undefined, nativeIdFor: () => '' },
     },
     browser: { closeOpenBrowserPage: async () => true, renderOpenBrowserPages() {}, openNewBrowserTab },
@@ -33,7 +36,7 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
   if (shop) await closed.reopenClosedTab(shop);
   expect([asked, openNewBrowserTab.mock.calls]).toEqual([[1], []]);
   // The host tells of each, whoever asked for it.
-  closed.reopened({ url: url('shop') });
+  expect(closed.reopened({ url: url('shop') })).toBe(2);
   closed.reopened({ url: url('terms') });
   expect(listed()).toEqual(['forgotten']);
   const [forgotten] = closed.list();

@@ -22,6 +22,7 @@ const StoredTabs = v.array(
     internal: v.boolean(),
     taskId: v.string(),
     closedAt: v.number(),
+    place: v.exactOptional(v.number()),
     savedAppLaunch: v.exactOptional(v.boolean()),
     savedAppId: v.exactOptional(v.string()),
     savedAppAccountId: v.exactOptional(v.string()),
@@ -79,11 +80,15 @@ export function createClosedTabs(page: PageParts) {
       const taskId = listed?.taskOwnerId || tabs.resolveTaskId(id);
       const isPrivate = listed?.incognito || tabs.get(taskId)?.incognito;
       const options = { detachTask: isTask, preserveAssistantThread: true };
+      const place = browser.snapshot().browserTabOrder.indexOf(id);
       if (!(await page.browser.closeOpenBrowserPage(id, options))) return false;
       if (isPrivate) return true;
       const { savedAppId, savedAppAccountId, savedAppLaunch } = listed ?? {};
       const app = savedAppId ? { savedAppId, savedAppAccountId, savedAppLaunch } : {};
-      keep([{ id, url, title, iconUrl, spaceId, internal, taskId, closedAt: Date.now(), ...app }, ...closed]);
+      keep([
+        { id, url, title, iconUrl, spaceId, internal, taskId, closedAt: Date.now(), place, ...app },
+        ...closed,
+      ]);
       page.browser.renderOpenBrowserPages();
       return true;
     },
@@ -96,10 +101,11 @@ export function createClosedTabs(page: PageParts) {
       if ((await reopen(page, tab)) !== false) keep(closed.filter((other) => other !== tab));
     },
 
-    /** The host has had the tab opened again. */
-    reopened({ url, taskOwnerId }: Partial<ClosedTabSnapshot>): void {
+    /** The host has the tab opened again. Gives the place that it had, if it was closed in this window. */
+    reopened({ url, taskOwnerId }: Partial<ClosedTabSnapshot>): number | undefined {
       const tab = closed.find((one) => (taskOwnerId ? one.taskId === taskOwnerId : one.url === url));
       keep(closed.filter((other) => other !== tab));
+      return tab?.place;
     },
   });
 }

@@ -3,7 +3,7 @@ import type { PageParts } from '../../page-parts.ts';
 import { insertTabAt } from './tab-order.ts';
 
 /** What a person begins in an empty tab, such as a task or Preferences, takes its place: the empty one closes. */
-export function replaceEmptyTabs({ stores, browser, lifetime }: PageParts): void {
+export function replaceEmptyTabs({ stores, browser, browserEvents, lifetime }: PageParts): void {
   const { workspace, tabs, browser: pages } = stores;
   let emptyId = '';
   /** The tabs that stood beside it when it was chosen. Whoever turns to one of them wants to come back. */
@@ -34,6 +34,10 @@ export function replaceEmptyTabs({ stores, browser, lifetime }: PageParts): void
     const { browserTabOrder: order } = pages.snapshot();
     if (order.includes(leftId))
       pages.patch({ browserTabOrder: insertTabAt(order, tabId, order.indexOf(leftId)) });
+    await close(leftId);
+  }
+
+  async function close(leftId: string): Promise<void> {
     const answer = await window.orvanBrowser?.closePage?.(leftId).catch(() => undefined);
     if (!answer?.ok) return;
     pages.forgetPage(leftId);
@@ -43,4 +47,6 @@ export function replaceEmptyTabs({ stores, browser, lifetime }: PageParts): void
 
   lifetime.add(workspace.subscribe(follow));
   lifetime.add(pages.subscribe(follow));
+  // A document that was open already stays where it stands.
+  browserEvents.on('documentOpened', (leftId) => void (isEmpty(leftId) && close(leftId)));
 }

@@ -220,8 +220,9 @@ export function createTabStrip(page: PageParts): TabStripController {
       render();
     },
     tabReopened(tab) {
-      closedTabs.reopened(tab);
+      const place = closedTabs.reopened(tab);
       render();
+      return place;
     },
     clearRecentlyClosedTabs() {
       closedTabs.clear();

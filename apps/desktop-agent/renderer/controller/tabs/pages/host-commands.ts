@@ -92,9 +92,13 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
 
 function reopenTab(page: PageParts, closed: ClosedTabSnapshot): Promise<unknown> {
   const target = page.stores.tabs.reopenTarget(closed);
-  page.tabStrip.tabReopened(closed);
+  const place = page.tabStrip.tabReopened(closed) ?? -1;
   if (target.kind === 'task') return page.browser.openTaskDocument(target.taskId);
-  return page.browser.openNewBrowserTab({ ...target.options, returning: closed.returning });
+  return page.browser.openNewBrowserTab({
+    ...target.options,
+    returning: closed.returning,
+    onCreated: (id) => place >= 0 && page.tabStrip.expectDrop(id, place, () => {}),
+  });
 }
 
 async function runTabCommand({ browser }: PageParts, command: TabCommand): Promise<void> {

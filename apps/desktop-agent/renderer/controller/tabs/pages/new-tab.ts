@@ -90,13 +90,13 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
   }
 
   async function createUnseen(url: string, options: NewTabOptions): Promise<boolean> {
-    const { deferLoad, title = '' } = options;
+    const { deferLoad, title = '', returning } = options;
     if (page.document.isInternal && deferLoad) {
       const answer = await host.internalAction?.({ type: 'import-browser-tab', url, title });
       return answer?.ok === true && Boolean(answer.page?.id);
     }
     const later = deferLoad ? { title, deferLoad } : {};
-    const created = await host.create?.({ ...belonging(options), ...later, url, activate: false });
+    const created = await host.create?.({ ...belonging(options), ...later, returning, url, activate: false });
     if (!created) return false;
     rememberOrigin(created.id, options);
     const wantsWindow = options.disposition === 'new-window';
@@ -130,7 +130,8 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     }
 
     const transition = await page.browserSurface.begin(surfaceFor(taskOwnerId, url));
-    if (!transition) return false;
+    // Something else has taken the screen meanwhile. A page that was asked for must come all the same.
+    if (!transition) return focus || taskOwnerId ? false : createUnseen(url, options);
     const taskContext = makeRoom(tab);
     const endOpening = markOpening(page, { url, title, incognito: options.incognito === true, taskOwnerId });
     try {
