@@ -64,7 +64,7 @@ export function observePage(end: IsolatedEnd, channel: string, pointerName: stri
     'wheel',
     (event) => {
       if (!event.ctrlKey || event.defaultPrevented || !event.isTrusted) return;
-      // Left to the engine, two fingers on a touchpad would magnify the whole window.
+      // Left to the engine, two fingers on a touchpad would act on the whole window, and not on the page.
       event.preventDefault();
       // They come as a wheel in many small steps, where one notch of a wheel is more than a step of the zoom.
       pinched += event.deltaY;
