@@ -10,8 +10,8 @@ export interface HeardProposal extends ProposalChange {
 export interface ProposalsFeature {
   /** Takes what the host tells of a change. */
   hear(change: ProposalChange): void;
-  /** Asks how the steps of a conversation stand that nothing was heard of. */
-  load(threadId: string): Promise<void>;
+  /** Asks how the steps of a conversation stand that nothing was heard of; without one, which steps wait anywhere. */
+  load(threadId?: string): Promise<void>;
   /** Undefined when nothing has been heard of it since the page began. */
   get(approvalToken: string): HeardProposal | undefined;
   /** Whether a step of the conversation waits for an answer. */

@@ -10,9 +10,11 @@ afterEach(() => void vi.unstubAllGlobals());
 function openPage() {
   const notifyTask = vi.fn(async () => ({ ok: true }));
   const waiting = new Set<string>();
+  const draw = vi.fn(() => [...waiting]);
   const proposals: Partial<ProposalsFeature> = {
     hear: ({ threadId, state }) =>
       void (state === 'waits' ? waiting.add(threadId) : waiting.delete(threadId)),
+    load: async () => void waiting.add('earlier'),
     isWaiting: (threadId) => waiting.has(threadId),
   };
   const joined = {
@@ -38,11 +40,12 @@ function openPage() {
     },
     askSession: { thread: () => none, threads: { get: () => none } },
     chromeSources: { provide: (sources: object) => Object.assign(joined, sources) },
-    browserChrome: { renderOpenBrowserPages: () => {} },
+    browserChrome: { renderOpenBrowserPages: draw },
   } as unknown as PageParts);
   const change = { approvalToken: 'token', state: 'waits', note: null } as const;
   return {
     notifyTask,
+    draw,
     ask: (threadId: string, privateSession = false) => joined.hear({ ...change, threadId, privateSession }),
     needsAnswer: (taskId: string) => joined.needsAnswer(taskId, ''),
   };
@@ -58,6 +61,11 @@ test('somebody who looks at another tab is told what waits for their approval, b
     expect.objectContaining({ ...notice, body: 'Create list.txt · Notes' }),
   );
   expect([page.needsAnswer('mine'), page.needsAnswer('third')]).toEqual([true, false]);
+});
+
+test('the tabs tell what has waited since before the window was opened', async () => {
+  const { draw } = openPage();
+  await vi.waitFor(() => expect(draw).toHaveReturnedWith(['earlier']));
 });
 
 test('what a private task wants to do stands in no notification', async () => {

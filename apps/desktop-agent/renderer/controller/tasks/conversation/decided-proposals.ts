@@ -35,6 +35,11 @@ export function followProposals(page: PageParts): void {
   }
   const stop = window.orvanBrowser?.onProposalChanged?.(follow);
   if (stop) page.lifetime.add(stop);
+  // What was asked before the application was started again.
+  proposals.load().then(
+    () => page.browserChrome.renderOpenBrowserPages(),
+    () => undefined,
+  );
 }
 
 export function showDecision({ conversation }: PageParts, approvalToken: string): void {

@@ -26,7 +26,7 @@ function createProposals(): ProposalsFeature {
 
   return Object.freeze({
     hear: (change) => hear(change),
-    async load(threadId) {
+    async load(threadId = '') {
       const path = `/api/proposals?threadId=${encodeURIComponent(threadId)}` as const;
       const { proposals: standings } = await window.OrvanApi.json(path);
       for (const standing of standings)
