@@ -59,6 +59,8 @@ export interface AppInfo {
   readonly packaged: boolean;
   readonly workflowRecordingEnabled: boolean;
   readonly updater: UpdaterState;
+  /** False with the service that comes along: nobody else can reach its invitations. */
+  readonly offersInvitations: boolean;
   /** Each is empty when the build has none. */
   readonly privacyUrl: string;
   readonly supportUrl: string;

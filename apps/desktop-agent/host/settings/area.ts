@@ -73,7 +73,7 @@ export function create(host: Host): HostArea {
   return { connect };
 }
 
-function appInfo({ installation, settings, areas }: Host): AppInfo {
+function appInfo({ installation, settings, areas, processes }: Host): AppInfo {
   const release = readReleaseConfig(installation);
   const { version, packaged, store } = installation;
   return {
@@ -84,6 +84,7 @@ function appInfo({ installation, settings, areas }: Host): AppInfo {
     packaged,
     workflowRecordingEnabled: true,
     updater: areas.installation.updaterState(),
+    offersInvitations: !processes.hostedAccess.localUrl,
     privacyUrl: release.privacyUrl ?? '',
     supportUrl: release.supportUrl ?? '',
     securityUrl: release.securityUrl ?? '',

@@ -77,23 +77,21 @@ function scoreDomains(
 ): DomainScore[] {
   const scores = new Map<string, Draft>();
 
-  function add({ domain, url }: { domain: string; url: string }, score: number): Draft {
+  function add({ domain, url, title }: Pick<DomainScore, 'domain' | 'url' | 'title'>, score: number): Draft {
     const known = scores.get(domain) ?? { domain, title: '', url: '', score: 0, bookmarks: 0, history: 0 };
     scores.set(domain, known);
     known.score += score;
-    known.url ||= url;
+    // A site that was ever reached safely is opened so.
+    const isSafer = known.url.startsWith('http:') && url.startsWith('https:');
+    if (!known.url || isSafer) Object.assign(known, { url, title });
     return known;
   }
 
   for (const bookmark of bookmarks) {
-    const domain = add(bookmark, bookmarkWeight);
-    domain.bookmarks += 1;
-    domain.title = bookmark.title || domain.title;
+    add(bookmark, bookmarkWeight).bookmarks += 1;
   }
   for (const visited of history) {
-    const domain = add(visited, Math.max(1, Math.min(visited.visitCount, maxVisitWeight)));
-    domain.history += 1;
-    domain.title ||= visited.title;
+    add(visited, Math.max(1, Math.min(visited.visitCount, maxVisitWeight))).history += 1;
   }
   return [...scores.values()];
 }

@@ -71,6 +71,21 @@ test('another page of a site updates its app, and a reorder leaves the apps that
   }
 });
 
+test('an imported site is called like its start page only, and opened as it was visited', async () => {
+  const library = await open();
+  const [site] = ranking('site').topDomains;
+  const visited = [
+    { domain: 'travel.example', title: 'Travel /a2', url: 'http://travel.example/a2' },
+    { domain: 'news.example', title: 'The News', url: 'https://www.news.example/' },
+  ];
+  const topDomains = visited.map((page) => ({ ...site!, ...page }));
+  await library.seedSavedAppsFromChrome({ rankingPending: false, topDomains });
+  expect(await library.listSavedApps()).toMatchObject([
+    { title: 'Travel', url: 'http://travel.example/' },
+    { title: 'The News', url: 'https://news.example/' },
+  ]);
+});
+
 test('Gmail keeps its accounts apart, and goes with the last of them', async () => {
   const library = await open();
   const { id, accounts: saved } = await library.saveApp({ url: GMAIL });

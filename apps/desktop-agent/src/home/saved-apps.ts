@@ -281,12 +281,15 @@ function slotNumber({ accountKey }: SavedAccount): number {
 
 /** The ranked domains that can be apps, one for each service. */
 function appSites({ topDomains }: Ranking): Site[] {
-  const sites = topDomains.flatMap(({ domain: host, title }) => {
+  const sites = topDomains.flatMap(({ domain: host, title, url: visited }) => {
     const domain = normalizeDomain(host);
     if (isLocalAddress(domain) || SIGN_IN_HOST.test(domain) || isWithinDomain(domain, USER_CONTENT_DOMAIN))
       return [];
-    const url = `https://${domain}/`;
-    return siteOrNull({ url, title, faviconUrl: `${url}favicon.ico` }, 'chrome_import') ?? [];
+    const { protocol, pathname } = URL.parse(visited) ?? {};
+    const url = `${protocol === 'http:' ? 'http' : 'https'}://${domain}/`;
+    // Other pages are called like a mail or an issue, and not like their site.
+    const siteTitle = pathname === '/' ? title : '';
+    return siteOrNull({ url, title: siteTitle, faviconUrl: `${url}favicon.ico` }, 'chrome_import') ?? [];
   });
   return firstOfEach(sites, ({ serviceKey }) => serviceKey);
 }

@@ -42,7 +42,7 @@ export const homeArea: ControllerArea<HomeParts> = {
   atStart: ['home', 'todos', 'homeCardLaunch'],
   start(page) {
     startSidebar(page);
-    offerInvitation(page);
+    void offerInvitation(page);
     page.documents.onRoute(({ route }) => {
       if (route === 'connections') void page.connectionReadiness.refreshBrowserConnectionReadiness();
     });

@@ -34,7 +34,9 @@ export function startHomeSuggestions(page: PageParts): void {
 }
 
 /** On Home, in the profile menu and beside Preferences. */
-export function offerInvitation({ lifetime }: PageParts): void {
+export async function offerInvitation({ lifetime }: PageParts): Promise<void> {
+  const info = await window.orvanBrowser?.getAppInfo?.().catch(() => null);
+  if (info?.offersInvitations === false) return;
   const onInvite = () => feature('inviteFriends').open();
   const menu = window.OrvanRenderer.surfaceState('control-center');
   feature('homeFeedback').configure({ onInvite });
