@@ -219,6 +219,24 @@ test.each([
   expect(called()).toEqual(['w']);
 });
 
+test('the approval of a post shows what it says, and not the ids by which it is handed over', async () => {
+  const { start, resume, executeSkill } = await openEngine();
+  const ids = { documentId: 'd1', revision: 'r1', connectionRevision: 'c1' };
+  const output = { ...ids, destination: 'Notes', title: 'First note', body: 'We open in May.' };
+  executeSkill.mockImplementation(async () => ({ ok: true, output, message: 'Ready.' }));
+  const bound = Object.fromEntries(Object.keys(ids).map((name) => [name, `$steps.a.${name}`]));
+  const run = await start([step('a', 'read'), step('b', 'create', { ...bound, status: 'publish' })]);
+  const review = [
+    { label: 'Action', value: 'create' },
+    { label: 'Blog', value: 'Notes' },
+    { label: 'Status', value: 'publish' },
+    { label: 'Title', value: 'First note' },
+    { label: 'Text', value: 'We open in May.' },
+  ];
+  expect(run.pending).toMatchObject({ review });
+  expect((await resume(run, approval(run))).message).toBe('Ready.\n\nReady.');
+});
+
 test('a list goes on at its first unfinished item, unless it has changed', async () => {
   const { start, resume, executeSkill } = await openEngine();
   const steps = [step('mail', 'send', { to: '$item' }, { forEach: '$inputs.people' })];

@@ -18,11 +18,35 @@ export function stepReview(run: WorkflowRun, step: WorkflowStep, skill: SkillMan
   const action = { label: 'Action', value: skill.name };
   if (prepared) return [action, ...prepared];
   const items = step.forEach ? resolveBindings(step.forEach, run) : undefined;
-  if (!Array.isArray(items)) return [action, ...inputRows(skill, resolveStepInputs(step, skill, run))];
+  if (!Array.isArray(items)) {
+    const inputs = resolveStepInputs(step, skill, run);
+    return [action, ...(postRows(run, inputs) ?? inputRows(skill, inputs))];
+  }
   return items.flatMap((item, index) => [
     { label: 'Action', value: `${skill.name} (${index + 1} of ${items.length})` },
     ...inputRows(skill, resolveStepInputs(step, skill, run, { item, index })),
   ]);
+}
+
+/** A post is handed over by its id. What it says, and where it goes, was put out by the step that prepared it. */
+function postRows(run: WorkflowRun, inputs: JsonRecord): ReviewRow[] | null {
+  const { documentId, revision, connectionRevision, status } = inputs;
+  if (!documentId || !revision || !connectionRevision) return null;
+  const post = Object.values(run.output)
+    .map(membersOf)
+    .find(
+      (output) =>
+        output.documentId === documentId &&
+        output.revision === revision &&
+        output.connectionRevision === connectionRevision,
+    );
+  if (!post) return null;
+  return [
+    { label: 'Blog', value: inWords(post.destination) },
+    { label: 'Status', value: status === 'draft' ? 'Draft' : inWords(status ?? 'publish') },
+    { label: 'Title', value: inWords(post.title) },
+    { label: 'Text', value: inWords(post.body) },
+  ];
 }
 
 function inputRows({ inputSchema }: SkillManifest, inputs: JsonRecord): ReviewRow[] {
