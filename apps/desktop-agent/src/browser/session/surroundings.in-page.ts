@@ -4,6 +4,7 @@ export interface FrameSurroundings {
   readonly document: number;
   readonly forms: readonly FormReading[];
   readonly unnamed: readonly UnnamedElement[];
+  readonly editors: readonly Editor[];
 }
 
 export interface FormReading {
@@ -14,15 +15,27 @@ export interface FormReading {
   readonly unseen: string;
 }
 
-/** Something without any text that a person can see, and may want pressed. */
-export interface UnnamedElement {
+/** Where an element stands for which a snapshot may have no line. */
+export interface PlacedElement {
   readonly reference: string;
-  /** Its tag, id, classes and picture: "i.icon.trash". */
-  readonly looks: string;
   /** What comes before it in the document, the nearest first. */
   readonly before: readonly string[];
   /** What it lies in, the nearest first. */
   readonly within: readonly string[];
+}
+
+/** Something without any text that a person can see, and may want pressed. */
+export interface UnnamedElement extends PlacedElement {
+  /** Its tag, id, classes and picture: "i.icon.trash". */
+  readonly looks: string;
+}
+
+/** What a person writes in that is no form control, as the editors of mails, posts and documents are. */
+export interface Editor extends PlacedElement {
+  /** What the page calls it, if anything. */
+  readonly label: string;
+  /** The first ones in it. */
+  readonly inside: readonly string[];
 }
 
 /**
@@ -128,6 +141,7 @@ export function readSurroundings(): FrameSurroundings {
 
   function isUnnamed(element: Element): boolean {
     if (!referenceOf(element) || element.textContent?.trim() || element.shadowRoot) return false;
+    if ((element as HTMLElement).isContentEditable) return false;
     if (element.matches('html, body, iframe, input, textarea, select, canvas, video, audio, hr, br'))
       return false;
     if ([...element.querySelectorAll('slot')].some((slot) => slot.assignedNodes().length > 0)) return false;
@@ -150,23 +164,38 @@ export function readSurroundings(): FrameSurroundings {
     return found
       .filter(({ promise }) => promise >= enough)
       .slice(0, MOST_UNNAMED)
-      .map(({ element, index }) => {
-        const within: string[] = [];
-        for (let above: Element | null = element.parentElement; above; above = above.parentElement) {
-          within.push(referenceOf(above) ?? '');
-        }
-        const before = elements
-          .slice(Math.max(0, index - 12), index)
-          .toReversed()
-          .map(referenceOf);
-        return {
-          reference: referenceOf(element)!,
-          looks: looksOf(element),
-          before: before.filter((reference) => reference !== null),
-          within: within.filter(Boolean),
-        };
-      });
+      .map(({ element, index }) => ({ ...placeOf(element, index), looks: looksOf(element) }));
   }
 
-  return { document: performance.timeOrigin, forms: readForms(), unnamed: readUnnamed() };
+  const known = (some: readonly Element[]) => some.map(referenceOf).filter((reference) => reference !== null);
+
+  function placeOf(element: Element, index: number): PlacedElement {
+    const within: Element[] = [];
+    for (let above = element.parentElement; above; above = above.parentElement) within.push(above);
+    const before = elements.slice(Math.max(0, index - 12), index).toReversed();
+    return { reference: referenceOf(element)!, before: known(before), within: known(within) };
+  }
+
+  /** Only the whole of each: its paragraphs are no editors of their own. */
+  function readEditors(): Editor[] {
+    const isEditable = (element: Element | null) =>
+      element !== document.documentElement && (element as HTMLElement | null)?.isContentEditable === true;
+    return elements.flatMap((element, index) => {
+      const isWhole = isEditable(element) && !isEditable(element.parentElement);
+      if (!isWhole || !referenceOf(element) || element.matches('input, textarea, select')) return [];
+      const labelledBy = element.getAttribute('aria-labelledby')?.split(/\s+/) ?? [];
+      const label =
+        labelledBy.map((id) => document.getElementById(id)?.textContent ?? '').join(' ') ||
+        (element.getAttribute('aria-label') ?? '');
+      const inside = known([...element.querySelectorAll('*')].slice(0, 20));
+      return { ...placeOf(element, index), label: label.trim().slice(0, 120), inside };
+    });
+  }
+
+  return {
+    document: performance.timeOrigin,
+    forms: readForms(),
+    unnamed: readUnnamed(),
+    editors: readEditors(),
+  };
 }

@@ -1,14 +1,19 @@
 import type { Frame, Page, selectors } from 'playwright-core';
 
 import { readBrowserContext } from '../safety/bounded-read.ts';
-import { indentationOf, parseSnapshotLine } from './snapshot-text.ts';
-import { type FormReading, type FrameSurroundings, readSurroundings } from './surroundings.in-page.ts';
+import { indentationOf, isFieldRole, parseSnapshotLine } from './snapshot-text.ts';
+import {
+  type Editor,
+  type FormReading,
+  type FrameSurroundings,
+  readSurroundings,
+} from './surroundings.in-page.ts';
 
 /** What a snapshot leaves out of a page: which document it is, its forms, and what has no name. */
 export interface Surroundings {
   readonly document: number;
   readonly forms: readonly FormReading[];
-  /** The snapshot with a line for everything that can be pressed and has no text. */
+  /** The snapshot with a line for everything that can be pressed and has no text, and with every editor as a field. */
   readonly snapshot: string;
 }
 
@@ -43,7 +48,7 @@ export async function collectSurroundings(page: Page, snapshot: string): Promise
   return {
     document: main?.document ?? 0,
     forms: read.flatMap(({ forms }) => forms),
-    snapshot: withUnnamed(snapshot, read),
+    snapshot: completed(snapshot, read),
   };
 }
 
@@ -55,8 +60,8 @@ function readFrame(frame: Frame): Promise<FrameSurroundings | null> {
   return readBrowserContext(() => read().catch(() => null), { timeoutMs: READ_TIMEOUT_MS });
 }
 
-/** Adds what has no text under the nearest element that has a line, in the order of the document. */
-function withUnnamed(snapshot: string, frames: readonly FrameSurroundings[]): string {
+/** Adds what has no line under the nearest element that has one, in the order of the document. */
+function completed(snapshot: string, frames: readonly FrameSurroundings[]): string {
   const lines = snapshot.split('\n').map((text) => ({ text, depth: indentationOf(text) }));
   const known = new Map(lines.map((line) => [parseSnapshotLine(line.text)?.reference, line]));
   const firstKnown = (references: readonly string[]) =>
@@ -81,6 +86,39 @@ function withUnnamed(snapshot: string, frames: readonly FrameSurroundings[]): st
     return endOf(sibling);
   }
 
+  /** A snapshot leaves out what holds just one paragraph, and calls others by the role of a text. */
+  function showAsField({ reference, label, inside, before, within }: Editor): void {
+    const own = known.get(reference);
+    const node = own && parseSnapshotLine(own.text);
+    if (node && isFieldRole(node.role)) return;
+    const told = `- textbox${label && ` ${JSON.stringify(label)}`}`;
+    if (own) {
+      const text = own.text.endsWith(':') || !node?.text ? '' : ` ${JSON.stringify(node.text)}`;
+      const isOpen = own.text.endsWith(':') || text;
+      const active = own.text.includes(' [active]') ? ' [active]' : '';
+      own.text = `${' '.repeat(own.depth)}${told}${active} [ref=${reference}]${isOpen ? ':' : ''}${text}`;
+      return;
+    }
+    const child = firstKnown(inside);
+    const parent = firstKnown(within);
+    if (!child && !parent) return;
+    const depth = child?.depth ?? parent!.depth + 2;
+    const line = { text: `${' '.repeat(depth)}${told} [ref=${reference}]${child ? ':' : ''}`, depth };
+    if (child) {
+      const start = lines.indexOf(child);
+      for (const inner of lines.slice(start, endOf(start))) {
+        inner.text = `  ${inner.text}`;
+        inner.depth += 2;
+      }
+      lines.splice(start, 0, line);
+    } else {
+      lines.splice(placeUnder(parent!, before), 0, line);
+      if (parent!.text.endsWith(']')) parent!.text += ':';
+    }
+    known.set(reference, line);
+  }
+
+  for (const editor of frames.flatMap(({ editors }) => editors)) showAsField(editor);
   for (const { reference, looks, before, within } of frames.flatMap(({ unnamed }) => unnamed)) {
     const own = known.get(reference);
     const parent = firstKnown(within);
@@ -101,7 +139,7 @@ function withUnnamed(snapshot: string, frames: readonly FrameSurroundings[]): st
 
 interface Line {
   text: string;
-  readonly depth: number;
+  depth: number;
 }
 
 /** Written like the address of a link, so that nobody takes it for the element's name. */

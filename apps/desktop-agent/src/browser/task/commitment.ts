@@ -89,7 +89,8 @@ export function filledFields({ proposal, args }: Step, { snapshot, fieldState }:
   const filled = fieldState.flatMap((field) => {
     const node = nodes.get(field.target);
     const value = shownValue(field, node?.role ?? '', given.get(field.target));
-    const label = (node?.name || field.displayText || 'Field').replace(/\s+/g, ' ').trim();
+    const unnamed = field.control === 'contenteditable' ? 'Text' : 'Field';
+    const label = (node?.name || field.displayText || unnamed).replace(/\s+/g, ' ').trim();
     return value ? [{ label: label.slice(0, LONGEST_NAME), value }] : [];
   });
   const more = filled.length - MOST_VALUES;

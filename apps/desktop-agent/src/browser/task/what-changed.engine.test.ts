@@ -5,6 +5,8 @@ import { collectSurroundings } from '../session/surroundings.ts';
 import { collectMCPFieldState } from '../targets/field-state.ts';
 import { openTestTabs, referenceOf, type TestTabs } from '../testing/open-test-tabs.ts';
 import { clocksIn, isSameButForClocks } from './clocks.ts';
+import { filledFields } from './commitment.ts';
+import type { Step } from './execute.ts';
 import { changeBeneath, findReplacements, leavesBatchAsPlanned, type SeenPage } from './what-changed.ts';
 
 let tabs: TestTabs;
@@ -159,6 +161,31 @@ test('of two buttons that are called the same, each is found again by its row', 
   const args = { target: referenceOf(before.snapshot, 'Remove') };
   const remove = { tool: 'browser_click', args, effect: 'prepare' };
   expect(changeBeneath(remove, before, await tab.see())).toBe('control');
+});
+
+test.each([
+  ['one paragraph', '<div contenteditable id="text"><p>Open daily.</p></div>', 'Open daily.'],
+  ['several', '<div contenteditable id="text"><p>Open daily.</p><p>Come!</p></div>', 'Open daily.\n\nCome!'],
+  ['a heading', '<h2 contenteditable id="text" aria-label="Title">Open: daily.</h2>', 'Open: daily.'],
+  ['nothing yet', '<div contenteditable id="text" style="height: 50px"></div>', ''],
+  ['a frame', `<iframe srcdoc="<body contenteditable id='text'><p>Open daily.</p>"></iframe>`, 'Open daily.'],
+  [
+    'a whole document',
+    `<iframe srcdoc="<body id='text'>Open daily.<script>document.designMode = 'on'</script>"></iframe>`,
+    'Open daily.',
+  ],
+])('an editor that holds %s is a field of the page', async (_, editor, value) => {
+  await using tab = await openShop(`<h1>News</h1><div>${editor}</div><button>Publish</button>`);
+  const before = await tab.see();
+  const args = { target: referenceOf(before.snapshot, 'Publish') };
+  const step = { proposal: { tool: 'browser_click' }, args } as unknown as Step;
+  expect(filledFields(step, before).map((field) => field.value)).toEqual(value ? [value] : []);
+
+  const publish = { tool: 'browser_click', args, effect: 'commit' };
+  expect(changeBeneath(publish, before, await tab.see())).toBe(null);
+  const [frame] = tab.page.frames().slice(-1);
+  await frame!.evaluate('document.getElementById("text").append(" But not on Mondays")');
+  expect(changeBeneath(publish, before, await tab.see())).toBe('fields');
 });
 
 test('a field that is made anew elsewhere must hold the same', async () => {
