@@ -113,6 +113,16 @@ test('a conversation counts its turns, keeps the site where it began, and shows 
   expect(said()).toEqual(['My password is …', 'Noted.']);
 });
 
+test('who asks the same twice has both answers in the conversation', async () => {
+  const { send, said } = openSession();
+  for (const _ of [1, 2]) {
+    const turn = await send('One more');
+    turn.answer({ ok: true, assistantMessage: 'Sent.' });
+    await turn.done;
+  }
+  expect(said()).toEqual(['One more', 'Sent.', 'One more', 'Sent.']);
+});
+
 test.each([
   ['stopped', 'completed', 'Half\n\n_Response stopped at your request._'],
   ['refused', 'blocked', 'Half\n\n---\n\n**Incomplete draft — not verified.** Too long.'],

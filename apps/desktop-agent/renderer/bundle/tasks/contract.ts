@@ -31,7 +31,6 @@ export { MessageActions } from './conversation/message/message-actions.tsx';
 export { ResponseIndicator } from './conversation/message/response-indicator.tsx';
 export { toldText } from './conversation/message/told-text.ts';
 export { UserMessageText } from './conversation/message/user-message-text.tsx';
-export { collapseRepeatedTail } from './conversation/messages/collapse-repeated-tail.ts';
 export { generatedImageForResult } from './conversation/messages/generated-image-reference.ts';
 export { isLongAnswer } from './conversation/messages/is-long-answer.ts';
 export { checkedExport } from './engine/turn/turn-results.ts';

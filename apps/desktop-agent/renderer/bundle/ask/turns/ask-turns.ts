@@ -16,13 +16,7 @@ import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { normalizedHttpUrl } from '../../../page/utilities/url-utils.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { feature } from '../../core/registry.ts';
-import {
-  askedStep,
-  checkedExport,
-  collapseRepeatedTail,
-  generatedImageForResult,
-  withDecisions,
-} from '../../tasks/contract.ts';
+import { askedStep, checkedExport, generatedImageForResult, withDecisions } from '../../tasks/contract.ts';
 import { HOME_VIEW_ID, type PageThreadSources } from '../conversations/page-threads.ts';
 import { statusOf } from '../conversations/saved-chats.ts';
 import { threadKeyForUrl } from '../conversations/thread-keys.ts';
@@ -72,7 +66,7 @@ export function createAskTurns(
     const question: SavedMessage[] = options.suppressInitialUserMessage
       ? []
       : [{ role: 'user', text: displayText }];
-    const earlierMessages = collapseRepeatedTail(before.messages);
+    const earlierMessages = before.messages;
     const messages = [...earlierMessages, ...question];
     const startedAt = before.startedAt || new Date().toISOString();
     return { task, viewId, startedAt, message, displayText, options, earlierMessages, messages };
@@ -153,7 +147,7 @@ export function createAskTurns(
     const text = page.conversation.userFacingAssistantMessage(
       isDraft ? unfinishedAnswer(isDraft, said) : said,
     );
-    const messages = collapseRepeatedTail([...withDecisions(turn.messages), answerOf(turn, result, text)]);
+    const messages = [...withDecisions(turn.messages), answerOf(turn, result, text)];
     threads.updateTurn(turn.task, { status, result, streamingText: '', displayMessage: text }, messages);
     // The agent may have led the page elsewhere: that is where the conversation is found again.
     await save({ ...turn, task: { ...turn.task, browserContext } }, messages, result);

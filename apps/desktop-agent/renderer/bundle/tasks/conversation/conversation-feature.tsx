@@ -10,7 +10,6 @@ import { copyRichResponseSelection } from '../../dialog/rich-copy.ts';
 import { exportTaskResponsePdf } from '../answers/pdf/export-response.ts';
 import { latestExportable, pdfTitle } from '../answers/pdf/pdf-rules.ts';
 import { ConversationMessageView } from './message/conversation-message.tsx';
-import { collapseRepeatedTail } from './messages/collapse-repeated-tail.ts';
 import { createMessageBuilder } from './messages/message-builder.ts';
 import { savedConversation } from './messages/saved-conversation.ts';
 import { revealMessage } from './reveal-message.ts';
@@ -143,7 +142,6 @@ export function createConversation(host: HTMLElement | null): ConversationFeatur
       return true;
     },
     createMessageBuilder,
-    collapseRepeatedTail,
     contextSnapshot: (redact) => savedConversation(messages, redact),
     lastMessageElement: () => host?.lastElementChild,
     messageElement: (id) => [...(host?.children ?? [])].find((element) => idOf(element) === id),

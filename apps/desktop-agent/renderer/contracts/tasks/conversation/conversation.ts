@@ -165,7 +165,6 @@ export interface ConversationFeature {
   /** Whether a placeholder was there to show it. */
   setWorkingActivity(title: string | undefined): boolean;
   createMessageBuilder(sources: MessageBuilderSources): MessageBuilder;
-  collapseRepeatedTail(messages: readonly ConversationMessage[]): readonly ConversationMessage[];
   /** The conversation as it is saved and sent with a turn. */
   contextSnapshot(redact: (text: string) => string): SavedMessage[];
   lastMessageElement(): Element | null | undefined;

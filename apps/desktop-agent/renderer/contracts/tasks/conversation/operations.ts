@@ -27,7 +27,6 @@ export interface ConversationOperations {
   clearConversation(): void;
   conversationMessages(): readonly ConversationMessage[];
   setConversationMessages(messages: readonly ConversationMessage[]): void;
-  collapseRepeatedConversationTail(messages: readonly ConversationMessage[]): readonly ConversationMessage[];
   /** The conversation as it is saved and sent, without secrets. */
   currentConversationSnapshot(): SavedMessage[];
   redactSensitiveMessage(text: unknown): string;

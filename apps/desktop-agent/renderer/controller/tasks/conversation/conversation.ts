@@ -24,7 +24,7 @@ export function createConversation(page: PageParts, results: ResultTexts): Conve
   });
 
   function setConversationMessages(messages: readonly ConversationMessage[]): void {
-    view.setMessages(view.collapseRepeatedTail(messages));
+    view.setMessages(messages);
   }
 
   function appendMessage(
@@ -58,7 +58,6 @@ export function createConversation(page: PageParts, results: ResultTexts): Conve
     buildConversationMessage: build,
     setConversationMessages,
     conversationMessages: () => view.getMessages(),
-    collapseRepeatedConversationTail: view.collapseRepeatedTail,
     clearConversation: () => setConversationMessages([]),
     appendRespondingMessage: (agentName?: string) =>
       appendMessage('assistant', '', [], {

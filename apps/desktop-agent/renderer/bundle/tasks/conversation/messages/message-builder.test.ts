@@ -5,7 +5,6 @@ import type {
   MessageBuilderSources,
   MessageOptions,
 } from '../../../../contracts/tasks/conversation/conversation.ts';
-import { collapseRepeatedTail } from './collapse-repeated-tail.ts';
 import { isLongAnswer } from './is-long-answer.ts';
 import { createMessageBuilder } from './message-builder.ts';
 import { savedConversation } from './saved-conversation.ts';
@@ -89,28 +88,6 @@ test('a blocked answer keeps only what helps it on', () => {
   const execution = { ok: false, followUpSuggestions: ['Again'] };
   const given = [recover, { label: 'Retry', command: 'retry' }];
   expect(answer('No', { execution }, given).actions).toEqual([recover]);
-});
-
-test.each([
-  ['abab', 'ab'],
-  ['abcabc', 'abc'],
-  ['bb', 'bb'],
-  ['aaaa', 'aaaa'],
-  ['abab2', 'abab2'],
-])('the exchanges %s are kept as %s', (given, kept) => {
-  const messages = [...given].map((text) => ({
-    role: text === 'b' ? ('assistant' as const) : ('user' as const),
-    text,
-  }));
-  expect(collapseRepeatedTail(messages).map(({ text }) => text)).toEqual([...kept]);
-});
-
-test('two answers that differ only in their image are no repetition', () => {
-  const exchange = (assetId: string) => [
-    { role: 'user' as const, text: 'draw' },
-    { role: 'assistant' as const, text: 'done', generatedImage: { assetId } },
-  ];
-  expect(collapseRepeatedTail([...exchange('1'), ...exchange('2')])).toHaveLength(4);
 });
 
 test('only what was said is saved, without secrets', () => {

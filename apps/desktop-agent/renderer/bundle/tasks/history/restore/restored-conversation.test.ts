@@ -14,8 +14,12 @@ const saved = (...texts: readonly string[]) =>
   );
 
 it.each<[string, string[], TaskResult, string[], TaskTabSnapshot['browserContext']?]>([
-  ['an exchange saved twice is shown once', ['?Hi', 'Answer', '?Hi', 'Answer'], done, ['?Hi', 'Answer']],
-  ['so is one saved twice at the end', ['?A', 'B', '?C', 'D', '?C', 'D'], done, ['?A', 'B', '?C', 'D']],
+  [
+    'who asks the same twice finds both answers',
+    ['?Hi', 'Answer', '?Hi', 'Answer'],
+    done,
+    ['?Hi', 'Answer', '?Hi', 'Answer'],
+  ],
   ['blank messages are left out', ['?Hi', ' ', 'Answer'], done, ['?Hi', 'Answer']],
   ['a missing answer comes from the result', ['?Hi'], done, ['?Hi', 'Answer']],
   ['but not while it is being worked on', ['?Hi'], { ...done, status: 'working' }, ['?Hi']],

@@ -6,7 +6,6 @@ import type {
 } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { normalizedHttpUrl } from '../../../../page/utilities/url-utils.ts';
-import { collapseRepeatedTail } from '../../conversation/messages/collapse-repeated-tail.ts';
 import { generatedImageReference } from '../../conversation/messages/generated-image-reference.ts';
 
 type Messages = readonly RestoredMessage[];
@@ -22,7 +21,7 @@ const SHOWN_WITH_ANSWERS = [
   'writtenFile',
 ] as const;
 
-/** The saved messages as they are shown again: complete, and nothing twice. */
+/** The saved messages as they are shown again, and complete. Who asks the same twice finds both answers. */
 export function normalizeRestoredConversationHistory(
   saved: unknown,
   taskCommand: string,
@@ -32,8 +31,7 @@ export function normalizeRestoredConversationHistory(
 ): RestoredMessage[] {
   const answer = redact(resultConversationMessage(result)).trim();
   const messages = listOf(saved).flatMap((message) => restoredMessage(message, redact));
-  const distinct = collapseRepeatedTail(withoutRepetition(messages));
-  const asked = withoutAnsweredPrompt(distinct, result, browserContext);
+  const asked = withoutAnsweredPrompt(messages, result, browserContext);
   const complete = withFinalAnswer(withRequest(asked, result, redact(taskCommand)), result, answer);
   return withFinalImage(complete, result, answer);
 }
@@ -45,25 +43,6 @@ function restoredMessage(message: unknown, redact: (text: unknown) => string): R
   if (role === 'user') return [restored];
   const image = generatedImageReference(generatedImage);
   return [{ ...restored, ...pick(message, SHOWN_WITH_ANSWERS), ...(image && { generatedImage: image }) }];
-}
-
-/** A conversation that was saved several times over is shown once. */
-function withoutRepetition(messages: Messages): Messages {
-  for (let length = 1; length <= messages.length / 2; length++) {
-    const isRepeated =
-      messages.length % length === 0 &&
-      messages.every((message, index) => isSame(message, messages[index % length]));
-    if (isRepeated) return messages.slice(0, length);
-  }
-  return messages;
-}
-
-function isSame(one: RestoredMessage, other: RestoredMessage | undefined): boolean {
-  return one.role === other?.role && one.text === other.text && assetOf(one) === assetOf(other);
-}
-
-function assetOf({ generatedImage }: RestoredMessage): unknown {
-  return membersOf(generatedImage).assetId ?? '';
 }
 
 /** Nobody needs to be asked for a website that the next message names. */
