@@ -140,11 +140,18 @@ function readResult(text: string, status: number): Partial<AgentTurnResult> & { 
 }
 
 export function historySafeResult(result: object): unknown {
-  return JSON.parse(
-    JSON.stringify(result, (name, value: unknown) => {
-      if (NEVER_STORED.includes(name)) return undefined;
-      const isLong = typeof value === 'string' && value.length > LONGEST_STORED;
-      return isLong ? `${value.slice(0, LONGEST_STORED)}…` : value;
-    }),
-  );
+  return JSON.parse(JSON.stringify(result, storedMember));
+}
+
+function storedMember(name: string, value: unknown): unknown {
+  if (NEVER_STORED.includes(name)) return undefined;
+  // Nobody may approve a proposal of which only a part is left.
+  if (name === 'approvalPreview' && JSON.stringify(value, shortened) !== JSON.stringify(value))
+    return { unavailable: true };
+  return shortened(name, value);
+}
+
+function shortened(_name: string, value: unknown): unknown {
+  const isLong = typeof value === 'string' && value.length > LONGEST_STORED;
+  return isLong ? `${value.slice(0, LONGEST_STORED)}…` : value;
 }
