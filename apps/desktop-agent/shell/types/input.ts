@@ -15,8 +15,9 @@ export interface ViewTyping {
   /**
    * Gives the view the keyboard. Its page gets `first` and then, in order, all that the person has typed since a key
    * whose rule `leadsAway`. False when the view can't have it: behind a dialog, or in a window that isn't in front.
+   * With `ready` they wait for that, and go back to where they were typed when it fails.
    */
-  receiveTyping(first?: KeyStroke): Promise<boolean>;
+  receiveTyping(first?: KeyStroke, ready?: Promise<unknown>): Promise<boolean>;
   /** Such a key has led nowhere: unless another view has received it, what was typed since is this page's after all. */
   returnTyping(): Promise<void>;
 }

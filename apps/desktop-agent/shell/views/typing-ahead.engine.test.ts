@@ -38,9 +38,12 @@ test('what is typed after a key that leads to another view arrives there in orde
 
   await type(letter, 'l', CONTROL);
   await type(letter, '127.0.');
-  const received = window.page.receiveTyping({ key: '#' });
+  const field = Promise.withResolvers<void>();
+  const received = window.page.receiveTyping({ key: '#' }, field.promise);
   await expect.poll(() => window.page.state.focused).toBe(true);
   await type(window.page, '0.1');
+  await expect.poll(() => written(window.page)).toBe('#');
+  field.resolve();
   expect(await received).toBe(true);
   await expect.poll(() => written(window.page)).toBe('#127.0.0.1');
   await type(window.page, '/a');

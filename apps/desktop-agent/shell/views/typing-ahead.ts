@@ -81,7 +81,15 @@ function pressOnceMore(live: LiveView, stroke: KeyStroke): void {
 }
 
 /** Whether the view has got the keyboard. Then its page has `first`, and all that was typed since, in order. */
-export async function receiveTyping(live: LiveView, first?: KeyStroke): Promise<boolean> {
+export async function receiveTyping(
+  live: LiveView,
+  first?: KeyStroke,
+  ready: Promise<unknown> = Promise.resolve(),
+): Promise<boolean> {
+  const getsReady = ready.then(
+    () => true,
+    () => false,
+  );
   const typing = typingIn(live);
   const isLatest = typing.receivers.begin();
   typing.receiver = live;
@@ -91,7 +99,8 @@ export async function receiveTyping(live: LiveView, first?: KeyStroke): Promise<
   const hasKeyboard = await takeKeyboard(live);
   if (!isLatest()) return hasKeyboard;
   if (first && hasKeyboard) await pressKey(live, first, 'again');
-  await handOn(hasKeyboard ? live : sourceOf(typing, live), typing, isLatest);
+  const isReady = await getsReady;
+  if (isLatest()) await handOn(hasKeyboard && isReady ? live : sourceOf(typing, live), typing, isLatest);
   return hasKeyboard;
 }
 

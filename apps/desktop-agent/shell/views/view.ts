@@ -245,7 +245,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     ...createNavigation(live),
     ...createQuestions(live, posts),
     ...createInput(live, parts.sharedRules),
-    receiveTyping: (first?: KeyStroke) => receiveTyping(live, first),
+    receiveTyping: (first?: KeyStroke, ready?: Promise<unknown>) => receiveTyping(live, first, ready),
     returnTyping: () => returnTyping(live),
     ...createPictures(live, parts.engine, parts.folder, place.keepRendering),
     ...createSound(live),

@@ -5,10 +5,13 @@ import type { Tab, Tabs } from '../../tabs/contract.ts';
 import { cancelPendingPresentation, type OfferedCommands, type ShellCommands } from './commands.ts';
 import { type Chord, type KeyOrigin, platformModifier, primary, type Shortcut } from './key-router.ts';
 import { leaveFullscreen } from './leave-fullscreen.in-page.ts';
+import { whenWriting } from './when-writing.in-page.ts';
 
 const SHIFT = { shift: true };
 const NO_SHIFT = { shift: false };
 const ESCAPE = [{ key: 'Escape' }];
+/** As long as pages keep what is typed for another. */
+const TASK_LIMIT_MS = 8_000;
 
 export interface ShortcutParts {
   readonly platform: NodeJS.Platform;
@@ -46,6 +49,19 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
     run: ({ place, window }) =>
       place === 'shell' ? cancelPendingPresentation(tabs, window) : request(window),
   });
+  /** What is typed next is the task. */
+  const newTask = (chords: Chord[], request: (from: ShellWindow) => void): Shortcut => ({
+    chords,
+    take: () => 'before-page',
+    leadsAway: true,
+    run({ window }) {
+      request(window);
+      const ready = window.page.call(whenWriting, ['#start-command', TASK_LIMIT_MS], {
+        timeoutMs: TASK_LIMIT_MS,
+      });
+      return window.page.receiveTyping(undefined, ready);
+    },
+  });
   const { toggleSidebar } = offered;
 
   const shortcuts: (Shortcut | undefined)[] = [
@@ -58,8 +74,8 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
       leadsAway: true,
       run: ({ window }) => commands.requestAddressBox(window),
     },
-    everywhere(primary('n', NO_SHIFT), commands.requestNewTask),
-    everywhere(primary('p', SHIFT), commands.requestNewPrivateTask),
+    newTask(primary('n', NO_SHIFT), commands.requestNewTask),
+    newTask(primary('p', SHIFT), commands.requestNewPrivateTask),
     everywhere(primary('t', SHIFT), commands.requestReopenBrowserTab),
     unlessUsed([{ key: 'h', control: true, alt: false }], commands.requestBrowserHistory),
     unlessUsed([{ key: 'j', control: true, alt: false }], commands.requestBrowserDownloads),
