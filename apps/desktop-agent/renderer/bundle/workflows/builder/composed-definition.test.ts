@@ -42,6 +42,13 @@ test('an input may come from the user, from an earlier result of its type, or st
   expect(offered(1)[1]).toEqual(['input:note', 'Ask when run — Note', 'Find → Summary', 'Leave unset']);
 });
 
+test('what an earlier step puts out under the same name is used, unless the user chooses otherwise', () => {
+  const note: ListedSkill = { id: 'note', outputSchema: { properties: { query: text } } };
+  const chosen = (mappings = {}) =>
+    workflowComposerMappingRows([step('a', note), step('b', find, mappings)], 1)[0]?.value;
+  expect([chosen(), chosen({ query: 'input:query' })]).toEqual(['step:a:query', 'input:query']);
+});
+
 test('fields of one name and type share an input, others get their own, and optional ones are asked for too', () => {
   const steps = [step('a', find), step('b', send), step('c', count), step('d', count)];
   expect(composedWorkflowDefinition(' Weekly ', steps)).toMatchObject({

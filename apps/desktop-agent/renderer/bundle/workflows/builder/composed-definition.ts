@@ -47,7 +47,9 @@ export function workflowComposerMappingRows(steps: readonly BuilderStep[], posit
       ...outputs.filter((output) => areCompatible(output.schema, schema)),
       ...(hasDefault || !isRequired ? [unbound] : []),
     ];
-    const wanted = mappings[field] ?? (hasDefault && !isRequired ? unbound : ask).value;
+    // A draft, say, is handed on by an id that nobody could type.
+    const handedOn = outputs.findLast(({ value }) => value.endsWith(`:${field}`));
+    const wanted = mappings[field] ?? (handedOn ?? (hasDefault && !isRequired ? unbound : ask)).value;
     const { value } = options.find((option) => option.value === wanted) ?? ask;
     return { field, schema, label, isRequired, options, value };
   });

@@ -1,4 +1,5 @@
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
+import type { LibraryWorkflow } from '#shared/workflows/contract.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { classNames } from '../../core/controls/class-names.ts';
@@ -28,6 +29,13 @@ export function WorkflowLibraryList({ store, onOpenPublishing }: ListProps) {
   const [filter, setFilter] = useState<(typeof FILTERS)[number]>(FILTERS[0]);
   const isSelecting = selectedIds !== null;
   useEscape(isSelecting, () => store.setSelecting(false));
+  const added = useAdded(status === 'ready' ? workflows : null);
+  useEffect(() => {
+    // An old search would hide what was just saved.
+    if (!added) return;
+    setSearch('');
+    setFilter(FILTERS[0]);
+  }, [added]);
 
   const policy = activeLibraryPolicy(presentation);
   const kept = workflows.filter(({ id }) => !deletedIds.includes(id));
@@ -54,6 +62,7 @@ export function WorkflowLibraryList({ store, onOpenPublishing }: ListProps) {
           key={row.workflow.id}
           row={row}
           store={store}
+          isAdded={row.workflow.id === added}
           isSelected={selectedIds?.includes(row.workflow.id)}
           isSubmitting={submittingIds.includes(row.workflow.id)}
           onOpenPublishing={onOpenPublishing}
@@ -161,4 +170,19 @@ function useEscape(isActive: boolean, onEscape: () => void): void {
     window.addEventListener('keydown', hear);
     return () => window.removeEventListener('keydown', hear);
   }, [isActive]);
+}
+
+/** The automation of the user's own that has come since the list was first there. */
+function useAdded(workflows: readonly LibraryWorkflow[] | null): string | undefined {
+  const [added, setAdded] = useState<string>();
+  const known = useRef<ReadonlySet<string> | null>(null);
+  useEffect(() => {
+    if (!workflows) return;
+    const own = workflows.filter(({ source }) => source === 'user').map(({ id }) => id);
+    const before = known.current;
+    const fresh = before && own.find((id) => !before.has(id));
+    known.current = new Set(own);
+    if (fresh) setAdded(fresh);
+  }, [workflows]);
+  return added;
 }

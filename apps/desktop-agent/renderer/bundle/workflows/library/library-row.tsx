@@ -1,5 +1,5 @@
 import { Ellipsis, List, Play } from 'lucide-preact';
-import { useRef, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import { Button } from '../../core/controls/button.tsx';
 import { classNames } from '../../core/controls/class-names.ts';
 import { Popover } from '../../core/popover/popover.tsx';
@@ -12,6 +12,8 @@ import { type LibraryStore, wasTurnedDown } from './library-store.ts';
 interface RowProps {
   readonly row: LibraryRow;
   readonly store: LibraryStore;
+  /** It has just been saved, and comes into view. */
+  readonly isAdded: boolean;
   /** Absent outside selection mode. */
   readonly isSelected: boolean | undefined;
   readonly isSubmitting: boolean;
@@ -20,7 +22,11 @@ interface RowProps {
 
 /** One automation. A press anywhere beside its controls opens it, or selects it in selection mode. */
 export function WorkflowLibraryRow(props: RowProps) {
-  const { row, store, isSelected, isSubmitting } = props;
+  const { row, store, isAdded, isSelected, isSubmitting } = props;
+  const own = useRef<HTMLLIElement>(null);
+  useEffect(() => {
+    if (isAdded) own.current?.scrollIntoView({ block: 'center' });
+  }, [isAdded]);
   const { workflow, displayName, description, appLabel } = row;
   const isSelecting = isSelected !== undefined;
   const icons = savedAppIconUrls({
@@ -31,7 +37,7 @@ export function WorkflowLibraryRow(props: RowProps) {
   const open = () => workflowInspector().open({ ...workflow, description });
 
   return (
-    <li className={classNames('workflow-row', isSelected && 'is-selected')}>
+    <li ref={own} className={classNames('workflow-row', isSelected && 'is-selected')}>
       {isSelecting && (
         <input type="checkbox" aria-label={`Select ${displayName}`} checked={isSelected} onChange={toggle} />
       )}
