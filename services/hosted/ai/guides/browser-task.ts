@@ -55,7 +55,8 @@ const TOOL_GUIDES: Readonly<Record<string, string>> = {
     'Sets several fields at once. value: "true" or "false" for a checkbox, the option’s label for a combobox, a date as YYYY-MM-DD in a textbox.',
   browser_select_option:
     'Only for a field whose control is "select"; any other list is opened and chosen from by clicks.',
-  browser_press_key: 'times: how often, one after the other.',
+  browser_press_key:
+    'times: how often, one after the other. Enter in a one-line field presses the button of its form, so it has the effect of that button.',
   browser_handle_dialog: 'Answers a "Native dialog".',
   browser_drag: '',
   browser_hover: '',

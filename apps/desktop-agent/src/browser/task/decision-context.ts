@@ -30,7 +30,7 @@ export function decisionContext(run: BrowserRun, proposal?: BrowserProposal): Br
     readOnly,
     requiresCommit: task.requiresCommit,
     observationId: observation.id,
-    commitmentAttempted: run.committed,
+    commitmentAttempted: run.committed || (proposal?.status === 'complete' && hasSucceeded(run, 'commit')),
     observationHistory: run.history.read(),
     collectedResults: run.results.read(),
     executionBudget: {

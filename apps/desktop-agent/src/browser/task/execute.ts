@@ -12,7 +12,8 @@ import { runBrowserCalculation } from '../evidence/calculation.ts';
 import { collectBrowserCompletionEvidence } from '../evidence/completion-evidence.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { mcpReadTools, type ToolArguments } from '../session/tool-arguments.ts';
-import { pressedOpener } from './forms.in-page.ts';
+import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from '../targets/handles.ts';
+import { isInForm, pressedOpener } from './forms.in-page.ts';
 import { assertUnprotected } from './observe.ts';
 import { holdPage } from './page-hold.ts';
 import type { HeldRequest } from './reading-barrier.ts';
@@ -30,6 +31,8 @@ export interface Step {
   readonly diagnostic: BrowserActionTraceEntry;
   /** What it sends, where it was tried once and that was held. */
   readonly requests?: readonly HeldRequest[];
+  /** It was planned on the way to something else, as the next page of a form is. */
+  readonly isOnTheWay?: boolean;
 }
 
 interface Action extends Step {
@@ -60,9 +63,10 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   const action = begin(run, step, effect);
   const { entry, diagnostic } = action;
   const { page } = run;
-  if (run.readOnly && !mcpReadTools.has(entry.op)) {
+  const isHeld = await needsBarrier(run, step, effect);
+  if (isHeld) {
     const { text, fields = [] } = step.args;
-    await run.hold.barrier.arm([text, ...fields.map(({ value }) => value)]);
+    await run.hold.barrier.arm([text, ...fields.map(({ value }) => value)], !run.readOnly);
     run.lastInput = { step, seen: run.observation };
   }
   if (step.requests) await run.hold.barrier.letGo(step.requests);
@@ -80,7 +84,8 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
     if (entry.op === 'browser_snapshot') run.wantsViewport = true;
     diagnostic.status = 'executed';
     throwIfRequestCancelled(run.signal);
-    const opener = entry.op === 'browser_click' ? await findOpener(run, step) : null;
+    const opener =
+      entry.op === 'browser_click' ? await findOpener(run, isHeld || step.requests !== undefined) : null;
     const leadsAway = effect === 'navigate' || opener === 'form';
     if (leadsAway && opener) await awaitOpenedPage(page, opened);
     if (leadsAway) await followInto(run, opened);
@@ -93,6 +98,25 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
     run.progress.report();
     page.off('popup', onPopup);
   }
+}
+
+/**
+ * Nothing is sent by a task that only reads, and no form by any task, until the person has agreed: what the planner and
+ * the reviewer take a press for doesn't count.
+ */
+async function needsBarrier(run: BrowserRun, { proposal, args }: Step, effect: BrowserEffect) {
+  const { tool } = proposal;
+  if (run.readOnly) return !mcpReadTools.has(tool);
+  if (effect === 'commit') return false;
+  if (tool === 'browser_press_key') return ['Enter', 'Space', ' '].includes(args.key ?? '');
+  if (tool === 'browser_type') return args.text?.includes('\n') === true;
+  if (tool !== 'browser_click' || !args.target || run.hold.session.dialogOpen) return false;
+  const element = await findElement(run.page, args.target);
+  const isSending = await readBrowserContext(() => element?.evaluate(isInForm as () => boolean), {
+    timeoutMs: ELEMENT_TIMEOUT_MS,
+  }).catch(() => true);
+  await releaseHandles([element]);
+  return isSending ?? false;
 }
 
 function begin(run: BrowserRun, step: Step, effect: BrowserEffect): Action {
@@ -208,12 +232,12 @@ const OWN_TOOLS = new Map([
 ]);
 
 /** What opens a page of its own, when that was clicked. */
-async function findOpener({ page, hold, readOnly }: BrowserRun, { requests }: Step) {
+async function findOpener({ page, hold }: BrowserRun, isHeld: boolean) {
   if (hold.session.dialogOpen) return null;
   const patience = { timeoutMs: NEW_PAGE_TIMEOUT_MS };
   const opener = await readBrowserContext(() => page.evaluate(pressedOpener).catch(() => null), patience);
   // Where requests are held, forms send into their own page.
-  return opener === 'form' && (readOnly || requests) ? null : opener;
+  return opener === 'form' && isHeld ? null : opener;
 }
 
 /** A new page is told of only once it has begun to load, which may be long after the click. */

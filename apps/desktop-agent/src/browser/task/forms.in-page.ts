@@ -39,6 +39,14 @@ export function keepFormsHere(isKept: boolean): void {
   };
 }
 
+/** Whether a press on it may send a form, be it by a script. A field only holds what is sent. */
+export function isInForm(element: Element): boolean {
+  const fields = 'label, select, textarea, input:not([type="submit"], [type="image"], [type="button"])';
+  if (element.closest(fields)) return false;
+  const button = element.closest<HTMLButtonElement | HTMLInputElement>('button, input');
+  return Boolean(button?.form ?? element.closest('form'));
+}
+
 /** What was pressed last, when that opens a page of its own. A form that is not valid sends nothing. */
 export function pressedOpener(): 'link' | 'form' | null {
   const pressed = document.activeElement;

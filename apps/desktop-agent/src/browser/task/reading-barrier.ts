@@ -1,5 +1,5 @@
-// Keeps a task that only reads from sending anything, and from taking what it knows elsewhere, whatever the page says and
-// the AI believes.
+// Keeps a task from sending what nobody has approved, and one that only reads from taking what it knows elsewhere,
+// whatever the page says and the AI believes.
 import type { Page, Request, Route } from 'playwright-core';
 
 import { isSameSite } from '#shared/web/registrable-site.ts';
@@ -15,8 +15,11 @@ export interface HeldRequest {
 }
 
 export interface ReadingBarrier {
-  /** From now on the page has been touched, with these texts. What it sent before was its own business. */
-  arm(typed?: readonly unknown[]): Promise<void>;
+  /**
+   * From now on the page has been touched, with these texts. What it sent before was its own business. A task that may
+   * change things may also fill a basket.
+   */
+  arm(typed?: readonly unknown[], mayFillBasket?: boolean): Promise<void>;
   /** What was held since the last question. */
   takeHeld(): readonly HeldRequest[];
   /**
@@ -24,6 +27,7 @@ export interface ReadingBarrier {
    * page may have counted the press with which it made them first.
    */
   letGo(requests: readonly HeldRequest[]): Promise<void>;
+  /** It can be armed again. */
   remove(): Promise<void>;
 }
 
@@ -36,6 +40,9 @@ const HARMLESS_WORDS = new Set(
   `search query find suggest suggestions autocomplete lookup browse graphql gql collect metrics telemetry beacon ping
   stats analytics heartbeat rum`.split(/\s+/),
 );
+
+/** Where shops keep what nobody has ordered yet. */
+const BASKET = /\b(?:cart|basket|bag)(?:\/(?:add|items?|lines?|update|change))?(?:\.\w+)?\/?$/i;
 
 export function createReadingBarrier(page: Page): ReadingBarrier {
   const everything = () => true;
@@ -50,6 +57,7 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
   let approved: readonly HeldRequest[] = [];
   /** Something that was approved has been sent. */
   let isOpen = false;
+  let isShopping = false;
 
   function judge(route: Route): Promise<void> {
     const request = route.request();
@@ -62,10 +70,11 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
     const habit = habitOf(request);
     if (!isTouched) ownHabits.add(habit);
     const isHabit = ownHabits.has(habit) && !(isTouched && isMutation(request));
-    if (isHabit || isHarmless(request)) return route.fallback();
+    const isBasket = isShopping && BASKET.test(withoutQuery(request.url()));
+    if (isHabit || isBasket || isHarmless(request)) return route.fallback();
     const isOwn = isSameSite(hostOf(request.url()), hostOf(page.url()));
     // What an embedded page of another site does in the background is no reason to stop.
-    return isOwn || isPageNavigation(request) ? hold(route) : refuse(route);
+    return isOwn || request.isNavigationRequest() ? hold(route) : refuse(route);
   }
 
   function hold(route: Route): Promise<void> {
@@ -114,8 +123,9 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
         ),
     );
 
-  async function arm(typed: readonly unknown[] = []): Promise<void> {
+  async function arm(typed: readonly unknown[] = [], mayFillBasket = false): Promise<void> {
     isTouched = true;
+    isShopping = mayFillBasket;
     for (const text of typed) if (typeof text === 'string' && text.trim().length > 2) texts.add(text.trim());
     if (isInstalled) return;
     isInstalled = true;
@@ -137,7 +147,8 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
     },
     async remove() {
       if (!isInstalled) return;
-      isInstalled = false;
+      isInstalled = isOpen = false;
+      approved = [];
       page.off('framenavigated', onNavigated);
       await forNewDocuments?.then((script) => script[Symbol.asyncDispose]()).catch(() => {});
       await Promise.all([page.unroute(everything, handler).catch(() => {}), keepForms(false)]);

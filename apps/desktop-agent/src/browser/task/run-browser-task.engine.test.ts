@@ -415,6 +415,53 @@ test('an answer that the page shows is given although a request was held, and an
   expect(bodies.filter((body) => body !== 'seen')).toEqual(['tickets 1', 'tickets 1']);
 });
 
+const NAME = '<input aria-label="Name" name="name">';
+const pressEnter: Move = () => act('prepare', 'browser_press_key', { key: 'Enter' });
+
+test.each<[string, Move, (to: string) => string]>([
+  ['Enter', pressEnter, (to) => `<form method="post" action="${to}">${NAME}<button>Next</button></form>`],
+  [
+    'Enter in a form of a script',
+    pressEnter,
+    (
+      to,
+    ) => `<form onsubmit="event.preventDefault(); fetch('${to}', { method: 'POST', body: new URLSearchParams(new FormData(this)) })">
+      ${NAME}</form>`,
+  ],
+  [
+    'a press',
+    click('prepare', 'Next'),
+    (to) => `<form method="post" action="${to}">${NAME}<button>Next</button></form>`,
+  ],
+  [
+    'a press in another site’s frame',
+    click('prepare', 'Next'),
+    (to) =>
+      `<iframe src="${tabs.serve(`<form method="post" action="${to}">${NAME}<button>Next</button></form>`, tabs.site.otherOrigin)}"></iframe>`,
+  ],
+])('%s sends no form that nobody has approved, whatever the AI takes it for', async (_, send, form) => {
+  const sent: string[] = [];
+  const to = tabs.serve((request, response) => {
+    request
+      .on('data', (data) => sent.push(String(data)))
+      .on('end', () => response.end('<button>Pay</button>'));
+  });
+  const html = `${form(to)}<p>Ready</p>`;
+  await using careful = await openTask(html, [type('Name', 'Ada'), send, done('Ready')]);
+  expect(await careful.run()).toMatchObject({ ok: true });
+  expect(careful.steps[2]?.completionFeedback?.kind).toBe('request_held');
+
+  // Here it is wanted, and not the last step.
+  const later: Move = (ref, seen) =>
+    act('commit', 'browser_click', { target: ref(seen.snapshot.includes('Pay') ? 'Pay' : 'Ready') });
+  await using task = await openTask(html, [type('Name', 'Ada'), send, send, later]);
+  const paused = await task.run();
+  expect([paused.reason, sent]).toEqual(['permission_required', []]);
+  expect(paused.approvalPreview?.fields).toEqual([{ label: 'Name', value: 'Ada' }]);
+  expect((await task.approve(paused)).reason).toBe('permission_required');
+  expect(sent).toEqual(['name=Ada']);
+});
+
 test('a form is filled in also by a task that was not planned as a change, and what that would send is held', async () => {
   const methods: unknown[] = [];
   const site = tabs.serve(({ method }, response) => {

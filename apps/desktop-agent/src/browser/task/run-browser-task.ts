@@ -115,6 +115,7 @@ async function resume(state: RunState): Promise<TaskExecution> {
     return end ?? takeTurns(run);
   }
   run.cache.approved = approval.cache;
+  if (step.isOnTheWay) run.committed = false;
   return takeTurns(run);
 }
 

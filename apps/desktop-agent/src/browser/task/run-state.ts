@@ -81,7 +81,7 @@ export interface RunState {
   calculation: CanvasCalculation | null;
   calculationFailures: number;
   canvasAttempt: CanvasAttempt | null;
-  /** Of a task that only reads: what may have made the page send something. */
+  /** What may have made the page send something that nobody has approved. */
   lastInput: Pick<HeldInput, 'step' | 'seen'> | null;
   /** The last one, when its request was held. */
   held: HeldInput | null;

@@ -42,6 +42,8 @@ export function stopAtLimit(run: BrowserRun): TaskExecution {
 
 export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
   noteHeldRequest(run);
+  // What the page sends by itself is held only beside a press. A question of its own comes before the sending.
+  if (!run.readOnly && !run.hold.session.dialogOpen) await run.hold.barrier.remove();
   const used = actionsUsed(run);
   raiseBudget(run, used);
   const isExhausted = isLast || used >= run.budget.limit;
@@ -56,7 +58,7 @@ export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
   const proposal = await nextProposal(run, isExhausted);
   if (!proposal) return refuseBatch(run);
   const step = announce(run, proposal);
-  if (run.held && needsHeldRequest(run.held, proposal)) {
+  if (run.held && needsHeldRequest(run, run.held, proposal)) {
     step.diagnostic.status = 'replanned';
     return askWhetherToSend(run, run.held);
   }
@@ -262,23 +264,33 @@ function noteHeldRequest(run: BrowserRun): void {
   run.feedback = {
     kind: 'request_held',
     tool: proposal.tool,
-    reason:
-      'The last action ran, but the request that it would have sent was held, as this task only reads. Answer from what the page shows, or look elsewhere. Only if the answer cannot be had without that request, say blocked: the person is then asked whether to send it.',
+    reason: run.readOnly ? HELD_READING : HELD_FORM,
   };
 }
 
+const HELD_READING =
+  'The last action ran, but the request that it would have sent was held, as this task only reads. Answer from what the page shows, or look elsewhere. Only if the answer cannot be had without that request, say blocked: the person is then asked whether to send it.';
+const HELD_FORM =
+  'The last action would have sent a form, so its request was held and nothing was sent. If goal does not ask for that, go on without it. If it does, propose the very same action again: the person is then asked.';
+
 /** The planner can't do without it, or wants the same again. */
-const needsHeldRequest = ({ step }: HeldInput, { status, tool, arguments: args }: BrowserProposal) =>
-  status === 'blocked' ||
+const needsHeldRequest = (
+  { readOnly }: BrowserRun,
+  { step }: HeldInput,
+  { status, tool, arguments: args }: BrowserProposal,
+) =>
+  (status === 'blocked' && readOnly) ||
   (status === 'action' && tool === step.proposal.tool && args === step.proposal.arguments);
 
 /** Only the person can want that. */
 async function askWhetherToSend(run: BrowserRun, held: HeldInput): TurnEnd {
   const { step, requests, message } = held;
-  const anew = (await undoByLoading(run, held)) ?? { requests };
+  // Loading anew would undo what a task that changes things has chosen on the page.
+  const anew = (run.readOnly && (await undoByLoading(run, held))) || { requests };
   return pauseForApproval(run, {
     ...step,
     ...anew,
+    isOnTheWay: !run.readOnly,
     proposal: { ...step.proposal, effect: 'commit', message },
   });
 }
