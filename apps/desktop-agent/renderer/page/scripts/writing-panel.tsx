@@ -35,6 +35,13 @@ function resize(height: number): void {
   api.resize({ height }).catch(() => {});
 }
 
+/** Text belongs in the instruction, wherever the keyboard is. Only a button that has it keeps its blank. */
+function isTyped({ key, target, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  const isOnButton = target instanceof HTMLButtonElement && !target.disabled;
+  const isText = key.length === 1 && !ctrlKey && !metaKey && !altKey;
+  return isText && !(target instanceof HTMLTextAreaElement) && !(isOnButton && key === ' ');
+}
+
 addEventListener('keydown', (event) => {
   const { open, menu } = panel.state;
   const isUndo = event.key.toLowerCase() === 'z' && (event.ctrlKey || event.metaKey) && !event.shiftKey;
@@ -43,6 +50,7 @@ addEventListener('keydown', (event) => {
     event.preventDefault();
     void panel.undo();
   }
+  if (open && !menu && isTyped(event)) document.querySelector('textarea')?.focus({ preventScroll: true });
   if (event.key !== 'Escape' || !open) return;
   event.preventDefault();
   if (menu) panel.change({ menu: undefined, focus: menu });

@@ -104,7 +104,8 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
   }
 
   function begin(keyboard: boolean): void {
-    start({ open: true, focus: keyboard ? 'fix' : undefined });
+    // What is typed next says what to do. On a button, its first blank would press it.
+    start({ open: true, focus: keyboard ? 'instruction' : undefined });
     void refresh();
   }
 

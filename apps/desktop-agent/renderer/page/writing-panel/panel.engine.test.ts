@@ -143,7 +143,9 @@ test('rewrites as told, keeps what was typed meanwhile, and forgets the rest wit
   const page = await openPanel();
   const [instruction, action] = [page.getByRole('textbox'), page.getByRole('button', { name: 'Rewrite' })];
   await page.getByText('1,234 words').waitFor();
-  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Fix mistakes');
+  // What is typed at once says what to do, and presses nothing.
+  await page.keyboard.type('say it');
+  expect([await instruction.inputValue(), await runs(page)]).toEqual(['say it', []]);
 
   await page.getByRole('button', { name: 'Options' }).click();
   const tone = page.getByRole('button', { name: /^Tone/ });
@@ -168,8 +170,9 @@ test('rewrites as told, keeps what was typed meanwhile, and forgets the rest wit
   await card(page).getByText('Your text changed since.').waitFor();
   expect(await returns()).toBe(1);
   await page.getByRole('button', { name: 'Fix mistakes' }).click();
+  await page.keyboard.type(' now');
+  expect(await instruction.inputValue()).toBe('And shorter now');
   await answer(page, done);
-  await expect.poll(returns).toBe(2);
 
   await action.click();
   await page.evaluate(() => window.testHost.tell('opened', { keyboard: false }));

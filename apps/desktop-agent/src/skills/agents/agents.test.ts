@@ -139,6 +139,19 @@ test('an agent is built, published, installed from the community, answers a turn
   expect((await list()).agents).toEqual([]);
 });
 
+test('a preview goes on with the agent that was saved from it, and says when that is gone', async () => {
+  const { ask, newDraft, post, service } = await openAgents();
+  const { draftId } = await newDraft();
+  const { id } = (await ask('save', { draftId })).agent;
+  const plan = conversationPlan({ status: 'ready', action: 'get_current_time' });
+  service.reply('planConversationTurn', { result: { ok: true, data: plan } });
+  const turn = { message: 'Hi', threadId: 'thread-01', personalAgentDraftId: draftId };
+  const named = { personalAgentId: id, personalAgentDraftId: null, personalAgentRevision: 1 };
+  expect((await post('/api/agent-turn', turn)).body.execution).toMatchObject(named);
+  await ask('delete', { agentId: id });
+  expect((await post('/api/agent-turn', turn)).body.assistantMessage).toContain('This agent was deleted');
+});
+
 test('no save loses an edit or a revision', async () => {
   const { ask, newDraft, list, service, rootDir } = await openAgents();
   const draft = await newDraft();

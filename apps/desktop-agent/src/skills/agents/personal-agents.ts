@@ -9,6 +9,7 @@ import {
 } from '#common/storage/versioned-store.ts';
 import type { CommunityAgentCatalogEntry } from '#shared/catalog/community-agent-catalog.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { codedError } from '#shared/coded-error.ts';
 import type {
   AgentSubmission,
   BuilderMessage,
@@ -17,6 +18,7 @@ import type {
 } from '#shared/skills/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { digest } from '../../hosted/digest.ts';
+import { PERSONAL_AGENT_GONE } from '../agents-and-skills.ts';
 import type { AgentConfiguration } from '../hosted/automation-client.ts';
 import { appearanceOf, cleanText, completeProfile, partialProfile } from './agent-profile.ts';
 
@@ -146,7 +148,13 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
       return agent;
     },
 
+    /** Who tries out a draft goes on with the agent that was made of it. */
     async resolveDraft(draftId: string) {
+      const isDrafted = (await drafts.all()).some(({ id }) => id === draftId);
+      const made = (await agents.all()).find(({ revisions }) =>
+        revisions.some(({ sourceDraftId }) => sourceDraftId === draftId),
+      );
+      if (made && !isDrafted) return resolve(made.id);
       const profile = completeProfile((await drafts.get(draftId)).profile);
       return { id: draftId, source: 'draft', revision: 0, profile, ...appearanceOf(draftId) };
     },
@@ -248,7 +256,7 @@ function openList<Item extends { readonly id: string }>(file: string, name: stri
 
   function find(items: Items, id: string): Item {
     const item = items.find((one) => one.id === id);
-    if (!item) throw new Error(`${noun} was not found.`);
+    if (!item) throw codedError(PERSONAL_AGENT_GONE, `${noun} was not found.`);
     return item;
   }
 

@@ -1,4 +1,5 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { errorCode } from '#shared/coded-error.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
@@ -9,7 +10,7 @@ import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
 import { resolveTrustedLaunchContext } from '../../planner/conversation/trusted-launch-context.ts';
 import { browserRecoveryTask } from '../../planner/retained-task.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import type { PersonalAgent } from '../../skills/agents-and-skills.ts';
+import { PERSONAL_AGENT_GONE, type PersonalAgent } from '../../skills/agents-and-skills.ts';
 import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
 import { withDecidedProposals } from '../conversation/decided-proposals.ts';
 import { type SaidMessage, sanitizeConversationMessages } from '../conversation/sanitize-conversation.ts';
@@ -69,7 +70,11 @@ export async function readTurnInputs(
 
   const personalAgent = await raceRequestCancellation(signal, () =>
     choosePersonalAgent(request, agentsAndSkills.personalAgents),
-  );
+  ).catch((error) => {
+    if (errorCode(error) === PERSONAL_AGENT_GONE) return 'gone' as const;
+    throw error;
+  });
+  if (personalAgent === 'gone') return { refusal: agentGone() };
   const conversationMessages = withDecidedProposals(
     sanitizeConversationMessages(
       await saidBefore(turn, services),
@@ -195,6 +200,18 @@ function incompleteTask(): AgentTurnResult {
     status: 'needs_input',
     reason,
     assistantMessage: `Your task had something in it that looks like a secret, such as a password, which is not kept when ${BRAND_NAME} closes. Please give me the whole task again.`,
+    execution: { ok: false, action: 'direct_answer', reason, presentation: 'conversation' },
+  };
+}
+
+function agentGone(): AgentTurnResult {
+  const reason = 'personal_agent_gone';
+  return {
+    ok: false,
+    status: 'blocked',
+    reason,
+    assistantMessage:
+      'This agent was deleted, so this conversation cannot continue with it. Start a new task to go on.',
     execution: { ok: false, action: 'direct_answer', reason, presentation: 'conversation' },
   };
 }

@@ -1,5 +1,6 @@
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
+import { withTurnAgent } from '#shared/turns/turn-agent.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { terminalAgentTurnHistory } from './terminal-history.ts';
 import type { Turn } from './turn.ts';
@@ -18,7 +19,8 @@ export type SettleTurn = (turn: Turn, result: AgentTurnResult, text?: string) =>
 export function createTurnSettlement(services: SettlementServices): SettleTurn {
   const { taskHistory, agentTurnExecutions, agentTurnResponseStreams } = services;
 
-  return async (turn, result, text = result.assistantMessage ?? '') => {
+  return async (turn, ended, text = ended.assistantMessage ?? '') => {
+    const result = withTurnAgent(ended, turn.request);
     const { threadId, turnId } = turn;
     const { status } = result;
     const historyPersisted = await persistTerminalTurn(turn, result);

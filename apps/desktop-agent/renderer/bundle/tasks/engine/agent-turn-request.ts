@@ -1,8 +1,10 @@
 import { isRecord } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import { type AgentTurnRequest, type EntrySurface, MUSIC_SERVICES } from '#shared/turns/request.ts';
+import { namesAgent, type TurnAgent } from '#shared/turns/turn-agent.ts';
 import { pageContextUrl } from '#shared/web/page-context-url.ts';
 import type { TaskExecutionCollaborators } from '../../../contracts/tasks/task-execution-collaborators.ts';
 import type { ExecutionScopeEntry } from '../../../contracts/tasks/task-session.ts';
@@ -16,6 +18,8 @@ export interface RequestedTurn {
   readonly message: string;
   readonly displayText: string;
   readonly options: TaskTurnOptions;
+  /** What is known of the task so far. */
+  readonly execution?: Partial<TaskExecution> | null;
   readonly privateSession: boolean;
   readonly isFollowUp: boolean;
   readonly scope: ExecutionScopeEntry;
@@ -106,9 +110,7 @@ function requestBody(
     goalEffect: options.goalEffect === 'read' ? 'read' : null,
     privateSession: turn.privateSession,
     launchContext: options.launchContext ?? null,
-    personalAgentId: options.personalAgentId ?? null,
-    personalAgentRevision: options.personalAgentRevision ?? null,
-    personalAgentDraftId: options.personalAgentDraftId ?? null,
+    ...agentOfTurn(turn),
     preferredMusicService:
       MUSIC_SERVICES.find((service) => service === preferences.getUiPreference('musicProvider')) ?? null,
     messages: entry.messages,
@@ -117,6 +119,17 @@ function requestBody(
       result: history.historySafeResult(entry.result as TaskResult | null) as TaskHistoryEntry['result'],
     },
     entrySurface: entrySurface(options, turn.isFollowUp, activePageContext),
+  };
+}
+
+/** Whoever answered before goes on answering. */
+export function agentOfTurn({ options, execution }: Pick<RequestedTurn, 'options' | 'execution'>) {
+  const agent: TurnAgent = namesAgent(options) ? options : (execution ?? {});
+  const { personalAgentId = null, personalAgentRevision = null, personalAgentDraftId = null } = agent;
+  return {
+    personalAgentId,
+    personalAgentRevision: personalAgentId ? personalAgentRevision : null,
+    personalAgentDraftId,
   };
 }
 

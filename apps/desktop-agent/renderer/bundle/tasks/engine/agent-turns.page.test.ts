@@ -226,6 +226,20 @@ it.each(['the match of an automation', 'the page that closes'])(
   },
 );
 
+it.each(['on screen', 'in a tab'])('a task %s stays with its agent after a failure', async (place) => {
+  const agent = { personalAgentId: 'user-agent-1', personalAgentRevision: 2 };
+  const asked: Record<string, unknown>[] = [];
+  const { engine, session } = openTestEngine((body) => {
+    asked.push(body);
+    return { ok: false, error: 'Please try again.' };
+  });
+  await engine.runAgentTurn('Hello', agent);
+  const taskId = place === 'in a tab' ? (session.snapshot().currentTaskId ?? '') : undefined;
+  await engine.runAgentTurn('Again', { taskId });
+  await engine.runAgentTurn('And again', { taskId });
+  expect(asked).toMatchObject([agent, agent, agent]);
+});
+
 it('lets a personal agent speak first without asking the runtime', async () => {
   const answer = vi.fn();
   const { engine, said, session } = openTestEngine(answer);

@@ -1,7 +1,9 @@
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
+import { withTurnAgent } from '#shared/turns/turn-agent.ts';
 import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { agentOfTurn } from '../agent-turn-request.ts';
 import type { TurnParts } from '../turn/turn-types.ts';
 import type { DocumentStorage } from './document-storage.ts';
 import type { DocumentTurn } from './open-document-turn.ts';
@@ -24,7 +26,7 @@ export function createDocumentSettlement(
         : outcome;
     try {
       turn.record.stopResponse();
-      result = withAgentDetails(turn, result);
+      result = withAgentDetails(turn, withTurnAgent(result, agentOfTurn(turn)));
       result = resultFormat.normalizeUserFacingResult(result);
       result = await billing.resolveAskBillingResult(result);
       phase = 'conversation';

@@ -1,4 +1,4 @@
-import { isRecord, listOf } from '#shared/checks.ts';
+import { isRecord } from '#shared/checks.ts';
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { LaunchLease } from '../../../../contracts/tasks/task-session.ts';
@@ -52,7 +52,6 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
 
     const brief = given.agentDetails === 'hidden' ? null : (given.agentBrief ?? null);
     const execution = turnExecution(isFollowUp, given, brief);
-    const options = isFollowUp ? withAgentOf(execution, given) : given;
     clearQuestions(isFollowUp, execution, brief);
     if (brief) {
       parts.setTaskAgentName(execution?.agentName);
@@ -61,7 +60,7 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
 
     const { sessionEpoch, currentTaskRevision } = session.snapshot();
     const epoch = sessionEpoch + 1;
-    const usedPage = turnPage(page, options);
+    const usedPage = turnPage(page, given);
     session.patch({
       sessionEpoch: epoch,
       currentTaskRevision: isFollowUp ? currentTaskRevision + 1 : 1,
@@ -70,11 +69,11 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
       liveExecutionActivity: [],
     });
     if (execution?.personalAgentDraftId) showDraftHeader();
-    const privateSession = isFollowUp ? page.taskPrivacy.isCurrent() : startsPrivate(options, usedPage.url);
+    const privateSession = isFollowUp ? page.taskPrivacy.isCurrent() : startsPrivate(given, usedPage.url);
 
     if (!isFollowUp && !usedPage.keepsBrowser) {
       await page.browserNavigationActions.closeInAppBrowser({
-        preserveRendererCanvas: options.fromHome === true,
+        preserveRendererCanvas: given.fromHome === true,
       });
       if (!isLaunchCurrent()) return OVERTAKEN;
       if (session.snapshot().sessionEpoch !== epoch) return LEFT;
@@ -83,7 +82,7 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
     return {
       turn: {
         message,
-        options,
+        options: given,
         displayText,
         isFollowUp,
         execution,
@@ -165,19 +164,6 @@ function withoutStop(execution: PreparedTurn['execution']): PreparedTurn['execut
   if (!execution || !isUserStoppedResult({ execution })) return execution;
   const { state: _state, reason: _reason, message: _message, ...kept } = execution;
   return kept;
-}
-
-/** Whoever answered before goes on answering. */
-function withAgentOf(execution: PreparedTurn['execution'], options: TaskTurnOptions): TaskTurnOptions {
-  const { personalAgentId, personalAgentRevision, personalAgentDraftId } = execution ?? {};
-  const isNamed = listOf([options.personalAgentId, options.personalAgentDraftId]).some(Boolean);
-  if (isNamed) return options;
-  return {
-    ...options,
-    personalAgentId: personalAgentId ?? undefined,
-    personalAgentRevision: personalAgentId ? personalAgentRevision : undefined,
-    personalAgentDraftId: personalAgentDraftId ?? undefined,
-  };
 }
 
 function countedOnce(options: TaskTurnOptions) {

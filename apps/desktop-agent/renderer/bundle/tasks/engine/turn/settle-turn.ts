@@ -1,9 +1,11 @@
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
+import { withTurnAgent } from '#shared/turns/turn-agent.ts';
 import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { registry } from '../../../core/registry.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
+import { agentOfTurn } from '../agent-turn-request.ts';
 import { isCompletedSuccess } from '../results/result-agent.ts';
 import { createBackgroundSettlement } from './settle-in-background.ts';
 import { checkedExport, unpresentedResult } from './turn-results.ts';
@@ -23,7 +25,8 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
       const isShown = isCurrent(turn) && (await show(turn, result));
       return isShown ? result : await settleInBackground(turn, result);
     } catch (failure) {
-      return showFailure(turn, unpresentedResult(failure, turn.execution?.presentation));
+      const unpresented = unpresentedResult(failure, turn.execution?.presentation);
+      return showFailure(turn, withTurnAgent(unpresented, agentOfTurn(turn)));
     }
   }
 
@@ -34,10 +37,11 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
       turn.record.cancelled && !isUserStoppedResult(outcome)
         ? { ...parts.stoppedTaskResult(outcome.execution ?? turn.execution), clientTimings }
         : checkedExport(outcome, turn.entry.messages);
+    const answered = withTurnAgent(ended, agentOfTurn(turn));
     const { presentation } = page;
     const execution =
-      ended.execution && presentation.applyPresentationContract(ended.execution, turn.contract);
-    const identified = { ...ended, execution: execution ?? ended.execution };
+      answered.execution && presentation.applyPresentationContract(answered.execution, turn.contract);
+    const identified = { ...answered, execution: execution ?? answered.execution };
     const details = { agentBrief: turn.options.agentBrief, visibility: turn.options.agentDetails };
     const detailed = presentation.applyAgentDetails(identified, details) ?? identified;
     return page.billing.resolveAskBillingResult(page.resultFormat.normalizeUserFacingResult(detailed));
