@@ -142,6 +142,12 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   await approval.waitFor();
   await shell.reload();
   await approval.waitFor();
+  await shell.locator('#command').fill('What else is new?');
+  await shell.locator('#command').press('Enter');
+  await says(shell, 'No language model is connected');
+  await approval.waitFor();
+  await shell.reload();
+  await approval.waitFor();
   await press(shell, 'Cancel');
   await says(shell, 'You said no to “Publish”');
   expect(await attempts()).toEqual([0]);

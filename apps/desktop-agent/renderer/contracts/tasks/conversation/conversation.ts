@@ -57,6 +57,8 @@ export interface ConversationMessage {
   readonly planSteps?: readonly PlanStep[];
   readonly actions?: readonly MessageAction[];
   readonly decision?: ProposalDecision;
+  /** The automation's run that waited for the person when it said this. */
+  readonly waitingRunId?: string;
   readonly chartmogul?: unknown;
   readonly content?: StructuredResult | null;
   readonly calendarEvent?: unknown;
@@ -86,6 +88,7 @@ export interface MessageOptions
     | 'transient'
     | 'generatedImage'
     | 'decision'
+    | 'waitingRunId'
     | 'browserActionTrace'
     | 'planSteps'
     | 'pdfExportable'

@@ -5,6 +5,7 @@ import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { askNext } from '../follow-ups.ts';
 import { hasPendingTurn, isTurnWorking } from '../pending-turn.ts';
+import { captureOutcome } from './decided-outcome.ts';
 import { showDecision, withSavedDecision } from './decided-proposals.ts';
 
 const SAVED_CHECK_MS = 50;
@@ -14,10 +15,7 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
   function captureTask(): ApprovedTask | null {
     const taskId = page.stores.task.snapshot().currentTaskId;
     if (!taskId) return null;
-    const output = page.outputs.capture(taskId);
-    // What was done must be told, also when the user has asked the task something else meanwhile.
-    const isAlive = () => output.isAlive() || output.renew(page.taskLifecycle.captureTaskInteraction(taskId));
-    const tell = (text: string) => void (isAlive() && output.append('assistant', text));
+    const { output, isAlive, tell, commit } = captureOutcome(page, taskId);
     return {
       isAlive,
       isVisible: output.isVisible,
@@ -26,14 +24,7 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
         if (output.isVisible()) return retireShownActions(page, approvalToken);
         output.store((snapshot) => withSavedDecision(snapshot, approvalToken));
       },
-      commit(result) {
-        // The result of the task is then that of the turn that runs.
-        if (isTurnWorking(page, taskId)) return tell(page.conversation.resultConversationMessage(result));
-        if (isAlive()) page.outputs.commitResult(output, result);
-        // The task's tab no longer says that it waits.
-        page.browserChrome.renderOpenBrowserPages();
-        page.todos.taskEnded(taskId, result).catch(() => null);
-      },
+      commit,
       beginStep: (approvalToken) => beginStep(taskId, approvalToken, output.isProjected),
     };
   }

@@ -6,6 +6,7 @@ import type {
 import type { TaskInputInteraction } from '../../../contracts/tasks/answers/task-input.ts';
 import type { ControllerArea, PageParts } from '../../page-parts.ts';
 import { configureAnswers } from '../conversation/answer-handlers.ts';
+import { captureOutcome } from '../conversation/decided-outcome.ts';
 import { type AnswerActions, createNamedActions } from './named-actions.ts';
 import { createResultPresentation } from './result-presentation.ts';
 import { createTaskQuestions } from './task-questions.ts';
@@ -40,11 +41,10 @@ function recoverWorkflows(page: PageParts): TaskWorkflowRecovery {
     api: window.OrvanApi,
     workflow: page.workflows,
     hasInlineApproval: (taskId) => Boolean(tabs.session(taskId)?.inlineApproval),
+    waitingRuns: () =>
+      page.conversation.conversationMessages().flatMap(({ waitingRunId }) => waitingRunId || []),
     renderResult: (result) => page.turns.renderResult(result),
     tell: (text) => page.conversation.appendMessage('assistant', text),
-    async keep(result, taskId) {
-      await page.history.saveCurrentTaskHistory(result);
-      await page.todos.taskEnded(taskId, result).catch(() => null);
-    },
+    commit: (result, taskId) => captureOutcome(page, taskId).commit(result),
   });
 }

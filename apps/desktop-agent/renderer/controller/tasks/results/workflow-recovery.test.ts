@@ -11,9 +11,9 @@ const WAITING: TaskResult = { status: 'needs_input', execution: { workflowRunId:
 afterEach(() => void vi.useRealTimers());
 
 /** The runtime answers with these runs one after another, and fails when it has no more. */
-function openRecovery(runs: JsonRecord[]) {
+function openRecovery(runs: JsonRecord[], waiting: string[] = [], decides = false) {
   const session = { currentTaskId: 'task', sessionEpoch: 1 };
-  const seen = { asked: [] as string[], shown: [] as unknown[], kept: [] as unknown[] };
+  const seen = { asked: [] as string[], put: [] as string[], shown: [] as unknown[], kept: [] as unknown[] };
   async function json(path: string): Promise<unknown> {
     seen.asked.push(path);
     if (runs.length === 0) throw new Error('Gone');
@@ -24,12 +24,19 @@ function openRecovery(runs: JsonRecord[]) {
     api: { json: json as ApiGlobal['json'] },
     workflow: {
       workflowRunTaskResult: ({ status }) => ({ assistantMessage: String(status) }),
-      handleWorkflowRun: async (run) => run,
+      async handleWorkflowRun(run) {
+        if (run.status !== 'needs_approval') return run;
+        seen.put.push(run.id);
+        // The person looked at another task before they decided.
+        session.sessionEpoch += 1;
+        return decides ? { ...run, status: 'completed' } : run;
+      },
     },
     hasInlineApproval: () => false,
+    waitingRuns: () => waiting,
     renderResult: ({ assistantMessage }) => seen.shown.push(assistantMessage),
     tell: (text) => seen.shown.push(text),
-    keep: async ({ assistantMessage }) => seen.kept.push(assistantMessage),
+    commit: ({ assistantMessage }) => seen.kept.push(assistantMessage),
   });
   return { ...recovery, ...seen, session };
 }
@@ -38,7 +45,7 @@ test('follows a run to its end, and says once that it waits', async () => {
   vi.useFakeTimers();
   const page = openRecovery([{ status: 'pending' }, { status: 'running' }, { status: 'completed' }]);
   await Promise.all([page.restoreJiraWorkflowRun(JIRA, 'task'), vi.runAllTimersAsync()]);
-  expect(page.shown).toEqual([expect.stringContaining('hasn’t returned a result yet'), 'completed']);
+  expect(page.shown).toEqual([expect.stringContaining('hasn’t returned a result yet')]);
   expect(page.kept).toEqual(['completed']);
 });
 
@@ -66,4 +73,16 @@ test.each([
   await page.restorePendingWorkflowApproval(WAITING, 'task');
   expect(page.asked).toEqual(['/api/workflow-runs/r', '/api/workflows/resume']);
   expect(page.kept).toEqual(kept);
+});
+
+test('asks again for what still waits after another question, and tells how it ended', async () => {
+  const runs = [
+    { id: 'refused', status: 'failed' },
+    { id: 'open', status: 'needs_approval' },
+  ];
+  const page = openRecovery(runs, ['open', 'refused'], true);
+  await page.restorePendingWorkflowApproval({ status: 'completed' }, 'task');
+  expect(page.asked).toEqual(['/api/workflow-runs/refused', '/api/workflow-runs/open']);
+  expect(page.put).toEqual(['open']);
+  expect(page.kept).toEqual(['completed']);
 });

@@ -13,10 +13,12 @@ export interface WorkflowRecoverySources {
   readonly api: Pick<ApiGlobal, 'json'>;
   readonly workflow: Pick<WorkflowRunOperations, 'workflowRunTaskResult' | 'handleWorkflowRun'>;
   hasInlineApproval(taskId: string): boolean;
+  /** The runs that waited when the task on screen told of them. */
+  waitingRuns(): readonly string[];
   renderResult(result: TaskResult): void;
   tell(text: string): void;
-  /** Saves the result with the task on screen, and lets its to-do follow. */
-  keep(result: TaskResult, taskId: string): Promise<unknown>;
+  /** Shows and keeps the result in its task, wherever the user is by then. */
+  commit(result: TaskResult, taskId: string): void;
 }
 
 const POLL_MS = 2_000;
@@ -52,11 +54,8 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
   const resume = async (runId: string) =>
     (await api.json('/api/workflows/resume', { method: 'POST', body: { runId } })).run;
 
-  async function show(run: WorkflowRun, taskId: string): Promise<void> {
-    const result = workflow.workflowRunTaskResult(run);
-    sources.renderResult(result);
-    await sources.keep(result, taskId);
-  }
+  const show = (run: WorkflowRun, taskId: string) =>
+    sources.commit(workflow.workflowRunTaskResult(run), taskId);
 
   function showWaiting(run: WorkflowRun): void {
     const result = workflow.workflowRunTaskResult(run);
@@ -83,32 +82,51 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
       const handled = await workflow.handleWorkflowRun(run, { showStatusDialog: false });
       // The conversation says already that the connection is missing.
       const isAsSaved = !wasGoing && membersOf(handled.pending).integration === 'jira';
-      if (isCurrent() && !isAsSaved) await show(handled, taskId);
+      if (isCurrent() && !isAsSaved) show(handled, taskId);
     } catch {
       if (isCurrent()) sources.tell(NOT_CHECKED);
     }
   }
 
   async function restorePendingWorkflowApproval(result: TaskResult, taskId: string): Promise<void> {
-    const runId = textOf(result.execution?.workflowRunId);
-    const isWaiting = isOneOf(result.execution?.reason, ['approval', ...RESUMABLE]);
-    if (result.status !== 'needs_input' || !isWaiting || !runId) return;
+    const { execution, status } = result;
+    const isWaiting = status === 'needs_input' && isOneOf(execution?.reason, ['approval', ...RESUMABLE]);
+    const latest = isWaiting ? textOf(execution?.workflowRunId) : '';
+    const earlier = new Set(sources.waitingRuns().filter((runId) => runId !== latest));
+    // A turn that still works asks for what it needs, and ends with this.
+    if (status === 'working' || (!latest && earlier.size === 0)) return;
     const isCurrent = begin(taskId);
     if (!isCurrent() || sources.hasInlineApproval(taskId)) return;
-    const isResumable = ({ status, pending }: WorkflowRun) =>
-      status === 'needs_input' && isOneOf(pending?.type, RESUMABLE);
     try {
-      let { run, interrupted } = await read(runId);
-      if (interrupted && isCurrent()) return sources.tell(INTERRUPTED);
-      if (isCurrent() && isResumable(run)) run = await resume(runId);
-      // A run that the resumption has brought to its end has a result to show, too.
-      const hasEnded = run.status === 'completed' || run.status === 'failed';
-      if (!isCurrent() || !(hasEnded || run.status === 'needs_approval' || isResumable(run))) return;
-      const handled = await workflow.handleWorkflowRun(run, { showStatusDialog: false });
-      if (isCurrent() && handled.status !== 'needs_approval') await show(handled, taskId);
+      if (latest) await pickUp(latest, taskId, isCurrent);
+      // Something else was asked since: only what is still to be decided comes back.
+      for (const runId of [...earlier].reverse()) {
+        if (!isCurrent()) return;
+        const { run } = await read(runId);
+        if (isCurrent() && run.status === 'needs_approval') await decide(run, taskId, isCurrent);
+      }
     } catch {
       // The task keeps the result that it was saved with.
     }
+  }
+
+  async function pickUp(runId: string, taskId: string, isCurrent: () => boolean): Promise<void> {
+    const isResumable = ({ status, pending }: WorkflowRun) =>
+      status === 'needs_input' && isOneOf(pending?.type, RESUMABLE);
+    let { run, interrupted } = await read(runId);
+    if (interrupted && isCurrent()) return sources.tell(INTERRUPTED);
+    if (isCurrent() && isResumable(run)) run = await resume(runId);
+    // A run that the resumption has brought to its end has a result to show, too.
+    const hasEnded = run.status === 'completed' || run.status === 'failed';
+    if (!isCurrent() || !(hasEnded || run.status === 'needs_approval' || isResumable(run))) return;
+    await decide(run, taskId, isCurrent);
+  }
+
+  /** The user may look elsewhere before they decide, and while the run goes on. */
+  async function decide(run: WorkflowRun, taskId: string, isCurrent: () => boolean): Promise<void> {
+    const handled = await workflow.handleWorkflowRun(run, { showStatusDialog: false });
+    const hasGoneOn = handled !== run;
+    if (handled.status !== 'needs_approval' && (hasGoneOn || isCurrent())) show(handled, taskId);
   }
 
   return Object.freeze({ restoreJiraWorkflowRun, restorePendingWorkflowApproval });

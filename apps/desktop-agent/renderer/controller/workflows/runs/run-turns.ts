@@ -64,7 +64,8 @@ export function runExecutor(
 export function createRunOperations(page: PageParts): WorkflowRunOperations {
   function here(): RunConversation {
     const owner = page.taskLifecycle.captureTaskInteraction();
-    return converse(page, { owner: () => owner });
+    const onResuming = () => page.taskView.setTaskState('Working', 'is-working');
+    return converse(page, { owner: () => owner, onResuming });
   }
 
   const showStatus = (run: WorkflowRun) =>

@@ -53,6 +53,7 @@ function answer(
 ): Omit<ConversationMessage, 'id' | 'role'> {
   const text = sources.userFacingAssistantMessage(given);
   const { isWaiting, isBlocked, isCompleted } = statusOf(options, execution);
+  const waitingRunId = options.waitingRunId || (isWaiting && textOf(execution.workflowRunId));
   const revenue = sources.chartmogulResultExecution(execution);
   const chartmogul = revenue ? sources.chartmogulCompactViewModel(revenue, text) : null;
   const isPdfAnswer = isCompleted && execution.action === 'export_conversation_pdf';
@@ -71,6 +72,7 @@ function answer(
     content: structuredContent(sources, execution, text),
     calendarEvent: sentInvitation(execution),
     browserActionTrace: browserActionTrace(options.browserActionTrace ?? execution.browserActionTrace),
+    ...(waitingRunId && { waitingRunId }),
     ...(options.planSteps?.length && { planSteps: options.planSteps }),
     progressivelyReveal:
       text.length >= SHORTEST_REVEALED &&

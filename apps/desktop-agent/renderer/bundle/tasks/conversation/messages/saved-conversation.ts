@@ -49,6 +49,7 @@ function extrasOf(message: ConversationMessage, redact: Redact) {
       decision: { ...message.decision, what: redact(message.decision.what) },
     }),
     ...(asked && askedStep(redact(asked.command), historySafeResult({ execution: asked.execution }))),
+    ...(message.waitingRunId && { waitingRunId: message.waitingRunId }),
     ...(image && { generatedImage: image }),
     ...(writtenFile && { writtenFile }),
   };

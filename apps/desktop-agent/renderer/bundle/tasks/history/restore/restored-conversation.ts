@@ -18,6 +18,7 @@ const SHOWN_WITH_ANSWERS = [
   'pdfExportable',
   'decision',
   'askedStep',
+  'waitingRunId',
   'writtenFile',
 ] as const;
 

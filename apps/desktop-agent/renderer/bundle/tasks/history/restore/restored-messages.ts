@@ -1,4 +1,4 @@
-import { isFilledText, isOneOf, listOf, membersOf } from '#shared/checks.ts';
+import { isFilledText, isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type {
   AnswerSource,
   ConversationMessage,
@@ -142,9 +142,11 @@ function savedOptions({
   planSteps,
   pdfExportable,
   decision,
+  waitingRunId,
 }: RestoredMessage): MessageOptions {
   return {
     decision: savedDecision(decision),
+    waitingRunId: textOf(waitingRunId),
     generatedImage: generatedImage as MessageOptions['generatedImage'],
     ...(Array.isArray(browserActionTrace) && { browserActionTrace }),
     ...(Array.isArray(planSteps) && { planSteps }),

@@ -1,0 +1,26 @@
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { isTurnWorking } from '../pending-turn.ts';
+
+/** Tells in its task what came of a decision, wherever the user is by then and whatever they have asked since. */
+export function captureOutcome(page: PageParts, taskId: string) {
+  const output = page.outputs.capture(taskId);
+  const isAlive = () => output.isAlive() || output.renew(page.taskLifecycle.captureTaskInteraction(taskId));
+  const tell = (text: string) => void (isAlive() && output.append('assistant', text));
+  return {
+    output,
+    isAlive,
+    tell,
+    commit(result: TaskResult): void {
+      // The result of the task is then that of the turn that runs.
+      if (isTurnWorking(page, taskId)) {
+        tell(page.conversation.resultConversationMessage(result));
+        return;
+      }
+      if (isAlive()) page.outputs.commitResult(output, result);
+      // The task's tab no longer says that it waits.
+      page.browserChrome.renderOpenBrowserPages();
+      page.todos.taskEnded(taskId, result).catch(() => null);
+    },
+  };
+}
