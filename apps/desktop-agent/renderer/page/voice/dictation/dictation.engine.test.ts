@@ -82,17 +82,16 @@ test('the words come behind what stands in the field, which cannot be sent meanw
   expect([await send.isDisabled(), await isMicrophoneOpen(page)]).toEqual([false, false]);
 });
 
-test('whoever types meanwhile keeps what they typed, without a word about it', async () => {
+test('whoever types meanwhile keeps what they typed, and what they said', async () => {
   const { page, field, press, listening, answer } = await openComposers();
   await press('first');
   await listening('first');
+  await field('first').pressSequentially('Ty');
   await press('first');
   await page.getByText('Adding your words…').waitFor();
-  await field('first').fill('Typed');
+  await field('first').pressSequentially('ped');
   await answer({ ok: true, text: 'spoken' });
-  await page.locator('#first:not(.is-transcribing)').waitFor();
-  expect(await field('first').inputValue()).toBe('Typed');
-  expect(await page.getByRole('status').first().innerText()).toBe('');
+  await expect.poll(() => field('first').inputValue()).toBe('Typed spoken');
 });
 
 test('another microphone ends the first one, and a failure says why and lets one try again', async () => {

@@ -18,10 +18,11 @@ import { canRecognize, type RecognitionSession, recognizeSpeech } from './recogn
 interface Capture {
   readonly pair: Pair;
   readonly options: ListeningOptions & Pick<CaptureOptions, 'onLevel' | 'onInterrupted' | 'traceId'>;
-  /** What the field stood for, held and counted when this began. Once any of it changes, the field isn't touched. */
+  /** What the field stood for when this began. */
   readonly owner: string;
-  readonly revision: number;
-  readonly initialValue: string;
+  /** What the user has typed, then and since. The words come behind it. */
+  initialValue: string;
+  /** What the field holds. Once the page has put something else there, the field isn't touched. */
   value: string;
   readonly cancellation: AbortController;
   isTranscribing: boolean;
@@ -57,7 +58,6 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
   const show = createPairPresentation(feedback, isVoiceMode);
 
   const pairs = new WeakMap<HTMLElement, Pair>();
-  const revisions = new WeakMap<HTMLElement, number>();
   /** Holds voice mode's field while its text was spoken. */
   const spoken = new WeakSet<HTMLElement>();
   let isPublishing = false;
@@ -78,7 +78,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     if (!known) {
       field.addEventListener('input', () => {
         if (isPublishing) return;
-        revisions.set(field, (revisions.get(field) ?? 0) + 1);
+        keepTyped(field);
         spoken.delete(field);
         show.clearNotice(pair);
       });
@@ -86,7 +86,12 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     return pair;
   }
 
-  const revisionOf = (field: HTMLElement) => revisions.get(field) ?? 0;
+  function keepTyped(field: DictatedField): void {
+    // Words that are recognized one by one stand in the field already.
+    if (current?.pair.field !== field || current.session) return;
+    current.initialValue = field.value;
+    current.value = field.value;
+  }
 
   function owns(capture: Capture): boolean {
     const { field } = capture.pair;
@@ -94,7 +99,6 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
       current === capture &&
       field.isConnected &&
       ownerOf(capture.pair) === capture.owner &&
-      revisionOf(field) === capture.revision &&
       field.value === capture.value
     );
   }
@@ -116,7 +120,6 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     const capture: Capture = {
       ...{ pair, options },
       owner: ownerOf(pair),
-      revision: revisionOf(field),
       initialValue: field.value,
       value: field.value,
       cancellation: new AbortController(),
