@@ -9,6 +9,9 @@ const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) =
   failed: () => 'Approved, but it was not completed.',
   refused: ({ action, hasEarlierSteps }) => {
     if (hasEarlierSteps) return 'Discarded. What you approved before stays done.';
+    if (action === 'sandboxed_browser_steps') {
+      return 'Discarded. This was not sent. What was filled in or put into a basket is still there.';
+    }
     return action === 'send_calendar_invite'
       ? 'Invitation discarded. Nothing was sent.'
       : 'Proposal discarded. No changes were made.';

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 
+import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { ProposalChange, ProposalStanding } from '#shared/turns/proposal.ts';
 import { INCOMPLETE_TASK } from './proposal-file.ts';
 import { createProposals, type Proposals } from './proposals.ts';
@@ -93,6 +94,23 @@ test('a step takes the place of its like and of what its task had proposed befor
   expect(await proposals.proposedTask('thread-1')).toEqual(amended.pendingTask);
   await proposals.withdraw(again.standing.approvalToken, 'refused');
   expect(await proposals.proposedTask('thread-1')).toMatchObject({ description: 'Save rain.txt' });
+});
+
+test('who agrees in words to a step on a page, which ends it, is told of the button', async () => {
+  const proposals = start();
+  const press = (scope: string) => {
+    const step = testStep('Press “Send”', {
+      plans: { sandboxPlan: { mcpApproval: scope } as unknown as SandboxBrowserPlan },
+    });
+    return { ...step, permission: { ...step.permission, action: 'sandboxed_browser_steps' as const, scope } };
+  };
+  expect((await proposals.propose(press('one'))).isRepeated).toBe(false);
+  await proposals.withdrawPage('one');
+  const again = await proposals.propose(press('two'));
+  expect(again.isRepeated).toBe(true);
+  const refused = await proposals.withdraw(again.standing.approvalToken, 'refused');
+  expect(refused?.note).toContain('What was filled in or put into a basket is still there.');
+  expect((await proposals.propose(press('three'))).isRepeated).toBe(false);
 });
 
 test('secrets and steps bound to a page stay in memory, and end with it', async () => {

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { readdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 
 import { scheduleQuietly } from '#common/schedule.ts';
 import { logFailure } from '#common/storage/storage-trouble.ts';
@@ -146,6 +147,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
     const { proposals } = threadOf(threadId);
     const waiting = proposals.filter(isWaiting);
     const repeated = waiting.filter((earlier) => buildPermissionKey(earlier.step.permission) === key);
+    const isAskedAgain = repeated.length > 0 || isSamePageAction(proposals.at(-1), step);
     const replaced = new Set([...repeated, ...waiting.filter(belongsTo(continuedTask))]);
     const standing: ProposalStanding = {
       ...{ approvalToken: createToken(), threadId, turnId, privateSession, state: 'waits' },
@@ -158,7 +160,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
     await save(threadId).catch(logFailure);
     endInTime(proposal);
     tell(standing);
-    return { standing, isRepeated: repeated.length > 0 };
+    return { standing, isRepeated: isAskedAgain };
   }
 
   function endInTime(proposal: Proposal): void {
@@ -333,6 +335,13 @@ export function createProposals(options: ProposalsOptions): Proposals {
 }
 
 type WaitingProposal = Proposal & { step: ProposedStep };
+
+/** A step on a page is bound to one look at it, and has ended by the time that it is planned again. */
+function isSamePageAction(last: Proposal | undefined, { plans, subject }: ProposedStep): boolean {
+  const { state, subject: earlier } = last?.standing ?? {};
+  const isUndecided = state === 'waits' || state === 'expired' || state === 'replaced';
+  return plans.sandboxPlan !== null && isUndecided && isDeepStrictEqual(earlier, subject);
+}
 
 function isWaiting(proposal: Proposal): proposal is WaitingProposal {
   return proposal.standing.state === 'waits' && proposal.step !== null;
