@@ -2,6 +2,9 @@
 export interface FrameSurroundings {
   /** Another one after every load. */
   readonly document: number;
+  readonly url: string;
+  /** How the references of its elements begin: "f2" in a frame, else "". */
+  readonly prefix: string;
   readonly forms: readonly FormReading[];
   readonly unnamed: readonly UnnamedElement[];
   readonly editors: readonly Editor[];
@@ -13,6 +16,8 @@ export interface FormReading {
   readonly text: string | null;
   /** A digest of what it would send beside the fields that a snapshot numbers. */
   readonly unseen: string;
+  /** The address that gets it. */
+  readonly action: string;
 }
 
 /** Where an element stands for which a snapshot may have no line. */
@@ -85,11 +90,13 @@ export function readSurroundings(): FrameSurroundings {
         .filter((field) => !referenceOf(field) && !isToken.test(field.name ?? ''))
         .map(({ name, value, checked }) => [name, value, checked]);
       const address = ['action', 'method', 'target'].map((name) => form.getAttribute(name));
+      const action = URL.parse(form.getAttribute('action') ?? '', document.baseURI)?.href ?? '';
       const isWholePage = form.querySelector('main, nav, aside') !== null;
       return {
         references: inside,
         text: isWholePage ? null : form.innerText,
         unseen: digest(JSON.stringify([unseen, address])),
+        action,
       };
     });
   }
@@ -194,6 +201,8 @@ export function readSurroundings(): FrameSurroundings {
 
   return {
     document: performance.timeOrigin,
+    url: document.URL,
+    prefix: /^f\d+/.exec(elements.map(referenceOf).find(Boolean) ?? '')?.[0] ?? '',
     forms: readForms(),
     unnamed: readUnnamed(),
     editors: readEditors(),

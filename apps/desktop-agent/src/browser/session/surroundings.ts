@@ -12,6 +12,8 @@ import {
 /** What a snapshot leaves out of a page: which document it is, its forms, and what has no name. */
 export interface Surroundings {
   readonly document: number;
+  /** The address of each frame, by how the references of its elements begin. */
+  readonly frames: Readonly<Record<string, string>>;
   readonly forms: readonly FormReading[];
   /** The snapshot with a line for everything that can be pressed and has no text, and with every editor as a field. */
   readonly snapshot: string;
@@ -47,6 +49,7 @@ export async function collectSurroundings(page: Page, snapshot: string): Promise
   const read = [main, ...others].filter((reading) => reading !== null && reading !== undefined);
   return {
     document: main?.document ?? 0,
+    frames: Object.fromEntries(read.map(({ prefix, url }) => [prefix, url])),
     forms: read.flatMap(({ forms }) => forms),
     snapshot: completed(snapshot, read),
   };

@@ -77,7 +77,7 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
   run.progress.report('approval');
 
   const { message: label } = step.proposal;
-  const seen = { url, snapshot: observation.snapshot, fieldState: observation.fieldState };
+  const seen = { ...observation, url };
   const risk = 'state_change';
   const plan: SandboxBrowserPlan = {
     ...{

@@ -32,6 +32,7 @@ test('a field without a name is not called by the letter that it holds', () => {
       { target: 'e2', value: 'My dear Anna,\nthank you' },
       { target: 'e3', value: '500.00', displayText: 'Donation: € 5.00' },
     ] as unknown as FieldState,
+    ...{ forms: [], frames: {} },
   };
   const asStep = (step: object) => step as Parameters<typeof commitmentSubject>[0];
   const press = asStep({ proposal: { tool: 'browser_click' }, args: { target: 'e1', text: 'Send' } });

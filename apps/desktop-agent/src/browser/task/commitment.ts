@@ -8,20 +8,18 @@ import {
   type SnapshotNode,
   snapshotNodes,
 } from '../session/snapshot-text.ts';
-import type { FieldState, FieldStateEntry } from '../targets/field-state.ts';
+import type { FieldStateEntry } from '../targets/field-state.ts';
 import type { Step } from './execute.ts';
+import type { Observation } from './run-state.ts';
 
-interface SeenPage {
-  readonly url: string;
-  readonly snapshot: string;
-  readonly fieldState: FieldState;
-}
+type SeenPage = Pick<Observation, 'url' | 'snapshot' | 'fieldState' | 'forms' | 'frames'>;
 
 const LONGEST_NAME = 120;
 const LONGEST_VALUE = 2000;
 const MOST_VALUES = 40;
 
-export function commitmentSubject({ proposal, args }: Step, { url, snapshot }: SeenPage): ProposalSubject {
+export function commitmentSubject({ proposal, args }: Step, seen: SeenPage): ProposalSubject {
+  const { snapshot } = seen;
   const nodes = snapshotNodes(snapshot);
   const named = (reference: string | undefined) => {
     const node = nodes.find((one) => one.reference === reference);
@@ -43,7 +41,20 @@ export function commitmentSubject({ proposal, args }: Step, { url, snapshot }: S
     browser_drag: () => `Drag ${named(args.startTarget)} to ${named(args.endTarget)}`,
     browser_handle_dialog: () => (args.accept ? 'Agree to what the page asks' : 'Refuse what the page asks'),
   };
-  return { what: actions[proposal.tool]?.() ?? 'Change the page', where: new URL(url).host, toWhom: [] };
+  return {
+    what: actions[proposal.tool]?.() ?? 'Change the page',
+    where: receivingHost(args, seen),
+    toWhom: [],
+  };
+}
+
+/** Who gets what is sent, which may be another site than the page's: by an embedded form, or by the form's address. */
+function receivingHost({ target }: Step['args'], { url, snapshot, forms, frames }: SeenPage): string {
+  const focused = snapshot.split('\n').findLast((line) => line.includes(' [active]')) ?? '';
+  const reference = target ?? parseSnapshotLine(focused)?.reference ?? '';
+  const form = forms.find(({ references }) => references.includes(reference));
+  const frame = frames[/^f\d+/.exec(reference)?.[0] ?? ''];
+  return [form?.action, frame, url].map((address) => URL.parse(address ?? '')?.host).find(Boolean) ?? '';
 }
 
 /**
@@ -81,7 +92,10 @@ const ITEMS = new Set(['listitem', 'row', 'article', 'option', 'treeitem']);
  * What the page's fields hold that may go with it, once the step has filled in its own. Passwords, codes and cards are
  * never read.
  */
-export function filledFields({ proposal, args }: Step, { snapshot, fieldState }: SeenPage) {
+export function filledFields(
+  { proposal, args }: Step,
+  { snapshot, fieldState }: Pick<SeenPage, 'snapshot' | 'fieldState'>,
+) {
   const { target = '', text = '', fields = [] } = args;
   const given = new Map(fields.map((field) => [field.target, String(field.value)]));
   if (proposal.tool === 'browser_type') given.set(target, text);

@@ -457,6 +457,7 @@ test.each<[string, Move, (to: string) => string]>([
   await using task = await openTask(html, [type('Name', 'Ada'), send, send, later]);
   const paused = await task.run();
   expect([paused.reason, sent]).toEqual(['permission_required', []]);
+  expect(paused.subject?.where).toBe(new URL(to).host);
   expect(paused.approvalPreview?.fields).toEqual([{ label: 'Name', value: 'Ada' }]);
   expect((await task.approve(paused)).reason).toBe('permission_required');
   expect(sent).toEqual(['name=Ada']);

@@ -129,6 +129,7 @@ export interface Observation {
   readonly snapshot: string;
   readonly fieldState: FieldState;
   readonly forms: readonly FormReading[];
+  readonly frames: Readonly<Record<string, string>>;
   /** Of the observation before it. */
   readonly earlier?: Pick<Observation, 'snapshot' | 'forms'>;
   readonly surfaces: readonly CanvasSurface[];
@@ -170,7 +171,7 @@ const HIGHEST_CEILING = 64;
 
 const NOTHING_SEEN: Observation = {
   ...{ id: 0, url: '', document: 0, at: 0, text: '', snapshot: '', viewport: null },
-  ...{ fieldState: [], forms: [], surfaces: [] },
+  ...{ fieldState: [], forms: [], frames: {}, surfaces: [] },
 };
 
 export function createRunState(page: Page, goal: string, options: BrowserTaskOptions): RunState {
