@@ -27,6 +27,14 @@ test.each(['I cannot help with that.', `${draft}\n\nDas war schon richtig.`])(
   },
 );
 
+test('a correction has the line breaks of its text', () => {
+  const { guide, facts } = guideOf({ action: 'fix_grammar', text: 'Dear Ana,\nme and him goes.\nBo' });
+  expect(guide.finish({ text: 'Dear Ana,\n\nhe and I go.\n\nBo' }, facts).result).toEqual({
+    ok: true,
+    data: { text: 'Dear Ana,\nhe and I go.\nBo' },
+  });
+});
+
 test('a short wish for a long e-mail gets a long one', () => {
   const text = 'Ask Anna to move our meeting to May';
   const { guide } = guideOf({ action: 'format_email', length: 'long', text });

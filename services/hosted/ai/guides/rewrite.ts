@@ -69,7 +69,7 @@ const TASKS: Readonly<Record<WritingRewriteAction, string>> = {
 const REQUESTS: readonly WritingRewriteAction[] = ['generate', 'format_email'];
 
 const ALONE =
-  'Write the corrected text alone, in its own paragraphs, without a line that introduces or explains it.';
+  'Write the corrected text alone, with its line breaks and no others, without a line that introduces or explains it.';
 
 const FAULTS: Readonly<Partial<Record<WritingRewriteFault, string>>> = {
   empty: 'Write the text itself.',
@@ -79,7 +79,8 @@ const FAULTS: Readonly<Partial<Record<WritingRewriteFault, string>>> = {
 
 /** It would stand in place of the person's text. */
 const REFUSAL = /^(?:(?:I['’]m|I am) sorry|sorry|I (?:cannot|can['’]t|am unable|am not able))\b.{0,120}$/i;
-const paragraphsIn = (text: string) => text.trim().split(/\n\s*\n/).length;
+const BLANK_LINES = /\n\s*\n/g;
+const linesIn = (text: string) => text.trim().split(/\s*\n\s*/).length;
 
 export function rewriteGuide({ facts }: OperationQuestion): OperationGuide<'rewriteWritingWithAI'> {
   const { action: named, text: source, length, tone } = membersOf(facts);
@@ -110,12 +111,15 @@ export function rewriteGuide({ facts }: OperationQuestion): OperationGuide<'rewr
     keepWhole: ['text'],
     show: ({ action: _action, tone: _tone, length: _length, ...shown }) => shown,
     ...(isRequest && { orders: ['text'] }),
-    finish(written) {
-      const added = paragraphsIn(written.text) - paragraphsIn(textOf(source));
+    finish(answer) {
+      const isCorrection = CORRECTING.includes(action);
+      // Rich editors give their paragraphs without the blank lines that a model likes to write between them.
+      const isDense = isCorrection && !textOf(source).trim().match(BLANK_LINES);
+      const written = isDense ? { ...answer, text: answer.text.replace(BLANK_LINES, '\n') } : answer;
       if (!isRequest && REFUSAL.test(written.text) && !REFUSAL.test(textOf(source))) {
         throw new UnfitReply(`It is not the text. ${TASKS[action]}`);
       }
-      if (CORRECTING.includes(action) && added > 0) throw new UnfitReply(ALONE);
+      if (isCorrection && linesIn(written.text) > linesIn(textOf(source))) throw new UnfitReply(ALONE);
       const checked = checkWritingRewriteResult(source, named, written, membersOf(facts));
       // What the desktop would refuse, the model had better mend.
       if (!checked.ok && checked.reason !== 'invalid_request') {
