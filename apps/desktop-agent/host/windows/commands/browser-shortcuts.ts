@@ -25,6 +25,9 @@ export interface ShortcutParts {
   readonly isDraggedOutWindow: (window: ShellWindow) => boolean;
 }
 
+/** In a card over a page, such as that of AI Write, the keys that lead to another tab or address still do. */
+const isOverTab = ({ place, tab }: KeyOrigin) => place === 'other' && tab !== undefined;
+
 /** The keys of the browser. The first that fits a press gets it. */
 export function browserShortcuts(parts: ShortcutParts): readonly Shortcut[] {
   return [...windowShortcuts(parts), ...pageShortcuts(parts), ...tabStripShortcuts(parts)];
@@ -70,7 +73,8 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
     // The way out of a page for the keyboard. Editors have a use of their own for the key.
     {
       chords: [{ ...platformModifier(platform), key: 'l', shift: false }],
-      take: ({ place }) => (place === 'tab' ? 'after-page' : undefined),
+      take: (origin) =>
+        origin.place === 'tab' ? 'after-page' : isOverTab(origin) ? 'before-page' : undefined,
       leadsAway: true,
       run: ({ window }) => commands.requestAddressBox(window),
     },
@@ -158,6 +162,7 @@ function pageShortcuts({ platform, tabs, offered }: ShortcutParts): Shortcut[] {
 function tabStripShortcuts({ platform, commands, isDraggedOutWindow }: ShortcutParts): Shortcut[] {
   const send = (chords: Chord[], command: TabCommand): Shortcut => ({
     chords,
+    take: (origin) => (origin.place !== 'other' || isOverTab(origin) ? 'before-page' : undefined),
     run: ({ window }) => commands.sendTabCommand(command, window),
   });
 

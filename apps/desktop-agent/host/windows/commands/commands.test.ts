@@ -42,7 +42,7 @@ function fakeView(window: object) {
 /** Two windows. The keys are pressed in a tab of the one that isn't current. */
 function open(
   platform: NodeJS.Platform,
-  { draggedOut = false, offered = {} as Partial<OfferedCommands> } = {},
+  { draggedOut = false, overTab = false, offered = {} as Partial<OfferedCommands> } = {},
 ) {
   const done: unknown[][] = [];
   const note =
@@ -80,7 +80,7 @@ function open(
   const shortcuts = browserShortcuts({ ...common, tabs, events, isDraggedOutWindow: () => draggedOut });
   const router = createKeyRouter({
     ...common,
-    tabOf: () => tab,
+    tabOf: () => (overTab ? undefined : tab),
     browserShortcuts: () => shortcuts,
     altTapped() {},
   });
@@ -114,6 +114,15 @@ test.each([
 ])('%s acts on the window that it is pressed in, unseen by the page', (keys, action) => {
   const { done, press } = open('linux');
   expect([press(keys), done]).toEqual(['host', [action]]);
+});
+
+test('a card over a page lets the keys through that lead to another tab, and no others', () => {
+  const { done, press } = open('linux', { overTab: true });
+  expect(['control+Tab', 'control+l', 'control+r', 'alt+ArrowLeft'].map((keys) => press(keys))).toEqual([
+    ...['host', 'host'],
+    ...['page', 'page'],
+  ]);
+  expect(done).toEqual([strip({ action: 'cycle', offset: 1 })]);
 });
 
 test.each([
