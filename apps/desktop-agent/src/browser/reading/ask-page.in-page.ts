@@ -42,9 +42,18 @@ export function readAskPage(
   const isDisabled = (element: Element) => element.matches(':disabled, [aria-disabled="true"]');
   const webAddress = (element: Element) =>
     element instanceof HTMLAnchorElement && /^https?:$/.test(element.protocol) ? new URL(element.href) : null;
-  /** A list shows its choice as its text. */
-  const renderedText = (element: HTMLElement) =>
-    element.matches(sensitive) ? '' : normalize(element.innerText);
+  function labelsOf(control: HTMLElement): string {
+    const labels = [...((control as HTMLInputElement).labels ?? [])];
+    // A list within its label shows all its choices there.
+    return labels
+      .map((label) => normalize(label.innerText).replace(normalize(control.innerText), '').trim())
+      .join(' ');
+  }
+  const nameOf = (control: HTMLElement) =>
+    attribute(control, 'aria-label') ||
+    labelsOf(control) ||
+    attribute(control, 'title', 'placeholder') ||
+    (isSecretField(control) ? '' : normalize(control.innerText));
 
   function add(type: string, value: string, further?: object): void {
     contextPartial ||= sections.length >= limits.sections;
@@ -69,19 +78,25 @@ export function readAskPage(
     const selector = 'input, textarea, select, button, [role="button"], [role="textbox"], [role="combobox"]';
     const fields = firstVisible(form, selector, limits.fields)
       .map((field) => {
-        const name = attribute(field, 'aria-label', 'title', 'placeholder') || renderedText(field);
+        const { value, type, checked } = field as HTMLInputElement;
+        const content = normalize(field.isContentEditable ? field.innerText : String(value ?? ''));
         const isPrivate = field.matches('input[type="file" i]') || isSecretField(field);
-        const value = isPrivate ? '' : normalize(String((field as HTMLInputElement).value ?? ''));
         const cut = (text: string) => text.slice(0, limits.fieldChars);
-        return { role: roleOf(field), name: cut(name), value: cut(value), disabled: isDisabled(field) };
+        return {
+          role: roleOf(field),
+          name: cut(nameOf(field)),
+          // That it is filled in may be told.
+          value: cut(isPrivate ? content && '•••' : content),
+          ...((type === 'checkbox' || type === 'radio') && { checked }),
+          disabled: isDisabled(field),
+        };
       })
       .filter(({ name, value }) => name || value);
     if (fields.length > 0) add('form', '', { fields });
   }
 
   function addControl(control: HTMLElement): void {
-    const name =
-      attribute(control, 'aria-label', 'title') || renderedText(control) || attribute(control, 'placeholder');
+    const name = nameOf(control);
     const url = webAddress(control);
     const href = url && { href: (url.origin + url.pathname).slice(0, 500) };
     if (name)

@@ -48,7 +48,9 @@ test('a page is read with its structure, and without what is hidden or secret', 
   await using tab = await tabs.open(`<h1>Order</h1><script>'code'</script><p hidden>unseen</p>
     <table><tr><th>Item<th>Price<tr><td>Tea<td>3</table><a href="https://shop.example/a?b=1">More</a>
     <form><input title="Name" value="Ada"><input title="Password" type="password" value="hunter2">
-    <input title="Card" autocomplete="billing cc-number" value="4111"><p aria-hidden="true"><input title="Trap"></form>`);
+    <input title="Card" autocomplete="billing cc-number" value="4111"><p aria-hidden="true"><input title="Trap"></p>
+    <label>API key <input value="k3y"></label><label for="new">New password</label><input id="new" type="password">
+    <label>Size <select><option>Small<option selected>Large</select></label><label><input type="checkbox"> News</label></form>`);
   const content = await collectAskPageContent(tab.page, openTestPolicy());
   expect(content.visibleText).toMatch(
     /^Order\s+Item Price\s+Tea 3\s+More \(https:\/\/shop\.example\/a\?b=1\)/,
@@ -67,13 +69,17 @@ test('a page is read with its structure, and without what is hidden or secret', 
       type: 'form',
       fields: [
         { name: 'Name', value: 'Ada' },
-        { name: 'Password', value: '' },
-        { name: 'Card', value: '' },
+        { name: 'Password', value: '•••' },
+        { name: 'Card', value: '•••' },
+        { name: 'API key', value: '•••' },
+        { name: 'New password', value: '' },
+        { name: 'Size', value: 'Large' },
+        { name: 'News', checked: false },
       ],
     },
     { type: 'control', text: 'More', href: 'https://shop.example/a' },
   ]);
-  expect(JSON.stringify(content)).not.toMatch(/hunter2|4111|unseen|'code'/);
+  expect(JSON.stringify(content)).not.toMatch(/hunter2|4111|k3y|unseen|'code'/);
 });
 
 test('a password stays secret when the site shows it, and a PIN or a key is no part of a question', async () => {
