@@ -124,6 +124,8 @@ export type RuntimeNotice =
   | { readonly type: 'orvan-turns:conversation-changed'; readonly change: ConversationChange }
   /** The hosted service can be used for the first time in this run, and its configuration is there. */
   | { readonly type: 'orvan-runtime:service-connected' }
+  /** An app no longer takes the access that it had given. */
+  | { readonly type: 'orvan-runtime:connections-changed' }
   | RuntimeResourceSample
   | RuntimeOperationFailure
   | BrowserExecutionNotice

@@ -12,10 +12,12 @@ export function create({ areas, bridge, shell, profile, processes, quitting }: H
     returnToApplication: () => quitting() || areas.windows.focusOrvanWindow().catch(() => {}),
   });
 
+  const tellAll = () => bridge.events.pushToAll('orvan-connections:changed');
+
   return {
     connect() {
       bridge.mainIpc.handle('orvan-connections:changed', () => {
-        bridge.events.pushToAll('orvan-connections:changed');
+        tellAll();
         return { ok: true };
       });
       areas.tabs.listen({
@@ -27,6 +29,7 @@ export function create({ areas, bridge, shell, profile, processes, quitting }: H
       });
     },
     listeners: {
+      'orvan-runtime:connections-changed': tellAll,
       'orvan-browser:show-provider-login': (request) =>
         login
           .showProviderLoginWindow(request)

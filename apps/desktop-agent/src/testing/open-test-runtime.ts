@@ -39,7 +39,8 @@ export async function openTestRuntime(replacements: Replacements = {}) {
     vi.spyOn(console, kind).mockImplementation(() => {}),
   );
   const settings = readSettings(process.env, process.cwd());
-  const processServices = createProcessServices(settings, createHostLink(createFakeHost().channel));
+  const host = createFakeHost();
+  const processServices = createProcessServices(settings, createHostLink(host.channel));
   const profileId = environment.ORVAN_LOCAL_PROFILE_ID;
   const rootDir = localProfileRoot(dataFolder, profileId);
   await mkdir(join(rootDir, 'data'), { recursive: true });
@@ -80,6 +81,7 @@ export async function openTestRuntime(replacements: Replacements = {}) {
 
   return {
     service,
+    host,
     services: profile.services,
     rootDir,
     /** The profile as the next process finds it, with what the last one has written and nothing else. */

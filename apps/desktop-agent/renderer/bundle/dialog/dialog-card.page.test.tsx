@@ -1,5 +1,8 @@
+import { render } from 'preact';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { DialogOptions } from '../../contracts/core/orvan-dialog.ts';
+import { flushSync } from '../core/flush-sync.ts';
+import { DialogCard } from './dialog-card.tsx';
 import { createOrvanDialog } from './orvan-dialog.tsx';
 
 function ask(options: DialogOptions) {
@@ -153,4 +156,21 @@ test('a question of a page shows only while that page is in front', () => {
   }
   ownership.close();
   expect(ownership.isVisible()).toBe(false);
+});
+
+test('a question within a conversation leaves the keyboard with whoever may be about to write', async () => {
+  const composer = document.body.appendChild(document.createElement('textarea'));
+  const root = document.body.appendChild(document.createElement('div'));
+  onTestFinished(() => document.body.replaceChildren());
+  const question = { choiceButtons: true, choices: [{ value: 'a', label: 'A' }] };
+  const show = async () => {
+    render(null, root);
+    flushSync(() => render(<DialogCard {...question} inline />, root));
+    await new Promise((resolve) => requestAnimationFrame(resolve));
+    return document.activeElement;
+  };
+  composer.focus();
+  expect(await show()).toBe(composer);
+  composer.blur();
+  expect(await show()).toBe(root.querySelector('.dialog-card'));
 });

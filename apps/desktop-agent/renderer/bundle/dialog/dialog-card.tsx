@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import type { DialogOptions } from '../../contracts/core/orvan-dialog.ts';
 import { classNames } from '../core/controls/class-names.ts';
-import { isTyping, keepFocusWithin, useReturnedFocus } from '../core/keep-focus.ts';
+import { isFocusLost, isTyping, keepFocusWithin, useReturnedFocus } from '../core/keep-focus.ts';
 import { useModal } from '../core/modal.ts';
 import { DangerConfirmation } from './danger-confirmation.tsx';
 import { DialogQuestion } from './dialog-question.tsx';
@@ -17,7 +17,7 @@ const VARIANT_CLASSES = {
 } as const;
 
 /** What gets the focus first: the first of these that the card has. */
-const FIRST_FOCUS = ['[data-orvan-dialog-field]', '[data-dialog-input]', '.dialog-choice-button'];
+const FIELDS = ['[data-orvan-dialog-field]', '[data-dialog-input]'];
 
 /** One question to the user, over the window or within a conversation. */
 export function DialogCard(options: DialogOptions) {
@@ -37,9 +37,12 @@ export function DialogCard(options: DialogOptions) {
     const frame = page.requestAnimationFrame(() => {
       // Whoever was quicker is in another field already, and the next Enter of somebody who writes a message is for that.
       if (card.current?.contains(page.document.activeElement) || (inline && isTyping(card.current))) return;
-      const targets = isDangerShown ? [fallback] : [...FIRST_FOCUS, fallback];
+      // Within a conversation somebody may be about to write, and a blank must not press a button for them.
+      const buttons = inline ? [] : ['.dialog-choice-button', fallback];
+      const targets = isDangerShown ? [fallback] : [...FIELDS, ...buttons];
       const found = targets.map((selector) => card.current?.querySelector<HTMLElement>(selector));
-      (found.find(Boolean) ?? (inline ? null : card.current))?.focus();
+      const isFree = !inline || isFocusLost(page.document);
+      (found.find(Boolean) ?? (isFree ? card.current : null))?.focus();
     });
     return () => page.cancelAnimationFrame(frame);
   }, [visible, isDangerShown]);

@@ -3,11 +3,11 @@ import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { GOOGLE_PERMISSIONS } from '#shared/integrations/google.ts';
 import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
-import type { Calendar, TaskResume } from '../../contracts/providers/calendar.ts';
+import type { Calendar } from '../../contracts/providers/calendar.ts';
 import type { ActionButton } from '../../contracts/tasks/conversation/conversation.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
-import { askNext, isTurnWorking } from '../tasks/contract.ts';
+import { captureResume } from './task-resume.ts';
 
 /** The first screen comes before the calendar. */
 const RESTORE_AFTER_MS = 500;
@@ -28,7 +28,11 @@ export function createPageCalendar(page: PageParts): Calendar {
     },
     onTaskConnectionComplete: (control) => offerRetry(page, control),
     captureTaskResume: (control) =>
-      control.dataset.surface === 'browser_ask' ? captureAskResume(page) : captureTaskResume(page),
+      captureResume(
+        page,
+        control,
+        (execution, command) => taskRecoveryForExecution(execution, command)?.continuation?.command,
+      ),
   });
   page.lifetime.add(calendar.dispose);
   return calendar;
@@ -70,36 +74,4 @@ function offerRetry({ conversation, stores }: PageParts, { dataset }: ActionButt
     return;
   const actions = command ? [{ label: 'Retry request', command }] : [];
   conversation.appendMessage('assistant', 'Google is connected. Retry your request to continue.', actions);
-}
-
-function captureTaskResume(page: PageParts): TaskResume | null {
-  const { task } = page.stores;
-  const { currentTaskId, currentExecution: waiting, currentTaskCommand } = task.snapshot();
-  const command = taskRecoveryForExecution(waiting, currentTaskCommand)?.continuation?.command;
-  if (!currentTaskId || !waiting || !command) return null;
-  const options = page.browser.loginContinuationOptions();
-  return {
-    state() {
-      const { currentTaskId: shown, currentExecution: now } = task.snapshot();
-      if (shown !== currentTaskId || page.stores.workspace.snapshot().taskRestorePending) return 'elsewhere';
-      // The task comes back as it was saved.
-      const isWaiting = now?.reason === waiting.reason && !isTurnWorking(page, currentTaskId);
-      return isWaiting ? 'waiting' : 'over';
-    },
-    resume: () => void askNext(page, command, options).catch(reportError),
-  };
-}
-
-function captureAskResume({ pageChat }: PageParts): TaskResume | null {
-  const asked = pageChat.askTask();
-  if (!asked) return null;
-  const options = { continuation: 'login_complete', suppressInitialUserMessage: true } as const;
-  return {
-    state() {
-      const now = pageChat.askTask();
-      if (now?.id !== asked.id) return 'elsewhere';
-      return now.lastTurnId === asked.lastTurnId ? 'waiting' : 'over';
-    },
-    resume: () => void pageChat.runAssistantTask(asked.command, options).catch(reportError),
-  };
 }

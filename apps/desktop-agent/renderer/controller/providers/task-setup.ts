@@ -1,8 +1,13 @@
 // Joins the set-up of Codex and of Jira to the task that waits for it.
 import { membersOf, textOf } from '#shared/checks.ts';
+import type { TaskResume } from '../../contracts/providers/calendar.ts';
 import type { InlineJiraSetup, SetupRequest } from '../../contracts/providers/setup.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { captureResume } from './task-resume.ts';
+
+/** Between two looks whether the person is back at the request. */
+const RETURN_CHECK_MS = 500;
 
 export function configureCodexCards(page: PageParts): void {
   const { task, tabs } = page.stores;
@@ -70,11 +75,42 @@ export function createInlineJira(page: PageParts): InlineJiraSetup {
 }
 
 export function offerJiraConnection(page: PageParts): void {
+  let stopWaiting = () => {};
+  page.lifetime.add(() => stopWaiting());
   page.answerActions.offer({
-    open_jira_connection() {
+    open_jira_connection(button) {
       const { id, workflowName } = membersOf(page.stores.task.snapshot().currentExecution?.run);
-      if (!id) return page.connections.openIntegrations({ integration: 'jira' });
+      if (!id) {
+        const request = captureResume(page, button, (_waiting, command) => command);
+        stopWaiting();
+        if (request) stopWaiting = resumeOnceJiraIsSaved(request);
+        return page.connections.openIntegrations({ integration: 'jira' });
+      }
       return page.inlineJira.openInlineJiraSetup({ id: textOf(id), workflowName: textOf(workflowName) });
     },
   });
+}
+
+/** The Connections page takes the request's place on screen meanwhile. Gives what ends the waiting. */
+function resumeOnceJiraIsSaved(request: TaskResume): () => void {
+  const waiting = new AbortController();
+  let timer: ReturnType<typeof setInterval> | undefined;
+  waiting.signal.addEventListener('abort', () => clearInterval(timer));
+
+  function goOn(): void {
+    const state = request.state();
+    if (state === 'elsewhere') return;
+    waiting.abort();
+    if (state === 'waiting') request.resume();
+  }
+
+  async function check(): Promise<void> {
+    const reply = await window.OrvanApi.json('/api/connected-apps').catch(() => null);
+    const isSaved = reply?.connections.some(
+      ({ appId, status }) => appId === 'jira' && status === 'connected',
+    );
+    if (isSaved && !waiting.signal.aborted) timer ??= setInterval(goOn, RETURN_CHECK_MS);
+  }
+  window.addEventListener('orvan:connections-changed', check, { signal: waiting.signal });
+  return () => waiting.abort();
 }

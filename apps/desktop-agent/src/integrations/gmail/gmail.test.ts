@@ -88,6 +88,17 @@ test.each([
   expect(server.posted).toHaveLength(reached);
 });
 
+test('only of several messages is it said that the later ones were not sent', async () => {
+  const { gmail, server } = await openTestGoogle(['gmail']);
+  const messageOf = async (...recipients: string[]) => {
+    const { plan } = await gmail.prepareGmailSend({ messages: recipients.map(to) });
+    server.interfere(`POST ${MESSAGES}`, loseReply);
+    return (await gmail.runGmailSendPlan(plan!)).message;
+  };
+  expect(await messageOf(BOB, 'cy@example.com')).toContain('No later messages were sent.');
+  expect(await messageOf(BOB)).toMatch(/to avoid duplicates\.$/);
+});
+
 test('a sheet with two columns of addresses is asked about, and each address gets one mail', async () => {
   const { turn, server } = await openTestGoogle(['gmail', 'sheets']);
   const sheets = [

@@ -152,6 +152,7 @@ export function createGmailSending(account: GoogleAccount, productPolicy: Policy
         continue;
       }
       const partial = sent.length > 0;
+      const stopped = outcome.outcomeUnknown && index < count - 1 ? ' No later messages were sent.' : '';
       const before = partial ? `Gmail sent ${sent.length} of ${count} messages before stopping. ` : '';
       const failed = [
         { index, recipient, reason: outcome.reason, uncertain: outcome.outcomeUnknown === true },
@@ -159,7 +160,7 @@ export function createGmailSending(account: GoogleAccount, productPolicy: Policy
       // Going on after a sign-in would begin with the first message again.
       const ends = partial && { needsLogin: false, needsUserInput: false, retryable: false };
       const told = { partial, sent, failed };
-      return { ...outcome, ...ends, ...told, action, evidence, message: before + outcome.message };
+      return { ...outcome, ...ends, ...told, action, evidence, message: before + outcome.message + stopped };
     }
 
     const done = { ok: true, action, source: 'gmail_api', presentation: 'conversation', evidence };
@@ -232,7 +233,7 @@ function refused(reply: GoogleReply): TaskExecution {
 }
 
 function uncertain(reason: string, advice: string): TaskExecution {
-  const message = `${advice} to avoid duplicates. No later messages were sent.`;
+  const message = `${advice} to avoid duplicates.`;
   return { ok: false, reason, outcomeUnknown: true, retryable: false, needsUserInput: true, message };
 }
 

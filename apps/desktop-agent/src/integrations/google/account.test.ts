@@ -77,6 +77,7 @@ test('a cancel that arrives while the new grant is saved puts the old one back',
     ...services,
     env: process.env,
     onGrantChanged: async () => {},
+    onGrantRefused() {},
     credentials: {
       ...services.credentials,
       async saveGoogleWorkspaceOAuthCredential(grant) {
@@ -95,7 +96,8 @@ test('a cancel that arrives while the new grant is saved puts the old one back',
 });
 
 test('an outage signs nobody out, a dead grant does, and a refresh never undoes a disconnection', async () => {
-  const { account, server, status, signIn, remove } = await openTestGoogle(['drive']);
+  const { account, server, host, status, signIn, get, remove } = await openTestGoogle(['drive']);
+  const listed = async () => (await get('/api/connected-apps')).body.connections;
   const refresh = () => account.googleWorkspaceAccessToken({ permissions: ['drive'], forceRefresh: true });
   server.interfere('POST /token', () => failure(503, 'Try later'));
   await expect(refresh()).rejects.toThrow('Try later');
@@ -104,6 +106,8 @@ test('an outage signs nobody out, a dead grant does, and a refresh never undoes 
   server.interfere('POST /token', () => ({ status: 400, body: { error: 'invalid_rapt' } }));
   expect(await refresh()).toMatchObject({ needsLogin: true });
   expect(await status()).toMatchObject({ connected: false, hasGrant: true });
+  expect(await listed()).toMatchObject([{ appId: 'google_workspace', status: 'disconnected' }]);
+  expect(host.of('orvan-runtime:connections-changed')).toHaveLength(1);
   // Whoever is offered a sign-in is not signed in yet, and would be led past it.
   await account.offerSignIn(['drive'], '');
   expect(await status()).toMatchObject({ connected: false, authorization: { status: 'authorizing' } });
@@ -112,6 +116,7 @@ test('an outage signs nobody out, a dead grant does, and a refresh never undoes 
 
   await signIn(['drive']);
   expect(await status()).toMatchObject({ connected: true });
+  expect(await listed()).toMatchObject([{ status: 'connected' }]);
   server.interfere('POST /token', (work) => remove('/api/connections/google-workspace').then(work));
   expect(await refresh()).toMatchObject({ needsLogin: true });
   expect(await status()).toMatchObject({ hasGrant: false, authorization: { status: 'disconnected' } });

@@ -114,6 +114,8 @@ export interface GoogleAccountOptions {
   readonly credentials: Pick<Credentials, `${'get' | 'save' | 'delete'}GoogleWorkspaceOAuthCredential`>;
   /** What was read with the earlier grant may be another account's. */
   readonly onGrantChanged: () => Promise<void>;
+  /** Whatever shows the account as connected is wrong from now on. */
+  readonly onGrantRefused: () => void;
 }
 
 const AUTHORIZATION_TTL_MS = 10 * 60_000;
@@ -132,7 +134,7 @@ export const isAccessFailure = (reply: GoogleReply | AccessFailure): reply is Ac
   'reason' in reply;
 
 export function createGoogleAccount(options: GoogleAccountOptions): GoogleAccount {
-  const { rootDir, env, credentials, onGrantChanged } = options;
+  const { rootDir, env, credentials, onGrantChanged, onGrantRefused } = options;
   const redirectUri = googleCalendarRedirectUri({ origin: options.serverOrigin });
   const transitions = createFileQueue();
   let authorization: Authorization = { status: 'idle', permissions: [] };
@@ -337,9 +339,11 @@ export function createGoogleAccount(options: GoogleAccountOptions): GoogleAccoun
     if (renewed && renewed !== 'refused' && googleWorkspaceHasPermissions(renewed, permissions)) {
       return { ok: true, value: textOf(renewed.accessToken) };
     }
+    const isNews = !isGrantRefused;
     isGrantRefused = true;
     // A sign-in that is under way is the very thing that mends it.
     if (authorization.status !== 'authorizing') authorization = { status: 'needs_reconnect', permissions };
+    if (isNews) onGrantRefused();
     return loginRequired(permissions);
   }
 

@@ -36,7 +36,7 @@ export interface Google {
 export function createGoogle(
   runtime: Runtime,
 ): Required<Pick<AreaParts, 'routes' | 'executors'>> & { service: Google; googleApps: GoogleApps } {
-  const { ai, browser, credentials, productPolicy, rootDir, serverOrigin, services } = runtime;
+  const { ai, browser, credentials, host, productPolicy, rootDir, serverOrigin, services } = runtime;
   const onGrantChanged = () => calendar.service.clear();
   const account = createGoogleAccount({
     rootDir,
@@ -44,6 +44,7 @@ export function createGoogle(
     credentials,
     env: process.env,
     onGrantChanged,
+    onGrantRefused: () => host.send({ type: 'orvan-runtime:connections-changed' }),
   });
   const mcp = createGoogleMcp(account, rootDir);
   const calendar: ReturnType<typeof createCalendar> = createCalendar(runtime, account, mcp);

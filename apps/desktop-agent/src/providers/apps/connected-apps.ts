@@ -13,6 +13,12 @@ import { CONNECTION_REFUSED } from '../sites/site-connections.ts';
 import type { KnownConnection, Providers } from '../types.ts';
 import { createDisconnectedApps, historyRecord } from './disconnected-apps.ts';
 
+const REFUSED_BY_GOOGLE = {
+  status: 'disconnected',
+  connectionState: 'needs_login',
+  problem: 'Reconnect Google to restore access.',
+} as const;
+
 interface Entry {
   readonly record: ConnectedAppRecord;
   /** What is only remembered has none. */
@@ -44,7 +50,7 @@ export function createConnectedApps(options: ConnectedAppsOptions) {
 
   /** When one source fails, so does the whole: a partial list would hide access that exists. */
   async function gather(): Promise<Entry[]> {
-    const [siteRecords, downloaded, secrets, savedApis, savedBlogs, workspace, jira, past] =
+    const [siteRecords, downloaded, secrets, savedApis, savedBlogs, workspace, googleStatus, jira, past] =
       await Promise.all([
         siteStore.siteMcpConnections(),
         catalog().listDownloadedProviderConnections(),
@@ -52,6 +58,7 @@ export function createConnectedApps(options: ConnectedAppsOptions) {
         apis.listGenericApiConnections(),
         blogs().listWordpressConnections(),
         credentials.getGoogleWorkspaceOAuthCredential(),
+        google().googleCalendarApiStatus(),
         credentials.getCredential('jira'),
         history.disconnectedApps(),
       ]);
@@ -75,7 +82,7 @@ export function createConnectedApps(options: ConnectedAppsOptions) {
       ),
       ...savedApis.map(apiEntry),
       ...savedBlogs.map(blogEntry),
-      ...(workspace?.accessToken || workspace?.refreshToken ? [workspaceEntry(workspace)] : []),
+      ...(workspace?.accessToken || workspace?.refreshToken ? [workspaceEntry(workspace, googleStatus)] : []),
       ...(jira ? [jiraEntry(jira)] : []),
     ];
     const isLive = ({ id, type, connectionId }: ConnectedAppRecord) =>
@@ -172,13 +179,18 @@ export function createConnectedApps(options: ConnectedAppsOptions) {
     };
   }
 
-  function workspaceEntry({ email }: JsonRecord): Entry {
+  /** A grant that Google refuses is still there to be removed. */
+  function workspaceEntry(
+    { email }: JsonRecord,
+    { configured, connected }: Awaited<ReturnType<GoogleProviderAccess['googleCalendarApiStatus']>>,
+  ): Entry {
     return {
       record: liveRecord('workspace', 'google_workspace', {
         name: 'Google Workspace',
         accountLabel: textOf(email) || null,
         origin: 'https://workspace.google.com',
         appId: 'google_workspace',
+        ...(configured && !connected && REFUSED_BY_GOOGLE),
         reconnect: { kind: 'setup', target: 'workspace' },
       }),
       async remove() {

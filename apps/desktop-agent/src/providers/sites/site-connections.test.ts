@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 
 import { matchingConnectedMcp } from '../../planner/connections/match-connection.ts';
 import { siteMcpConnectionId } from '../directory.ts';
+import { providerDisplayLabel } from '../display-label.ts';
 import { PRIVATE_HOST } from '../testing/divert-tls.ts';
 import { serveMcp } from '../testing/mcp-server.ts';
 import { serveOAuth } from '../testing/oauth-server.ts';
@@ -242,6 +243,16 @@ test('a server whose access stays, as Google’s shared one does, is not shown a
   });
   await expect(sites.disconnect(ORIGIN, serverId)).rejects.toThrow(refusal.message);
   expect((await sites.status(ORIGIN, serverId)).state).toBe('connected');
+});
+
+test('two servers of one company keep names that tell them apart', async () => {
+  const { internet, providers } = await open();
+  for (const name of ['todo', 'wiki'])
+    await providers.sites.connectDirect(
+      serveMcp(internet, { endpoint: `https://${name}.example.com/mcp` }).endpoint,
+    );
+  const connected = await providers.siteStore.taskRoutableSiteMcpConnections();
+  expect(connected.map(providerDisplayLabel)).toEqual(['Example', 'wiki.example.com']);
 });
 
 test('a request that names another known service never goes to the open site’s server', async () => {

@@ -1,0 +1,50 @@
+// How a request goes on that stopped because an app was not connected.
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { TaskResume } from '../../contracts/providers/calendar.ts';
+import type { ActionButton } from '../../contracts/tasks/conversation/conversation.ts';
+import type { PageParts } from '../page-parts.ts';
+import { askNext, isTurnWorking } from '../tasks/contract.ts';
+
+/** What is to be asked again, if anything. */
+type CommandOf = (waiting: Partial<TaskExecution>, taskCommand: string) => string | undefined;
+
+/** For the button under the answer that tells what is missing. */
+export function captureResume(
+  page: PageParts,
+  { dataset }: ActionButton,
+  commandOf: CommandOf,
+): TaskResume | null {
+  return dataset.surface === 'browser_ask' ? captureAskResume(page) : captureTaskResume(page, commandOf);
+}
+
+function captureTaskResume(page: PageParts, commandOf: CommandOf): TaskResume | null {
+  const { task } = page.stores;
+  const { currentTaskId, currentExecution: waiting, currentTaskCommand } = task.snapshot();
+  const command = waiting && commandOf(waiting, currentTaskCommand);
+  if (!currentTaskId || !command) return null;
+  const options = page.browser.loginContinuationOptions();
+  return {
+    state() {
+      const { currentTaskId: shown, currentExecution: now } = task.snapshot();
+      if (shown !== currentTaskId || page.stores.workspace.snapshot().taskRestorePending) return 'elsewhere';
+      // The task comes back as it was saved.
+      const isWaiting = now?.reason === waiting.reason && !isTurnWorking(page, currentTaskId);
+      return isWaiting ? 'waiting' : 'over';
+    },
+    resume: () => void askNext(page, command, options).catch(reportError),
+  };
+}
+
+function captureAskResume({ pageChat }: PageParts): TaskResume | null {
+  const asked = pageChat.askTask();
+  if (!asked) return null;
+  const options = { continuation: 'login_complete', suppressInitialUserMessage: true } as const;
+  return {
+    state() {
+      const now = pageChat.askTask();
+      if (now?.id !== asked.id) return 'elsewhere';
+      return now.lastTurnId === asked.lastTurnId ? 'waiting' : 'over';
+    },
+    resume: () => void pageChat.runAssistantTask(asked.command, options).catch(reportError),
+  };
+}
