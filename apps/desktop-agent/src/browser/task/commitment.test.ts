@@ -44,6 +44,8 @@ test('a field without a name is not called by the letter that it holds', () => {
   ]);
   const type = asStep({ proposal: { tool: 'browser_type' }, args: { target: 'e2', text: 'Bye' } });
   expect(commitmentSubject(type, seen).what).toBe('Type “Bye” into a textbox without a name');
+  const long = asStep({ proposal: { tool: 'browser_type' }, args: { target: 'e2', text: 'x'.repeat(2001) } });
+  expect(filledFields(long, seen)[1]?.value).toMatch(/x… \(and more\)$/);
   const fillIn = {
     proposal: { tool: 'browser_fill_form' },
     args: { fields: [{ target: 'e1', value: 'Ben' }] },

@@ -122,8 +122,13 @@ function shownValue({ checked, selected, value }: FieldStateEntry, role: string,
     if (given === undefined) return checked ? 'Yes' : '';
     return given === 'true' ? 'Yes' : 'No';
   }
-  if (given !== undefined) return given.trim().slice(0, LONGEST_VALUE) || '(empty)';
-  return (selected?.join(', ') || value).trim().slice(0, LONGEST_VALUE);
+  if (given !== undefined) return shortened(given.trim()) || '(empty)';
+  return shortened((selected?.join(', ') || value).trim());
+}
+
+/** Nobody should take the beginning of a long text for all of it. */
+function shortened(text: string): string {
+  return text.length > LONGEST_VALUE ? `${text.slice(0, LONGEST_VALUE)}… (and more)` : text;
 }
 
 /** A page may choose any name: it cannot end the quotation and go on in our words. */
