@@ -2,6 +2,7 @@ import { runExternalOperation } from '../../execution/external-operation.ts';
 import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { renderedMCPState } from '../canvas/rendered-state.ts';
 import { assertBrowserPageUnprotected } from '../safety/page-safety.ts';
+import { isFieldRole, snapshotNodes } from '../session/snapshot-text.ts';
 import { collectSurroundings } from '../session/surroundings.ts';
 import { collectMCPFieldState } from '../targets/field-state.ts';
 import { releaseHandles } from '../targets/handles.ts';
@@ -36,26 +37,23 @@ export async function observe(run: BrowserRun): Promise<Observation> {
 }
 
 async function viewOfPage(run: BrowserRun): Promise<View> {
-  const { page, hold, progress, signal } = run;
+  const { page, progress, signal } = run;
   await assertUnprotected(run);
-  progress.report('snapshot');
-  const ownSnapshot = await runExternalOperation({ stage: 'browser_snapshot', signal }, (limit) =>
-    hold.session.call('browser_snapshot', {}, limit),
-  );
-  // A dialog that has opened meanwhile would leave every further read unanswered.
-  if (hold.session.dialogOpen) return viewOfDialog(run);
+  const startedAt = Date.now();
+  let reading = await readPage(run);
+  // A page that answers slowly would not do better the next time.
+  for (let look = 1; reading && !reading.isWhole && look < MOST_LOOKS; look++) {
+    if (Date.now() - startedAt > LOOK_AGAIN_WITHIN_MS) break;
+    reading = await readPage(run);
+  }
+  // Further reads would be left unanswered.
+  if (!reading) return viewOfDialog(run);
 
-  const { snapshot: fullSnapshot, ...around } = await collectSurroundings(page, ownSnapshot);
+  const { snapshot: fullSnapshot, fields, around } = reading;
   progress.report('capture');
-  const [rendered, fields] = await Promise.all([
-    runExternalOperation({ stage: 'browser_capture', signal }, (limit) =>
-      renderedMCPState(page, fullSnapshot, { captureViewport: run.wantsViewport, signal: limit }),
-    ).then((state) => {
-      progress.report('fields');
-      return state;
-    }),
-    collectMCPFieldState(page, fullSnapshot),
-  ]);
+  const rendered = await runExternalOperation({ stage: 'browser_capture', signal }, (limit) =>
+    renderedMCPState(page, fullSnapshot, { captureViewport: run.wantsViewport, signal: limit }),
+  );
   run.wantsViewport = false;
   // Fields that nobody can see have left the snapshot meanwhile.
   return {
@@ -63,6 +61,26 @@ async function viewOfPage(run: BrowserRun): Promise<View> {
     ...around,
     fieldState: fields.filter(({ target }) => rendered.snapshot.includes(`[ref=${target}]`)),
   };
+}
+
+const MOST_LOOKS = 3;
+const LOOK_AGAIN_WITHIN_MS = 2000;
+
+/** Not whole when a script has written a form anew in the midst of it. Null when a dialog has opened. */
+async function readPage({ page, hold, progress, signal }: BrowserRun) {
+  progress.report('snapshot');
+  const ownSnapshot = await runExternalOperation({ stage: 'browser_snapshot', signal }, (limit) =>
+    hold.session.call('browser_snapshot', {}, limit),
+  );
+  if (hold.session.dialogOpen) return null;
+  const { snapshot, ...around } = await collectSurroundings(page, ownSnapshot);
+  progress.report('fields');
+  const fields = await collectMCPFieldState(page, snapshot);
+  const known = new Set(fields.map(({ target }) => target));
+  const isWhole = snapshotNodes(snapshot).every(
+    ({ role, reference }) => !reference || !isFieldRole(role) || known.has(reference),
+  );
+  return { snapshot, around, fields, isWhole };
 }
 
 /** A page that shows a dialog answers nothing, so its fields count as they were. */

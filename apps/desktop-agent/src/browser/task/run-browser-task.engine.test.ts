@@ -64,6 +64,17 @@ test('a commitment waits for its approval, runs once, and is verified by a revie
   expect(leases.filter((each) => each === 'release')).toHaveLength(leases.length / 2);
 });
 
+test('a form that a script writes anew in the midst of a look is seen whole', async () => {
+  const html = `<div id="box"></div><script>
+    const write = () => { box.innerHTML = '<input aria-label="Name" value="Ada"><button>Send</button>'; };
+    write();
+    Object.defineProperty(box.firstChild, 'isConnected', { get() { write(); return false; } });
+  </script>`;
+  await using task = await openTask(html, [done('Send')]);
+  await task.run();
+  expect(task.steps[0]?.fieldState).toMatchObject([{ value: 'Ada' }]);
+});
+
 test('nobody is asked to approve a press on something without a name', async () => {
   const icon =
     '<i style="cursor: pointer; display: block; width: 20px; height: 20px" onclick="sent.dataset.count++"></i>';
