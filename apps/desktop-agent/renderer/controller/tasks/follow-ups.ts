@@ -2,6 +2,7 @@ import type { FollowUpQueue } from '../../contracts/tasks/task-execution.ts';
 import type { TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { brokenOffReplay } from './broken-off-replay.ts';
 import { hasPendingTurn } from './pending-turn.ts';
 import { WEBSITE_QUESTION } from './website-question.ts';
 
@@ -15,7 +16,10 @@ export async function askNext(
   given: TaskTurnOptions = {},
 ): Promise<unknown> {
   const options = { ...pageContext(page), ...given };
-  const { currentTaskId } = page.stores.task.snapshot();
+  const task = page.stores.task.snapshot();
+  const { currentTaskId } = task;
+  const brokenOff = brokenOffReplay(task, message);
+  if (brokenOff) return page.workflows.runComposedWorkflow(brokenOff);
   nameAfterQuestion(page, given.displayMessage || message);
   if (currentTaskId) page.stores.tabs.session(currentTaskId)?.inlineApproval?.options.onReply?.(message);
   const mustWait = currentTaskId !== null && hasPendingTurn(page, currentTaskId);

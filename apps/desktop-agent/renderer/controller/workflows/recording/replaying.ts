@@ -60,6 +60,8 @@ export function createReplaying(page: PageParts): ReplayOperations {
         ...(startUrl && { preserveBrowser: true, activePageContext: true }),
         displayMessage: `@${taskTitle}`,
         taskTitle,
+        // By this a task that a restart broke off knows what to run again.
+        pendingExecution: { action: 'recorded_workflow_replay', workflowId: workflow.id },
         execute: (signal, { taskId }) =>
           replayAsTask(workflow, { signal, pageId: page.stores.tabs.nativeIdFor(taskId) }),
       });
