@@ -270,15 +270,14 @@ export function createFieldText(
     return { ...paragraph(field, whole), mode: 'paragraph' };
   }
 
-  function summarize(field: FieldHandle, choice: ScopeChoice, canUndo: boolean): EditorAnswers['summary'] {
-    const { mode, text } = scope(field, choice);
+  function summarize(field: FieldHandle, { mode, text }: Scope, canUndo: boolean): EditorAnswers['summary'] {
     return {
       ok: true,
       mode,
       words: countWords(text),
       chars: text.length,
       preview: preview(text),
-      hasSelection: selected(field) !== undefined,
+      hasSelection: mode === 'selection' || selected(field) !== undefined,
       hasDraft: draft(field).text.trim() !== '',
       canUndo,
     };

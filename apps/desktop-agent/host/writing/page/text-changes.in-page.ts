@@ -25,6 +25,8 @@ interface Change {
   readonly after: string;
   readonly steps: Steps;
   readonly selection: Selected | undefined;
+  /** What now stands in place of a selection, which is gone, and where that left the caret. */
+  readonly chosen?: (Selected & { readonly caret: number }) | undefined;
   readonly subject?: { readonly field: HTMLInputElement; readonly text: string } | undefined;
 }
 
@@ -64,12 +66,25 @@ export function createTextChanges(
 
   const refuse = (reason: string): EditorRefusal => ({ ok: false, reason });
 
+  /**
+   * After a change to a selection the next one is meant for the same words, until the person goes elsewhere. They are
+   * not selected again, because the next key would delete them.
+   */
+  function scopeIn(field: FieldHandle, choice: ScopeChoice): Scope {
+    const scope = text.scope(field, choice);
+    const { chosen, after = '' } = lastChange ?? {};
+    const isMeant = chosen && choice !== 'paragraph' && choice !== 'draft' && scope.mode === 'draft';
+    if (!isMeant || text.caret(field) !== chosen.caret || text.read(field) !== after) return scope;
+    const { start, end } = chosen;
+    return { start, end, text: after.slice(start, end), mode: 'selection' };
+  }
+
   function captureScope(
     field: ChangingField,
     choice: ScopeChoice,
     kind: CaptureKind,
   ): EditorAnswers['capture'] | EditorRefusal {
-    const scope = text.scope(field, choice);
+    const scope = scopeIn(field, choice);
     const { mode, start, end } = scope;
     if (mode === 'unsupported') return refuse('unsupported');
     if (mode === 'unplaced') return refuse('position');
@@ -117,11 +132,14 @@ export function createTextChanges(
     const { text: after, steps, selection, isFormatMoved } = written;
 
     const isPlaced = subject && subjectField?.value.trim() === '';
+    const caret = isInsertion || scope.mode !== 'selection' ? undefined : text.caret(field);
+    const endOfChange = after.length - (whole.length - scope.end);
     lastChange = {
       before: whole,
       after,
       steps,
       selection,
+      chosen: caret === undefined ? undefined : { start: scope.start, end: endOfChange, caret },
       subject: isPlaced ? { field: subjectField, text: subject } : undefined,
     };
     if (isPlaced) setValue(subjectField, subject);
@@ -232,6 +250,7 @@ export function createTextChanges(
   }
 
   return {
+    scope: scopeIn,
     capture: captureScope,
     apply,
     undo,

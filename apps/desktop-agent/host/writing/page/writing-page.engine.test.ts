@@ -32,8 +32,14 @@ test('a rewrite changes exactly the text that was captured, and undo brings it b
     const upper = (text: string) => text.toUpperCase();
     expect(await rewrite(editor, upper)).toEqual({ ok: true, mode: 'selection', insert: false, words: 1 });
     expect(await view.evaluate(read)).toBe('One TWO three.\n\nFour five.');
-    expect(await editor.ask({ type: 'summary', choice: 'auto' })).toMatchObject({ canUndo: true });
+    // The next change is for the same words.
+    const summary = { mode: 'selection', words: 1, canUndo: true };
+    expect(await editor.ask({ type: 'summary', choice: 'auto' })).toMatchObject(summary);
+    expect(await rewrite(editor, (text) => `${text}S`)).toMatchObject({ mode: 'selection' });
+    expect(await view.evaluate(read)).toBe('One TWOS three.\n\nFour five.');
     expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
+    expect(await view.evaluate(read)).toBe('One TWO three.\n\nFour five.');
+    await view.press({ key: 'z', control: true });
     expect(await view.evaluate(read)).toBe(before);
     expect(await editor.ask({ type: 'undo' })).toEqual({ ok: false, reason: 'nothing' });
 

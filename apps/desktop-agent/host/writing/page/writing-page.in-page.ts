@@ -259,7 +259,7 @@ export function runWritingPage(
     const choice = 'choice' in command && CHOICES.includes(command.choice) ? command.choice : 'auto';
     switch (command.type) {
       case 'summary':
-        return text.summarize(field, choice, changes.canUndo(field));
+        return text.summarize(field, changes.scope(field, choice), changes.canUndo(field));
       case 'capture':
         return ['replace', 'insert', 'brief'].includes(command.kind)
           ? changes.capture(field, choice, command.kind)
