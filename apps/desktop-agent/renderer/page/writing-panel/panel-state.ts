@@ -131,8 +131,11 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
 
   /** What is typed once the work is over belongs in the person's text, unless they are writing an instruction. */
   function returnKeyboard(): void {
-    const isInstructing = document.activeElement instanceof HTMLTextAreaElement && state.instruction !== '';
-    if (!isInstructing) api.returnKeyboard().catch(() => {});
+    const { activeElement: focused } = document;
+    if (focused instanceof HTMLTextAreaElement && state.instruction !== '') return;
+    // Nothing here may look as if it still had the keyboard.
+    if (focused instanceof HTMLElement) focused.blur();
+    api.returnKeyboard().catch(() => {});
   }
 
   async function execute(spec: WritingRunSpec, title: string, prompt?: string): Promise<void> {
