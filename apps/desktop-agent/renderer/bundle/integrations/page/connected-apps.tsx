@@ -26,6 +26,12 @@ export function ConnectedAppsSection() {
     return listen('orvan:connections-changed', apps.load);
   }, []);
 
+  function connect({ currentTarget: button }: { readonly currentTarget: HTMLElement }): void {
+    // Whoever types before the agent's tab is there must not press it again with every blank.
+    button.blur();
+    openConnectionAgent();
+  }
+
   const whenQuiet = records?.length === 0 ? 'No app connections saved' : '';
   return (
     <section className="connection-category" aria-label="Connected apps">
@@ -38,7 +44,7 @@ export function ConnectedAppsSection() {
           <Button type="button" size="compact" disabled={isLoading || busy !== null} onClick={apps.load}>
             {isLoading ? 'Refreshing…' : 'Refresh connected apps'}
           </Button>
-          <Button type="button" size="compact" variant="primary" onClick={openConnectionAgent}>
+          <Button type="button" size="compact" variant="primary" onClick={connect}>
             Connect an app
           </Button>
         </div>
