@@ -2,12 +2,13 @@ import { expect, test } from 'vitest';
 
 import { withoutSecrets } from './secret-members.ts';
 import { TYPED_SECRETS } from './testing.ts';
-import { maskTypedSecrets } from './typed-secrets.ts';
+import { maskTypedSecrets, secretsIn } from './typed-secrets.ts';
 
 test.each(TYPED_SECRETS)('masks what follows %j, once', (before, secret, after) => {
   const masked = `${before}[redacted]${after}`;
   expect(maskTypedSecrets(`${before}${secret}${after}`)).toBe(masked);
   expect(maskTypedSecrets(masked)).toBe(masked);
+  expect(secretsIn(`${before}${secret}${after}`)).toEqual([secret]);
 });
 
 test.each([

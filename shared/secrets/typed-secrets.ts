@@ -15,7 +15,21 @@ export function maskTypedSecrets(text: string): string {
     .replace(IBAN, (number) => (isAccountNumber(number) ? MASK : number))
     .replace(BEHIND_ADDRESS, (whole, address, word) => (looksSecret(word) ? `${address}${MASK}` : whole))
     .replace(TOLD_FIRST, (word) => (looksSecret(word) ? MASK : word));
-  return maskNamed(masked);
+  return maskNamed(masked).replace(CODE_BESIDE, `$1${MASK}`);
+}
+
+/** The secrets themselves, as they stand in the text. */
+export function secretsIn(text: string): string[] {
+  const [before = '', ...behind] = maskTypedSecrets(text).split(MASK);
+  let from = before.length;
+  const secrets = behind.map((after, place) => {
+    const isLast = place === behind.length - 1;
+    const to = isLast ? text.length - after.length : text.indexOf(after, from + 1);
+    const secret = text.slice(from, to);
+    from = to + after.length;
+    return secret;
+  });
+  return secrets.filter((secret) => !secret.includes(MASK));
 }
 
 /** "… is my password", "… als Passwort", "… in the password field" */
@@ -66,6 +80,10 @@ const BEHIND_ADDRESS =
 
 /** "hunter2 is my password", "mit hunter2 als Passwort" */
 const TOLD_FIRST = new RegExp(`(?<![^\\s"'„“(])[^\\s"'“”„([]{4,64}(?=["'“”]?${AS_PASSWORD})`, 'gi');
+
+/** "My password is …, the code 593017": alone, a code may as well be for a discount. */
+const CODE_BESIDE =
+  /(\[redacted\][,;]? (?:(?:and|und) )?(?:(?:the|my|der|mein) )?code(?: is| ist|:)? )\d{4,8}(?![\w%€$]|[.,:-]\d)/gi;
 
 /** Words by which people call their secrets. What may follow differs from kind to kind. */
 const NAMES = {

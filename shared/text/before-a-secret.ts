@@ -8,8 +8,11 @@ const ENDINGS =
  */
 export const BEFORE_A_SECRET = String.raw`\b\s*(?:[:=]\s*|(?:is\b\s*)?(?![a-z]{1,30}(?:-[a-z]{1,30})?(?:${ENDINGS})(?![\w=+/-]|\.\w)))`;
 
-/** The words that name a secret, then the secret, which may be base64. Pages and the runtime mask the same. */
+/**
+ * The words that name a secret, then the secret, which may be base64. The full stop behind it is the sentence's. Pages
+ * and the runtime mask the same.
+ */
 export const LABELLED_SECRET = new RegExp(
-  String.raw`\b((?:bearer|access|api)\s+(?:key|token))${BEFORE_A_SECRET}([\w.=+~-][\w.=+/~-]{11,})`,
+  String.raw`\b((?:bearer|access|api)\s+(?:key|token))${BEFORE_A_SECRET}([\w.=+~-][\w.=+/~-]{10,}[\w=+/~-])`,
   'gi',
 );

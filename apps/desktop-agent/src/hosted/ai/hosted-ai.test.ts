@@ -157,6 +157,20 @@ test('a model hears of no token in an address, and what it names is the page tha
   expect(JSON.stringify(asked('planGoogleDocEdits'))).not.toContain('s3cret');
 });
 
+test('a model hears of no secret that the person typed, and a step types what was meant', async () => {
+  const { ai, service, asked } = await openTestAI();
+  const [password, key, code] = ['Blue\\Kite42', 'sk-proj-a1B2c3D4e5F6g7H8', '593017'];
+  const instruction = `My bank password is ${password}, the openai key ${key}, the code ${code}. Put in 2026 as well.`;
+  const step = (text: string) => ({ text, arguments: JSON.stringify({ text }) });
+  service.reply('planGoogleDocEdits', { result: [1, 2, 3].map((n) => step(`hidden-secret-${n}`)) });
+  const documentText = `Key: ${key}, due 2026`;
+  const facts = { instruction, documentText, sourceMaterial: JSON.stringify({ text: password }) };
+  expect(await ai.requestAIOperation('planGoogleDocEdits', facts)).toEqual([key, password, code].map(step));
+  const told = JSON.stringify(asked('planGoogleDocEdits'));
+  expect(told).toContain('Key: hidden-secret-1, due 2026');
+  expect(told).not.toMatch(/Kite42|sk-proj|593017/);
+});
+
 test('addresses that differ only in what a model may not know stay apart', async () => {
   const { ai, service, asked } = await openTestAI();
   const [plain, first, second] = ['', '?code=005930', '?code=000660'].map(

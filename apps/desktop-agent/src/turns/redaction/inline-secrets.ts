@@ -35,9 +35,8 @@ export function extractInlineExecutionContext(message: unknown): InlineExecution
 }
 
 function findCredential(text: string): InlineCredential | null {
-  const [, label = '', secret = ''] = [...text.matchAll(LABELLED_SECRET)].at(-1) ?? [];
-  if (!secret) return null;
-  const value = secret.replace(/\.+$/, '');
+  const [, label = '', value = ''] = [...text.matchAll(LABELLED_SECRET)].at(-1) ?? [];
+  if (!value) return null;
   const named = text.match(/\b(?:in|using|as)\s+(x-[a-z\d-]+|authorization)\b/i)?.[1]?.toLowerCase() ?? null;
   if (/bearer|access\s+token/i.test(label) || named === 'authorization') {
     return { value, scheme: 'bearer', headerName: 'authorization' };

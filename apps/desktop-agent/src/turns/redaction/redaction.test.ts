@@ -11,7 +11,7 @@ const JIRA_TOKEN = 'abcd1234'.repeat(3);
 test.each([
   ['my github access key: abcdefgh12345678', 'my GitHub access key: [redacted]'],
   ['github access key abcdefgh123', 'github access key abcdefgh123'],
-  [`github access key is ${GITHUB_TOKEN}.`, 'GitHub access key: [redacted]'],
+  [`github access key is ${GITHUB_TOKEN}.`, 'GitHub access key: [redacted].'],
   [`push with ${GITHUB_TOKEN.toUpperCase()}!`, 'push with [redacted GitHub token]!'],
   [`Jira token is ${JIRA_TOKEN}, thanks`, 'Jira token is [redacted], thanks'],
   [`Jira token is ${JIRA_TOKEN.slice(5)}`, `Jira token is ${JIRA_TOKEN.slice(5)}`],
@@ -24,6 +24,7 @@ test.each([
 test.each([
   ['API key: k3y-for.the_shop=, please', 'API key [redacted], please'],
   ['the access token is Zm9v/YmFyYmF6+cXV4/Zm9vYmFy==', 'the access token [redacted]'],
+  ['my api key is abcdefghijkl. Where to?', 'my api key [redacted]. Where to?'],
   ['secret access token = wJalrXUtnFEMI/K7MDENG', 'secret access token [redacted]'],
   [
     'my api key is abcdefghijkl and the access token supersecretvalue',

@@ -1,5 +1,6 @@
 import type { AIOperation, AIOperationFacts } from '#shared/ai/operations.ts';
 import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { hideTypedSecrets } from '#shared/secrets/hide-typed-secrets.ts';
 import { hideAddressSecrets } from '#shared/secrets/secret-parameters.ts';
 import { withoutHandoffCredentialDeep } from '#shared/web/handoff-fragment.ts';
 import { reportAIProgress } from '../../../execution/ai-progress.ts';
@@ -37,9 +38,11 @@ export function createOperationCall(tools: OperationCallTools): RequestAIOperati
   const { getAIClient, requestCapability, hostedSession, productPolicy } = tools;
 
   return async function requestAIOperation(operation, given, options) {
-    const { facts, restore } = hideAddressSecrets(
+    const addresses = hideAddressSecrets(
       withoutHandoffCredentialDeep(compactFacts(operation, given, productPolicy)),
     );
+    const { facts, restore: restoreTyped } = hideTypedSecrets(addresses.facts);
+    const restore = (answer: unknown) => addresses.restore(restoreTyped(answer));
     const broker = options?.broker ?? getAIClient();
     if (!broker) throw new Error('AI broker is not configured.');
     const guard = hostedSession.brokerSessionGuard();

@@ -1,0 +1,55 @@
+// The secrets that a person typed, such as a password or a key, are told to no model. It works with stand-ins.
+import { isRecord } from '../checks.ts';
+import { parseJson } from '../parse-json.ts';
+import { secretsIn } from './typed-secrets.ts';
+
+/** Members of a question that hold the person's own words. */
+const OWN_WORDS =
+  /^(?:messages?|conversationMessages|goal|instructions?|request|command|original(?:Request|Command))$/;
+/** A shorter one may as well be a year or a price, which the model needs. */
+const SHORTEST = 6;
+const STAND_IN = /\bhidden-secret-(\d+)\b/g;
+
+/**
+ * Facts in which stand-ins are in place of the secrets in the person's own words, wherever else these stand too.
+ * `restore` puts the secrets back into what is answered, so that a step types what was meant.
+ */
+export function hideTypedSecrets<Facts>(facts: Facts) {
+  const secrets = [...new Set(ownWords(facts).flatMap(secretsIn))]
+    .filter((secret) => secret.length >= SHORTEST)
+    .toSorted((one, other) => other.length - one.length);
+  if (secrets.length === 0) return { facts, restore: (answer: unknown) => answer };
+
+  const spelled = secrets.map((secret) => secret.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|');
+  const typed = new RegExp(`(?<!\\w)(?:${spelled})(?!\\w)`, 'g');
+  const hide = (text: string) =>
+    text.replace(typed, (secret) => `hidden-secret-${secrets.indexOf(secret) + 1}`);
+  const show = (text: string) =>
+    text.replace(STAND_IN, (standIn, number) => secrets[Number(number) - 1] ?? standIn);
+  return {
+    facts: mapTexts(facts, hide) as Facts,
+    restore: (answer: unknown) => mapTexts(answer, show),
+  };
+}
+
+function ownWords(value: unknown, areOwn = false): string[] {
+  if (typeof value === 'string') return areOwn ? [value] : [];
+  if (Array.isArray(value)) return value.flatMap((item) => ownWords(item, areOwn));
+  if (!isRecord(value)) return [];
+  return Object.entries(value).flatMap(([name, member]) => ownWords(member, areOwn || OWN_WORDS.test(name)));
+}
+
+function mapTexts(value: unknown, change: (text: string) => string): unknown {
+  if (Array.isArray(value)) return value.map((item) => mapTexts(item, change));
+  if (isRecord(value)) {
+    return Object.fromEntries(
+      Object.entries(value).map(([name, member]) => [name, mapTexts(member, change)]),
+    );
+  }
+  if (typeof value !== 'string') return value;
+  // What a step is to do travels as the text of a record, in which a quote is spelled otherwise.
+  const members = value.startsWith('{') ? parseJson(value) : null;
+  if (!isRecord(members)) return change(value);
+  const changed = JSON.stringify(mapTexts(members, change));
+  return changed === JSON.stringify(members) ? value : changed;
+}
