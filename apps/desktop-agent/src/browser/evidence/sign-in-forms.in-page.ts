@@ -2,6 +2,7 @@
 export interface AuthenticationFormSignals {
   readonly action: string;
   readonly passwordCount: number;
+  /** Fields for a secret that is set there, such as a new password or a key. Nobody signs in with it. */
   readonly newPasswordCount: number;
   /** Fields for a user name or an e-mail address. */
   readonly identityCount: number;
@@ -14,13 +15,24 @@ export function readSignInForms(forms: Element[]): AuthenticationFormSignals[] {
     return getComputedStyle(element).visibility === 'visible' && width > 0 && height > 0;
   }
 
+  function setsSecret(field: HTMLInputElement): boolean {
+    if (field.matches('[autocomplete="new-password" i]')) return true;
+    const names = ['name', 'id', 'aria-label', 'placeholder'].map((name) => field.getAttribute(name) ?? '');
+    const labels = [...(field.labels ?? [])].map((label) => label.textContent);
+    const words = [...names, ...labels].join(' ').replace(/([a-z])([A-Z])|_/g, '$1 $2');
+    return /\b(?:new|neues?|api|secret|key|token)\b|schlüssel/i.test(words);
+  }
+
   function signalsOf(form: Element): AuthenticationFormSignals {
-    const count = (selector: string) =>
-      [...form.querySelectorAll(selector)].slice(0, 6).filter(isVisible).length;
+    const shown = (selector: string) =>
+      [...form.querySelectorAll<HTMLInputElement>(selector)].slice(0, 6).filter(isVisible);
+    const count = (selector: string) => shown(selector).length;
+    const passwords = shown('input[type="password" i], input[autocomplete="new-password" i]');
+    const newPasswordCount = passwords.filter(setsSecret).length;
     return {
       action: form.getAttribute('action') ?? '',
-      passwordCount: count('input[type="password" i]:not([autocomplete="new-password" i])'),
-      newPasswordCount: count('input[autocomplete="new-password" i]'),
+      passwordCount: passwords.length - newPasswordCount,
+      newPasswordCount,
       identityCount: count('input[type="email" i], input[autocomplete="username" i]'),
       oneTimeCodeCount: count('input[autocomplete="one-time-code" i]'),
     };

@@ -62,6 +62,11 @@ test('a task waits at a sign-in page, and goes on in the same page afterwards', 
   html = '<p>Welcome</p>';
   expect((await task(url, { continuation: 'login_complete' })).message).toContain('Welcome');
   expect(tabs.runtime.context.pages()).toHaveLength(1);
+
+  const profile = '<form><input name="name"><label>New password <input type="password"></label></form>';
+  const notSignIn = await task(tabs.serve(profile));
+  expect(notSignIn).toMatchObject({ retryable: false, reason: 'browser_protected_page' });
+  expect(notSignIn.message).toContain('do this step yourself');
 });
 
 test('an address that does not open, and a model that fails, are told in their own words', async () => {

@@ -118,8 +118,16 @@ export async function withSignInRequest(execution: TaskExecution, page: Page): P
   const forms = await readBrowserContext(() => collectAuthenticationFormSignals(page), {
     timeoutMs: SIGN_IN_LOOK_MS,
   }).catch(() => null);
-  if (!forms?.some((form) => form.passwordCount + form.newPasswordCount + form.oneTimeCodeCount > 0))
-    return execution;
+  const isSignIn = forms?.some(
+    ({ passwordCount, newPasswordCount, oneTimeCodeCount }) =>
+      oneTimeCodeCount > 0 || (passwordCount > 0 && newPasswordCount === 0),
+  );
+  if (!isSignIn) {
+    if (!forms?.some(({ newPasswordCount }) => newPasswordCount > 0)) return execution;
+    const message =
+      'This page has a field for a password or a key, and I don’t work on such pages. Please do this step yourself.';
+    return { ...execution, message, retryable: false };
+  }
   const loginService = plainHostname(new URL(page.url()));
   return {
     ...execution,

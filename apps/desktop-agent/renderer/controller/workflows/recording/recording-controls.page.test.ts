@@ -73,7 +73,13 @@ test('a failed test is tried again without asking or saving again, and only on i
   const typed = { action: 'fill', selector: '#b', value: 'Groceries' };
   const { seen, press, replay, request, dialogs, redraw } = await record([click, typed]);
   replay.mockResolvedValueOnce({ ok: false, error: 'The button is gone.' });
+  let statusWhileAsked = '';
+  dialogs.confirmOrvanAction.mockImplementationOnce(async () => {
+    statusWhileAsked = seen.status;
+    return false;
+  });
   await press();
+  expect(statusWhileAsked).toContain('Recording ready to verify');
   expect(seen.card).toMatchObject({
     title: 'Replay needs attention',
     primaryLabel: 'Retry test',

@@ -46,10 +46,6 @@ export async function saveAndTestPendingRecording(
   }
   pending.savedWorkflowId ??= await save(pending, signal);
 
-  feature('browserExecutionStatus').setText(
-    'Testing recorded automation',
-    'Replaying the captured steps, adapting to the live page, and verifying the result…',
-  );
   pending.submitForReview ??= await dialogs.confirmOrvanAction({
     owner,
     title: 'Submit after verification?',
@@ -58,6 +54,10 @@ export async function saveAndTestPendingRecording(
     cancelLabel: 'Keep local',
   });
   signal.throwIfAborted();
+  feature('browserExecutionStatus').setText(
+    'Testing recorded automation',
+    'Replaying the captured steps, adapting to the live page, and verifying the result…',
+  );
   return replayRecordedWorkflow(pending.savedWorkflowId, {
     submitForReview: pending.submitForReview,
     startsAnew: true,
