@@ -1,4 +1,5 @@
-// The one rule for what the person typed into pages and would miss, and the question before it is lost.
+// What the person typed into pages and would miss, by whether the page closes or loads again, and the question before
+// a close.
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { Dialogs, PageScript, ShellWindow } from '#shell/types/index.ts';
 import { browserPageTitle, type Tab } from '../tab.ts';
@@ -22,13 +23,24 @@ const QUESTIONS: Readonly<Record<Closing, { readonly message: string; readonly c
   application: { message: `Quit ${BRAND_NAME}?`, close: 'Quit' },
 };
 
-/** Whether the page holds a text of the person's that they would miss. One too busy to say so is taken at its keys. */
-export async function holdsTypedText({ view, typedInto, userVisible, discardedPage }: Tab): Promise<boolean> {
-  if (!typedInto || !userVisible || discardedPage || view.state.crashed) return false;
+/** Whether the page holds a text of the person's that they would miss when it closes. */
+export async function holdsTypedText(tab: Tab): Promise<boolean> {
+  return tab.typedInto && askPage(tab, false);
+}
+
+/** Whether the page holds anything of the person's, which it would lose by loading again. Pasting needs no key. */
+export function holdsAnythingTyped(tab: Tab): Promise<boolean> {
+  return askPage(tab, true);
+}
+
+/** A page too busy to answer is taken at its keys. */
+async function askPage(tab: Tab, isAnythingMissed: boolean): Promise<boolean> {
+  const { view, typedInto, userVisible, discardedPage } = tab;
+  if (!userVisible || discardedPage || view.state.crashed) return false;
   const answers = view.frames.map((frame) =>
     frame
-      .call(holdsUnsentText, [], { timeoutMs: ASK_PAGE_LIMIT_MS })
-      .catch((error) => error.code === 'timeout'),
+      .call(holdsUnsentText, [isAnythingMissed], { timeoutMs: ASK_PAGE_LIMIT_MS })
+      .catch((error) => typedInto && error.code === 'timeout'),
   );
   return (await Promise.all(answers)).includes(true);
 }

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 
 import { GENERAL_SPACE_KEY } from '#shared/home/contract.ts';
+import type { BrowserTabView } from '../../../contracts/tabs/chrome/tab-strip.ts';
+import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { TaskTabs } from '../../../page/workspace/task-tabs.ts';
 import { WorkspaceStateStore } from '../../../page/workspace/workspace-state-store.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -28,7 +30,13 @@ test('open tasks are listed again after a start, but nothing of those that are p
       },
     });
     const tabs = new TaskTabs();
-    const browser = { snapshot: () => ({ browserTabOrder: [] }), patch() {} };
+    let order = [HOME_TAB_ID, 'web', 'last'];
+    const browser = {
+      snapshot: () => ({ browserTabOrder: order }),
+      patch(change: { browserTabOrder: string[] }) {
+        order = change.browserTabOrder;
+      },
+    };
     const workspace = new WorkspaceStateStore();
     const kept = createKeptTaskTabs(
       { stores: { browser, tabs, workspace } } as unknown as PageParts,
@@ -38,7 +46,8 @@ test('open tasks are listed again after a start, but nothing of those that are p
     return {
       tabs,
       workspace,
-      remember: () => kept.remember([]),
+      remember: (strip: readonly object[] = []) => kept.remember(strip as readonly BrowserTabView[]),
+      order: () => order,
       titles: () => tabs.pages().map(({ title }) => title),
     };
   }
@@ -52,11 +61,13 @@ test('open tasks are listed again after a start, but nothing of those that are p
     first.tabs.setSnapshot(id, { revision: 1 });
   }
   first.workspace.selectTab(first.tabs.url('Trip'), GENERAL_SPACE_KEY);
-  first.remember();
+  // Home is closed, and is back after the start.
+  first.remember([{ id: 'web' }, { taskId: 'Trip' }, { id: 'last' }]);
   expect(stored).not.toContain('Secret');
 
   const second = start();
   expect(second.titles()).toEqual(['Trip']);
+  expect(second.order().filter((id) => id !== HOME_TAB_ID)).toEqual(['web', second.tabs.url('Trip'), 'last']);
   expect(second.workspace.rememberedTab(GENERAL_SPACE_KEY)).toBe(second.tabs.url('Trip'));
   second.tabs.open('Letter', 'Letter', {});
   second.tabs.setSnapshot('Letter', { revision: 1 });

@@ -3,6 +3,7 @@ import * as v from 'valibot';
 import { GENERAL_SPACE_KEY } from '#shared/home/contract.ts';
 import type { BrowserTabView } from '../../../contracts/tabs/chrome/tab-strip.ts';
 import { redactSensitiveTaskText } from '../../../page/utilities/redact-task-text.ts';
+import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { insertTabAt } from './tab-order.ts';
@@ -12,7 +13,7 @@ const KeptTask = v.object({
   title: v.string(),
   spaceId: v.nullable(v.string()),
   minimized: v.boolean(),
-  /** In the strip. */
+  /** In the strip, not counting Home: it may be closed, and stands in front after a start. */
   place: v.number(),
   /** Its Space shows it when the person comes back there. */
   isShownFirst: v.optional(v.boolean(), false),
@@ -71,7 +72,7 @@ export function createKeptTaskTabs(
       kept = isFirst ? Object.values(stored).flat() : (stored[windowId] ?? []);
       if (isFirst) setUiPreference('openTaskTabs', JSON.stringify({ [windowId]: kept }));
 
-      let order = browser.snapshot().browserTabOrder;
+      let order = browser.snapshot().browserTabOrder.filter((id) => id !== HOME_TAB_ID);
       for (const task of kept.toSorted((a, b) => a.place - b.place)) {
         const { id, title, spaceId, minimized, place, isShownFirst } = task;
         if (tabs.get(id)) continue;
@@ -87,6 +88,7 @@ export function createKeptTaskTabs(
     remember(strip: readonly BrowserTabView[]): void {
       if (!windowId) return;
       const before = new Map(kept.map((task) => [task.id, task]));
+      const places = strip.filter((tab) => tab.id !== HOME_TAB_ID);
       const now = tabs
         .pages()
         // One without a snapshot was never saved, unless it is still as it came back. A private one leaves no trace.
@@ -95,8 +97,8 @@ export function createKeptTaskTabs(
           return !detached && !incognito && !isDeleted && (snapshot || before.has(taskId));
         })
         .map(({ id: tabId, taskId: id, title, spaceId, minimized = false }) => {
-          const index = strip.findIndex((tab) => tab.taskId === id);
-          const place = index < 0 ? (before.get(id)?.place ?? strip.length) : index;
+          const index = places.findIndex((tab) => tab.taskId === id);
+          const place = index < 0 ? (before.get(id)?.place ?? places.length) : index;
           // It may be the task's own words.
           const safeTitle = redactSensitiveTaskText(title).slice(0, LONGEST_TITLE);
           const isShownFirst = workspace.rememberedTab(spaceId ?? GENERAL_SPACE_KEY) === tabId;

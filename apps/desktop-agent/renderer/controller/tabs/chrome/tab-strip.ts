@@ -14,6 +14,7 @@ import { createKeptTaskTabs } from './kept-task-tabs.ts';
 import { createMinimizing } from './minimize-tab.ts';
 import { createTabListController } from './tab-list.ts';
 import { insertTabAt, relativeTab, reorderSubset, successorOf, swapTab, tabAt } from './tab-order.ts';
+import { createTabTrail } from './tab-trail.ts';
 import { buildTabViews, tabIcons } from './tab-views.ts';
 
 interface ExpectedDrop {
@@ -41,6 +42,12 @@ export function createTabStrip(page: PageParts): TabStripController {
         readonly opening: Promise<unknown>;
       }
     | undefined;
+  /** Of tabs that the person opened without a link. */
+  const leftForNew = new Map<string, string>();
+  const trail = createTabTrail((tabId) => {
+    const linkedFrom = browser.listedPage(tabId)?.openerId ?? browser.resources.linkedPageOpeners.get(tabId);
+    return linkedFrom ? (tabs.forNative(linkedFrom)?.id ?? linkedFrom) : leftForNew.get(tabId);
+  });
   let held: { pages?: readonly PageListEntry[] | undefined } | undefined;
 
   const order = () => rendered.map(({ id }) => id);
@@ -65,6 +72,18 @@ export function createTabStrip(page: PageParts): TabStripController {
     // A blank tab or a document of ours may have been there already.
     const isReused = made.length === 0 && shown?.id !== leftId && (shown?.isBlank || shown?.internal);
     return isReused ? shown : made.at(-1);
+  }
+
+  function followShown(): void {
+    const shown = activeTab();
+    if (!shown || shown.isPending) return;
+    if (meant?.leftId && !meant.knownIds.includes(shown.id)) leftForNew.set(shown.id, meant.leftId);
+    trail.follow(shown.id, order());
+  }
+
+  function successorAfterClose(tabId: string): string {
+    const closing = browser.resources.closingBrowserTabIds;
+    return trail.sourceOf(tabId, closing) ?? successorOf(order(), tabId, closing);
   }
 
   const interactions: TabStripInteractions = {
@@ -117,6 +136,7 @@ export function createTabStrip(page: PageParts): TabStripController {
     rendered = buildTabViews(page.stores, page.chromeSources, { hasHome: !tabWindow.isTabOnly() });
     // A drag that is given up goes back to the order from before it.
     if (!before.dragBrowserPageOrder) browser.patch({ browserTabOrder: order() });
+    followShown();
     tabList.update(rendered);
     if (!before.draggingBrowserPageId) keptTasks.remember(rendered);
     feature('browserTabs').render({
@@ -168,7 +188,7 @@ export function createTabStrip(page: PageParts): TabStripController {
   return Object.freeze<TabStripController>({
     renderOpenBrowserPages: render,
     renderedTabs: () => rendered,
-    successorAfterClose: (tabId) => successorOf(order(), tabId, browser.resources.closingBrowserTabIds),
+    successorAfterClose,
     activateRelativeBrowserTab: (offset) => open(relativeTab(order(), activeTab()?.id ?? '', offset)),
     activateBrowserTabAt: (index, options) => open(tabAt(order(), index, options)),
     async openMeantTab(open) {
