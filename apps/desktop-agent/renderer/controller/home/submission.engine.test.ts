@@ -78,8 +78,8 @@ function runtime(): void {
   });
 }
 
-async function openHome(): Promise<Page> {
-  const page = await pages.open({ before: runtime });
+async function openHome(host = () => {}): Promise<Page> {
+  const page = await pages.open({ before: `(${runtime})(); (${host})()` });
   await page.locator('#start-command:focus').waitFor();
   return page;
 }
@@ -120,6 +120,49 @@ test('follow-ups typed while a turn runs are answered in order, each after the o
     .toEqual(['first', 'To: first', 'second', 'To: second', 'third', 'To: third']);
   const surfaces = (await told<{ entrySurface: string }[]>(page, 'asked')).map((turn) => turn.entrySurface);
   expect(surfaces).toEqual(['home', 'task_follow_up', 'task_follow_up']);
+});
+
+/** A host whose new tabs never come, and which changes the view when the test says so. */
+function slowHost(): void {
+  const change = Promise.withResolvers<void>();
+  const orvanBrowser = {
+    create: () => new Promise(() => {}),
+    async beginSurfacePresentation({ documentKind }: { documentKind: string }) {
+      if (documentKind === 'home' && Reflect.get(window, 'asked').length > 0) await change.promise;
+      return { token: '' };
+    },
+  };
+  Object.assign(window, { orvanBrowser, changeView: change.resolve });
+}
+
+test('a follow-up leaves the screen to a tab that is opening, and runs when the person is back', async () => {
+  const page = await openHome(slowHost);
+  await type(page, 'first');
+  await page.locator('#command:focus').waitFor();
+  await type(page, 'second');
+  await page.getByPlaceholder('Follow-up queued').waitFor();
+  await page.locator('#browser-tab-new').click();
+  await answer(page);
+  const saved = () => told<{ result: { status: string } }[]>(page, 'saved');
+  await expect.poll(async () => (await saved()).at(-1)?.result.status).toBe('completed');
+  expect(await told(page, 'asked')).toHaveLength(1);
+
+  await page.getByRole('tab', { name: 'first' }).click();
+  await answer(page);
+  await expect.poll(() => messages(page)).toEqual(['first', 'To: first', 'second', 'To: second']);
+});
+
+test("what is typed right after a click on Home's tab is in its composer", async () => {
+  const page = await openHome(slowHost);
+  await type(page, 'first');
+  await page.locator('#command:focus').waitFor();
+  await page.getByRole('tab', { name: 'New tab' }).click();
+  await page.keyboard.type('why tides');
+  await page.evaluate(() => Reflect.get(window, 'changeView')());
+  const composer = page.locator('#start-command:focus');
+  await composer.waitFor();
+  await page.keyboard.type(' come');
+  expect(await composer.inputValue()).toBe('why tides come');
 });
 
 test('Enter in an empty field stops nothing; the button does, whatever the answer says then', async () => {

@@ -87,7 +87,7 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
   const queue = feature('taskExecution').createFollowUpQueue({
     task: {
       currentId: () => task.snapshot().currentTaskId,
-      isShown: () => page.browser.selectedTaskOwnsSurface(),
+      isShown: () => page.browser.selectedTaskStays(),
       isWorking: (taskId) => hasPendingTurn(page, taskId),
       session: (taskId) => tabs.session(taskId),
     },

@@ -1,24 +1,65 @@
+const homeComposer = () => document.querySelector<HTMLTextAreaElement>('#start-command');
+
 /**
  * Keeps what a person types while the application opens and there is no field for it yet. The answer, called when the
  * first screen is there, writes it into Home's composer.
  */
 export function keepEarlyTyping({ document }: Window): () => void {
   let text = '';
-
-  function keep({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
-    if (ctrlKey || metaKey || altKey) return;
-    if (key === 'Backspace') text = text.slice(0, -1);
-    else if ([...key].length === 1) text += key;
-  }
-
+  const keep = (event: KeyboardEvent) => {
+    text = withKey(text, event) ?? text;
+  };
   document.addEventListener('keydown', keep);
   return () => {
     document.removeEventListener('keydown', keep);
-    const composer = document.querySelector<HTMLTextAreaElement>('#start-command');
-    if (!text.trim() || !composer?.checkVisibility()) return;
-    composer.focus({ preventScroll: true });
-    composer.setSelectionRange(composer.value.length, composer.value.length);
-    // As if it were typed now: the composer hears of it, and the person can take it back.
-    document.execCommand('insertText', false, text);
+    write(text);
   };
+}
+
+/** The same for what is typed on Home's tab, or anywhere but in a field, until Home's composer has the keyboard. */
+export async function keepTypingUntilHome<Result>(opening: Promise<Result>): Promise<Result> {
+  let text = '';
+  const ending = new AbortController();
+  const { signal } = ending;
+
+  function keep(event: KeyboardEvent): void {
+    const isInField =
+      event.target instanceof Element && event.target.matches('input, textarea, [contenteditable]');
+    // A space that begins nothing presses the button that has the keyboard.
+    if (isInField || event.defaultPrevented || (event.key === ' ' && !text)) return;
+    const next = withKey(text, event);
+    if (next === undefined) return;
+    text = next;
+    event.preventDefault();
+  }
+
+  function writeAtOnce({ target }: FocusEvent): void {
+    if (target !== homeComposer()) return;
+    ending.abort();
+    write(text);
+  }
+
+  document.addEventListener('keydown', keep, { signal });
+  document.addEventListener('focusin', writeAtOnce, { signal });
+  try {
+    return await opening;
+  } finally {
+    ending.abort();
+  }
+}
+
+/** Undefined for a key that writes nothing. */
+function withKey(text: string, { key, ctrlKey, metaKey, altKey }: KeyboardEvent): string | undefined {
+  if (ctrlKey || metaKey || altKey) return undefined;
+  if (key === 'Backspace') return text.slice(0, -1);
+  return [...key].length === 1 ? text + key : undefined;
+}
+
+function write(text: string): void {
+  const composer = homeComposer();
+  if (!text.trim() || !composer?.checkVisibility()) return;
+  composer.focus({ preventScroll: true });
+  composer.setSelectionRange(composer.value.length, composer.value.length);
+  // As if it were typed now: the composer hears of it, and the person can take it back.
+  document.execCommand('insertText', false, text);
 }

@@ -22,18 +22,11 @@ export function listenForExecutions(page: PageParts): void {
 
 /** Whether the event is of the latest turn of the task that the user looks at, and isn't just leaving. */
 function isOnScreen(page: PageParts, { id, taskId, turnId }: BrowserExecutionMessage): boolean {
-  const { task, tabs, workspace } = page.stores;
+  const { task, tabs } = page.stores;
   const isCurrentTurn =
     taskId === task.snapshot().currentTaskId && turnId === tabs.get(taskId)?.snapshot?.lastTurnId;
   if (!id || !turnId || !isCurrentTurn) return false;
-  const { pendingTabId } = workspace.snapshot();
-  const { browserSurface: surface } = page;
-  const tabId = tabs.url(taskId);
-  const isLeaving =
-    (surface.isPending() && !surface.isPending({ tabId })) || (pendingTabId !== '' && pendingTabId !== tabId);
-  return (
-    !isLeaving && page.browser.selectedTaskOwnsSurface() && !page.navigation.hasFullPageWorkspaceSurface()
-  );
+  return page.browser.selectedTaskStays() && !page.navigation.hasFullPageWorkspaceSurface();
 }
 
 async function followExecution(page: PageParts, event: BrowserExecutionMessage): Promise<void> {

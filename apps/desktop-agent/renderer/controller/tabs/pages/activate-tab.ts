@@ -1,6 +1,7 @@
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { PageListEntry } from '#shared/tabs/pages.ts';
 import type { TabActivationOptions, TabSwitching } from '../../../contracts/tabs/pages/operations.ts';
+import { keepTypingUntilHome } from '../../../page/start/early-typing.ts';
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { activateTask } from './activate-task.ts';
@@ -26,12 +27,14 @@ export function createTabActivation(
     try {
       if (taskId || tabId === HOME_TAB_ID) leaveAddressBox(page);
       if (taskId) return await activateTask(page, taskId, options);
-      if (tabId === HOME_TAB_ID) return await page.navigation.handleHomeNavigation();
+      if (tabId === HOME_TAB_ID) return await keepTypingUntilHome(page.navigation.handleHomeNavigation());
       return entry ? await activatePage(entry, options) : false;
     } finally {
       changeDepth(-1);
       if (isLatest() || workspace.snapshot().pendingTabId === pendingTabId) showPending('');
       if (taskId) afterTask(taskId);
+      // Where nothing has opened, the task is still there, and what waited for it meanwhile.
+      else page.taskLifecycle.drainQueuedFollowUps();
     }
   }
 

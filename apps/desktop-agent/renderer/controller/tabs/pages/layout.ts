@@ -16,7 +16,7 @@ const pageArea = () => document.getElementById('browser-webview-stack');
 
 /** Shows and hides the browser in the window, and keeps the host's page on its place while the layout moves. */
 export function createBrowserLayout(page: PageParts): BrowserLayout {
-  const { browser, task, workspace, view } = page.stores;
+  const { browser, task, tabs, workspace, view } = page.stores;
   const taskOwnsBrowserDocument = () => workspace.presentation().taskOwnsBrowserDocument;
   const resize = { frame: 0, withComposer: false };
   const sync = { frame: 0, deadline: 0 };
@@ -27,6 +27,18 @@ export function createBrowserLayout(page: PageParts): BrowserLayout {
 
   // A sidebar that made room for the list of recent tasks expands again when that closes, whoever closed it.
   page.lifetime.add(workspace.subscribe(() => syncWorkspaceLayout()));
+
+  const selectedTaskOwnsSurface = () =>
+    Boolean(task.snapshot().currentTaskId) &&
+    (workspace.snapshot().selectedTabDocumentKind === 'task' || taskOwnsBrowserDocument());
+
+  function isLeavingTask(): boolean {
+    const { browserSurface: surface } = page;
+    const { pendingTabId } = workspace.snapshot();
+    const tabId = tabs.url(task.snapshot().currentTaskId ?? '');
+    const isOtherComing = surface.isPending() && !surface.isPending({ tabId });
+    return isOtherComing || (pendingTabId !== '' && pendingTabId !== tabId);
+  }
 
   function setBrowserWorkspaceVisible(visible: boolean): void {
     if (visible) {
@@ -104,9 +116,8 @@ export function createBrowserLayout(page: PageParts): BrowserLayout {
     scheduleBrowserResizeSync,
     scheduleBrowserSurfaceSync,
     taskOwnsBrowserDocument,
-    selectedTaskOwnsSurface: () =>
-      Boolean(task.snapshot().currentTaskId) &&
-      (workspace.snapshot().selectedTabDocumentKind === 'task' || taskOwnsBrowserDocument()),
+    selectedTaskOwnsSurface,
+    selectedTaskStays: () => selectedTaskOwnsSurface() && !isLeavingTask(),
   };
 }
 
