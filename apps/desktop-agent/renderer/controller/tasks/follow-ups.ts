@@ -50,8 +50,11 @@ function pageContext({ stores: { workspace, browser } }: PageParts): TaskTurnOpt
 /** The follow-ups that wait for the task on screen, and how the composer tells of them. */
 export function createFollowUps(page: PageParts): FollowUpQueue {
   const { task, tabs, view } = page.stores;
+  let told = { taskId: task.snapshot().currentTaskId, status: '' };
   const tell = (phase: 'queued' | 'running') => (count: number) => {
-    view.statusEl.textContent = feature('taskComposer').renderFollowUp({ phase, count }).status;
+    const { status } = feature('taskComposer').renderFollowUp({ phase, count });
+    told = { taskId: task.snapshot().currentTaskId, status };
+    view.statusEl.textContent = status;
     showWaiting();
     page.unsentText.keep();
   };
@@ -63,6 +66,12 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
     const children = page.conversation.redactSensitiveTaskText(texts.join('\n'));
     composer.patch('followup-queue', { children, hidden: waiting.length === 0 });
     composer.patch('followup-take-back', { hidden: waiting.length === 0 });
+  }
+
+  /** What was told of one task says nothing about the next. */
+  function forgetFormerTask(): void {
+    const isFormer = task.snapshot().currentTaskId !== told.taskId;
+    if (isFormer && view.statusEl.textContent === told.status) view.statusEl.textContent = '';
   }
 
   /** What waits is in the field again, before what has been written there since, and its files with it. */
@@ -103,6 +112,7 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
   });
   page.lifetime.add(() => queue.dispose());
   page.lifetime.add(task.subscribe(showWaiting));
+  page.lifetime.add(task.subscribe(forgetFormerTask));
   page.lifetime.add(composer.on('followup-take-back', 'click', takeBack));
   return queue;
 }

@@ -68,6 +68,7 @@ export function createRecentTasks(page: PageParts): RecentTasks {
       getActionCommands: () => task.snapshot().actionCommands,
       getPhaseSnapshot: (taskId) =>
         feature('taskExecution').taskPhaseSnapshot(taskId, turnSources(page.stores)),
+      hasFollowUp: (taskId) => page.followUps.waiting(taskId).length > 0,
       privacy,
     },
     shell: { state: workspace },

@@ -16,6 +16,7 @@ let answer: unknown;
 let current: string | null;
 let isPrivate: boolean;
 let query: string;
+let followedUp: string;
 const shell = { selectedTabDocumentKind: 'home', taskHistoryOpen: false, taskSwitcherCollapsed: true };
 const list = document.createElement('ul');
 const view = createTaskSwitcher(list);
@@ -32,6 +33,7 @@ function open() {
       getStartedAt: () => 1,
       getActionCommands: () => ({}),
       getPhaseSnapshot: () => ({ phase: 'working', resultStatus: '', pending: true }),
+      hasFollowUp: (taskId) => taskId === followedUp,
       privacy: { isCurrent: () => isPrivate },
     },
     shell: {
@@ -71,6 +73,7 @@ beforeEach(() => {
   current = null;
   isPrivate = false;
   query = '';
+  followedUp = '';
   Object.assign(shell, { selectedTabDocumentKind: 'home', taskHistoryOpen: false });
 });
 
@@ -84,6 +87,9 @@ test('Home offers the recent tasks, each title once', async () => {
     'Send calendar invite: Needs input',
     'Running now: Working',
   ]);
+  followedUp = '1';
+  await controller.refreshTaskSwitcher();
+  expect(rows()[0]).toBe('Book the dentist: Follow-up queued');
 });
 
 test('the task on screen leads, follows its state, and cannot be chosen', async () => {

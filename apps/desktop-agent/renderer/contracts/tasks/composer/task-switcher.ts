@@ -72,6 +72,8 @@ export interface TaskSwitcherSources {
     getStartedAt(): number;
     getActionCommands(): Readonly<Record<string, string | undefined>>;
     getPhaseSnapshot(taskId: string): Pick<TaskPhase, 'phase' | 'resultStatus' | 'pending'>;
+    /** Whether a follow-up waits for the person to come back to the task. */
+    hasFollowUp(taskId: string): boolean;
     readonly privacy: Pick<TaskPrivacy, 'isCurrent'>;
   };
   readonly shell: { readonly state: WorkspaceState };
