@@ -30,7 +30,7 @@ test('what is typed while the agent works is answered in order, and a stop ends 
   await page.getByRole('button', { name: 'Show recent tasks' }).waitFor();
   for (const message of ['second', 'third', 'fourth']) await send(page, 'followup', message);
   await expect.poll(() => composer.getAttribute('placeholder')).toBe('3 follow-ups queued');
-  const waiting = page.getByLabel('Queued follow-ups').filter({ visible: true });
+  const waiting = page.getByLabel('Queued follow-ups', { exact: true }).filter({ visible: true });
   expect(await waiting.innerText()).toBe('Queued: second\nQueued: third\nQueued: fourth');
 
   await answer('first');
