@@ -43,6 +43,8 @@ export interface TodoActivityEntry {
     | 'completed'
     | 'reopened'
     | 'started'
+    | 'stopped'
+    | 'interrupted'
     | 'needs_input'
     | 'preparing'
     | 'prepared'

@@ -24,6 +24,9 @@ test('of the to-dos that ran when the runtime ended, those without a workflow ru
   await todos.reopenInterruptedTodos();
   const statuses = (await todos.listTodos()).map(({ title, status }) => `${title} ${status}`);
   expect(statuses.sort()).toEqual(['Run running', 'Task pending']);
+  await todos.updateTodo(run.id, { status: 'pending' });
+  const told = (await todos.listDailyTodoLog()).slice(0, 2).map(({ title, type }) => `${title} ${type}`);
+  expect(told).toEqual(['Run stopped', 'Task interrupted']);
 });
 
 test('a to-do whose step was refused no longer waits for the user', async () => {

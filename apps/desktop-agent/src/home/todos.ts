@@ -21,8 +21,13 @@ export type Todos = ReturnType<typeof createTodos>;
 export const TODO_FAILED = 'Task could not be completed.';
 const MOST_ACTIVITY = 500;
 
+type Note = readonly [type: TodoActivityEntry['type'] | null, detail: string];
+
+const STOPPED: Note = ['stopped', 'Task stopped before it was done.'];
+const INTERRUPTED: Note = ['interrupted', 'Task interrupted before it was done.'];
+
 /** What the log says when a to-do gets a status. Without a type it says it only of one that was done. */
-const STATUS_NOTES: Record<TodoStatus, [type: TodoActivityEntry['type'] | null, detail: string]> = {
+const STATUS_NOTES: Record<TodoStatus, Note> = {
   done: ['completed', 'Task marked complete.'],
   pending: [null, 'Task reopened.'],
   running: ['started', 'Task started by the user.'],
@@ -97,13 +102,17 @@ export function createTodos(rootDir: string, prepare: PrepareTodoGroundwork) {
   /** No turn outlives the runtime. The run of a workflow does, and its to-do leads back to it. */
   async function reopenInterruptedTodos(): Promise<void> {
     const wasInterrupted = ({ status, workflowRunId }: TodoRecord) => status === 'running' && !workflowRunId;
-    await changeAll(wasInterrupted, { status: 'pending' });
+    await changeAll(wasInterrupted, { status: 'pending' }, INTERRUPTED);
   }
 
-  async function changeAll(isMeant: (todo: TodoRecord) => boolean, patch: TodoPatch): Promise<void> {
+  async function changeAll(
+    isMeant: (todo: TodoRecord) => boolean,
+    patch: TodoPatch,
+    stopped?: Note,
+  ): Promise<void> {
     if (!(await store.read()).todos.some(isMeant)) return;
     await store.change((queue) => {
-      for (const todo of queue.todos.filter(isMeant)) applyPatch(queue, todo, patch);
+      for (const todo of queue.todos.filter(isMeant)) applyPatch(queue, todo, patch, stopped);
     });
   }
 
@@ -163,13 +172,21 @@ function findTodo({ todos }: Queue, id: string): Draft<TodoRecord> {
   return todos.find((todo) => todo.id === id) ?? refuse('Task was not found.');
 }
 
-function applyPatch(queue: Queue, todo: Draft<TodoRecord>, patch: TodoPatch): TodoRecord {
+/** `stopped` is what the log says of a to-do that was under way and is open again. */
+function applyPatch(
+  queue: Queue,
+  todo: Draft<TodoRecord>,
+  patch: TodoPatch,
+  stopped: Note = STOPPED,
+): TodoRecord {
   const wasDone = todo.status === 'done';
+  const wasUnderWay = todo.status === 'running' || todo.status === 'needs_input';
   Object.assign(todo, patch, { id: todo.id, updatedAt: now() });
   const { status } = patch;
   if (!status || (wasDone && status === 'done')) return todo;
-  const [type, detail] =
-    status === 'ready' && !todo.groundwork ? [null, 'Task updated.'] : STATUS_NOTES[status];
+  const isStopped = status === 'pending' && wasUnderWay;
+  const note = isStopped ? stopped : STATUS_NOTES[status];
+  const [type, detail] = status === 'ready' && !todo.groundwork ? [null, 'Task updated.'] : note;
   const loggedAs = wasDone ? 'reopened' : type;
   if (loggedAs) log(queue, todo, loggedAs, (status === 'failed' && todo.error) || detail);
   return todo;

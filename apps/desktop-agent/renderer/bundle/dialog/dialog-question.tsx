@@ -58,7 +58,7 @@ export function DialogQuestion({ options, idPrefix, onDanger }: DialogQuestionPr
         {options.eyebrow && <small className="dialog-eyebrow">{options.eyebrow}</small>}
         <h2 id={`${idPrefix}-title`}>{title}</h2>
         <p id={`${idPrefix}-detail`} className="dialog-detail">
-          {options.detail}
+          {options.detail !== options.inputLabel && options.detail}
           <DetailLink link={options.detailLink} />
         </p>
       </header>

@@ -25,6 +25,8 @@ const EMPTY_MESSAGES = {
 const ACTIVITY_LABELS: Readonly<Record<string, string>> = {
   added: 'Added',
   started: 'Started',
+  stopped: 'Stopped',
+  interrupted: 'Interrupted',
   needs_input: 'Needs input',
   preparing: 'Preparing',
   prepared: 'Prepared',

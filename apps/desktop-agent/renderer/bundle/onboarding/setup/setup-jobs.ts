@@ -70,6 +70,8 @@ interface Finished {
   readonly completeStatus?: string | undefined;
   /** There was nothing to bring over. */
   readonly empty?: boolean;
+  /** The message tells what is still to be done, and stays until the person goes on. */
+  readonly staysOpen?: boolean;
   readonly warning?: string | undefined;
   /** Does it again, after a warning. */
   readonly retry?: Attempt;
@@ -301,7 +303,8 @@ export function emailVerificationJob(
     async run() {
       const { savedIn } = await requestVerification(email);
       if (!savedIn) return {};
-      return { completionMessage: `Open the verification link in ${savedIn}.`, completeStatus: 'Link ready' };
+      const completionMessage = `Open the verification link in ${savedIn}.`;
+      return { completionMessage, completeStatus: 'Link ready', staysOpen: true };
     },
   };
 }

@@ -1,7 +1,7 @@
 import { render } from 'preact';
 import { act } from 'preact/test-utils';
 import { expect, test, vi } from 'vitest';
-import type { SetupJob } from './setup-jobs.ts';
+import { emailVerificationJob, type SetupJob } from './setup-jobs.ts';
 import { BrowserSetupProgress } from './setup-progress.tsx';
 import { createBrowserSetupJobs } from './setup-runner.ts';
 
@@ -21,5 +21,16 @@ test('left alone, the card goes from one imported browser to the next, and then 
     await act(async () => void (await vi.advanceTimersByTimeAsync(3500)));
   }
   expect(document.body.textContent).toBe('');
+  vi.useRealTimers();
+});
+
+test('the card stays while it tells where the verification link lies', async () => {
+  vi.useFakeTimers();
+  const jobs = createBrowserSetupJobs();
+  render(<BrowserSetupProgress jobs={jobs} />, document.body);
+  const sent = { savedIn: '/mail/link.txt' } as never;
+  await act(() => jobs.start([emailVerificationJob('ada@example.com', async () => sent)]));
+  await act(async () => void (await vi.advanceTimersByTimeAsync(10_000)));
+  expect(document.body.textContent).toContain('Open the verification link in /mail/link.txt.');
   vi.useRealTimers();
 });

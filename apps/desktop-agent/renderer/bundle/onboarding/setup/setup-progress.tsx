@@ -104,7 +104,8 @@ function SetupCard({ jobs }: { readonly jobs: BrowserSetupJobs }) {
   }, [autoKey]);
 
   const isDone =
-    group?.kind !== 'passwords' && group?.jobs.every((step) => isSettled(step) && !needsAction(step));
+    group?.kind !== 'passwords' &&
+    group?.jobs.every((step) => isSettled(step) && !needsAction(step) && !step.staysOpen);
   const mayEnd = !running && open.length === 0;
   const isWaiting = isDone === true && !isExpanded && (next !== undefined || mayEnd);
   useIdleMoment(card, isWaiting ? group?.key : undefined, () => (next ? goTo(next, false) : jobs.dismiss()));

@@ -46,6 +46,7 @@ export interface SetupStep
   readonly warningAcknowledged?: boolean;
   readonly canceled?: boolean;
   readonly empty?: boolean;
+  readonly staysOpen?: boolean;
 }
 
 export interface SetupProgress {
@@ -168,7 +169,8 @@ export function createBrowserSetupJobs(): BrowserSetupJobs {
       entry.attempt = outcome.retry ?? entry.attempt;
       change(entry, { state: 'error', message: outcome.message });
     } else {
-      const { warning, retry, completionMessage, completeStatus, empty = false, followUps = [] } = outcome;
+      const { warning, retry, completionMessage, completeStatus, followUps = [] } = outcome;
+      const { empty = false, staysOpen = false } = outcome;
       if (warning && retry) entry.attempt = retry;
       const added = followUps
         .filter(({ id }) => !entries.some((known) => known.job.id === id))
@@ -179,6 +181,7 @@ export function createBrowserSetupJobs(): BrowserSetupJobs {
         message: [completionMessage || job.complete, warning].filter(Boolean).join(' '),
         completeStatus: completeStatus ?? job.completeStatus,
         empty,
+        staysOpen,
       });
       return added.filter(({ step }) => step.state === 'pending');
     }

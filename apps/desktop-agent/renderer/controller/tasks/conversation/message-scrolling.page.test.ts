@@ -62,3 +62,13 @@ test.each([
   expect(scroller.scrollTop).toBe(expected);
   vi.unstubAllGlobals();
 });
+
+test('at the end of a turn the approval that waits comes into view, not the message before it', () => {
+  document.body.innerHTML = '<main><p></p><div id="task-inline-approval"><button></button></div></main>';
+  const shown: Element[] = [];
+  const approval = place(document.getElementById('task-inline-approval'), 700, 1100);
+  approval.scrollIntoView = () => void shown.push(approval);
+  const scroller = place(document.querySelector('main'), 0, 800);
+  scrollingIn(scroller).settleCompletedConversationViewport(false);
+  expect(shown).toEqual([approval]);
+});

@@ -86,6 +86,9 @@ export function createMessageScrolling({
     },
 
     settleCompletedConversationViewport(isFollowUp: boolean, alignLatestMessageStart = false) {
+      // What waits for an answer is more urgent than what was said before it.
+      const approval = document.getElementById('task-inline-approval');
+      if (approval?.hasChildNodes()) return approval.scrollIntoView({ block: 'nearest' });
       if (!isFollowUp) return resetViewportPosition();
       const latest = conversation.lastMessageElement();
       if (alignLatestMessageStart) scrollConversationMessageStartIntoView(latest);

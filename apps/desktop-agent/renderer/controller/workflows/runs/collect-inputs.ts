@@ -221,7 +221,8 @@ async function askInOneForm(prompt: Prompt, workflow: AskingWorkflow, fields: re
 }
 
 async function askAlone(prompt: Prompt, field: Field, card: TaskInputOptions) {
-  let detail = field.description || `Enter the ${field.label} to continue.`;
+  const request = field.label.endsWith('?') ? field.label : `Enter the ${field.label} to continue.`;
+  let detail = field.description || request;
   let entered: string | undefined;
   for (;;) {
     const { label, type, required, placeholder, value } = entryOf(field, entered);

@@ -7,11 +7,21 @@ export function createTaskInlineApproval(host: HTMLElement | null): TaskInlineAp
   let count = 0;
   return Object.freeze({
     open(approval) {
+      if (!host) return;
+      const isReadingAbove = isGrowingBelowView(host);
       // A card of its own for each question: nothing that was done to the one before may stay.
-      if (host) flushSync(() => render(<InlineApprovalCard key={++count} {...approval} />, host));
+      flushSync(() => render(<InlineApprovalCard key={++count} {...approval} />, host));
+      // A message that was added just before scrolls into view with the next frame, and would hide the answers again.
+      if (!isReadingAbove) requestAnimationFrame(() => host.scrollIntoView?.({ block: 'nearest' }));
     },
     close() {
       if (host) render(null, host);
     },
   } satisfies TaskInlineApprovalFeature);
+}
+
+/** Whoever reads further up in an answer while it is written keeps their place. */
+function isGrowingBelowView(host: HTMLElement): boolean {
+  const isGrowing = host.previousElementSibling?.querySelector('.is-live-streaming');
+  return Boolean(isGrowing) && host.getBoundingClientRect().top > window.innerHeight;
 }
