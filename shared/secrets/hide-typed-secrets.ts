@@ -1,29 +1,36 @@
 // The secrets that a person typed, such as a password or a key, are told to no model. It works with stand-ins.
-import { isRecord } from '../checks.ts';
+import { isRecord, membersOf, textOf } from '../checks.ts';
 import { parseJson } from '../parse-json.ts';
 import { secretsIn } from './typed-secrets.ts';
 
 /** Members of a question that hold the person's own words. */
 const OWN_WORDS =
-  /^(?:messages?|conversationMessages|goal|instructions?|request|command|original(?:Request|Command))$/;
-/** A shorter one may as well be a year or a price, which the model needs. */
-const SHORTEST = 6;
+  /^(?:messages?|latestUserMessage|conversationMessages|goal|instructions?|request|userRequest|command|original(?:Request|Command))$/;
+/** A shorter one may elsewhere as well be a year or a price, which the model needs. */
+const SHORTEST_EVERYWHERE = 6;
 const STAND_IN = /\bhidden-secret-(\d+)\b/g;
 
 /**
- * Facts in which stand-ins are in place of the secrets in the person's own words, wherever else these stand too.
- * `restore` puts the secrets back into what is answered, so that a step types what was meant.
+ * Facts in which stand-ins are in place of the secrets in the person's own words, wherever else these stand too. A short
+ * one, such as a PIN, is hidden only in texts that call it a secret. `restore` puts them back into what is answered, so
+ * that a step types what was meant.
  */
 export function hideTypedSecrets<Facts>(facts: Facts) {
-  const secrets = [...new Set(ownWords(facts).flatMap(secretsIn))]
-    .filter((secret) => secret.length >= SHORTEST)
-    .toSorted((one, other) => other.length - one.length);
+  const secrets = [...new Set(wordsOfPerson(facts).flatMap(secretsIn))].toSorted(
+    (one, other) => other.length - one.length,
+  );
   if (secrets.length === 0) return { facts, restore: (answer: unknown) => answer };
 
   const spelled = secrets.map((secret) => secret.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|');
   const typed = new RegExp(`(?<!\\w)(?:${spelled})(?!\\w)`, 'g');
-  const hide = (text: string) =>
-    text.replace(typed, (secret) => `hidden-secret-${secrets.indexOf(secret) + 1}`);
+  const hide = (text: string) => {
+    const named = text.search(typed) < 0 ? [] : secretsIn(text);
+    return text.replace(typed, (secret) =>
+      secret.length >= SHORTEST_EVERYWHERE || named.includes(secret)
+        ? `hidden-secret-${secrets.indexOf(secret) + 1}`
+        : secret,
+    );
+  };
   const show = (text: string) =>
     text.replace(STAND_IN, (standIn, number) => secrets[Number(number) - 1] ?? standIn);
   return {
@@ -31,6 +38,9 @@ export function hideTypedSecrets<Facts>(facts: Facts) {
     restore: (answer: unknown) => mapTexts(answer, show),
   };
 }
+
+/** A text that is to be written better stands in the question itself. */
+const wordsOfPerson = (facts: unknown) => [...ownWords(facts), textOf(membersOf(facts).text)];
 
 function ownWords(value: unknown, areOwn = false): string[] {
   if (typeof value === 'string') return areOwn ? [value] : [];
