@@ -64,7 +64,7 @@ async function viewOfPage(run: BrowserRun): Promise<View> {
 }
 
 const MOST_LOOKS = 3;
-const LOOK_AGAIN_WITHIN_MS = 2000;
+const LOOK_AGAIN_WITHIN_MS = 10_000;
 
 /** Not whole when a script has written a form anew in the midst of it. Null when a dialog has opened. */
 async function readPage({ page, hold, progress, signal }: BrowserRun) {
