@@ -8,6 +8,7 @@ test.each([
   ['file:///home/ada/My%20CV.PDF', 'file:///home/ada/My%20CV.PDF'],
   ['file:///home/ada/notes%2Epdf', 'file:///home/ada/notes%2Epdf'],
   ['file:///home/ada/notes.html', 'file:///home/ada/notes.html'],
+  ['file:///home/ada/notes.xhtml', 'file:///home/ada/notes.xhtml'],
   ['file:///home/ada/bad%zz.pdf', ''],
   ['file:///etc/passwd', ''],
   ['file://server/cv.pdf', ''],

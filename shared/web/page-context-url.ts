@@ -11,7 +11,7 @@ export function pageContextUrl(value: unknown): string {
 export function localPageUrl(value: unknown): string {
   const url = URL.parse(String(value ?? ''));
   if (url?.protocol !== 'file:' || url.host !== '' || hasUserInfo(url)) return '';
-  return /\.(?:pdf|html?)$/i.test(decoded(url.pathname)) ? url.href : '';
+  return /\.(?:html?|xhtml|pdf)$/i.test(decoded(url.pathname)) ? url.href : '';
 }
 
 function decoded(path: string): string {

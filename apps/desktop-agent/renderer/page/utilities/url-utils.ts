@@ -1,3 +1,4 @@
+import { localPageUrl } from '#shared/web/page-context-url.ts';
 import { hasUserInfo, namesLocalFile, parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 
 const CHATGPT_QUESTION = 'https://chatgpt.com/?q=';
@@ -16,7 +17,6 @@ const OWN_MACHINE =
 const ADDRESS_BEFORE_BLANK =
   /^(?:https?:\/\/[^\s/?#]+[/?#]|(?:[^\s/?#@]+@)?(?:(?:(?:[a-z\d-]+\.)*localhost|\d+(?:\.\d+){3}|\[[\da-f:.]+\])(?::\d+)?|www\.[^\s/?#]+|(?=[^\s/?#:]*\p{L})[^\s/?#:]+:\d{2,5})[/?#](?!\d+\s)\S)/iu;
 const SCHEME = /^[a-z][a-z0-9+.-]*:/i;
-const FILE_SHOWN_AS_PAGE = /\.(?:html?|xhtml|pdf)$/i;
 
 const CREDENTIALS_AFTER_SCHEME = /(:\/\/)[^\s/?#@:]*:[^\s/?#]*@/g;
 /** A whole address with a name and a password, which may hold any sign. What stands before a port is no name. */
@@ -52,7 +52,7 @@ export function normalizedHttpsPageUrl(value: unknown): string {
  * dropped: they must reach neither a search nor the history.
  */
 export function directBrowserUrl(value: unknown): string {
-  if (namesLocalFile(textOf(value))) return fileAddress(textOf(value));
+  if (namesLocalFile(textOf(value))) return localPageUrl(localUrl(textOf(value))?.href);
   const text = withoutCredentials(textOf(value));
   if (text === '' || text === 'about:blank' || /\s/.test(text)) return '';
   const scheme = /^(orvanta|https?):\/\//i.exec(text)?.[1]?.toLowerCase();
@@ -119,16 +119,6 @@ function localUrl(text: string): URL | null {
   if (/^file:/i.test(text)) return URL.parse(text);
   const path = text.replace(/[%?#]/g, encodeURIComponent);
   return URL.parse(`file://${path.startsWith('/') ? '' : '/'}${path}`);
-}
-
-function fileAddress(text: string): string {
-  const url = localUrl(text);
-  if (!url || url.hostname) return '';
-  try {
-    return FILE_SHOWN_AS_PAGE.test(decodeURIComponent(url.pathname)) ? url.href : '';
-  } catch {
-    return '';
-  }
 }
 
 function webAddress(text: string): string {
