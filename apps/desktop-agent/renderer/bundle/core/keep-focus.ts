@@ -23,11 +23,6 @@ export function useReturnedFocus(isActive: boolean, card: RefObject<HTMLElement 
   }, [isActive]);
 }
 
-/** Whether nothing that can be seen has the keyboard. */
-export function isFocusLost({ activeElement, body }: Document): boolean {
-  return !activeElement || activeElement === body || !activeElement.checkVisibility();
-}
-
 /** Whether somebody has written into the field that has the keyboard, which nothing may take from them. */
 export function isTyping(card: HTMLElement | null): boolean {
   const field = card?.ownerDocument.activeElement;

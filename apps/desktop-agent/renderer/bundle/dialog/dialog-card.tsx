@@ -1,7 +1,8 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import type { DialogOptions } from '../../contracts/core/orvan-dialog.ts';
+import { isFocusLost } from '../../page/utilities/is-focus-lost.ts';
 import { classNames } from '../core/controls/class-names.ts';
-import { isFocusLost, isTyping, keepFocusWithin, useReturnedFocus } from '../core/keep-focus.ts';
+import { isTyping, keepFocusWithin, useReturnedFocus } from '../core/keep-focus.ts';
 import { useModal } from '../core/modal.ts';
 import { DangerConfirmation } from './danger-confirmation.tsx';
 import { DialogQuestion } from './dialog-question.tsx';

@@ -6,6 +6,7 @@ import type { MeetingInspection } from '#shared/meetings/contract.ts';
 import { supportedMeetingPageUrl } from '#shared/meetings/meeting-page.ts';
 import type { MeetingNote } from '#shared/meetings/note.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
+import { pluralize } from '#shared/text/pluralize.ts';
 import { createObservableStore } from '../core/observable-store.ts';
 import { openPopovers } from '../core/popover/page-cover.ts';
 import { feature } from '../core/registry.ts';
@@ -167,13 +168,12 @@ function watch(pageId: string, noteId: string, limitMs: number): void {
     await reload().catch(() => undefined);
     if (store.snapshot().activeId !== noteId) return;
     const count = store.snapshot().notes.find(({ id }) => id === noteId)?.transcript.length ?? 0;
-    const segments = count === 1 ? 'segment' : 'segments';
     if (error) {
       const reason = /[.!?…]$/.test(error) ? error : `${error}.`;
       tell(`${reason} Recording continues; Finish & save will process the final chunk.`);
       if (!store.snapshot().hasTrouble) announce(store.snapshot().status);
       store.patch({ hasTrouble: true });
-    } else if (count > 0) tell(`${count} transcript ${segments} saved locally · Recording audio`);
+    } else if (count > 0) tell(`${pluralize(count, 'transcript segment')} saved locally · Recording audio`);
   };
   const timers = [
     setInterval(look, LOOK_EVERY_MS),

@@ -1,3 +1,4 @@
+import { isFocusLost } from '../../page/utilities/is-focus-lost.ts';
 import type { PageParts } from '../page-parts.ts';
 import type { StartScreen } from './start-screen.ts';
 
@@ -44,9 +45,7 @@ export function createHistoryTaskChrome(page: PageParts, startScreen: StartScree
 
   /** Whoever typed on Home goes on typing here. */
   function focusComposer(): void {
-    const focused = document.activeElement;
-    const isLost = !focused || focused === document.body || !focused.checkVisibility();
-    if (isLost) document.getElementById('command')?.focus({ preventScroll: true });
+    if (isFocusLost(document)) document.getElementById('command')?.focus({ preventScroll: true });
   }
 
   return Object.freeze({ showHistoryTaskChrome, closeHistoryTaskChrome });

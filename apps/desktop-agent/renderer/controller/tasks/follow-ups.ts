@@ -102,10 +102,10 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
     },
     turn: {
       async run(message, options) {
-        const told = view.statusEl.textContent;
+        const before = view.statusEl.textContent;
         await ask(page, message, options);
         // Nobody else has had anything to say since.
-        if (view.statusEl.textContent === told) view.statusEl.textContent = '';
+        if (view.statusEl.textContent === before) view.statusEl.textContent = '';
       },
     },
     view: { queued: tell('queued'), running: tell('running') },

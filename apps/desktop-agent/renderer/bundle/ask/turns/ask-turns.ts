@@ -143,10 +143,8 @@ export function createAskTurns(
     const said = result.execution
       ? page.conversation.finalMessage(result.execution, result.assistantMessage)
       : textOf(result.assistantMessage || membersOf(result).message || result.error) || 'The task finished.';
-    const isDraft = status === 'blocked' && streamingText;
-    const text = page.conversation.userFacingAssistantMessage(
-      isDraft ? unfinishedAnswer(isDraft, said) : said,
-    );
+    const draft = (status === 'blocked' && streamingText) || '';
+    const text = page.conversation.userFacingAssistantMessage(unfinishedAnswer(draft, said));
     const messages = [...withDecisions(turn.messages), answerOf(turn, result, text)];
     threads.updateTurn(turn.task, { status, result, streamingText: '', displayMessage: text }, messages);
     // The agent may have led the page elsewhere: that is where the conversation is found again.

@@ -7,7 +7,7 @@ import {
   authenticationDiagnosticService,
   userFacingAssistantMessage,
 } from './messages/sign-in-diagnostic.ts';
-import { compactVoiceModeText, createVoiceResult } from './messages/voice-result.ts';
+import { createVoiceResult } from './messages/voice-result.ts';
 
 export const resultMessages: ResultMessagesFeature = {
   init(sources) {
@@ -18,7 +18,6 @@ export const resultMessages: ResultMessagesFeature = {
       userFacingAssistantMessage,
       resultAuthenticationService,
       normalizeUserFacingResult,
-      compactVoiceModeText,
       voiceModeSpokenResult: createVoiceResult(sources, messages.resultMessage),
       creditExhaustionMessage,
     });

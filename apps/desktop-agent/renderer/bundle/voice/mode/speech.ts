@@ -29,7 +29,7 @@ export function createSpeech() {
     isSpeaking: () => utterance !== undefined,
     hasVoice: () => synthesis !== undefined && synthesis.getVoices().length > 0,
     /** A machine without a voice leaves the time to read the answer. */
-    speak(text: string, onEnd: () => void): void {
+    speak(text: string, onEnd: () => void = () => {}): void {
       stop();
       const leaveTimeToRead = () => {
         stop();

@@ -58,8 +58,9 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     stores.workspace.snapshot().selectedTabDocumentKind === 'web' && stores.browser.isBrowserPanelVisible();
 
   const panel: VoicePanel = {
-    ...{ generations, isHidden, show, hide, open, end, listen, render, speak },
+    ...{ generations, isHidden, show, hide, open, end, listen, render },
     state: () => state,
+    speak: speech.speak,
     stopSpeech,
   };
   const conversation = createConversation(page, panel);
@@ -175,10 +176,6 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     controls.patch('voice-mode-dock-status', { children: status });
   }
 
-  function speak(text: string, onEnd: () => void = () => {}): void {
-    speech.speak(text, onEnd);
-  }
-
   function stopSpeech(): void {
     conversation.cancelContinuation();
     speech.stop();
@@ -231,7 +228,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     isVoiceModeCapture: layout.isCapture,
     getVoiceModeState: () => state,
     heed: (transcript) => (ask.isHere() ? ask.run(transcript) : conversation.run(transcript)),
-    speakVoiceMode: (text, { onEnd } = {}) => speak(text, onEnd),
+    speakVoiceMode: (text, { onEnd } = {}) => speech.speak(text, onEnd),
     stopVoiceModeSpeech: stopSpeech,
     openVoiceModeTask() {
       const id = conversation.task()?.id;

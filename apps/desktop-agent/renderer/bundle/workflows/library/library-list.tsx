@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
+import { pluralize } from '#shared/text/pluralize.ts';
 import type { LibraryWorkflow } from '#shared/workflows/contract.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { Button } from '../../core/controls/button.tsx';
@@ -75,8 +76,8 @@ export function WorkflowLibraryList({ store, onOpenPublishing }: ListProps) {
     shown.filter(({ isOwn }) => !isOwn),
     ({ category }) => category,
   );
-  const all = rows.length === 1 ? '1 automation' : `${rows.length} automations`;
-  const count = shown.length === rows.length ? all : `${shown.length} of ${rows.length}`;
+  const count =
+    shown.length === rows.length ? pluralize(rows.length, 'automation') : `${shown.length} of ${rows.length}`;
   const choice = selected.length > 0 ? `${selected.length} selected` : 'Choose automations to remove';
 
   return (

@@ -22,8 +22,6 @@ export interface ResultMessages {
   /** What an execution says, beside the message that came with it. */
   finalMessage(execution: Execution, assistantMessage?: string): string;
   userFacingAssistantMessage(text: string): string;
-  /** Short and plain enough to be spoken. */
-  compactVoiceModeText(text: string): string;
   /** The lines of an account that came as raw data, or the empty text. */
   formatReadableJiraPayload(execution: Execution, fallback?: string): string;
   /** The service whose sign-in page somebody read instead of an answer, or the empty text. */

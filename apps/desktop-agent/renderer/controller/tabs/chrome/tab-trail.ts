@@ -1,3 +1,5 @@
+const MOST_VISITED = 50;
+
 /** Knows from which tab the one on screen was opened, until the person chooses another. */
 export function createTabTrail(openerOf: (tabId: string) => string | undefined) {
   /** In the order in which they were on screen, without those that are gone. */
@@ -15,5 +17,3 @@ export function createTabTrail(openerOf: (tabId: string) => string | undefined) 
     },
   });
 }
-
-const MOST_VISITED = 50;

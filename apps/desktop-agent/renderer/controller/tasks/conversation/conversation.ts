@@ -23,10 +23,6 @@ export function createConversation(page: PageParts, results: ResultTexts): Conve
     taskOwnsBrowserDocument: () => workspace.presentation().taskOwnsBrowserDocument,
   });
 
-  function setConversationMessages(messages: readonly ConversationMessage[]): void {
-    view.setMessages(messages);
-  }
-
   function appendMessage(
     role: MessageRole,
     text: unknown,
@@ -34,7 +30,7 @@ export function createConversation(page: PageParts, results: ResultTexts): Conve
     options: MessageOptions = {},
   ): ConversationMessage {
     const message = build(role, text, actions, options);
-    setConversationMessages([...view.getMessages(), message]);
+    view.setMessages([...view.getMessages(), message]);
     const hasHistory = view.getMessages().filter((shown) => shown.role === 'user').length > 1;
     page.taskView.setTaskPresentation({ threadHistory: hasHistory });
     showAppended(message, hasHistory);
@@ -56,9 +52,9 @@ export function createConversation(page: PageParts, results: ResultTexts): Conve
     ...scrolling,
     appendMessage,
     buildConversationMessage: build,
-    setConversationMessages,
+    setConversationMessages: view.setMessages,
     conversationMessages: () => view.getMessages(),
-    clearConversation: () => setConversationMessages([]),
+    clearConversation: () => view.setMessages([]),
     appendRespondingMessage: (agentName?: string) =>
       appendMessage('assistant', '', [], {
         state: 'responding',
@@ -66,7 +62,7 @@ export function createConversation(page: PageParts, results: ResultTexts): Conve
         execution: { agentName },
       }),
     removeTransientWorkingMessage: () =>
-      setConversationMessages(view.getMessages().filter((message) => !message.transient)),
+      view.setMessages(view.getMessages().filter((message) => !message.transient)),
     currentConversationSnapshot: () => view.contextSnapshot(results.redactSensitiveTaskText),
     redactSensitiveMessage: (text: unknown) => page.turns.redactSensitiveMessage(text),
     redactSensitiveTaskText: results.redactSensitiveTaskText,
