@@ -21,7 +21,7 @@ export function hideTypedSecrets<Facts>(facts: Facts) {
   );
   if (secrets.length === 0) return { facts, restore: (answer: unknown) => answer };
 
-  const spelled = secrets.map((secret) => secret.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|');
+  const spelled = secrets.map(RegExp.escape).join('|');
   const typed = new RegExp(`(?<!\\w)(?:${spelled})(?!\\w)`, 'g');
   const hide = (text: string) => {
     const named = text.search(typed) < 0 ? [] : secretsIn(text);

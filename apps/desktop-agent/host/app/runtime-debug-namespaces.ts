@@ -10,6 +10,6 @@ export function runtimeDebugNamespaces(debug = ''): string {
 }
 
 function matchesTrace(pattern: string): boolean {
-  const literal = pattern.split('*').map((part) => part.replace(/[|\\{}()[\]^$+?.]/g, '\\$&'));
+  const literal = pattern.split('*').map(RegExp.escape);
   return new RegExp(`^${literal.join('.*')}$`).test(PROTOCOL_TRACE);
 }

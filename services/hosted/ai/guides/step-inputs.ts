@@ -98,7 +98,7 @@ export function connectSteps(steps: readonly WrittenStep[]): { input: JsonRecord
 
   /** Models write `{{poem}}`, `${steps.poem.output}`, `$poem.output.text` and more for what the step "poem" wrote. */
   function withReferences(text: string, needs: readonly string[], member: string): string {
-    const names = [...places.keys()].sort((one, other) => other.length - one.length).map(escaped);
+    const names = [...places.keys()].sort((one, other) => other.length - one.length).map(RegExp.escape);
     const step = `(${names.join('|')})(?![\\w-])(?:\\.output\\b)?((?:\\.[\\w-]+|\\[\\d+\\])*)`;
     const inBraces = new RegExp(`(?:\\{\\{|\\$\\{)\\s*\\$?(?:steps?\\.)?${step}\\s*\\}\\}?`, 'g');
     const bare = new RegExp(`\\$(?=steps?\\.|(?:${names.join('|')})\\.output\\b)(?:steps?\\.)?${step}`, 'g');
@@ -122,8 +122,6 @@ export function connectSteps(steps: readonly WrittenStep[]): { input: JsonRecord
     return result;
   }
 }
-
-const escaped = (name: string) => name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
 
 /** A bare name is one of a file or a person, unless it stands where a step's text goes: "poem.txt" is no reference. */
 const HOLDS_TEXT = new Set([...Object.values(TEXT_OF), 'source']);

@@ -46,7 +46,7 @@ export function createMetricSummaries(load: () => Promise<unknown>, now = Date.n
     parseMetricSummary(text) {
       if (!active || now() >= active.expiresAt) return null;
       const { labels } = active;
-      const pairs = CHARTMOGUL_METRIC_KEYS.map((key) => `${literally(labels[key])} ?: ?(${VALUE})`);
+      const pairs = CHARTMOGUL_METRIC_KEYS.map((key) => `${RegExp.escape(labels[key])} ?: ?(${VALUE})`);
       const found = new RegExp(`^${pairs.join(' ?')}$`, 'i').exec(summaryText(text));
       if (!found) return null;
       return CHARTMOGUL_METRIC_KEYS.map((key, at) => ({
@@ -62,8 +62,4 @@ export function createMetricSummaries(load: () => Promise<unknown>, now = Date.n
 function summaryText(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim();
   return line.length > LONGEST_SUMMARY ? '' : line;
-}
-
-function literally(text: string): string {
-  return text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
 }

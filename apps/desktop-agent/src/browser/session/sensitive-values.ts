@@ -46,5 +46,5 @@ async function sensitiveValues(page: Page): Promise<string[]> {
 
 /** Not inside a longer word, so that a security code leaves the reference "e123" alone. */
 function standingAlone(text: string): RegExp {
-  return new RegExp(`(?<!\\w)${text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}(?!\\w)`, 'g');
+  return new RegExp(`(?<!\\w)${RegExp.escape(text)}(?!\\w)`, 'g');
 }
