@@ -8,10 +8,14 @@ const ENDINGS =
  */
 export const BEFORE_A_SECRET = String.raw`\b\s*(?:[:=]\s*|(?:is\b\s*)?(?![a-z]{1,30}(?:-[a-z]{1,30})?(?:${ENDINGS})(?![\w=+/-]|\.\w)))`;
 
-/**
- * The words that name a secret, then the secret, which may be base64. The full stop behind it is the sentence's. Pages
- * and the runtime mask the same.
- */
+// Pages and the runtime mask the same. The full stop behind a secret is the sentence's.
+
+export const GITHUB_ACCESS_KEY = new RegExp(
+  String.raw`\bgithub\s+access\s+key${BEFORE_A_SECRET}[\w.=-]{11,}[\w=-]`,
+  'gi',
+);
+
+/** The words that name a secret, then the secret, which may be base64. */
 export const LABELLED_SECRET = new RegExp(
   String.raw`\b((?:bearer|access|api)\s+(?:key|token))${BEFORE_A_SECRET}([\w.=+~-][\w.=+/~-]{10,}[\w=+/~-])`,
   'gi',

@@ -1,12 +1,11 @@
-import { BEFORE_A_SECRET, LABELLED_SECRET } from '#shared/text/before-a-secret.ts';
+import { GITHUB_ACCESS_KEY, LABELLED_SECRET } from '#shared/text/before-a-secret.ts';
 
-const GITHUB_KEY = new RegExp(String.raw`github\s+access\s+key${BEFORE_A_SECRET}[\w.=-]{12,}`, 'gi');
 const GITHUB_TOKEN = /\b(?:github_pat|gh[pousr])_\w{20,}\b/gi;
 
 /** A task's text as it may be kept and shown again. What is redacted already stays as it is. */
 export function redactSensitiveTaskText(text: unknown): string {
   return String(text ?? '')
-    .replace(GITHUB_KEY, 'GitHub access key: [redacted]')
+    .replace(GITHUB_ACCESS_KEY, 'GitHub access key: [redacted]')
     .replace(LABELLED_SECRET, '$1 [redacted]')
     .replace(GITHUB_TOKEN, '[redacted GitHub token]');
 }

@@ -1,8 +1,5 @@
-import { BEFORE_A_SECRET } from '#shared/text/before-a-secret.ts';
+import { BEFORE_A_SECRET, GITHUB_ACCESS_KEY } from '#shared/text/before-a-secret.ts';
 
-const VALUE = String.raw`[\w.=-]{11,}[\w=-]`;
-
-const GITHUB_ACCESS_KEY = new RegExp(String.raw`\bgithub\s+access\s+key${BEFORE_A_SECRET}${VALUE}`, 'gi');
 const GITHUB_TOKEN = /\b(?:github_pat|gh[pousr])_\w{12,}\b/gi;
 
 /** Everything up to the credential, then the credential. */
