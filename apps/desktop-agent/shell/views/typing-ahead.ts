@@ -120,11 +120,11 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
   // A page whose next document is on the way would answer only then.
   const release = async (live: LiveView) =>
     live.awaitsDocument ||
-    (await ask(
+    ask(
       live,
       releaseKeysProgram(keepers.get(live) ?? 0),
       live === to ? KEYBOARD_LIMIT_MS.within : PATIENCE_MS,
-    )) !== false;
+    );
   try {
     let isOver = false;
     while (!isOver) {
@@ -143,11 +143,12 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
   }
 }
 
-async function ask(live: LiveView, program: string, timeoutMs = PATIENCE_MS): Promise<unknown> {
+/** Runs it in all frames. False when one says no; one that says nothing doesn't object. */
+async function ask(live: LiveView, program: string, timeoutMs = PATIENCE_MS): Promise<boolean> {
   const answers = live.frames.all.map((frame) =>
     frame.evaluate(program, { timeoutMs }).catch(() => undefined),
   );
-  return (await Promise.all(answers)).find((answer) => answer === false);
+  return !(await Promise.all(answers)).includes(false);
 }
 
 /** A view cannot get it behind a dialog, or in a window that isn't in front. */
