@@ -28,18 +28,37 @@ export const indentationOf = (line: string): number => line.length - line.trimSt
 
 /** Null for any other line. A reference is taken only from its own place: a page may write one into any text. */
 export function parseSnapshotLine(line: string): SnapshotNode | null {
-  const item = /^\s*- (.*)/.exec(line)?.[1] ?? '';
-  // A node whose name holds a colon or the like stands in single quotes.
-  const unquoted = item.replace(/^'((?:[^']|'')*)'/, (_, node: string) => node.replaceAll("''", "'"));
-  const [, role, name, attributes = '', inline] = NODE.exec(unquoted) ?? [];
+  const { role, name, attributes, inline } = partsOf(line);
   if (!role) return null;
   const reference = /\[ref=((?:f\d+)?e\d+)\]/.exec(attributes)?.[1] ?? null;
   const [named = null, held = null] = [name, inline].map((written) => written && decoded(written));
   return { role, reference, text: named ?? held, name: named };
 }
 
+function partsOf(line: string) {
+  const item = /^\s*- (.*)/.exec(line)?.[1] ?? '';
+  // A node whose name holds a colon or the like stands in single quotes.
+  const unquoted = item.replace(/^'((?:[^']|'')*)'/, (_, node: string) => node.replaceAll("''", "'"));
+  const [, role, name, attributes = '', inline] = NODE.exec(unquoted) ?? [];
+  return { role, name, attributes, inline };
+}
+
 export function snapshotNodes(snapshot: string): SnapshotNode[] {
   return snapshot.split('\n').flatMap((line) => parseSnapshotLine(line) ?? []);
+}
+
+export function findNode(snapshot: string, reference: string | undefined): SnapshotNode | undefined {
+  return snapshotNodes(snapshot).find((node) => node.reference === reference);
+}
+
+/** How the references of all elements in the same frame begin: "f2", or "" in the page itself. */
+export const frameOf = (reference: string): string => /^f\d+/.exec(reference)?.[0] ?? '';
+
+/** The element that has the focus, unless that is the whole page. */
+export function focusedReference(snapshot: string): string | null {
+  const isFocused = (line: string) =>
+    indentationOf(line) > 0 && partsOf(line).attributes.includes('[active]');
+  return parseSnapshotLine(snapshot.split('\n').findLast(isFocused) ?? '')?.reference ?? null;
 }
 
 /** The same page wherever the focus is, which the person moves by any click. */

@@ -55,3 +55,16 @@ test('a field without a name is not called by the letter that it holds', () => {
     { label: 'To', value: 'Ben' },
   ]);
 });
+
+test('a key is for the form that has the focus, whatever the page writes beside it', () => {
+  const seen = {
+    url: 'https://shop.example/',
+    snapshot:
+      '- main [ref=e1]:\n  - button "Pay" [active] [ref=e2]\n  - generic [ref=e3]: Thank you [active]',
+    forms: [{ references: ['e2'], text: null, unseen: '', action: 'https://bank.example/pay' }],
+    ...{ fieldState: [], frames: {} },
+  };
+  const press: object = { proposal: { tool: 'browser_press_key' }, args: { key: 'Enter' } };
+  const { where } = commitmentSubject(press as Parameters<typeof commitmentSubject>[0], seen);
+  expect(where).toBe('bank.example');
+});

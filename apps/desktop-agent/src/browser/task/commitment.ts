@@ -2,6 +2,8 @@
 import { textOf } from '#shared/checks.ts';
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import {
+  focusedReference,
+  frameOf,
   indentationOf,
   isFieldRole,
   parseSnapshotLine,
@@ -50,10 +52,9 @@ export function commitmentSubject({ proposal, args }: Step, seen: SeenPage): Pro
 
 /** Who gets what is sent, which may be another site than the page's: by an embedded form, or by the form's address. */
 function receivingHost({ target }: Step['args'], { url, snapshot, forms, frames }: SeenPage): string {
-  const focused = snapshot.split('\n').findLast((line) => line.includes(' [active]')) ?? '';
-  const reference = target ?? parseSnapshotLine(focused)?.reference ?? '';
+  const reference = target ?? focusedReference(snapshot) ?? '';
   const form = forms.find(({ references }) => references.includes(reference));
-  const frame = frames[/^f\d+/.exec(reference)?.[0] ?? ''];
+  const frame = frames[frameOf(reference)];
   return [form?.action, frame, url].map((address) => URL.parse(address ?? '')?.host).find(Boolean) ?? '';
 }
 

@@ -7,7 +7,7 @@ import { browserActionError } from '../evidence/action-error.ts';
 import { type EvidenceFailure, isEvidenceFailure } from '../evidence/completion-request.ts';
 import { browserReadProgressKey } from '../evidence/read-progress.ts';
 import { findCover } from '../session/session.ts';
-import { isFieldRole, isNamed, snapshotNodes } from '../session/snapshot-text.ts';
+import { findNode, isFieldRole, isNamed, snapshotNodes } from '../session/snapshot-text.ts';
 import { mcpReadTools } from '../session/tool-arguments.ts';
 import { isProcedure, notePendingReceipt, settleCache } from './action-cache.ts';
 import { pauseForApproval } from './approvals.ts';
@@ -141,7 +141,7 @@ async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
  */
 function onlyFillsIn({ observation }: BrowserRun, step: Step, effect: BrowserEffect): boolean {
   const { proposal, args } = step;
-  const node = snapshotNodes(observation.snapshot).find(({ reference }) => reference === args.target);
+  const node = findNode(observation.snapshot, args.target);
   const ticks =
     proposal.tool === 'browser_click' && (node?.role === 'option' || isFieldRole(node?.role ?? ''));
   return effect === 'prepare' && (ticks || onlyPrepares(step));
@@ -237,9 +237,7 @@ const UNNAMED =
 
 /** Nobody can approve a press on something that only the planner's words describe. */
 function saysWhatItPresses({ observation: { snapshot } }: BrowserRun, { args }: Step): boolean {
-  const node = snapshotNodes(snapshot).find(
-    ({ reference }) => reference !== null && reference === args.target,
-  );
+  const node = findNode(snapshot, args.target);
   const isTold = () =>
     isNamed(snapshot, args.target ?? '') || describeUnnamed(snapshot, args.target) !== null;
   return !node || args.text !== undefined || isFieldRole(node.role) || isTold();
@@ -252,7 +250,7 @@ function noteHeldRequest(run: BrowserRun): void {
   if (!request || !run.lastInput) return;
   const { step, seen } = run.lastInput;
   const { proposal, args } = step;
-  const node = snapshotNodes(seen.snapshot).find(({ reference }) => reference === args.target);
+  const node = findNode(seen.snapshot, args.target);
   const name = (proposal.tool === 'browser_click' && args.text) || node?.text;
   const what = name ? quotedName(name) : 'This step';
   const message = `${what} sends something to ${new URL(request.url).hostname}, so I stopped it first.`;
@@ -301,7 +299,7 @@ async function askWhetherToSend(run: BrowserRun, held: HeldInput): TurnEnd {
  */
 async function undoByLoading(run: BrowserRun, { step, seen }: HeldInput): Promise<Pick<Step, 'args'> | null> {
   const { proposal, args } = step;
-  const pressed = snapshotNodes(seen.snapshot).find(({ reference }) => reference === args.target);
+  const pressed = findNode(seen.snapshot, args.target);
   const findAlike = (text: string) =>
     snapshotNodes(text).filter((node) => node.role === pressed?.role && node.text === pressed.text);
   // By the person, too.

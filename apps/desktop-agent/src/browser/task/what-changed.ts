@@ -1,7 +1,13 @@
 // What an action depends on: its control with the row, form or dialog around it, the fields, and the document. All
 // else on a page may change meanwhile, as clocks, advertisements and carousels do.
 
-import { indentationOf, isFieldRole, parseSnapshotLine } from '../session/snapshot-text.ts';
+import {
+  focusedReference,
+  frameOf,
+  indentationOf,
+  isFieldRole,
+  parseSnapshotLine,
+} from '../session/snapshot-text.ts';
 import type { FormReading } from '../session/surroundings.in-page.ts';
 import { referencesOf, type ToolArguments } from '../session/tool-arguments.ts';
 import { fieldsAfter } from '../targets/action-batch.ts';
@@ -183,8 +189,6 @@ function findFieldsAgain(before: SeenPage, now: SeenPage): Replacements {
   return new Map(pairs);
 }
 
-const frameOf = (reference: string) => /^f\d+/.exec(reference)?.[0] ?? '';
-
 /** What holds one thing of a list, or asks one question. */
 const ENCLOSING = new Set(['listitem', 'row', 'article', 'option', 'treeitem', 'dialog', 'alertdialog']);
 /** A list item that holds a whole page encloses nothing. */
@@ -239,10 +243,9 @@ function createOutline(snapshot: string) {
   }
 
   const titles = lines.filter(({ told }) => /^- heading\b.*\[level=1\]/.test(told));
-  const focused = lines.findLast(({ text, depth }) => depth > 0 && / \[active\]/.test(text));
   return {
     find,
     title: tell(titles),
-    focus: focused?.reference ?? null,
+    focus: focusedReference(snapshot),
   };
 }
