@@ -470,7 +470,8 @@ test.each<[string, Move, (to: string) => string]>([
   expect([paused.reason, sent]).toEqual(['permission_required', []]);
   expect(paused.subject?.where).toBe(new URL(to).host);
   expect(paused.approvalPreview?.fields).toEqual([{ label: 'Name', value: 'Ada' }]);
-  expect((await task.approve(paused)).reason).toBe('permission_required');
+  // The next step is asked for as one of its own.
+  expect(await task.approve(paused)).toMatchObject({ reason: 'permission_required', hasEarlierSteps: true });
   expect(sent).toEqual(['name=Ada']);
 });
 

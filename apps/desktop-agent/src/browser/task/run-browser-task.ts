@@ -116,7 +116,9 @@ async function resume(state: RunState): Promise<TaskExecution> {
   }
   run.cache.approved = approval.cache;
   if (step.isOnTheWay) run.committed = false;
-  return takeTurns(run);
+  // However the rest ends, what was approved is done.
+  const rest = await takeTurns(run).catch((error: unknown) => endAfterError(run, error));
+  return { ...rest, hasEarlierSteps: true };
 }
 
 async function takeTurns(run: BrowserRun): Promise<TaskExecution> {
