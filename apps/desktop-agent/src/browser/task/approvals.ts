@@ -7,7 +7,7 @@ import { scheduleQuietly } from '#common/schedule.ts';
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
-import { commitmentSubject, filledFields } from './commitment.ts';
+import { commitmentSubject, reviewedContent } from './commitment.ts';
 import { runRecord } from './endings.ts';
 import type { Step } from './execute.ts';
 import type { PageHold } from './page-hold.ts';
@@ -101,7 +101,7 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
     message: `${label}\nReview the prepared change before approving. It has not been submitted.`,
     permission: { action: BROWSER_STEPS, risk, domain: new URL(url).hostname, scope: token, label },
     subject: commitmentSubject(step, seen),
-    approvalPreview: { kind: 'page_action', summary: label, fields: filledFields(step, seen) },
+    approvalPreview: { kind: 'page_action', summary: label, fields: reviewedContent(step, seen) },
     sandboxPlan: { ok: true, source: 'playwright_mcp', data: plan },
   };
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
 import type { FieldState } from '../targets/field-state.ts';
-import { commitmentSubject, describeUnnamed, filledFields } from './commitment.ts';
+import { commitmentSubject, describeUnnamed, filledFields, reviewedContent } from './commitment.ts';
 
 const MAILS = `- list [ref=e1]:
   - listitem [ref=e2]:
@@ -68,3 +68,44 @@ test('a key is for the form that has the focus, whatever the page writes beside 
   const { where } = commitmentSubject(press as Parameters<typeof commitmentSubject>[0], seen);
   expect(where).toBe('bank.example');
 });
+
+const SHOP = `- list [ref=e1]:
+  - listitem [ref=e2]:
+    - heading "Teapot" [ref=e3]
+    - spinbutton "Quantity" [ref=e4]: "1"
+    - button "Add to basket" [ref=e5]
+  - listitem [ref=e6]:
+    - heading "Towel" [ref=e7]
+    - spinbutton "Quantity" [ref=e8]: "2"
+    - button "Add to basket" [ref=e9]`;
+const BOOKING = `- main [ref=e1]:
+  - heading "Your booking" [ref=e2]
+  - paragraph [ref=e3]: Friday at 7, two guests
+  - generic [ref=e4]:
+    - link "Book now" [ref=e5]:
+      - text: at once`;
+
+test.each([
+  ['an item', SHOP, 'e9', ['Towel', '2']],
+  ['a summary', BOOKING, 'e5', ['Your booking Friday at 7, two guests']],
+])(
+  'a press on a button of %s shows what it is about, and nothing of other forms',
+  (_, snapshot, target, shown) => {
+    const seen = {
+      ...{ url: 'https://shop.example/', snapshot, frames: {} },
+      fieldState: (snapshot === SHOP
+        ? [
+            { target: 'e4', value: '1' },
+            { target: 'e8', value: '2' },
+          ]
+        : []) as unknown as FieldState,
+      forms: [
+        ['e4', 'e5'],
+        ['e8', 'e9'],
+      ].map((references) => ({ references, text: '', unseen: '', action: '' })),
+    };
+    const press = { proposal: { tool: 'browser_click' }, args: { target } };
+    const content = reviewedContent(press as Parameters<typeof reviewedContent>[0], seen);
+    expect(content.map(({ value }) => value)).toEqual(shown);
+  },
+);

@@ -19,6 +19,8 @@ type SeenPage = Pick<Observation, 'url' | 'snapshot' | 'fieldState' | 'forms' | 
 const LONGEST_NAME = 120;
 const LONGEST_VALUE = 2000;
 const MOST_VALUES = 40;
+/** An article may hold a whole page, of which the control is no part. */
+const LONGEST_ITEM = 300;
 
 export function commitmentSubject({ proposal, args }: Step, seen: SeenPage): ProposalSubject {
   const { snapshot } = seen;
@@ -51,11 +53,16 @@ export function commitmentSubject({ proposal, args }: Step, seen: SeenPage): Pro
 }
 
 /** Who gets what is sent, which may be another site than the page's: by an embedded form, or by the form's address. */
-function receivingHost({ target }: Step['args'], { url, snapshot, forms, frames }: SeenPage): string {
-  const reference = target ?? focusedReference(snapshot) ?? '';
+function receivingHost(args: Step['args'], { url, snapshot, forms, frames }: SeenPage): string {
+  const reference = usedControl(args, snapshot);
   const form = forms.find(({ references }) => references.includes(reference));
   const frame = frames[frameOf(reference)];
   return [form?.action, frame, url].map((address) => URL.parse(address ?? '')?.host).find(Boolean) ?? '';
+}
+
+/** The control that a step uses, which for a key is the one that has the focus. */
+function usedControl({ target }: Step['args'], snapshot: string): string {
+  return target ?? focusedReference(snapshot) ?? '';
 }
 
 /**
@@ -71,37 +78,79 @@ export function describeUnnamed(snapshot: string, reference: string | undefined)
     ?.at(-1)
     ?.slice(1);
   if (!reference || at < 0 || !word) return null;
-  let item = at;
-  for (let index = at - 1; index >= 0 && !ITEMS.has(parseSnapshotLine(lines[item]!)?.role ?? ''); index--) {
-    if (indentationOf(lines[index]!) < indentationOf(lines[item]!)) item = index;
+  const item = partAround(lines, at, ({ role }) => ITEMS.has(role));
+  const inside = item?.flatMap(({ text }) => text ?? []) ?? [];
+  return inside.length > 0 ? `the icon ${quotedName(word)} of ${quotedName(inside.join(' '))}` : null;
+}
+
+/** What the nearest part holds that has a line in it and is the one looked for. */
+function partAround(
+  lines: readonly string[],
+  at: number,
+  isMeant: (part: SnapshotNode, inside: readonly SnapshotNode[]) => boolean,
+): SnapshotNode[] | null {
+  let depth = Number.POSITIVE_INFINITY;
+  for (let index = at; index >= 0; index--) {
+    if (indentationOf(lines[index]!) >= depth) continue;
+    depth = indentationOf(lines[index]!);
+    const inside = snapshotNodes(lines.slice(index, endOf(lines, index)).join('\n'));
+    if (inside[0] && isMeant(inside[0], inside)) return inside;
   }
+  return null;
+}
+
+/** Where the part ends that begins at a line. */
+function endOf(lines: readonly string[], at: number): number {
   const after = lines.findIndex(
-    (line, index) => index > item && indentationOf(line) <= indentationOf(lines[item]!),
+    (line, index) => index > at && indentationOf(line) <= indentationOf(lines[at]!),
   );
-  const isItem = ITEMS.has(parseSnapshotLine(lines[item]!)?.role ?? '');
-  const inside = lines
-    .slice(item, after < 0 ? lines.length : after)
-    .flatMap((line) => parseSnapshotLine(line)?.text ?? []);
-  return isItem && inside.length > 0
-    ? `the icon ${quotedName(word)} of ${quotedName(inside.join(' '))}`
-    : null;
+  return after < 0 ? lines.length : after;
 }
 
 const ITEMS = new Set(['listitem', 'row', 'article', 'option', 'treeitem']);
 
+/** What is sent, and what it is about where the fields don't tell: the item that is ordered, or a summary of all. */
+export function reviewedContent(step: Step, seen: SeenPage) {
+  const fields = filledFields(step, seen);
+  const lines = seen.snapshot.split('\n');
+  const control = usedControl(step.args, seen.snapshot);
+  const at = lines.findIndex((line) => control && parseSnapshotLine(line)?.reference === control);
+  if (at < 0) return fields;
+  // What the control itself says stands above.
+  const unnamed = `${' '.repeat(indentationOf(lines[at]!))}- button`;
+  const others = lines.toSpliced(at, endOf(lines, at) - at, unnamed);
+  const isItem = (role: string, text: string) => ITEMS.has(role) && text.length <= LONGEST_ITEM;
+  const part = partAround(others, at, ({ role }, inside) => {
+    const text = wordsOf(inside);
+    return text !== '' && (fields.length === 0 || isItem(role, text));
+  });
+  return part ? [{ label: 'On the page', value: shortened(wordsOf(part)) }, ...fields] : fields;
+}
+
+/** Without its controls. */
+const wordsOf = (nodes: readonly SnapshotNode[]) =>
+  nodes
+    .flatMap(({ role, text }) => (role === 'button' || isFieldRole(role) ? [] : (text ?? [])))
+    .join(' ')
+    .trim();
+
 /**
  * What the page's fields hold that may go with it, once the step has filled in its own. Passwords, codes and cards are
- * never read.
+ * never read. Another form's fields stay behind.
  */
 export function filledFields(
   { proposal, args }: Step,
-  { snapshot, fieldState }: Pick<SeenPage, 'snapshot' | 'fieldState'>,
+  { snapshot, fieldState, forms }: Pick<SeenPage, 'snapshot' | 'fieldState' | 'forms'>,
 ) {
   const { target = '', text = '', fields = [] } = args;
   const given = new Map(fields.map((field) => [field.target, String(field.value)]));
   if (proposal.tool === 'browser_type') given.set(target, text);
   const nodes = new Map(snapshotNodes(snapshot).map((node) => [node.reference, node]));
+  const formOf = (reference: string) => forms.find(({ references }) => references.includes(reference));
+  const form = formOf(usedControl(args, snapshot));
   const filled = fieldState.flatMap((field) => {
+    const own = formOf(field.target);
+    if (form && own && own !== form) return [];
     const node = nodes.get(field.target);
     const value = shownValue(field, node?.role ?? '', given.get(field.target));
     const unnamed = field.control === 'contenteditable' ? 'Text' : 'Field';
