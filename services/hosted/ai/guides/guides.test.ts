@@ -155,6 +155,9 @@ test.each<[object, string]>([
     'cycle',
   ],
   [{ steps: [browse, { action: 'direct_answer' }] }, 'needs input.description'],
+  [{ answer: 'I saved it as milk.txt.' }, 'nothing was'],
+  [{ answer: 'Done! I’ve created milk.txt for you.', steps: [] }, 'nothing was'],
+  [{ answer: 'Your message to Ada has been sent.' }, 'nothing was'],
 ])('%j is refused as a whole', (reply, fault) => {
   expect(() => plan(reply)).toThrow(fault);
 });
@@ -205,6 +208,22 @@ test.each<[string, object, object, JsonRecord?]>([
     'a question behind an answer is a part of it',
     { answer: 'Lima.', question: 'Do you want to know more?' },
     { status: 'ready', inline_answer: 'Lima. Do you want to know more?' },
+  ],
+  ...['plan', 'actions'].map((name): [string, object, object] => [
+    `steps called "${name}" are done, whatever is claimed beside them`,
+    { [name]: [save('Milk')], answer: 'I have written and saved the packing list.' },
+    { action: 'create_workspace_file', task: { content: 'Milk' } },
+  ]),
+  [
+    'what was done earlier may be told',
+    { answer: 'I saved it as milk.txt.' },
+    { inline_answer: 'I saved it as milk.txt.' },
+    { message: 'Where did you save it?' },
+  ],
+  [
+    'words that were asked for are no claim',
+    { answer: 'I’ve written a line for you: The first e-mail was sent in 1971.' },
+    { status: 'ready', inline_answer: expect.stringContaining('1971') },
   ],
   ['"No." may be the answer', { answer: 'No.', steps: [] }, { inline_answer: 'No.' }],
   [

@@ -29,13 +29,40 @@ export function fitForm(form: Form, record: JsonRecord): Fitted | undefined {
 
 /** A list for a form that has only one list of records, such as the steps of a plan. */
 export function fitList(form: Form, items: readonly unknown[] = []): Fitted | undefined {
-  const lists = Object.entries(form.properties ?? {}).filter(([, member]) => member.items?.properties);
-  const [[name, { items: item = {} as Form }] = ['', {} as Form]] = lists;
-  const isItem = (one: unknown) =>
-    isRecord(one) &&
-    (knows(item, one) || (restOf(item) && Object.keys(one).some((key) => DETAILS.test(key))));
-  const isMeant = lists.length === 1 && items.some(isItem);
-  return isMeant ? checkForm(form, { [name]: items }) : undefined;
+  const [name, item] = onlyList(form) ?? [];
+  if (!name || !item) return undefined;
+  const isItem = (one: unknown) => isRecord(one) && (knows(item, one) || hasDetails(item, one));
+  return items.some(isItem) ? checkForm(form, { [name]: items }) : undefined;
+}
+
+/** The name of the form's list of records and the form of one, if there is only one such list. */
+function onlyList({ properties = {} }: Form): [string, Form] | undefined {
+  const lists = Object.entries(properties).flatMap(([name, { items }]): [string, Form][] =>
+    items?.properties ? [[name, items]] : [],
+  );
+  return lists.length === 1 ? lists[0] : undefined;
+}
+
+const hasDetails = (form: Form, record: JsonRecord) =>
+  restOf(form) !== undefined && Object.keys(record).some((name) => DETAILS.test(name));
+
+/** Finds the steps of a plan also where they are called "plan" or "actions". */
+function takeList(form: Form, written: Map<string, unknown>, others: Map<string, unknown>): void {
+  const [name = '', item] = onlyList(form) ?? [];
+  // Beside an action a list is one of its details.
+  if (!item?.required?.length || restOf(form) || listOf(written.get(name)).length > 0) return;
+  const isWhole = (one: JsonRecord) => {
+    const names = Object.keys(one).map((key) => nameIn(item, key));
+    return item.required?.every((member) => names.includes(member));
+  };
+  const isItem = (one: unknown) => isRecord(one) && (isWhole(one) || hasDetails(item, one));
+  const meant = [...others].find(([, value]) => {
+    const items = listOf(asJson(value));
+    return items.length > 0 && items.every(isItem);
+  });
+  if (!meant) return;
+  written.set(name, meant[1]);
+  others.delete(meant[0]);
 }
 
 const validators = new WeakMap<Form, ValidateFunction>();
@@ -148,6 +175,7 @@ function fitRecord(form: Form, value: unknown): JsonRecord {
     else if (isNothing(properties[known] as Form, member, required.includes(known))) continue;
     else if (known === name || !Object.hasOwn(record, known)) written.set(known, member);
   }
+  takeList(form, written, others);
   takeRest(form, written, others);
   const target = marked(form, 'reference');
   if (target && others.has('ref') && !written.has(target)) written.set(target, others.get('ref'));
