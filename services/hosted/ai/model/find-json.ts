@@ -40,13 +40,18 @@ const MOST_OPEN = 2;
 /** Up to the brace that closes the first one. */
 function recordLength(text: string): number | undefined {
   let depth = 0;
-  const tokens = /"(?:[^"\\]|\\[\s\S])*"|(?<=[{[,:]\s*)'(?:[^'\\]|\\[\s\S])*'|["{}[\]]/g;
+  let end = text.trimEnd();
+  const tokens = /"(?:[^"\\]|\\[\s\S])*"|(?<=[{[,:]\s*)'(?:[^'\\]|\\[\s\S])*'|["{}[\]]|```/g;
   for (const { 0: token, index } of text.matchAll(tokens)) {
     if (token === '"') return undefined;
+    // Whatever is said behind the closing fence is no part of it.
+    if (token === '```') {
+      end = text.slice(0, index).trimEnd();
+      break;
+    }
     if (token === '{' || token === '[') depth++;
     if ((token === '}' || token === ']') && --depth === 0) return index + 1;
   }
-  const end = text.replace(/\s*(?:```)?\s*$/, '');
   return depth <= MOST_OPEN && /(?:["\]}\d]|true|false|null)$/.test(end) ? end.length : undefined;
 }
 

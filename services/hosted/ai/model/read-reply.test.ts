@@ -98,6 +98,10 @@ test.each<[string, (reply: JsonRecord, form: Form) => unknown]>([
     (reply) =>
       mapEntries(reply, (name, member) => [name.replace(/_(.)/g, (_, next) => next.toUpperCase()), member]),
   ],
+  [
+    'its last brace missing before a fence and a sentence',
+    (reply) => `\`\`\`json\n${json(reply).slice(0, -1)}\n\`\`\`\nLet me know if you need "more"!`,
+  ],
   ['its last braces missing', (reply) => json(reply).replace(/(?<![[{])[\]}]{1,2}$/, '')],
   [
     'no empty lists',
@@ -155,6 +159,11 @@ test.each<[string, string, JsonRecord]>([
     { answer: 'Which?', needs_input: true },
   ],
   ['another name', '{"text": "Hello."}', { answer: 'Hello.' }],
+  [
+    'another name beside its notes',
+    '{"response": "Which?", "needs_input": true, "sources": []}',
+    { answer: 'Which?', needs_input: true, sources: [] },
+  ],
   [
     'notes behind a label',
     'Which?\n\n**Notes:** {"needs_input": true,\n"needs_browser": false}',

@@ -53,7 +53,7 @@ export function textToShow(unfinished: string): string {
 }
 
 function readProse(form: Form, member: string, said: string, own: string): JsonRecord {
-  const whole = wholeReply(member, said, own);
+  const whole = wholeReply(form, member, said, own);
   const { text, notes } = whole ?? splitNotes(form, member, said);
   if (!text) throw new UnfitReply('The text before <notes> is missing.');
   const { written, errors } = checkForm(form, { ...notes, [member]: text });
@@ -71,18 +71,20 @@ interface Prose {
 }
 
 /** The text and its notes from a reply that is nothing but a JSON object, as other tasks ask for. */
-function wholeReply(member: string, said: string, own: string): Prose | undefined {
+function wholeReply(form: Form, member: string, said: string, own: string): Prose | undefined {
   const bare = unfenced(said);
   if (!/^\{[\s\S]*\}$/.test(bare) || own.trim().startsWith('{')) return undefined;
   const [record = {}, ...others] = recordsIn(bare);
-  const [[name, value] = ['', undefined], ...more] = Object.entries(record);
+  const [value, ...more] = Object.values(record);
   const { [member]: text, notes, ...beside } = isRecord(value) && more.length === 0 ? value : record;
-  if (typeof text === 'string' && others.length === 0) {
-    return { text: text.trim(), notes: { ...beside, ...membersOf(notes) } };
-  }
+  const told = { ...beside, ...membersOf(notes) };
+  if (others.length > 0) return undefined;
+  if (typeof text === 'string') return { text: text.trim(), notes: told };
+  const unknown = Object.entries(record).filter(([key]) => !Object.hasOwn(form.properties ?? {}, key));
+  const [[called, words] = ['', undefined]] = unknown;
   // What replaces the person's own text is never a record that they would have to take apart.
-  const isWrapper = more.length + others.length === 0 && (own !== '' || WORDS.includes(name.toLowerCase()));
-  return isWrapper && typeof value === 'string' ? { text: value.trim() } : undefined;
+  const isWrapper = unknown.length === 1 && (own !== '' || WORDS.includes(called.toLowerCase()));
+  return isWrapper && typeof words === 'string' ? { text: words.trim(), notes: told } : undefined;
 }
 
 /** In an answer a fence marks code, and only one for Markdown is a wrapping. */
