@@ -6,11 +6,13 @@ import type { ActionButton, MessageAction } from '../../contracts/tasks/conversa
 import { urlFromOpenCommand } from '../../page/workspace/page-addresses.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
-import { sharedAnswerHandlers } from '../tasks/contract.ts';
+import { pressOnce } from '../press-once.ts';
+import { leaveUsedButton, sharedAnswerHandlers } from '../tasks/contract.ts';
 import { createPageAuthorization } from './page-authorization.ts';
 
 /** Runs a command as the next turn of the conversation on screen, about its page. */
-export function followUp({ askSession }: PageParts, command: string, options?: AskTurnOptions) {
+export function followUp({ askSession, askPanel }: PageParts, command: string, options?: AskTurnOptions) {
+  leaveUsedButton(askPanel.field);
   return askSession.runAssistantTask(command, { assistantPane: true, activePageContext: true, ...options });
 }
 
@@ -19,7 +21,6 @@ export function wireAskAnswers(page: PageParts): void {
   const panel = feature('browserAssistantPanel');
   const task = () => session.thread().task;
   const authorization = createPageAuthorization(page, (command, options) => followUp(page, command, options));
-  const pressed = new WeakSet<Element>();
 
   const report = feature('researchReportDownloadController').init({
     apiRequest: window.OrvanApi.request,
@@ -35,18 +36,9 @@ export function wireAskAnswers(page: PageParts): void {
     ['continue_page_authorization', authorization.continuePageAuthorization],
   ]);
 
-  /** A second click while the first one's turn runs asks nothing again. */
-  function once(button: HTMLElement, work: () => Promise<unknown>): void {
-    if (pressed.has(button)) return;
-    pressed.add(button);
-    work()
-      .catch(reportError)
-      .finally(() => pressed.delete(button));
-  }
-
   function launchCommand(button: HTMLElement, { command = '' }: MessageAction): void {
     const url = urlFromOpenCommand(command);
-    once(button, () =>
+    pressOnce(button, () =>
       url
         ? page.browser.openNewBrowserTab({ url, taskContext: false, originatingViewId: session.viewId() })
         : followUp(page, command),
@@ -56,8 +48,8 @@ export function wireAskAnswers(page: PageParts): void {
   function followSignIn(button: HTMLElement): void {
     const { authorizationUrl: url = '', authorizationMode: mode, command } = button.dataset;
     if (isWebUrl(url))
-      once(button, () => authorization.openAuthorization(url, mode, button.textContent ?? ''));
-    else if (command) once(button, () => authorization.goOnAfterSignIn(command));
+      pressOnce(button, () => authorization.openAuthorization(url, mode, button.textContent ?? ''));
+    else if (command) pressOnce(button, () => authorization.goOnAfterSignIn(command));
   }
 
   function chooseProviderInput({ taskId, turnId, field, value }: ProviderChoice) {

@@ -52,6 +52,13 @@ function runtime(): void {
         body: { ok: true, status: 'needs_input', assistantMessage: 'May I?', execution },
       };
     }
+    if (body.message === 'fail') {
+      const execution = { ok: false, retryable: true };
+      return {
+        status: 200,
+        body: { ok: false, status: 'failed', assistantMessage: 'No answer.', execution },
+      };
+    }
     const execution = body.message === 'what next' ? { ok: true, nextActions } : undefined;
     const assistantMessage = body.message.startsWith('write') ? written : `To: ${body.message}`;
     const details = { requestTimings: { totalMs: 65_000 } };
@@ -288,6 +295,19 @@ test('an answer has no button for what nothing in the page does', async () => {
   const buttons = page.locator('.message.assistant .message-actions').getByRole('button');
   await buttons.first().waitFor();
   expect(await buttons.allTextContents()).toEqual(['Attach files']);
+});
+
+test('"Retry" asks once, and what is typed next is a message', async () => {
+  const page = await openHome();
+  await type(page, 'fail');
+  await page.locator('#command:focus').waitFor();
+  await answer(page);
+  await page.getByRole('button', { name: 'Retry' }).dblclick();
+  await type(page, 'and where is it');
+  await answer(page);
+  await answer(page);
+  const asked = (await told<{ message: string }[]>(page, 'asked')).map(({ message }) => message);
+  expect(asked).toEqual(['fail', 'fail', 'and where is it']);
 });
 
 test('what an answer offers can be taken up while the answer is still being saved', async () => {

@@ -6,6 +6,7 @@ export {
   agentNameForExecution,
 } from './conversation/agent-identity.ts';
 export { sharedAnswerHandlers } from './conversation/answer-handlers.ts';
-export { askNext, FILES_ONLY_MESSAGE } from './follow-ups.ts';
+export { leaveUsedButton } from './conversation/leave-used-button.ts';
+export { askNext, FILES_ONLY_MESSAGE, isQueued } from './follow-ups.ts';
 export { hasPendingTurn, isTurnWorking, turnSources } from './pending-turn.ts';
 export { WEBSITE_QUESTION } from './website-question.ts';

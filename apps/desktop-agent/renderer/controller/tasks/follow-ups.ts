@@ -3,6 +3,7 @@ import type { TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { brokenOffReplay } from './broken-off-replay.ts';
+import { leaveUsedButton } from './conversation/leave-used-button.ts';
 import { hasPendingTurn } from './pending-turn.ts';
 import { WEBSITE_QUESTION } from './website-question.ts';
 
@@ -15,6 +16,7 @@ export async function askNext(
   message: string,
   given: TaskTurnOptions = {},
 ): Promise<unknown> {
+  leaveUsedButton(document.getElementById('command'));
   const options = { ...pageContext(page), ...given };
   const task = page.stores.task.snapshot();
   const { currentTaskId } = task;
@@ -24,6 +26,12 @@ export async function askNext(
   if (currentTaskId) page.stores.tabs.session(currentTaskId)?.inlineApproval?.options.onReply?.(message);
   const mustWait = currentTaskId !== null && hasPendingTurn(page, currentTaskId);
   return mustWait ? page.followUps.enqueue(currentTaskId, message, options) : ask(page, message, options);
+}
+
+/** Whether the task on screen will be asked this once its turn has ended. */
+export function isQueued({ stores, followUps }: PageParts, message: string): boolean {
+  const { currentTaskId } = stores.task.snapshot();
+  return followUps.waiting(currentTaskId ?? '').some((next) => next.message === message);
 }
 
 function ask(page: PageParts, message: string, options: TaskTurnOptions = {}): Promise<unknown> {

@@ -5,7 +5,8 @@ import type { OpenLinkMessage } from '#shared/tabs/pages.ts';
 import { urlFromOpenCommand } from '../../../page/workspace/page-addresses.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { askNext, isTurnWorking } from '../../tasks/contract.ts';
+import { pressOnce } from '../../press-once.ts';
+import { askNext, isQueued, isTurnWorking } from '../../tasks/contract.ts';
 
 /** Elements that handle their click themselves, or are actions though they carry a command. */
 const NO_LAUNCH = '[data-owned-launch], [data-action], [data-authorization-url], [data-continuation]';
@@ -34,19 +35,10 @@ export function openCommandUrl({ browser }: PageParts, url: string, browserMode?
 }
 
 export function routeClicks(page: PageParts): void {
-  const busy = new WeakSet<Element>();
-
-  /** Runs the work of the nearest such element, unless an earlier click on it still does. */
   function route(target: EventTarget | null, selector: string, work: (data: DOMStringMap) => unknown) {
     const element = target instanceof Element ? target.closest<HTMLElement>(selector) : null;
-    if (!element) return false;
-    if (busy.has(element)) return true;
-    busy.add(element);
-    Promise.resolve(element.dataset)
-      .then(work)
-      .catch(reportError)
-      .finally(() => busy.delete(element));
-    return true;
+    if (element) pressOnce(element, () => work(element.dataset));
+    return element !== null;
   }
 
   function launch(target: EventTarget | null): boolean {
@@ -99,9 +91,7 @@ function continueTask(page: PageParts, { continuation, command }: DOMStringMap) 
   const { currentTaskId, currentTaskCommand } = page.stores.task.snapshot();
   const message = command || currentTaskCommand;
   // The sign-in may have been noticed already, and the task be on its way.
-  const isOnItsWay =
-    isTurnWorking(page, currentTaskId) ||
-    page.followUps.waiting(currentTaskId ?? '').some((next) => next.message === message);
+  const isOnItsWay = isTurnWorking(page, currentTaskId) || isQueued(page, message);
   if (continuation !== 'login_complete' || isOnItsWay) return;
   return askNext(page, message, page.browser.loginContinuationOptions());
 }

@@ -6,8 +6,10 @@ import { copyText } from '../../../page/utilities/copy-text.ts';
 import { urlFromOpenCommand } from '../../../page/workspace/page-addresses.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { askNext } from '../follow-ups.ts';
+import { pressOnce } from '../../press-once.ts';
+import { askNext, isQueued } from '../follow-ups.ts';
 import { createApproval } from './approve-action.ts';
+import { leaveUsedButton } from './leave-used-button.ts';
 
 const HTTPS = /^https:\/\//i;
 
@@ -28,10 +30,12 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
   }
 
   /** What is suggested under an answer is the next thing to ask. */
-  function launchCommand(_button: HTMLElement, { command, browserMode }: MessageAction): void {
+  function launchCommand(button: HTMLElement, { command, browserMode }: MessageAction): void {
     const url = urlFromOpenCommand(command);
-    if (url) page.browser.openCommandUrl(url, browserMode).catch(reportError);
-    else if (command) void askNext(page, command);
+    if (url) return void page.browser.openCommandUrl(url, browserMode).catch(reportError);
+    // A second click, which asks nothing again, has given the button the keyboard once more.
+    leaveUsedButton(document.getElementById('command'));
+    if (command && !isQueued(page, command)) pressOnce(button, () => askNext(page, command));
   }
 
   feature('answerContent').configure({
