@@ -2,9 +2,11 @@ import { expect, test, vi } from 'vitest';
 
 import { membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { currentPersonalAgentProfile } from '../hosted/ai/scope/agent-context.ts';
 import type { BrowserRuntime } from '../runtime/browser-runtimes.ts';
 import type { RuntimeServices } from '../runtime/services.ts';
 import { done, openTestTurn, streamTurnId, threadId } from '../testing/open-test-turn.ts';
+import { noAgentsAndSkills } from '../testing/vacant-areas.ts';
 
 const BROWSER_PLAN = { goal: 'Send', page_url: 'https://a.test/', risk: 'state_change', steps: [] } as const;
 
@@ -75,6 +77,31 @@ test('what follows an approved step may need leave again', async () => {
   expect(another).not.toBe(approvalToken);
   expect(await grant(approvalToken)).toMatchObject(expired);
   expect((await grant(another)).status).toBe(200);
+});
+
+test("the user's own agent stays with a task through its approvals", async () => {
+  const profile = { name: 'Dinner Pal', description: 'Cooks', instructions: 'No nuts.', boundaries: 'None' };
+  const agent = { id: 'agent-1', source: 'personal', revision: 2, profile };
+  const next = { ok: false, reason: 'permission_required', permission, gmailApiPlan: { to: 'ada' } };
+  const turn = await openTurnThatAsks({ taskPlanContinuation: {} }, undefined, () => ({
+    agentsAndSkills: {
+      ...noAgentsAndSkills,
+      personalAgents: { ...noAgentsAndSkills.personalAgents, resolve: async () => agent },
+    },
+  }));
+  const workingFor: unknown[] = [];
+  turn.continueTaskPlan.mockImplementation(async () => {
+    workingFor.push(currentPersonalAgentProfile());
+    return next;
+  });
+  const personalAgentId = `user-agent-${'0'.repeat(36)}`;
+  const { approvalToken } = await turn.ask({ personalAgentId, personalAgentRevision: 2 });
+  const named = { agentName: 'Dinner Pal', personalAgentId: agent.id, personalAgentRevision: 2 };
+  const { execution } = (await turn.grant(approvalToken)).body;
+  expect(execution).toMatchObject(named);
+  expect(workingFor).toEqual([profile]);
+  const { approvalToken: another } = membersOf(membersOf(execution).permission);
+  expect((await turn.grant(another)).body.execution).toMatchObject(named);
 });
 
 test('browser steps are not run on a page that has long moved on', async () => {

@@ -10,7 +10,13 @@ import { HIDDEN_PLANS, type ProposedStep, type StepPlans, type TypedCredentials 
 export interface ApprovalOrigin
   extends Pick<
     ProposedStep,
-    'threadId' | 'turnId' | 'command' | 'privateSession' | 'activeBrowserUrl' | 'activePageContext'
+    | 'threadId'
+    | 'turnId'
+    | 'command'
+    | 'privateSession'
+    | 'activeBrowserUrl'
+    | 'activePageContext'
+    | 'personalAgent'
   > {
   /** What the conversation says of the step. */
   readonly assistantMessage?: string;
@@ -38,7 +44,7 @@ export async function attachApprovalChallenge(
   const { permission, reason } = execution;
   if (reason !== 'permission_required' || !permission) return execution;
   const { threadId, turnId, command, privateSession, activePageContext, credentials } = origin;
-  const { pendingTask = null, continuedTask = null } = origin;
+  const { pendingTask = null, continuedTask = null, personalAgent } = origin;
   const hasEarlierSteps = origin.hasEarlierSteps === true || execution.hasEarlierSteps === true;
   const subject = proposalSubject(execution, permission);
   const step: ProposedStep = {
@@ -55,6 +61,7 @@ export async function attachApprovalChallenge(
     pendingTask,
     hasEarlierSteps,
     ...(credentials && { credentials }),
+    ...(personalAgent && { personalAgent }),
   };
   const { standing, isRepeated } = await proposals.propose(step, continuedTask);
 

@@ -5,9 +5,11 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PermissionGrant } from '#shared/turns/permissions.ts';
 import { executionFailure } from '../../execution/failure.ts';
 import { externalOperationKey } from '../../execution/operation-key.ts';
+import { withPersonalAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { logAction } from '../../storage/action-log.ts';
 import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
+import { asPersonalAgentAnswer } from '../results/personal-agent-answer.ts';
 import { type FinishedTurn, turnResult } from '../results/turn-result.ts';
 import { commitThread } from '../thread/commit-thread.ts';
 import { moveOn } from './move-on.ts';
@@ -95,15 +97,19 @@ async function runApproval(
   services: RuntimeServices,
   onRun: (succeeded: boolean) => void,
 ): Promise<TaskExecution | null> {
-  const { threadId, privateSession } = approval;
+  const { threadId, privateSession, personalAgent } = approval;
   const id = externalOperationKey(['approval', approvalToken]);
   const turnId = approval.turnId || id;
   const registry = services.agentTurnExecutions;
   const { rootDir } = services;
   const execution = await runOwnedExecution({ registry, threadId, turnId, id, rootDir, privateSession }, () =>
-    executeApprovalContinuation(approval, services, onRun),
+    withPersonalAgentAIContext(personalAgent?.profile, () =>
+      executeApprovalContinuation(approval, services, onRun),
+    ),
   ).catch((error: unknown) => notRun(approval, error));
-  return execution && withOwners(execution, { taskId: threadId, turnId: approval.turnId });
+  if (!execution) return null;
+  const answered = personalAgent ? asPersonalAgentAnswer(execution, personalAgent) : execution;
+  return withOwners(answered, { taskId: threadId, turnId: approval.turnId });
 }
 
 /** A page cannot change a task's saved result, which would go on asking for the leave that was given. It may be gone. */

@@ -3,6 +3,7 @@ import type { JsonRecord } from '#shared/checks.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { PendingTask, PermissionRequest } from '#shared/turns/execution.ts';
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
+import type { PersonalAgent } from '../../skills/agents-and-skills.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
 
 /** Members of an execution that stay on the device: the user approves them by their token alone. */
@@ -61,4 +62,6 @@ export interface ProposedStep {
   /** The task that waits with it, which a later message may change. */
   readonly pendingTask: PendingTask | null;
   readonly hasEarlierSteps: boolean;
+  /** The user's own agent that proposed it, and goes on with the task. */
+  readonly personalAgent?: PersonalAgent;
 }

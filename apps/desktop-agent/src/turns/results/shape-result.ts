@@ -23,7 +23,7 @@ export async function shapeResult(
   const { threadId, turnId, privateSession } = turn;
   const { message: command, activeBrowserUrl, activePageContext } = inputs;
   const { assistantMessage, pendingTask = null } = result;
-  const { inlineJiraCredential, inlineExecutionContext } = inputs;
+  const { inlineJiraCredential, inlineExecutionContext, personalAgent } = inputs;
   const hasCredentials = !privateSession && (inlineJiraCredential || inlineExecutionContext?.credential);
   const goesOn = result.details?.data?.relationship === 'continue_pending';
   const origin = {
@@ -36,6 +36,7 @@ export async function shapeResult(
     assistantMessage,
     pendingTask,
     ...(goesOn && { continuedTask: inputs.threadState.pendingTask }),
+    ...(personalAgent && { personalAgent }),
     ...(hasCredentials && { credentials: { inlineJiraCredential, inlineExecutionContext } }),
   };
   const execution = await attachApprovalChallenge(result.execution, origin, services.proposals);
