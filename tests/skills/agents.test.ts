@@ -27,7 +27,11 @@ test('an agent is built in conversation, saved, and used', async ({ application,
   await builder.keyboard.press('Enter');
   await builder.getByText('Here is your tutor.').waitFor();
   await builder.getByText('Ready to save').waitFor();
+  // What is typed is kept before the field is left.
   await builder.getByLabel('Agent name').fill('Spanish tutor');
+  const drafts = () =>
+    library.evaluate(async () => (await window.OrvanApi.json('/api/personal-agents')).drafts);
+  await expect.poll(drafts).toMatchObject([{ profile: { name: 'Spanish tutor' } }]);
 
   const data = conversationPlan({ status: 'ready', action: 'direct_answer', task: {}, effect: 'read' });
   const planned = { result: { ok: true, data } };

@@ -10,6 +10,8 @@ import './agent-builder.css';
 const LONGEST = { name: 160, description: 500, instructions: 16_000, boundaries: 4000 } as const;
 const LONGEST_STARTER = 240;
 const MOST_STARTERS = 4;
+/** No more than this much typing is lost with a tab that is closed. */
+const KEEP_EVERY_MS = 400;
 
 type TextField = keyof typeof LONGEST;
 const TEXT_FIELDS = Object.keys(LONGEST) as TextField[];
@@ -33,7 +35,7 @@ function missingFrom(profile: Partial<AgentProfile>): string[] {
   return [...missing, ...(hasStarters ? [] : (['starters'] as const))].map((field) => NAMES[field]);
 }
 
-/** The details of an agent that is being built. Each field is kept when the user leaves it. */
+/** The details of an agent that is being built. What is typed is kept while the user types. */
 export function AgentBuilderForm({ draft, busy, error, onUpdate, ...actions }: AgentBuilderFormProps) {
   const own = useRef<HTMLFormElement>(null);
   const { profile } = draft;
@@ -42,7 +44,6 @@ export function AgentBuilderForm({ draft, busy, error, onUpdate, ...actions }: A
   const isReady = missing.length === 0;
   const ignore = () => {};
   const update = (fields: Partial<AgentProfile>) => void onUpdate(fields).catch(ignore);
-  const discard = () => actions.onDiscard?.().catch(ignore);
 
   /** With what has been typed into the field that still has the focus. */
   function shownProfile(): Partial<AgentProfile> {
@@ -55,6 +56,33 @@ export function AgentBuilderForm({ draft, busy, error, onUpdate, ...actions }: A
     };
   }
 
+  const edited = useRef(new Set<string>());
+  const keeping = useRef<ReturnType<typeof setTimeout>>(undefined);
+  /** Only what was typed here: the rest may be on its way from another window. */
+  function keepTyped(): void {
+    keeping.current = undefined;
+    const changed = Object.entries(shownProfile()).filter(
+      ([name, typed]) =>
+        edited.current.has(name) &&
+        JSON.stringify(typed) !== JSON.stringify(profile[name as keyof AgentProfile]),
+    );
+    if (changed.length > 0) update(Object.fromEntries(changed));
+  }
+  const keepLatest = useRef(keepTyped);
+  keepLatest.current = keepTyped;
+  function stopKeeping(): void {
+    clearTimeout(keeping.current);
+    keeping.current = undefined;
+  }
+  // Nothing that was typed for one draft may reach another.
+  useEffect(() => stopKeeping, [draft.id]);
+
+  function takeInput({ target }: Event): void {
+    edited.current.add((target as HTMLInputElement).name);
+    setTyped(shownProfile());
+    keeping.current ??= setTimeout(() => keepLatest.current(), KEEP_EVERY_MS);
+  }
+
   // The fields take a change from elsewhere first.
   useEffect(() => {
     const later = setTimeout(() => setTyped(shownProfile()));
@@ -63,10 +91,18 @@ export function AgentBuilderForm({ draft, busy, error, onUpdate, ...actions }: A
 
   function save(event: SubmitEvent): void {
     event.preventDefault();
+    // A change that comes after a save would begin the next revision.
+    stopKeeping();
     void actions.onSave(shownProfile()).catch(ignore);
   }
 
+  function discard(): void {
+    stopKeeping();
+    void actions.onDiscard?.().catch(ignore);
+  }
+
   function preview(): void {
+    stopKeeping();
     const shown = shownProfile();
     void actions.onPreview(shown.starters?.[0] ?? '', shown).catch(ignore);
   }
@@ -80,7 +116,7 @@ export function AgentBuilderForm({ draft, busy, error, onUpdate, ...actions }: A
   );
 
   return (
-    <form ref={own} className="agent-builder-form" onSubmit={save} onInput={() => setTyped(shownProfile())}>
+    <form ref={own} className="agent-builder-form" onSubmit={save} onInput={takeInput}>
       <header>
         <div>
           <small>Agent studio</small>
