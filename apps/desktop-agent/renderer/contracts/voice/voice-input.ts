@@ -55,6 +55,8 @@ export interface VoiceInputSources {
   readonly apiRequest: TranscriptionRequest;
   /** Changes whenever the field comes to stand for something else. */
   readonly getComposerOwner?: (field: HTMLElement) => string;
+  /** Whether the field's text stays its own when the user turns to something else, which only ends the listening. */
+  readonly keepsText?: (field: HTMLElement) => boolean;
   readonly renderVoiceModeState?: (state: VoiceModeState, details?: { readonly message?: string }) => void;
 }
 

@@ -31,6 +31,8 @@ export function createDictation(page: PageParts): VoiceInput {
   return window.OrvanVoiceInput.create({
     apiRequest: window.OrvanApi.request,
     getComposerOwner: (field) => ownerOf(field, page),
+    // Home has one composer, wherever it is opened.
+    keepsText: (field) => field.id === 'start-command',
     renderVoiceModeState: (state, details) => page.voiceMode.renderVoiceModeState(state, details),
   });
 }

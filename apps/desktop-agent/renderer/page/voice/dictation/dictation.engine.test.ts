@@ -45,6 +45,8 @@ async function openComposers() {
     window.OrvanRenderer = { getFeature: () => feedback };
     window.OrvanVoiceCapture = { ...recording, ...transcription, createTurnRecorder, startSilenceDetector };
     const input = createVoiceInputController({
+      getComposerOwner: () => document.title,
+      keepsText: (field) => field.ariaLabel === 'first',
       apiRequest: async () => {
         const reply = await window.answerRecording();
         return { ok: reply.ok, status: 200, text: async () => JSON.stringify(reply) };
@@ -92,6 +94,18 @@ test('whoever types meanwhile keeps what they typed, and what they said', async 
   await field('first').pressSequentially('ped');
   await answer({ ok: true, text: 'spoken' });
   await expect.poll(() => field('first').inputValue()).toBe('Typed spoken');
+});
+
+test('whoever turns to another tab is no longer heard, and finds what they said in a field that stays', async () => {
+  const { page, field, press, listening, answer } = await openComposers();
+  await press('first');
+  await listening('first');
+  await page.evaluate(() => {
+    document.title = 'Another tab';
+  });
+  await answer({ ok: true, text: 'Buy milk' });
+  await expect.poll(() => field('first').inputValue()).toBe('Buy milk');
+  expect(await isMicrophoneOpen(page)).toBe(false);
 });
 
 test('another microphone ends the first one, and a failure says why and lets one try again', async () => {

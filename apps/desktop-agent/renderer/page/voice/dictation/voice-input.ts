@@ -49,7 +49,7 @@ const canRecord = () => Boolean(navigator.mediaDevices) && typeof MediaRecorder 
 
 /** Lets the user speak into the fields of the window. It never submits one. */
 export function createVoiceInputController(sources: VoiceInputSources): VoiceInput {
-  const { apiRequest, getComposerOwner = () => '', renderVoiceModeState } = sources;
+  const { apiRequest, getComposerOwner = () => '', keepsText = () => false, renderVoiceModeState } = sources;
   const feedback = window.OrvanRenderer.getFeature('voiceInputFeedback')!;
   const voice = window.OrvanVoiceCapture;
   const isVoiceMode = (field: HTMLElement) => field.id === VOICE_MODE_FIELD;
@@ -93,15 +93,19 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     current.value = field.value;
   }
 
+  const isLookedAt = ({ pair, owner }: Capture) => ownerOf(pair) === owner;
+
   function owns(capture: Capture): boolean {
     const { field } = capture.pair;
     return (
       current === capture &&
       field.isConnected &&
-      ownerOf(capture.pair) === capture.owner &&
+      (isLookedAt(capture) || keepsText(field)) &&
       field.value === capture.value
     );
   }
+
+  const mayListen = (capture: Capture) => owns(capture) && isLookedAt(capture);
 
   async function toggle(
     button: HTMLElement,
@@ -134,7 +138,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
   async function record(capture: Capture): Promise<void> {
     try {
       const stream = await openMicrophone();
-      if (!owns(capture)) {
+      if (!mayListen(capture)) {
         closeMicrophone(stream);
         return lose(capture);
       }
@@ -145,7 +149,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
         : voice.createRecorder(stream);
       capture.recorder = recorder;
       const restoreMusic = await duckMusic();
-      if (!owns(capture)) {
+      if (!mayListen(capture)) {
         restoreMusic();
         return lose(capture);
       }
@@ -240,8 +244,9 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
 
   function showListening(capture: Capture): void {
     const { pair } = capture;
-    const isOwned = () => owns(capture);
-    show.listening(pair, isOwned, () => lose(capture));
+    const isOwned = () => mayListen(capture);
+    // What was said until the user turned away is still written down.
+    show.listening(pair, isOwned, () => (owns(capture) ? finish() : lose(capture)));
     if (isVoiceMode(pair.field)) renderVoiceModeState?.('listening');
   }
 
@@ -265,7 +270,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     current = undefined;
     show.ready(capture.pair, () => publishInput(field));
     if (isVoiceMode(field)) spoken.add(field);
-    if (!capture.pair.isSilent) field.focus();
+    if (!capture.pair.isSilent && isLookedAt(capture)) field.focus();
     announce(field, 'voice-transcript-ready', { text: field.value });
   }
 
