@@ -129,15 +129,13 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
     });
   }
 
-  /** Sent at once, and remembered, so that the result of the running turn does not bring the old value back. */
+  /** Remembered and sent at once, so that the result of the running turn does not bring the old value back. */
   async function saveBesideTurn(
     field: PreferenceField,
     value: string | readonly string[],
     update: JobSearchChatRequest,
     owner: TaskInteractionOwner,
   ): Promise<unknown> {
-    const reply = await request(update);
-    if (!task.isCurrent(owner)) return reply;
     const { taskId } = owner;
     const { pendingJobSearchPreferenceUpdates: pending } = task.snapshot();
     const updates = {
@@ -146,6 +144,9 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
       ...(field === 'experience' && { resumeId: 'none' }),
     };
     task.patch({ pendingJobSearchPreferenceUpdates: { taskId, updates } });
+    const reply = await request(update);
+    // The result of a turn that has ended meanwhile is shown already, with this change.
+    if (!task.isCurrent(owner) || !task.hasPendingTurn(taskId)) return reply;
     const state = reply.execution?.jobSearchState;
     if (state) render({ ...state, stage: 'searching' }, { statusOverride: 'Working' });
     return reply;

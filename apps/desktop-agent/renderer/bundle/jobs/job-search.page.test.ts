@@ -94,7 +94,10 @@ it('remembers a wish that changes while the agent searches', async () => {
   const { render, sources, asked, pending } = openController();
   vi.mocked(sources.task.hasPendingTurn).mockReturnValue(true);
   render(state);
-  await shownPanel().onSave('locations', ['Oslo']);
+  const saving = shownPanel().onSave('locations', ['Oslo']);
+  // The turn may end before this is answered.
+  expect(pending()).toMatchObject({ updates: { locations: ['Oslo'] } });
+  await saving;
   await shownPanel().onSave('experience', 'Flew planes.');
   expect(asked).toMatchObject([
     { preferenceUpdates: { locations: ['Oslo'] } },

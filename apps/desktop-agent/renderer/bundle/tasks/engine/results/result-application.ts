@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskExecutionController } from '../../../../contracts/tasks/task-execution-controller.ts';
@@ -22,12 +22,11 @@ export function createResultApplication(page: TaskExecutionCollaborators, parts:
 
   function renderResult(given: TaskResult, { chartmogulFormatReady = false }: RenderOptions = {}): void {
     generation++;
-    const normalized = resultFormat.normalizeUserFacingResult(given);
-    if (isUserStoppedResult(normalized)) {
-      renderStopped(normalized);
+    const result = resultFormat.normalizeUserFacingResult(given);
+    if (isUserStoppedResult(result)) {
+      renderStopped(result);
       return;
     }
-    const result = withChangedPreferences(normalized);
     session.patch({ workflowSaveSuggestionVisible: isWorthSaving(result) });
     if (page.billing.isAskBillingResult(result) && !Object.hasOwn(result, 'creditAccountVerified')) {
       void renderWithAccount(result);
@@ -147,15 +146,6 @@ export function createResultApplication(page: TaskExecutionCollaborators, parts:
     };
     const remembered = moment();
     return () => moment() === remembered;
-  }
-
-  /** What the user changed of a job search while it ran wins over what it began with. */
-  function withChangedPreferences(result: TaskResult): TaskResult {
-    const { pendingJobSearchPreferenceUpdates: pending, currentTaskId } = session.snapshot();
-    const state = result.execution?.jobSearchState;
-    if (!pending || pending.taskId !== currentTaskId || !isRecord(state)) return result;
-    const inputs = { ...(isRecord(state.inputs) && state.inputs), ...pending.updates };
-    return { ...result, execution: { ...result.execution, jobSearchState: { ...state, inputs } } };
   }
 
   /** Asking counts the repetition, so private and restored tasks must not ask. */
