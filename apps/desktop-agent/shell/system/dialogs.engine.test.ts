@@ -125,6 +125,48 @@ test('files, folders and new files are chosen by their paths', async () => {
   expect(await cancelled).toBeUndefined();
 });
 
+test('Enter hands over what was typed, or nothing', async () => {
+  const notes = join(folder, 'notes');
+  const open = async (defaultPath = notes) => {
+    const opened = started.shell.dialogs.openFiles({ window, defaultPath });
+    await expect.poll(person.read).toContain(defaultPath);
+    return { opened };
+  };
+  for (const [typed, expected] of [
+    ['b.txt', 'b.txt'],
+    ['C', 'c.png'],
+    [join(notes, 'b.txt'), 'b.txt'],
+  ] as const) {
+    const { opened } = await open();
+    await person.type(typed);
+    await person.key('Enter');
+    expect(await opened).toEqual([join(notes, expected)]);
+  }
+
+  // Untouched, the first file is not chosen; neither is it for a name that is not there.
+  const { opened } = await open();
+  await person.key('Enter');
+  await person.type('photo');
+  await person.key('Enter');
+  await expect.poll(person.read).toContain('“photo” is not there.');
+  // Typed on an entry of the list.
+  await person.key('ArrowDown');
+  await person.key('c');
+  await person.key('Enter');
+  expect(await opened).toEqual([join(notes, 'c.png')]);
+
+  const walked = await open();
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await person.key(key);
+  expect(await walked.opened).toEqual([join(notes, 'b.txt')]);
+
+  const chosen = started.shell.dialogs.openFolder({ window, defaultPath: folder });
+  await expect.poll(person.read).toContain('notes');
+  await person.key('Enter');
+  await person.type('no');
+  await person.key('Enter');
+  expect(await chosen).toBe(notes);
+});
+
 test('menus are walked with keys, and their accelerators count in every page', async () => {
   const { menus } = started.shell;
   const chosen: string[] = [];

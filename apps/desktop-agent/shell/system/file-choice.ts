@@ -53,12 +53,14 @@ export function createFileChoice(panels: Panels, ask: Dialogs['message']): FileD
       const [first = folder] = paths;
       if (act.act === 'open' || (purpose !== 'folder' && paths.length === 1 && (await isFolder(first)))) {
         folder = first;
+        if (purpose !== 'save') name = '';
         continue;
       }
       const chosen = await accept(paths, filter);
       if ('paths' in chosen) return chosen.paths;
       problem = chosen.problem;
       if (purpose === 'save') name = basename(first);
+      else name = act.paths.length === 1 ? (act.paths[0] ?? '') : '';
     }
   }
 

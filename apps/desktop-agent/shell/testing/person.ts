@@ -33,12 +33,13 @@ export function createPerson(shell: Shell): Person {
     },
     async key(key: string) {
       await page().call(untilItAnswers);
-      const common = { key, ...(key === 'Enter' && { text: '\r', windowsVirtualKeyCode: 13 }) };
+      const text = key === 'Enter' ? '\r' : key.length === 1 && key;
+      const common = { key, ...(text && { text }), ...(key === 'Enter' && { windowsVirtualKeyCode: 13 }) };
       const numbers: Record<string, number> = { Escape: 27, ArrowDown: 40, ArrowRight: 39, ArrowUp: 38 };
       const code = numbers[key];
       const event = { ...common, ...(code && { windowsVirtualKeyCode: code }) };
       await page().session.send('Input.dispatchKeyEvent', {
-        type: key === 'Enter' ? 'keyDown' : 'rawKeyDown',
+        type: text ? 'keyDown' : 'rawKeyDown',
         ...event,
       });
       await page().session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event });

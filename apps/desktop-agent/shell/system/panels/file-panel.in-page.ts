@@ -35,7 +35,7 @@ export function showFilePanel(view: FilePanelView): Promise<FilePanelAct | undef
     const choose = (paths: readonly string[]) =>
       answer({ act: 'choose', paths, filter: Math.max(kind.selectedIndex, 0) });
 
-    const name = element('input', { value: view.name, autofocus: purpose === 'save', spellcheck: false });
+    const name = element('input', { value: view.name, autofocus: true, spellcheck: false });
     name.addEventListener('focus', () => name.select());
     name.setAttribute('aria-label', purpose === 'save' ? 'Name' : 'Path');
     const kind = element(
@@ -49,13 +49,15 @@ export function showFilePanel(view: FilePanelView): Promise<FilePanelAct | undef
     list.setAttribute('role', 'listbox');
 
     function showEntries(): void {
+      list.replaceChildren(...shownEntries().map(createEntry));
+    }
+
+    function shownEntries(): FilePanelView['entries'] {
       const extensions = filters[kind.selectedIndex]?.extensions ?? ['*'];
       const fits = (file: string) =>
         extensions.includes('*') ||
         extensions.some((extension) => file.toLowerCase().endsWith(`.${extension.toLowerCase()}`));
-      const shown = entries.filter((entry) => entry.isFolder || (purpose !== 'folder' && fits(entry.name)));
-      list.replaceChildren(...shown.map(createEntry));
-      if (purpose !== 'save') list.querySelector('button')?.setAttribute('autofocus', '');
+      return entries.filter((entry) => entry.isFolder || (purpose !== 'folder' && fits(entry.name)));
     }
 
     function createEntry({ name: label, isFolder }: FilePanelView['entries'][number]): HTMLElement {
@@ -67,7 +69,7 @@ export function showFilePanel(view: FilePanelView): Promise<FilePanelAct | undef
         if (event.key !== 'Enter') return;
         event.preventDefault();
         if (isFolder) go(label);
-        else choose(chosen.size > 0 ? [...chosen] : [label]);
+        else finish();
       });
       button.addEventListener('click', (event) => select(label, event.ctrlKey || event.metaKey));
       return button;
@@ -83,19 +85,42 @@ export function showFilePanel(view: FilePanelView): Promise<FilePanelAct | undef
       if (purpose !== 'save' || isFile) name.value = [...chosen].join(', ');
     }
 
+    /** Takes what the field says, whatever has the focus. */
     function finish(): void {
       const typed = name.value.trim();
-      if (chosen.size > 0 && typed === [...chosen].join(', ')) choose([...chosen]);
-      else if (typed !== '') choose([typed]);
+      if (chosen.size > 0 && name.value === [...chosen].join(', ')) choose([...chosen]);
+      else if (typed !== '') choose([purpose === 'save' ? typed : completed(typed)]);
       else if (purpose === 'folder') choose(['.']);
+    }
+
+    /** The beginning of a name stands for the only entry that has it. */
+    function completed(typed: string): string {
+      if (typed === '~' || entries.some((entry) => entry.name === typed)) return typed;
+      const begins = (entry: { name: string }) => entry.name.toLowerCase().startsWith(typed.toLowerCase());
+      const [only, ...others] = shownEntries().filter(begins);
+      return only && others.length === 0 ? only.name : typed;
+    }
+
+    /** With Control the selection stays, so that the space bar can add to it. */
+    function moveTo(entry: HTMLButtonElement | undefined, keepSelection: boolean): void {
+      entry?.focus();
+      if (entry && !keepSelection) select(entry.textContent ?? '', false);
     }
 
     dialog.addEventListener('keydown', (event) => {
       const buttons = [...list.querySelectorAll('button')];
       const index = buttons.findIndex((button) => button.matches(':focus'));
-      if (event.key === 'ArrowDown' && event.target !== kind) buttons[index + 1]?.focus();
-      if (event.key === 'ArrowUp' && event.target !== kind) buttons[Math.max(index - 1, 0)]?.focus();
+      const isCommand = event.ctrlKey || event.metaKey;
+      // Neither an empty field nor a key still held from before hands over the folder shown; its button does.
+      const saysNothing = event.target === name && name.value.trim() === '';
+      if (event.key === 'Enter' && (event.repeat || saysNothing)) event.preventDefault();
       if (event.key === 'Backspace' && index >= 0) go('..');
+      if (event.target === kind) return;
+      if (event.key === 'ArrowDown') moveTo(buttons[index + 1], isCommand);
+      if (event.key === 'ArrowUp') moveTo(buttons[Math.max(index - 1, 0)], isCommand);
+      // What is typed or pasted goes into the field, from wherever the focus is; the space bar presses buttons.
+      const isText = event.key.length === 1 && event.key !== ' ' && !event.altKey;
+      if (event.target !== name && isText && (!isCommand || event.key === 'v')) name.focus();
     });
     showEntries();
     dialog.setAttribute('aria-label', view.title);
