@@ -44,9 +44,13 @@ export function createDocumentSettlement(
     return result;
   };
 
-  function withAgentDetails({ options }: DocumentTurn, result: TaskResult): TaskResult {
+  /** Whoever was asked answers, also where the runtime names nobody. */
+  function withAgentDetails({ options, execution: asked }: DocumentTurn, result: TaskResult): TaskResult {
+    const contract = presentation.createPresentationContract({ execution: asked });
+    const execution = result.execution && presentation.applyPresentationContract(result.execution, contract);
+    const named = { ...result, execution: execution ?? result.execution };
     const details = { agentBrief: options.agentBrief, visibility: options.agentDetails };
-    return presentation.applyAgentDetails(result, details) ?? result;
+    return presentation.applyAgentDetails(named, details) ?? named;
   }
 
   function settledSnapshot(turn: DocumentTurn, result: TaskResult): TaskTabSnapshot {

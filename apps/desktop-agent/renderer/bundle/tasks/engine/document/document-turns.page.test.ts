@@ -1,10 +1,11 @@
 import { expect, it, vi } from 'vitest';
+import { taskPresentation } from '../../../../page/turns/task-presentation.ts';
 import { openTestEngine } from '../testing/open-test-engine.ts';
 
 const done = { ok: true, status: 'completed', assistantMessage: 'Answer' };
 
-function openDocument(answer: () => unknown) {
-  const opened = openTestEngine(answer);
+function openDocument(answer: () => unknown, given?: Parameters<typeof openTestEngine>[1]) {
+  const opened = openTestEngine(answer, given);
   opened.tabs.open('task', 'Agent');
   opened.tabs.setSnapshot('task', { messages: [] });
   const texts = () => opened.tabs.get('task')?.snapshot?.messages?.map(({ text }) => text);
@@ -23,6 +24,20 @@ it('answers in the tab of the task, one turn at a time, and lets what waits go o
   await Promise.resolve();
   expect(drained).toHaveBeenCalledWith('task');
   expect(await engine.runAgentTurn('Ask', { taskId: 'unknown' })).toBeNull();
+});
+
+it('keeps the name of the agent whose tab it is, answer after answer', async () => {
+  const execution = { ok: true, action: 'direct_answer', presentation: 'conversation' };
+  const { engine, tabs } = openDocument(() => ({ ...done, execution }), { presentation: taskPresentation });
+  const pendingExecution = {
+    presentation: 'conversation',
+    agentId: 'orvanta.films',
+    agentName: 'Movie night',
+  };
+  for (const options of [{ pendingExecution }, {}]) {
+    await engine.runAgentTurn('Pick a film', { taskId: 'task', ...options });
+    expect(tabs.get('task')?.snapshot?.result).toMatchObject({ execution: { agentName: 'Movie night' } });
+  }
 });
 
 it('asks nothing for a document that was closed before, and keeps the answer for one closed after', async () => {
