@@ -10,13 +10,16 @@ import type {
 } from './authorized-ipc.ts';
 
 /** The channels of one kind of page. Arguments are bounded unless a channel brings a check of its own. */
-export interface SurfaceIpc {
-  handle(channel: IpcChannel, handler: IpcHandler, options?: RequestOptions): void;
-  on(channel: IpcChannel, handler: IpcHandler, options?: IpcOptions): void;
-  sync(channel: IpcChannel, handler: IpcHandler, options?: QuestionOptions): void;
+export interface SurfaceIpc<Channel extends IpcChannel = IpcChannel> {
+  handle(channel: Channel, handler: IpcHandler, options?: RequestOptions): void;
+  on(channel: Channel, handler: IpcHandler, options?: IpcOptions): void;
+  sync(channel: Channel, handler: IpcHandler, options?: QuestionOptions): void;
 }
 
-export function createSurfaceIpc(ipc: AuthorizedIpcRegistrar, policy: SenderPolicy): SurfaceIpc {
+export function createSurfaceIpc<Channel extends IpcChannel = IpcChannel>(
+  ipc: AuthorizedIpcRegistrar,
+  policy: SenderPolicy,
+): SurfaceIpc<Channel> {
   return Object.freeze({
     handle: (channel: IpcChannel, handler: IpcHandler, options?: RequestOptions) =>
       ipc.handle(channel, policy, handler, bounded(options)),

@@ -1,7 +1,13 @@
 import type { PageConnection } from '#shell/types/index.ts';
 
+/** What the page and the host tell each other. */
+export type QrCodeChannel = 'orvan-browser:qr-copy' | 'orvan-browser:qr-download' | 'orvan-browser:qr-close';
+
 /** The QR window's page. Runs there as source text. */
-export function runQrCode(host: PageConnection, { url, imageUrl }: { url: string; imageUrl: string }): void {
+export function runQrCode(
+  host: PageConnection<QrCodeChannel>,
+  { url, imageUrl }: { url: string; imageUrl: string },
+): void {
   const COPIED_MS = 1_800;
   const part = (id: string) => document.getElementById(id) as HTMLElement;
   Object.assign(part('code'), { src: imageUrl, alt: `QR code for ${url}` });

@@ -7,7 +7,7 @@ import type { AuthorizedIpcRegistrar } from '../bridge/authorized-ipc.ts';
 import { createSurfaceIpc } from '../bridge/surface-ipc.ts';
 import type { Tab } from '../tabs/contract.ts';
 import type { PageSaving } from './page-saving.ts';
-import { runQrCode } from './qr-code.in-page.ts';
+import { type QrCodeChannel, runQrCode } from './qr-code.in-page.ts';
 import { TOOL_PAGE, writeToolPage } from './tool-pages.ts';
 
 const SIZE = Object.freeze({ width: 348, height: 404 });
@@ -45,7 +45,7 @@ export function connectQrCodes(parts: {
 }): (tab: Tab) => Promise<void> {
   const previews = new Map<PageView, Preview>();
 
-  const ipc = createSurfaceIpc(parts.ipc, ({ view }) => previews.has(view));
+  const ipc = createSurfaceIpc<QrCodeChannel>(parts.ipc, ({ view }) => previews.has(view));
   ipc.handle(
     'orvan-browser:qr-copy',
     async ({ view }) => (await parts.clipboard.writeText(previews.get(view)?.url.href ?? '')).ok,

@@ -25,15 +25,15 @@ export interface PageWorldScript extends Script {
   readonly channels: readonly string[];
 }
 
-/** The page's end of the messages. */
-export interface PageConnection {
+/** The page's end of the messages. A page that names its channels cannot mistype one. */
+export interface PageConnection<Channel extends string = string> {
   /** Whether this document is the view's top one. */
   readonly mainFrame: boolean;
-  send(channel: string, ...args: unknown[]): void;
-  request(channel: string, ...args: unknown[]): Promise<unknown>;
+  send(channel: Channel, ...args: unknown[]): void;
+  request(channel: Channel, ...args: unknown[]): Promise<unknown>;
   /** Blocks the page until the host has answered. Keys typed meanwhile arrive afterwards. */
-  ask(channel: string, ...args: unknown[]): unknown;
+  ask(channel: Channel, ...args: unknown[]): unknown;
   /** For strange pages: their scripts and policies notice nothing, but keys typed meanwhile are lost. */
-  askUnseen(channel: string, ...args: unknown[]): unknown;
-  on(channel: string, listener: (...args: unknown[]) => void): Off;
+  askUnseen(channel: Channel, ...args: unknown[]): unknown;
+  on(channel: Channel, listener: (...args: unknown[]) => void): Off;
 }

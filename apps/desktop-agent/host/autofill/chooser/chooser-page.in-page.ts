@@ -1,8 +1,11 @@
 import type { PageConnection } from '#shell/types/index.ts';
 import type { ChooserModel } from './chooser.ts';
 
+/** What the page and the host tell each other. */
+export type ChooserChannel = 'orvan-autofill-prompt:choose' | 'orvan-autofill-prompt:highlight';
+
 /** The list's page. Runs there as source text. */
-export function runChooser(host: PageConnection, { rows, site }: ChooserModel): void {
+export function runChooser(host: PageConnection<ChooserChannel>, { rows, site }: ChooserModel): void {
   const list = document.getElementById('rows') as HTMLElement;
   const choose = (key: string | null) =>
     // After the choice this page is gone.

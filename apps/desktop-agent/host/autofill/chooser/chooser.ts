@@ -11,7 +11,7 @@ import {
 } from '../../passwords/contract.ts';
 import type { PersonalDetailSuggestion } from '../details/personal-detail-suggestions.ts';
 import type { FieldRequest } from '../field-request.ts';
-import { runChooser } from './chooser-page.in-page.ts';
+import { type ChooserChannel, runChooser } from './chooser-page.in-page.ts';
 
 /** One at a time in the whole application: the next one closes the one before. */
 export interface PersonalDetailsPrompt {
@@ -120,7 +120,7 @@ export function createPersonalDetailsPrompt(parts: {
   }
 
   function highlight({ card, selected }: ActiveChooser): void {
-    card?.view.send('orvan-autofill-prompt:highlight', selected);
+    card?.view.send('orvan-autofill-prompt:highlight' satisfies ChooserChannel, selected);
   }
 
   function choose(chooser: ActiveChooser, key: unknown): boolean {
@@ -144,7 +144,10 @@ export function createPersonalDetailsPrompt(parts: {
     return true;
   }
 
-  const ipc = createSurfaceIpc(parts.ipc, ({ view, frame }) => cards.has(view) && frame === view.mainFrame);
+  const ipc = createSurfaceIpc<ChooserChannel>(
+    parts.ipc,
+    ({ view, frame }) => cards.has(view) && frame === view.mainFrame,
+  );
   ipc.handle('orvan-autofill-prompt:choose', ({ view }, key) =>
     active?.card?.view === view ? choose(active, key) : false,
   );

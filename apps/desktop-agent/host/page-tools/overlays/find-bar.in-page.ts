@@ -1,7 +1,11 @@
 import type { FindResult, PageConnection } from '#shell/types/index.ts';
 
+/** What the page and the host tell each other. */
+export type FindBarChannel =
+  'orvan-browser-find:search' | 'orvan-browser-find:close' | 'orvan-browser-find:state';
+
 /** The find bar's page. Runs there as source text. */
-export function runFindBar(host: PageConnection): void {
+export function runFindBar(host: PageConnection<FindBarChannel>): void {
   const field = document.querySelector('input') as HTMLInputElement;
   const count = document.querySelector('output') as HTMLOutputElement;
   let latest = 0;

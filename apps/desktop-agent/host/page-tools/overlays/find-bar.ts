@@ -6,7 +6,7 @@ import { createSurfaceIpc } from '../../bridge/surface-ipc.ts';
 import type { Tab, Tabs } from '../../tabs/contract.ts';
 import type { AppWindows } from '../../windows/contract.ts';
 import { iconButton } from '../tool-pages.ts';
-import { runFindBar } from './find-bar.in-page.ts';
+import { type FindBarChannel, runFindBar } from './find-bar.in-page.ts';
 import { createOverlayViews, type OverlayParts } from './overlay-views.ts';
 
 const LONGEST_QUERY = 1_000;
@@ -51,7 +51,7 @@ export function connectFindBar(
     if (findTab !== tab) return;
     bar = view;
     layOut(tab);
-    view.send('orvan-browser-find:state', lastQuery);
+    view.send('orvan-browser-find:state' satisfies FindBarChannel, lastQuery);
     await view.raise();
     await view.receiveTyping();
   }
@@ -72,7 +72,7 @@ export function connectFindBar(
     bar = undefined;
   }
 
-  const ipc = createSurfaceIpc(parts.ipc, ({ view }) => bars.has(view));
+  const ipc = createSurfaceIpc<FindBarChannel>(parts.ipc, ({ view }) => bars.has(view));
   ipc.handle('orvan-browser-find:search', (_, options) => {
     const { query, forward, findNext } = membersOf(options);
     lastQuery = textOf(query).slice(0, LONGEST_QUERY);

@@ -7,13 +7,19 @@ interface Recognition extends EventTarget {
   stop(): void;
 }
 
+/** What the page tells the host. */
+export type ComposerMessage =
+  'submit' | 'voice-mode' | 'set-minimized' | 'set-expanded' | 'drag-start' | 'drag-move' | 'drag-end';
+export type ComposerChannel = `orvan-browser-composer:${ComposerMessage | 'state'}`;
+
 /** The page composer's page. Runs there as source text. */
-export function runPageComposer(host: PageConnection): void {
+export function runPageComposer(host: PageConnection<ComposerChannel>): void {
   const DRAG_DISTANCE = 4;
   const part = (id: string) => document.getElementById(id) as HTMLElement;
   const form = part('composer');
   const field = part('field') as HTMLTextAreaElement;
-  const tell = (name: string, ...args: unknown[]) => host.send(`orvan-browser-composer:${name}`, ...args);
+  const tell = (name: ComposerMessage, ...args: unknown[]) =>
+    host.send(`orvan-browser-composer:${name}`, ...args);
 
   host.on('orvan-browser-composer:state', (state) => {
     const { minimized, expanded } = state as ComposerState;

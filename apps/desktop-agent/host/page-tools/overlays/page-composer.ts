@@ -10,7 +10,7 @@ import type { Tabs } from '../../tabs/contract.ts';
 import type { AppWindows } from '../../windows/contract.ts';
 import { iconButton } from '../tool-pages.ts';
 import { createOverlayViews, type OverlayParts } from './overlay-views.ts';
-import { runPageComposer } from './page-composer.in-page.ts';
+import { type ComposerChannel, type ComposerMessage, runPageComposer } from './page-composer.in-page.ts';
 
 const PILL = Object.freeze({ width: 176, height: 64 });
 const EXPANDED_HEIGHT = 190;
@@ -91,7 +91,10 @@ export function connectPageComposer(
     place = { ...place, ...next };
     shown.setBounds(resolveBrowserComposerBounds(place)).catch(() => {});
     shown.setVisible(!tabs.selectedIn(host)?.htmlFullscreenWindow).catch(() => {});
-    shown.send('orvan-browser-composer:state', { minimized: place.minimized, expanded: place.expanded });
+    shown.send('orvan-browser-composer:state' satisfies ComposerChannel, {
+      minimized: place.minimized,
+      expanded: place.expanded,
+    });
   }
 
   function hide(): void {
@@ -123,26 +126,27 @@ export function connectPageComposer(
     return { ok: true, visible: true, bounds: resolveBrowserComposerBounds(place), minimized, expanded };
   });
 
-  const messages: Record<string, (value: unknown, window: ShellWindow, now: ComposerPlace) => void> = {
-    submit(value, window) {
-      const command = textOf(value).trim().slice(0, LONGEST_COMMAND);
-      if (command) bridge.events.pushToWindow(window, 'orvan-browser:composer-submit', command);
-    },
-    'voice-mode': (_, window) => bridge.events.pushToWindow(window, 'orvan-browser:composer-voice-mode'),
-    'set-minimized': (value) => change({ minimized: value === true, expanded: false }),
-    'set-expanded': (value) => change({ minimized: false, expanded: value === true }),
-    'drag-start'(value, _, now) {
-      const [pointer, anchor] = [pointerOf(value), anchorOf(resolveBrowserComposerBounds(now))];
-      grip = { x: anchor.x - pointer.x, y: anchor.y - pointer.y };
-    },
-    'drag-move'(value, _, now) {
-      if (!grip) return;
-      const pointer = pointerOf(value);
-      const anchor = { x: pointer.x + grip.x, y: pointer.y + grip.y };
-      change({ anchor: anchorOf(resolveBrowserComposerBounds({ ...now, anchor })) });
-    },
-    'drag-end': () => (grip = undefined),
-  };
+  const messages: Record<ComposerMessage, (value: unknown, window: ShellWindow, now: ComposerPlace) => void> =
+    {
+      submit(value, window) {
+        const command = textOf(value).trim().slice(0, LONGEST_COMMAND);
+        if (command) bridge.events.pushToWindow(window, 'orvan-browser:composer-submit', command);
+      },
+      'voice-mode': (_, window) => bridge.events.pushToWindow(window, 'orvan-browser:composer-voice-mode'),
+      'set-minimized': (value) => change({ minimized: value === true, expanded: false }),
+      'set-expanded': (value) => change({ minimized: false, expanded: value === true }),
+      'drag-start'(value, _, now) {
+        const [pointer, anchor] = [pointerOf(value), anchorOf(resolveBrowserComposerBounds(now))];
+        grip = { x: anchor.x - pointer.x, y: anchor.y - pointer.y };
+      },
+      'drag-move'(value, _, now) {
+        if (!grip) return;
+        const pointer = pointerOf(value);
+        const anchor = { x: pointer.x + grip.x, y: pointer.y + grip.y };
+        change({ anchor: anchorOf(resolveBrowserComposerBounds({ ...now, anchor })) });
+      },
+      'drag-end': () => (grip = undefined),
+    };
   const ipc = createSurfaceIpc(bridge.authorizedIpc, ({ view }) => composers.has(view));
   for (const [name, hear] of Object.entries(messages))
     ipc.on(`orvan-browser-composer:${name}`, ({ view }, value) => {

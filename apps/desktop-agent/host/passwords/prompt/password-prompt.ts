@@ -10,7 +10,7 @@ import { LONGEST_PASSWORD, LONGEST_USERNAME } from '../records.ts';
 import { createPageCard, type PageCard, writePageCard } from './page-card.ts';
 import { passwordPromptPosition, passwordPromptSize, placeOf } from './prompt-bounds.ts';
 import type { PasswordPromptAnswer, PasswordPromptModel } from './prompt-model.ts';
-import { runPasswordPrompt } from './prompt-page.in-page.ts';
+import { type PasswordPromptChannel, runPasswordPrompt } from './prompt-page.in-page.ts';
 
 /** One question at a time: the next one closes the one before. */
 export interface PasswordPrompt {
@@ -102,7 +102,10 @@ export function createPasswordPrompt(parts: {
     if (active) void finish(active, answer);
   }
 
-  const ipc = createSurfaceIpc(parts.ipc, ({ view, frame }) => cards.has(view) && frame === view.mainFrame);
+  const ipc = createSurfaceIpc<PasswordPromptChannel>(
+    parts.ipc,
+    ({ view, frame }) => cards.has(view) && frame === view.mainFrame,
+  );
   /** A card that is being closed may still have something to say. */
   const promptOf = (card: PageView) => (card === active?.card?.view ? active : undefined);
 

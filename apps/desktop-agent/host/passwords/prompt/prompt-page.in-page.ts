@@ -8,9 +8,13 @@ interface Words {
   readonly dismiss?: string;
 }
 
+/** What the page and the host tell each other. */
+export type PasswordPromptChannel =
+  'orvan-password-prompt:choose' | 'orvan-password-prompt:preview' | 'orvan-password-prompt:fit';
+
 /** The prompt's page. Runs there as source text. */
 export function runPasswordPrompt(
-  host: PageConnection,
+  host: PageConnection<PasswordPromptChannel>,
   model: PasswordPromptModel & { readonly protection: string },
 ): void {
   const REVEAL_MS = 30_000;

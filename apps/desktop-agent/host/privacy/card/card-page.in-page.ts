@@ -18,8 +18,12 @@ export interface CookieToastContent {
   readonly fadeMs: number;
 }
 
+/** What the page and the host tell each other. */
+export type CookieToastChannel =
+  `orvan-cookie-toast:${'show' | 'hide' | 'dismiss' | 'action' | 'pause' | 'resume'}`;
+
 /** The card's page. Runs there as source text. */
-export function runCookieToast(host: PageConnection): void {
+export function runCookieToast(host: PageConnection<CookieToastChannel>): void {
   const card = document.getElementById('card') as HTMLElement;
   const part = (id: string) => document.getElementById(id) as HTMLElement;
   const buttons = part('actions');

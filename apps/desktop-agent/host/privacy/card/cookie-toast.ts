@@ -7,7 +7,12 @@ import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import { createSurfaceIpc } from '../../bridge/surface-ipc.ts';
 import { createOverlayViews, type OverlayParts, tellMoved } from '../../page-tools/contract.ts';
 import type { Tab, TabListener } from '../../tabs/contract.ts';
-import { type CookieToastAction, type CookieToastContent, runCookieToast } from './card-page.in-page.ts';
+import {
+  type CookieToastAction,
+  type CookieToastChannel,
+  type CookieToastContent,
+  runCookieToast,
+} from './card-page.in-page.ts';
 import { besideField, CARD_MARGIN, cookieToastBounds } from './card-place.ts';
 
 const VISIBLE_MS = 3_000;
@@ -103,7 +108,7 @@ export function createCookieToast(parts: CookieToastParts): CookieToast {
     await view.setVisible(true);
     tellMoved(view);
     if (cards.get(window) !== card) return false;
-    view.send('orvan-cookie-toast:show', content);
+    view.send('orvan-cookie-toast:show' satisfies CookieToastChannel, content);
     countDown(window, card);
     return true;
   }
@@ -131,7 +136,7 @@ export function createCookieToast(parts: CookieToastParts): CookieToast {
     };
     if (immediate || !view) vanish();
     else {
-      view.send('orvan-cookie-toast:hide');
+      view.send('orvan-cookie-toast:hide' satisfies CookieToastChannel);
       setTimeout(vanish, FADE_MS).unref();
     }
   }
@@ -148,10 +153,13 @@ export function createCookieToast(parts: CookieToastParts): CookieToast {
     return true;
   }
 
-  const ipc = createSurfaceIpc(parts.ipc, ({ view, frame }) => views.has(view) && frame === view.mainFrame);
+  const ipc = createSurfaceIpc<CookieToastChannel>(
+    parts.ipc,
+    ({ view, frame }) => views.has(view) && frame === view.mainFrame,
+  );
   /** Nothing for a card that is on its way out. */
   const answer = (
-    channel: `orvan-cookie-toast:${string}`,
+    channel: CookieToastChannel,
     work: (window: ShellWindow, card: Card, id: unknown) => unknown,
   ) =>
     ipc.handle(channel, ({ view: { window } }, id) => {
