@@ -66,10 +66,16 @@ export interface PanelRecordingMessage {
 }
 
 /** What the panel's page calls on `orvanWritingPanel`. The host takes these from that page alone. */
+export interface PanelOpening {
+  readonly keyboard: boolean;
+  /** The same each time that the panel opens for one field of a page. */
+  readonly editorId: string;
+}
+
 export interface WritingPanelRequests {
   /** `launcher`: the small button over a document is to be shown. */
   ready():
-    | { readonly ok: true; readonly open: true; readonly keyboard: boolean }
+    | ({ readonly ok: true; readonly open: true } & PanelOpening)
     | { readonly ok: true; readonly open: false; readonly launcher: boolean }
     | Refused;
   summary(request: {
@@ -89,7 +95,7 @@ export interface WritingPanelRequests {
 
 /** What the host tells that page. */
 export interface WritingPanelNotices {
-  opened: { readonly keyboard: boolean };
+  opened: PanelOpening;
   changed: undefined;
   closed: undefined;
   launcher: { readonly show: boolean };

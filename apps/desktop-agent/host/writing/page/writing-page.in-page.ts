@@ -88,6 +88,7 @@ export function runWritingPage(
   let isPanelOpen = false;
   /** Where the person wants no toolbar, for as long as the document lives. */
   const dismissed = new WeakSet<Element>();
+  const editorIds = new WeakMap<Element, string>();
   const effects = new Set<'render' | 'changed' | 'geometry'>();
   let frameRequest = 0;
   let selectionTimer: ReturnType<typeof setTimeout> | undefined;
@@ -118,9 +119,11 @@ export function runWritingPage(
     const isStillThere =
       field.element.isConnected && fields.fieldAt(fields.focusedElement())?.element === field.element;
     if (answer?.allowed !== true || !isStillThere) return;
+    const id = editorIds.get(field.element) ?? newId();
+    editorIds.set(field.element, id);
     active = {
       ...field,
-      id: newId(),
+      id,
       aiWrite: answer.aiWrite === 'available',
       dictation: answer.dictation === true,
       revision: 0,

@@ -95,7 +95,7 @@ export function createWritingPanel(parts: PanelParts) {
     launcher = undefined;
     layOut();
     opening.adapter.announce(session, true);
-    host.tell('opened', { keyboard: opening.keyboard });
+    host.tell('opened', { keyboard: opening.keyboard, editorId: opening.editorId });
     parts.onOpened?.(view);
     if (opening.keyboard) host.focusPanel();
     return { ok: true, open: true };
@@ -281,7 +281,7 @@ export function createWritingPanel(parts: PanelParts) {
   } = {
     ready: () =>
       session
-        ? { ok: true, open: true, keyboard: session.keyboard }
+        ? { ok: true, open: true, keyboard: session.keyboard, editorId: session.editorId }
         : { ok: true, open: false, launcher: launcher !== undefined },
     summary: (request) => summary(membersOf(request).choice),
     run,

@@ -1,6 +1,7 @@
 // What the panel's card shows, and what its buttons do. It never learns the text that it works on.
 import type { ScopeChoice, ScopeMode } from '#shared/writing/editor.ts';
 import type {
+  PanelOpening,
   WritingPanelApi,
   WritingRunResult,
   WritingRunSpec,
@@ -79,6 +80,9 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
   /** Moves on with every opening and closing: what was asked for one editor never shows for another. */
   let generation = 0;
   let refreshTimer: ReturnType<typeof setTimeout> | undefined;
+  let editorId = '';
+  /** What the last editor's card held when it closed. It is back when the same editor is opened next. */
+  let unsent: Pick<PanelState, 'instruction' | 'mode' | 'modeSelected'> | undefined;
   const leaving = new Set<() => void>();
 
   function change(next: Partial<PanelState>): void {
@@ -99,13 +103,17 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
     for (const leave of leaving) leave();
     generation += 1;
     clearTimeout(refreshTimer);
-    const { tone, length } = state;
+    const { tone, length, open, instruction, mode, modeSelected } = state;
+    if (open) unsent = instruction ? { instruction, mode, modeSelected } : undefined;
     change({ ...FRESH, tone, length, ...next });
   }
 
-  function begin(keyboard: boolean): void {
+  function begin(opening: PanelOpening): void {
+    if (state.open) start({});
+    if (opening.editorId !== editorId) unsent = undefined;
+    editorId = opening.editorId;
     // What is typed next says what to do. On a button, its first blank would press it.
-    start({ open: true, focus: keyboard ? 'instruction' : undefined });
+    start({ ...unsent, open: true, focus: opening.keyboard ? 'instruction' : undefined });
     void refresh();
   }
 
@@ -234,7 +242,7 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
     },
     /** Follows the host. It may have opened the panel before this page was listening. */
     async connect() {
-      api.onOpened(({ keyboard }) => begin(keyboard === true));
+      api.onOpened(begin);
       api.onClosed(() => start({}));
       api.onLauncher(({ show }) => change({ launcher: show === true }));
       api.onChanged(() => {
@@ -243,7 +251,7 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
       });
       const answer = await api.ready().catch(() => undefined);
       if (state.open || !answer?.ok) return;
-      if (answer.open) begin(answer.keyboard);
+      if (answer.open) begin(answer);
       else if (answer.launcher) change({ launcher: true });
     },
   });

@@ -122,7 +122,7 @@ async function openPanel(summary: Partial<WritingScopeSummary> = {}): Promise<Pa
   });
   await page.evaluate((change) => {
     Object.assign(window.testHost.summary, change);
-    window.testHost.tell('opened', { keyboard: true });
+    window.testHost.tell('opened', { keyboard: true, editorId: 'first' });
   }, summary);
   await page.getByRole('heading', { name: 'AI Write' }).waitFor();
   return page;
@@ -175,11 +175,31 @@ test('rewrites as told, keeps what was typed meanwhile, and forgets the rest wit
   await answer(page, done);
 
   await action.click();
-  await page.evaluate(() => window.testHost.tell('opened', { keyboard: false }));
+  await page.evaluate(() => window.testHost.tell('opened', { keyboard: false, editorId: 'second' }));
   await answer(page, { status: 'refused', reason: 'gone' });
   await page.getByRole('button', { name: 'Options · Natural · Long' }).waitFor();
   expect(await page.getByText("Couldn't finish").count()).toBe(0);
   expect(await instruction.inputValue()).toBe('');
+});
+
+test('a wish that was not carried out is back when the same editor is opened next', async () => {
+  const page = await openPanel();
+  const instruction = page.getByRole('textbox');
+  const reopen = (editorId: string) =>
+    page.evaluate((id) => {
+      window.testHost.tell('closed');
+      window.testHost.tell('opened', { keyboard: true, editorId: id });
+    }, editorId);
+  await instruction.fill('Invite Anna');
+  await reopen('first');
+  await expect.poll(() => instruction.inputValue()).toBe('Invite Anna');
+  await instruction.press('Control+Enter');
+  await answer(page, done);
+  await expect.poll(() => instruction.inputValue()).toBe('');
+  await reopen('first');
+  await instruction.fill('Be brief');
+  await reopen('second');
+  await expect.poll(() => instruction.inputValue()).toBe('');
 });
 
 test('an empty editor is written in, after the person has said what', async () => {
