@@ -1,4 +1,5 @@
 import { rm } from 'node:fs/promises';
+import { HOST_METHODS } from '#shared/bridge/host-methods.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { takeInstanceLock } from '../../apps/desktop-agent/shell/system/instance-lock.ts';
 import { say } from '../fixture/conversation.ts';
@@ -14,6 +15,9 @@ test('opens its window in an empty folder and quits without leaving anything run
   const application = launch();
   const window = await application.firstWindow();
   expect(window).toMatchObject({ visible: true, title: expect.stringContaining('Orvanta') });
+  // The page is offered only what the host answers.
+  const offered = await window.evaluate(() => Object.keys(globalThis.window.orvanBrowser ?? {}));
+  expect(Object.keys(HOST_METHODS).filter((method) => !offered.includes(method))).toEqual([]);
   expect(await application.quit()).toBe(0);
 });
 
