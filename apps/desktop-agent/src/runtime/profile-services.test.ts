@@ -1,8 +1,13 @@
 import { expect, test, vi } from 'vitest';
 
+import { joinTables } from '#shared/areas.ts';
+import { ACTION_DEFINITIONS } from '#shared/turns/action-definitions.ts';
+import { createBrowserLauncher } from '../browser/native/launcher.ts';
 import { createFakeHostedServices } from '../hosted/access/fake-hosted-services.ts';
 import type { TaskBilling } from '../hosted/credits/task-billing.ts';
 import { vacantAreas } from '../testing/vacant-areas.ts';
+import { findExecutor } from '../turns/executors/action-executor.ts';
+import { createActionExecutors } from '../turns/executors/action-executors.ts';
 import { createFakeHost } from './fake-host.ts';
 import { createHostLink } from './host-link.ts';
 import { createProcessServices } from './process-services.ts';
@@ -14,10 +19,9 @@ const profile = {
   rootDir: '/profile',
   hostedServices: createFakeHostedServices(),
 };
-const processServices = createProcessServices(
-  readSettings({ ORVAN_DATA_DIR: '/data' }, process.cwd()),
-  createHostLink(createFakeHost().channel),
-);
+const settings = readSettings({ ORVAN_DATA_DIR: '/data' }, process.cwd());
+const host = createHostLink(createFakeHost().channel);
+const processServices = createProcessServices(settings, host);
 
 test('a failed attempt leaves nothing running beside the next one', () => {
   const ended: string[] = [];
@@ -45,6 +49,39 @@ test('some area brings each thing that a turn draws on', () => {
   const { services, stop } = openProfileServices(processServices, profile);
   stop();
   expect(Object.keys(vacantAreas).filter((name) => !(name in services))).toEqual([]);
+});
+
+/** By the core itself, by the page of Auto Browse, or as steps of skills. */
+const CARRIED_OUT_ELSEWHERE = [
+  'direct_answer',
+  'navigate_home',
+  'open_recent_tasks',
+  'open_recent_task',
+  'handoff_to_ask',
+  'activate_open_tab',
+  'open_internal_route',
+  'switch_space',
+  'research_meeting_participants',
+  'compose_meeting_brief',
+  'repurpose_social_content',
+  'extract_page_entities',
+  'research_public_entities',
+  'generate_market_intelligence_report',
+  'unsupported',
+];
+
+test('some area carries out each other action of the catalog', () => {
+  const withBrowser = createProcessServices(settings, host, () =>
+    createBrowserLauncher('http://127.0.0.1:1', host),
+  );
+  const { services, stop } = openProfileServices(withBrowser, profile);
+  stop();
+  const executors = joinTables([
+    createActionExecutors({ ...services, hasBrowser: true }),
+    ...services.areaParts.map((area) => area.executors),
+  ]);
+  const idle = [...ACTION_DEFINITIONS.keys()].filter((action) => !findExecutor(executors, action));
+  expect(idle).toEqual(CARRIED_OUT_ELSEWHERE);
 });
 
 test('old bills wait for access', async () => {
