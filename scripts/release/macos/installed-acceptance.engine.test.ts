@@ -45,7 +45,10 @@ async function openRelease(): Promise<AcceptedRelease> {
   const { tree, tarball } = await sharedPackage();
   const evidenceFolder = join(folder, 'evidence');
   const outputFolder = join(folder, 'release');
-  await Promise.all([evidenceFolder, outputFolder].map((path) => mkdir(path)));
+  // What the package holds: the folder it was made from has the tests' own entry, too.
+  const canonicalFolder = join(folder, 'canonical');
+  await Promise.all([evidenceFolder, outputFolder, canonicalFolder].map((path) => mkdir(path)));
+  await execute('tar', ['-xf', tarball, '-C', canonicalFolder]);
   await link(tarball, join(outputFolder, basename(tarball)));
   return {
     version: project.version,
@@ -53,7 +56,7 @@ async function openRelease(): Promise<AcceptedRelease> {
     buildFolder: folder,
     outputFolder,
     feedNames: /^(?:latest-linux\.yml|orvanta-.*\.tar\.gz)$/,
-    packages: [{ arch: process.arch, package: tarball, canonicalFolder: dirname(tree) }],
+    packages: [{ arch: process.arch, package: tarball, canonicalFolder }],
     previous: { version: OLDER, package: '', checksumsUrl: '', publishedName: 'previous.tar' },
     protectedFolder: dirname(tree),
     savedAppUrl: 'https://app.orvanta.test/',
