@@ -51,6 +51,8 @@ export interface SettingsContract extends AreaContract {
   };
 }
 
+export type LanguageModel = 'service' | 'own' | 'none';
+
 export interface AppInfo {
   readonly version: string;
   readonly environment: string;
@@ -61,6 +63,7 @@ export interface AppInfo {
   readonly updater: UpdaterState;
   /** False with the service that comes along: nobody else can reach its invitations. */
   readonly offersInvitations: boolean;
+  readonly languageModel: LanguageModel;
   /** Each is empty when the build has none. */
   readonly privacyUrl: string;
   readonly supportUrl: string;

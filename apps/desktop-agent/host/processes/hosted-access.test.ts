@@ -36,10 +36,12 @@ test.each([false, true])(
     expect(await response.json()).toMatchObject({ ok: true });
     expect(broker.configSigningPublicKey).toMatch(/^[\w+/]+=*$/);
     expect(await access.broker()).toEqual(broker);
+    expect(access.languageModel).toBe('none');
   },
 );
 
 test('starts none where another is named', async () => {
   const named = await accessIn({}, { ORVAN_AI_BROKER_URL: 'https://service.example/v1' });
   expect(await named.broker()).toEqual({ url: 'https://service.example/v1', token: '' });
+  expect(named.languageModel).toBe('service');
 });

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 
 import { errorMessage } from '#shared/coded-error.ts';
+import type { LanguageModel } from '#shared/settings/contract.ts';
 import type { HostedService } from '../../../../services/hosted/start-hosted-service.ts';
 import { type BrokerConfig, readDevelopmentAIBrokerConfig } from '../app/development-broker.ts';
 import { hostLog } from '../app/host-log.ts';
@@ -12,6 +13,8 @@ export interface HostedAccess {
   broker(): Promise<BrokerConfig>;
   /** Address of the local service; empty while none runs. */
   readonly localUrl: string;
+  /** What the application thinks with: the hosted service's language model, the person's own, or nothing. */
+  readonly languageModel: LanguageModel;
   stop(): Promise<void>;
 }
 
@@ -42,6 +45,10 @@ export function createHostedAccess(
     broker,
     get localUrl() {
       return localUrl;
+    },
+    get languageModel() {
+      if (!local) return 'service';
+      return env.ORVAN_MODEL_URL ? 'own' : 'none';
     },
     stop: async () => (await local)?.close(),
   });

@@ -85,6 +85,7 @@ function appInfo({ installation, settings, areas, processes }: Host): AppInfo {
     workflowRecordingEnabled: true,
     updater: areas.installation.updaterState(),
     offersInvitations: !processes.hostedAccess.localUrl,
+    languageModel: processes.hostedAccess.languageModel,
     privacyUrl: release.privacyUrl ?? '',
     supportUrl: release.supportUrl ?? '',
     securityUrl: release.securityUrl ?? '',

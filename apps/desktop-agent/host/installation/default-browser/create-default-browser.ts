@@ -14,9 +14,12 @@ import {
   windowsRegisteredApplicationScope,
 } from './windows-default-browser.ts';
 
+const REMINDER = 'defaultBrowserPromptState';
+const DAY_MS = 24 * 60 * 60_000;
+
 /** Whether web links open in the application, having the system change that, and the credits which it earns. */
 export function createDefaultBrowser(host: Host) {
-  const { areas, bridge, preferences } = host;
+  const { areas, bridge, preferences, processes } = host;
   const native = createForThisSystem(host);
   const rewards = createNativeBrowserRewards({
     native,
@@ -24,10 +27,17 @@ export function createDefaultBrowser(host: Host) {
     publish: (snapshot) => bridge.events.pushToAll('orvan-default-browser:rewards', snapshot),
     readNotices: () => preferences.getUiPreference('defaultBrowserRewardNotices'),
     writeNotices: (notices) => preferences.writeUiPreference('defaultBrowserRewardNotices', notices),
-    readReminder: () => preferences.getUiPreference('defaultBrowserPromptState'),
+    // Whoever brings a language model of their own gains nothing from credits.
+    readReminder: () =>
+      processes.hostedAccess.languageModel === 'own' ? 'never' : preferences.getUiPreference(REMINDER),
   });
   /** Nobody waits for it while the application opens. */
   let isOpen = false;
+
+  /** A newcomer has better things to do than to change the system's settings. */
+  function remindTomorrow(): void {
+    preferences.writeUiPreference(REMINDER, JSON.stringify({ snoozedUntil: Date.now() + DAY_MS }));
+  }
 
   function connect(): void {
     const { mainIpc } = bridge;
@@ -48,6 +58,7 @@ export function createDefaultBrowser(host: Host) {
     status: native.status,
     start(): void {
       isOpen = true;
+      if (preferences.getUiPreference(REMINDER) === null) remindTomorrow();
       void rewards.refresh(true);
     },
     /** Follows every start of the runtime. */

@@ -8,6 +8,7 @@ import { BookmarksPanel, bookmarks } from './bookmarks/bookmarks-panel.tsx';
 import { HomeFeedback, homeFeedback } from './home-feedback.tsx';
 import { HomeGreeting } from './home-greeting.tsx';
 import { InviteFriendsDialog, inviteFriends } from './invite-friends.tsx';
+import { ModelNotice } from './model-notice.tsx';
 import { onChangeElsewhere, tellOtherWindows } from './other-windows.ts';
 import { ConnectedAppsMenu, personalShortcuts } from './personal-shortcuts.tsx';
 import { createHomeCards, homeCardsData } from './quick-actions.tsx';
@@ -53,6 +54,7 @@ export const homeArea: BundleArea<HomeContract> = {
   islands: {
     'home-greeting': HomeGreeting,
     'home-feedback': HomeFeedback,
+    'model-notice': ModelNotice,
     'sidebar-controls': SidebarLayoutControl,
     'sidebar-nav': SidebarNav,
     'sidebar-spaces': SpacesSwitcher,

@@ -1,5 +1,6 @@
 import { ArrowRight } from 'lucide-preact';
 import { useEffect, useMemo, useRef, useState } from 'preact/hooks';
+import { BRAND_NAME } from '#shared/brand-config.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import { isOnboardingDiscoverySource } from '#shared/text/onboarding-discovery-sources.ts';
 import type { WelcomeFinish, WelcomeServices } from '../../contracts/onboarding/welcome.ts';
@@ -31,7 +32,6 @@ export function OnboardingWelcomeDialog({
   const [isImportPlanned, setImportPlanned] = useState(false);
   const discovery = useDiscoverySource(services);
   const loadImportSources = useMemo(() => () => loadBrowserSetupSources(services), [services]);
-  const [name, end] = [brandText('{{BRAND_NAME}}').slice(0, -1), brandText('{{BRAND_NAME}}').slice(-1)];
 
   useEffect(() => {
     const root = document.getElementById(ROOT);
@@ -87,10 +87,7 @@ export function OnboardingWelcomeDialog({
     >
       <header className="onboarding-welcome-bar">
         <BrandMark size={22} />
-        <strong aria-hidden="true">
-          {name}
-          <span className="brand-wordmark-end">{end}</span>
-        </strong>
+        <strong aria-hidden="true">{BRAND_NAME}</strong>
         <h1 id="onboarding-welcome-title" className="visually-hidden">
           {brandText('Welcome to {{BRAND_NAME}}')}
         </h1>

@@ -38,6 +38,9 @@ export const layout = createObservableStore<Layout>({
   isSpacesPopoverOpen: false,
 });
 
+/** Width of the screen, in pixels, on which the expanded rail lets a conversation keep its whole width. */
+const ROOM_FOR_LABELS = 1200;
+
 const reasons = new Set<AutoCollapseReason>();
 const preferences = () => window.OrvanPreferenceStorage;
 
@@ -81,7 +84,8 @@ export function startLayout(handlers: SidebarHandlers, lifetime: PageLifetime): 
     read('sidebarCollapsed') === null &&
     read('sidebarHidden') === null &&
     !(['sidebarLayoutVersion', 'onboardingState', 'sidebarWidth'] as const).some(read);
-  if (isNewProfile) saveWidth(true, null);
+  // The labels explain the icons to a newcomer, where they leave the page enough room.
+  if (isNewProfile) saveWidth(window.screen.availWidth < ROOM_FOR_LABELS, null);
   const version = window.orvanBrowser?.platform === 'darwin' ? 'mac-unified-chrome-v2' : 'labelled-v1';
   if (read('sidebarLayoutVersion') !== version)
     preferences().setUiPreference('sidebarLayoutVersion', version);

@@ -136,9 +136,8 @@ function ImportSection({ choice }: { readonly choice: ImportChoice }) {
   const offer = bringsPasswords
     ? 'Bring your bookmarks, tabs, and saved passwords. Your current browser stays unchanged.'
     : 'Bring your bookmarks and open tabs. Keep your current browser.';
-  const nothing = choice.isLooking
-    ? 'Looking for browsers…'
-    : choice.message || 'No supported browser is available to import on this device.';
+  const nothing = choice.isLooking ? 'Looking for browsers…' : choice.message;
+  if (importable.length === 0 && !areAllImported && !nothing) return null;
   return (
     <section className="setup-section">
       <header>

@@ -40,12 +40,7 @@ export function createCalendarWidget(): CalendarWidgetFeature {
     renderHome(card) {
       const place = { isHome: true, openUrl, onConnect };
       controls.patch('home-next-meeting', { children: <NextMeetingSummary {...card} {...place} /> });
-      const agenda = card.offersConnection ? (
-        <p className="home-calendar-empty">Your meetings appear here once your calendar is connected.</p>
-      ) : (
-        <CalendarAgenda {...card.agenda} {...place} />
-      );
-      controls.patch('home-calendar-agenda', { children: agenda });
+      controls.patch('home-calendar-agenda', { children: <CalendarAgenda {...card.agenda} {...place} /> });
     },
   } satisfies CalendarWidgetFeature);
 }
@@ -73,16 +68,21 @@ function NextMeetingSummary({
       </div>
     );
   }
+  if (isHome && offersConnection) {
+    return (
+      <div className="home-calendar-offer">
+        <CalendarDays size={16} aria-hidden="true" />
+        <span>{next.time}</span>
+        <Button type="button" id="home-next-title" size="compact" onClick={() => onConnect?.()}>
+          {next.title}
+        </Button>
+      </div>
+    );
+  }
   if (isHome) {
     return (
       <div className="calendar-meeting-text">
-        {offersConnection ? (
-          <button type="button" id="home-next-title" onClick={() => onConnect?.()}>
-            {next.title}
-          </button>
-        ) : (
-          <strong id="home-next-title">{next.title}</strong>
-        )}
+        <strong id="home-next-title">{next.title}</strong>
         <small className="calendar-meeting-facts">
           <span id="home-next-time">{next.time}</span>
           <span id="home-next-meta">{next.duration}</span>
