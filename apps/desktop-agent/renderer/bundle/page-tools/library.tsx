@@ -1,6 +1,7 @@
 // What the History and the Downloads page share: which is shown, how a list is loaded, its days and its question.
 import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { CLOCK } from '../../page/utilities/format-utils.ts';
 import { Button } from '../core/controls/button.tsx';
 import { createObservableStore, useObservableStore } from '../core/observable-store.ts';
 
@@ -119,7 +120,7 @@ let formats: Record<'date' | 'time', Intl.DateTimeFormat> | undefined;
 function format(kind: 'date' | 'time', time: Date): string {
   formats ??= {
     date: new Intl.DateTimeFormat(undefined, LONG_DATE),
-    time: new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' }),
+    time: new Intl.DateTimeFormat(undefined, CLOCK),
   };
   return Number.isNaN(time.getTime()) ? '' : formats[kind].format(time);
 }

@@ -36,10 +36,10 @@ export function formatActiveDuration(ms: number): string {
 
 const localDate = (day: string) => new Date(`${day}T12:00:00`);
 const dated = (day: string, options: Intl.DateTimeFormatOptions) =>
-  localDate(day).toLocaleDateString('en-US', options);
+  localDate(day).toLocaleDateString(undefined, options);
 
 export function periodHeading(range: ShownRange, { from, to }: BrowsingInsightSummary): string {
-  const short = (day: string) => `${localDate(day).getDate()} ${dated(day, { month: 'short' })}`;
+  const short = (day: string) => dated(day, { day: 'numeric', month: 'short' });
   const dates =
     from === to
       ? dated(from, { weekday: 'short', day: 'numeric', month: 'short' })

@@ -45,8 +45,11 @@ export function relativeTime(timestamp: string | number | Date): string {
   return days < 7 ? `${days} days ago` : shortDate(time, new Date());
 }
 
+/** How every time of day is written. */
+export const CLOCK = { hour: 'numeric', minute: '2-digit' } as const;
+
 export function formatClockTime(value: string | number | Date): string {
-  return validDate(value)?.toLocaleTimeString(undefined, { hour: '2-digit', minute: '2-digit' }) ?? '';
+  return validDate(value)?.toLocaleTimeString(undefined, CLOCK) ?? '';
 }
 
 function shortDate(date: Date, today: Date): string {

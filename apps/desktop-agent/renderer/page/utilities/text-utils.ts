@@ -1,4 +1,5 @@
 import type { ComposerSuggestion } from '../../contracts/globals/utilities.ts';
+import { CLOCK } from './format-utils.ts';
 import { validDate } from './valid-date.ts';
 
 export function sleep(ms: number): Promise<void> {
@@ -70,7 +71,6 @@ export function formatHistoryTime(value: string | number | Date): string {
   return time.toLocaleString(undefined, {
     month: 'short',
     day: 'numeric',
-    hour: '2-digit',
-    minute: '2-digit',
+    ...CLOCK,
   });
 }

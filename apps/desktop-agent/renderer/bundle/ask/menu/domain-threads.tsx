@@ -8,6 +8,7 @@ import type {
   DomainThreadsFeature,
   DomainThreadsView,
 } from '../../../contracts/ask/domain-threads.ts';
+import { CLOCK } from '../../../page/utilities/format-utils.ts';
 import { HOME_ADDRESS } from '../../../page/workspace/tab-document.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { menuItems } from '../../core/controls/menu-items.ts';
@@ -192,8 +193,6 @@ function ChatHistory({ url, activeId, onOpenSavedThread }: Props) {
 function ChatTime({ time }: { readonly time: Date }) {
   if (Number.isNaN(time.getTime())) return <time />;
   const isToday = time.toDateString() === new Date().toDateString();
-  const form: Intl.DateTimeFormatOptions = isToday
-    ? { hour: 'numeric', minute: '2-digit' }
-    : { month: 'short', day: 'numeric' };
+  const form: Intl.DateTimeFormatOptions = isToday ? CLOCK : { month: 'short', day: 'numeric' };
   return <time title={time.toLocaleString()}>{time.toLocaleString([], form)}</time>;
 }

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
+import { formatClockTime } from '../../../page/utilities/format-utils.ts';
 import { ActionButtons } from '../../core/controls/action-buttons.tsx';
 import { Button } from '../../core/controls/button.tsx';
 import { createObservableStore, useObservableStore } from '../../core/observable-store.ts';
@@ -151,9 +152,8 @@ function RecoveryForm() {
 }
 
 function deadline(expiresAt: unknown): string {
-  const time = new Date(String(expiresAt));
-  if (Number.isNaN(time.getTime())) return '';
-  return ` Use it before ${time.toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })}.`;
+  const time = formatClockTime(String(expiresAt));
+  return time && ` Use it before ${time}.`;
 }
 
 function isConnected(): Promise<boolean> {

@@ -29,7 +29,7 @@ export function TaskComposer() {
       </SurfaceButton>
       <ChatAttachmentChips id="chat-attachments" />
       <div className="composer-text">
-        <SurfaceElement surface="taskComposer" as="span" id="followup-label" className="composer-label">
+        <SurfaceElement surface="taskComposer" as="span" id="followup-label" className="visually-hidden">
           Continue typing
         </SurfaceElement>
         <SurfaceElement

@@ -3,6 +3,7 @@ import type { ComponentChildren } from 'preact';
 import { useRef } from 'preact/hooks';
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import type { ProposalDecision } from '../../../../contracts/tasks/conversation/conversation.ts';
+import { formatClockTime } from '../../../../page/utilities/format-utils.ts';
 import { useNewQuestion } from './use-new-question.ts';
 import '../review.css';
 
@@ -59,7 +60,7 @@ function Reach({ where, toWhom }: ProposalSubject) {
 /** What is left of the card once it was answered. */
 export function DecidedProposal({ what, text, isApproved, at }: ProposalDecision) {
   const Icon = isApproved ? Check : Ban;
-  const time = at && new Date(at).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' });
+  const time = at && formatClockTime(at);
   return (
     <p className="decided-proposal" role="status">
       <Icon size={16} aria-hidden="true" />
