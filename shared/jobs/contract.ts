@@ -20,7 +20,10 @@ export interface JobsContract extends AreaContract {
       progress: JobSearchProgress;
       result: JobSearchChatReply | { type: 'result'; result: JobSearchChatReply } | { type: 'error' };
     };
-    'GET /api/job-search/schedule': { result: Ok<JobSearchScheduleStore> };
+    /** With `taskId` also what the person looks for in that conversation, if they have said. */
+    'GET /api/job-search/schedule?': {
+      result: Ok<JobSearchScheduleStore & { inputs: JobSearchInputs | null }>;
+    };
     'POST /api/job-search/schedule': {
       body: JobSearchInputs & JobSearchTiming & { cadence: JobSearchCadence };
       result: Ok<JobSearchScheduleStore>;

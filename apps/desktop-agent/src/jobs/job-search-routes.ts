@@ -13,6 +13,7 @@ import {
   configureJobSearchSchedule,
   getJobSearchSchedule,
 } from './schedule/schedule-store.ts';
+import { wishesOfTask } from './wishes.ts';
 
 const EVIDENCE_LIMIT = 128 * 1024;
 const UPLOAD_LIMIT = 7 * 1024 * 1024;
@@ -68,8 +69,9 @@ export function createJobSearchRouteHandler(tools: JobSearchRouteTools): RouteHa
   });
 
   const schedule = createRouteTable({
-    async 'GET /api/job-search/schedule'(_request, reply) {
-      sendJson(reply, 200, { ok: true, ...(await getJobSearchSchedule(rootDir)) });
+    async 'GET /api/job-search/schedule?'(request, reply) {
+      const inputs = await wishesOfTask(rootDir, queryOf(request).get('taskId'));
+      sendJson(reply, 200, { ok: true, ...(await getJobSearchSchedule(rootDir)), inputs });
     },
     async 'POST /api/job-search/schedule'(request, reply) {
       await requestPolicy();

@@ -1,5 +1,6 @@
 import { RefreshCw, Upload } from 'lucide-preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
+import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { ListedDocument } from '#shared/documents/contract.ts';
 import {
@@ -11,7 +12,7 @@ import {
 import { DOCUMENT_LABELS } from '#shared/web/form-fields.ts';
 import { Button } from '../core/controls/button.tsx';
 import { Select } from '../core/controls/select.tsx';
-import { PreferencesPageHeader } from '../settings/contract.ts';
+import { askPerson, PreferencesPageHeader } from '../settings/contract.ts';
 import './document-library.css';
 
 /** The saved documents in Preferences. */
@@ -149,8 +150,18 @@ function DocumentRow({ listed, isBusy, run }: RowProps) {
   const { id, documentType, filename, savedAt, size, fingerprint, current } = listed;
   const actOnFile = (action: 'view' | 'download') =>
     run(() => window.orvanBrowser?.documentFile?.({ id, action }));
-  const remove = () =>
-    run(() => window.OrvanApi.json(`/api/documents?id=${encodeURIComponent(id)}`, { method: 'DELETE' }));
+  async function remove(): Promise<void> {
+    const agreed = await askPerson({
+      title: `Remove ${filename}?`,
+      detail: `This permanently deletes the copy that ${BRAND_NAME} keeps on this device.`,
+      confirmLabel: 'Remove',
+      tone: 'danger',
+    });
+    if (!agreed) return;
+    await run(() =>
+      window.OrvanApi.json(`/api/documents?id=${encodeURIComponent(id)}`, { method: 'DELETE' }),
+    );
+  }
   const saved = savedAt ? new Date(savedAt).toLocaleString() : 'Saved on this device';
 
   return (

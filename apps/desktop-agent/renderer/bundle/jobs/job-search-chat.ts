@@ -14,17 +14,11 @@ import { uploadResume } from '../../page/jobs/resume-questions.ts';
 import { userMessageIdHeader } from '../core/user-message-id.ts';
 import { renderJobSearch } from './job-search-view.tsx';
 
-const PREFERENCE_FIELD_WORDS: Readonly<Record<PreferenceField, string>> = {
-  roles: 'roles',
-  locations: 'locations',
-  preferencesExtra: 'other job preferences',
-  experience: 'professional background',
-  linkedinUrl: 'LinkedIn profile URL',
-};
-
 export function createController(page: JobSearchChatSources): JobSearchChatController {
   const { task, chat, api, openDialog } = page;
   let generation = 0;
+  /** Shows what holds meanwhile of the state that is shown. */
+  let refresh = async () => {};
 
   async function request(
     body: JobSearchChatRequest,
@@ -54,32 +48,32 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
     const state = given as JobSearchView['state'];
     const show = (changes: Partial<JobSearchView['state']> = {}) =>
       renderJobSearch({
-        ...actionsFor(state, owner, isCurrent),
+        ...actionsFor({ ...state, ...changes }, owner, isCurrent),
         state: { ...state, ...changes },
         statusOverride,
       });
+    refresh = async () => {
+      const changes = await changesSince(owner.taskId);
+      if (isCurrent()) show(changes);
+    };
     show();
-    void complete(state, isCurrent, show);
+    void refresh();
   }
 
-  /** Adds what the runtime knows meanwhile. */
-  async function complete(
-    state: JobSearchView['state'],
-    isCurrent: () => boolean,
-    show: (changes: Partial<JobSearchView['state']>) => void,
-  ): Promise<void> {
-    let { resume } = state;
-    if (!resume) {
-      const found = await api.json('/api/job-search/resume', { cache: 'no-store' }).catch(() => null);
-      resume = found?.resume;
-    }
-    const saved = await api.json('/api/job-search/schedule', { cache: 'no-store' }).catch(() => null);
-    if (!isCurrent()) return;
-    show({
-      ...(resume && { resume }),
+  /** Wishes, résumé and schedule may have changed since a state was answered, here or elsewhere. */
+  async function changesSince(taskId: string): Promise<Partial<JobSearchView['state']>> {
+    const options = { cache: 'no-store' } as const;
+    const schedule = `/api/job-search/schedule?taskId=${encodeURIComponent(taskId)}` as const;
+    const [found, saved] = await Promise.all([
+      api.json('/api/job-search/resume', options).catch(() => null),
+      api.json(schedule, options).catch(() => null),
+    ]);
+    return {
+      ...(found && { resume: found.resume }),
       ...(saved && { schedule: saved.schedule }),
+      ...(saved?.inputs && { inputs: saved.inputs }),
       scheduleError: !saved,
-    });
+    };
   }
 
   function actionsFor(
@@ -97,10 +91,8 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
       onChoice,
       async onSave(field, value) {
         if (!isCurrent()) throw new Error('This Job Search task is no longer active.');
-        const update = { state, preferenceUpdates: { [field]: value } };
-        if (task.hasPendingTurn(owner.taskId)) return saveBesideTurn(field, value, update, owner);
-        if (field !== 'experience') return runTurn(formatPreferenceUpdate(field), update);
-        const message = formatPreferenceUpdate(field, String(value));
+        if (field !== 'experience' || task.hasPendingTurn(owner.taskId)) return save(field, value, state);
+        const message = `Update my professional background to:\n${value}`;
         return runTurn(message, { state, message });
       },
       async onUpload(file) {
@@ -129,27 +121,20 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
     });
   }
 
-  /** Remembered and sent at once, so that the result of the running turn does not bring the old value back. */
-  async function saveBesideTurn(
+  /** The runtime keeps the change, also against the answer of a turn that runs meanwhile. */
+  async function save(
     field: PreferenceField,
     value: string | readonly string[],
-    update: JobSearchChatRequest,
-    owner: TaskInteractionOwner,
-  ): Promise<unknown> {
-    const { taskId } = owner;
-    const { pendingJobSearchPreferenceUpdates: pending } = task.snapshot();
-    const updates = {
-      ...(pending?.taskId === taskId && pending.updates),
-      [field]: value,
-      ...(field === 'experience' && { resumeId: 'none' }),
-    };
-    task.patch({ pendingJobSearchPreferenceUpdates: { taskId, updates } });
-    const reply = await request(update);
-    // The result of a turn that has ended meanwhile is shown already, with this change.
-    if (!task.isCurrent(owner) || !task.hasPendingTurn(taskId)) return reply;
-    const state = reply.execution?.jobSearchState;
-    if (state) render({ ...state, stage: 'searching' }, { statusOverride: 'Working' });
-    return reply;
+    state: JobSearchState,
+  ): Promise<void> {
+    const reply = await request({ state, preferenceUpdates: { [field]: value } });
+    const { inputs = {} } = reply.execution?.jobSearchState ?? {};
+    const isRefused =
+      field === 'linkedinUrl' &&
+      value !== inputs.linkedinUrl &&
+      inputs.linkedinUrl === state.inputs.linkedinUrl;
+    if (!reply.ok || isRefused) throw new Error(reply.assistantMessage);
+    await refresh();
   }
 
   async function showResume(resumeId = 'none'): Promise<void> {
@@ -185,11 +170,4 @@ function pendingExecution(): NonNullable<TaskResult['execution']> {
     presentation: 'conversation',
     jobSearchState: { initializing: true, stage: 'searching', inputs },
   };
-}
-
-/** How a change reads in the conversation. A background is a message of its own, so it is told in full. */
-function formatPreferenceUpdate(field: PreferenceField, value?: string): string {
-  const words = PREFERENCE_FIELD_WORDS[field];
-  if (!words) throw new Error('Unknown preference field.');
-  return value === undefined ? `Update my ${words}.` : `Update my ${words} to:\n${value}`;
 }

@@ -33,21 +33,17 @@ const button = (label: string) =>
 
 function openController(api: Record<string, unknown> = {}) {
   const asked: JobSearchChatRequest[] = [];
-  let pending: unknown = null;
   const sources = {
     task: {
       capture: () => ({ taskId: 'task', epoch: 0 }),
       isCurrent: () => true,
-      snapshot: () => ({ currentTaskId: 'task', pendingJobSearchPreferenceUpdates: pending }),
-      patch(changes: { pendingJobSearchPreferenceUpdates: unknown }) {
-        pending = changes.pendingJobSearchPreferenceUpdates;
-      },
+      snapshot: () => ({ currentTaskId: 'task' }),
       hasPendingTurn: vi.fn(() => false),
     },
     chat: {
       async request(body: JobSearchChatRequest) {
         asked.push(body);
-        return { execution: { jobSearchState: { ...state, inputs: {} } } };
+        return { ok: true, assistantMessage: 'Not an address.', execution: { jobSearchState: state } };
       },
       renderStreamDelta: () => {},
       runTurn: vi.fn(async (_message: string, { execute }) => execute(new AbortController().signal, {})),
@@ -60,7 +56,7 @@ function openController(api: Record<string, unknown> = {}) {
     },
     openDialog: async () => ({}),
   } as unknown as JobSearchChatSources;
-  return { ...createController(sources), sources, asked, pending: () => pending };
+  return { ...createController(sources), sources, asked };
 }
 
 it('offers what the agent allows, and sends the choice with the state', async () => {
@@ -90,23 +86,15 @@ it('refuses a résumé that is too large, and takes the same file again', async 
   }
 });
 
-it('remembers a wish that changes while the agent searches', async () => {
-  const { render, sources, asked, pending } = openController();
-  vi.mocked(sources.task.hasPendingTurn).mockReturnValue(true);
+it('shows a changed wish as the runtime keeps it, without a message', async () => {
+  const api: Record<string, unknown> = { '/api/job-search/schedule?taskId=task': { inputs: {} } };
+  const { render, sources, asked } = openController(api);
   render(state);
-  const saving = shownPanel().onSave('locations', ['Oslo']);
-  // The turn may end before this is answered.
-  expect(pending()).toMatchObject({ updates: { locations: ['Oslo'] } });
-  await saving;
-  await shownPanel().onSave('experience', 'Flew planes.');
-  expect(asked).toMatchObject([
-    { preferenceUpdates: { locations: ['Oslo'] } },
-    { preferenceUpdates: { experience: 'Flew planes.' } },
-  ]);
-  expect(pending()).toEqual({
-    taskId: 'task',
-    updates: { locations: ['Oslo'], experience: 'Flew planes.', resumeId: 'none' },
-  });
+  api['/api/job-search/schedule?taskId=task'] = { inputs: { locations: ['Oslo', 'Bergen'] } };
+  await shownPanel().onSave('locations', ['Oslo']);
+  expect(asked).toMatchObject([{ state, preferenceUpdates: { locations: ['Oslo'] } }]);
+  expect(shownPanel().fields.find(({ id }) => id === 'locations')?.value).toEqual(['Oslo', 'Bergen']);
+  await expect(shownPanel().onSave('linkedinUrl', 'example.com')).rejects.toThrow('Not an address.');
   expect(sources.chat.runTurn).not.toHaveBeenCalled();
 });
 
@@ -114,7 +102,7 @@ it('tells the panel of the background, the résumé and the schedule', async () 
   const schedule = { cadence: 'weekly', time: '09:00', timeZone: 'UTC', weekday: 1 };
   const { render } = openController({
     '/api/job-search/resume': { resume: { id: 'r', filename: 'cv.pdf' } },
-    '/api/job-search/schedule': { schedule },
+    '/api/job-search/schedule?taskId=task': { schedule },
   });
   render({ ...state, inputs: { resumeId: 'r' } });
   expect(shownPanel().schedule?.status).toBe('Loading schedule…');

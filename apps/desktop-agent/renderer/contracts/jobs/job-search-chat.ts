@@ -22,8 +22,7 @@ export interface JobSearchChatSources {
   readonly task: {
     capture(): TaskInteractionOwner;
     isCurrent(owner: TaskInteractionOwner): boolean;
-    snapshot(): Pick<TaskSessionSnapshot, 'currentTaskId' | 'pendingJobSearchPreferenceUpdates'>;
-    patch(changes: Pick<TaskSessionSnapshot, 'pendingJobSearchPreferenceUpdates'>): void;
+    snapshot(): Pick<TaskSessionSnapshot, 'currentTaskId'>;
     /** Whether a turn of the task still runs. */
     hasPendingTurn(taskId: string): boolean;
   };

@@ -21,10 +21,6 @@ export interface TaskSessionSnapshot {
   readonly currentTaskCommand: string;
   readonly currentExecution: Partial<TaskExecution> | null;
   readonly agentConversation: boolean;
-  readonly pendingJobSearchPreferenceUpdates: {
-    readonly taskId: string;
-    readonly updates: Readonly<Record<string, unknown>>;
-  } | null;
   readonly liveExecutionActivity: readonly unknown[];
   /** Texts of the policy's action commands; each reads as absent once it has expired. */
   readonly actionCommands: Readonly<Record<string, string | undefined>>;

@@ -24,7 +24,6 @@ function createJobSearch(page: PageParts): JobSearchChatController {
       capture: () => page.taskLifecycle.captureTaskInteraction(),
       isCurrent: (owner) => page.taskLifecycle.isCurrentTaskInteraction(owner),
       snapshot: task.snapshot,
-      patch: task.patch,
       hasPendingTurn: (taskId) => task.resources.workspaceTurns.has(taskId),
     },
     chat: {

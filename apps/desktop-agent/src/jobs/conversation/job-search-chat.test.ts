@@ -107,6 +107,33 @@ test('a résumé that the person has removed is neither offered nor searched wit
   expect((await ask()).assistantMessage).toContain(copy.savedBackground);
 });
 
+test('wishes changed in the panel and by a message at the same time all hold, also for the schedule', async () => {
+  const { ask, understand, get, post, inputs, startAfresh } = await openConversation();
+  const taskId = 'task';
+  const scheduled = async () => (await get('/api/job-search/schedule')).body.schedule;
+  await ask({ taskId });
+  await ask({ taskId, preferenceUpdates: { roles: ['Designer'], locations: ['Paris', 'Rome'] } });
+  understand({ action: 'update_profile', experience: 'Designed shops.' });
+  await ask({ taskId, message: 'I designed shops.' });
+  await ask({ taskId, choice: 'weekly' });
+  const { jobSearchState: state } = (await ask({ taskId, choice: 'confirm' })).execution;
+
+  understand({ action: 'update_profile', locations: ['Paris', 'Rome', 'Oslo'], preferencesExtra: 'Remote' });
+  await ask({ taskId, message: 'Remote, and in Oslo, too' });
+  // The panel still shows what was there before the message.
+  const preferenceUpdates = { locations: ['Paris', 'Bergen'], preferencesExtra: 'No travel' };
+  await post('/api/job-search/chat', { taskId, state, preferenceUpdates });
+  const both = { locations: ['Paris', 'Oslo', 'Bergen'], preferencesExtra: 'No travel; Remote' };
+  expect(await scheduled()).toMatchObject({ cadence: 'weekly', roles: ['Designer'], ...both });
+  await ask({ taskId, choice: 'edit_preferences' });
+  expect(inputs()).toMatchObject(both);
+
+  startAfresh();
+  await ask({ taskId: 'another' });
+  await ask({ taskId: 'another', preferenceUpdates: { locations: ['Lyon'] } });
+  expect(await scheduled()).toMatchObject({ locations: ['Lyon'], experience: 'Designed shops.' });
+});
+
 test('a corrected address of the person wins over the one that the last search used', async () => {
   const { ask, inputs, startAfresh } = await openConversation();
   await ask();

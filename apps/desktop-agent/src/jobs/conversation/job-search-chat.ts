@@ -1,15 +1,10 @@
-// The guided conversation of the job-search agent. It keeps nothing between turns: a reply carries the whole state, and
-// the page sends it back with the next turn. Stages, allowed choices and texts come from the signed policy.
+// The guided conversation of the job-search agent. It keeps nothing between turns but the wishes: a reply carries the whole
+// state, and the page sends it back with the next turn. Stages, allowed choices and texts come from the signed policy.
 import { interpolateAgentText } from '#shared/agent-text.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, withoutAbsent } from '#shared/checks.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
-import type {
-  JobSearchChatReply,
-  JobSearchInputs,
-  JobSearchState,
-  ResumeSummary,
-} from '#shared/jobs/job-search.ts';
+import type { JobSearchChatReply, JobSearchInputs, JobSearchState } from '#shared/jobs/job-search.ts';
 import type { JobSearchCadence } from '#shared/jobs/job-search-controls.ts';
 import { formatJobSearchScheduleTiming, jobSearchPresentation } from '#shared/jobs/job-search-controls.ts';
 import type { JobSearchCopy } from '#shared/jobs/job-search-copy.ts';
@@ -49,6 +44,7 @@ import {
   type JobSearchTools,
   type RunJobSearch,
 } from '../search/run-job-search.ts';
+import { keepWishes, latestWishes, mergeWishes, wishesOfTask } from '../wishes.ts';
 import { type ChatRequest, isGovernedChoice, readChatRequest } from './chat-request.ts';
 import {
   compactJobSearchConversation,
@@ -62,6 +58,7 @@ export type JobSearchChat = (body: unknown, options?: JobSearchOptions) => Promi
 interface Turn {
   readonly request: ChatRequest;
   readonly options: JobSearchOptions;
+  readonly taskId: string | null;
   readonly begun: number;
   readonly presentation: JobSearchPresentation;
   readonly workflow: JobSearchWorkflow;
@@ -93,19 +90,31 @@ export function createJobSearchChat(
     if (!workflow) throw policyUnavailable('Refresh Job Search workflow policy.');
     const { state, message, choice } = request;
     const taskId = request.taskId ?? options.taskId ?? null;
+    const shown = state?.inputs ?? {};
     const stage = state?.stage ?? null;
     console.info(JSON.stringify({ event: 'job_search_chat_start', taskId, choice, stage }));
 
     const { changes, isLinkRefused } = await savePreferenceUpdates(request.preferenceUpdates);
-    const { schedule } = await getJobSearchSchedule(rootDir);
+    const isChanged = state !== null && Object.keys(changes).length > 0;
+    const inputs = isChanged
+      ? await keepWishes(rootDir, taskId, { shown, wanted: { ...shown, ...changes } }, limits())
+      : ((await wishesOfTask(rootDir, taskId)) ?? {
+          ...shown,
+          resumeId: await remainingResumeId(rootDir, shown),
+        });
+    const [{ schedule }, resume] = await Promise.all([
+      getJobSearchSchedule(rootDir),
+      latestResumeSummary(rootDir),
+    ]);
     const turn: Turn = {
       request,
       options: { ...options, taskId },
+      taskId,
       begun: performance.now(),
       presentation,
       workflow,
-      state: state ?? {},
-      inputs: withWishes({ ...state?.inputs, ...changes }),
+      state: { ...state, resume },
+      inputs: withWishes(inputs),
       schedule,
     };
     if (isLinkRefused) return reply(turn, stage ?? 'preferences', say(turn, 'invalidLinkedInUrl'));
@@ -137,26 +146,37 @@ export function createJobSearchChat(
     return { changes, isLinkRefused };
   }
 
-  /** Begins where the last search or the schedule left off. */
+  /** Begins with what the person last looked for. */
   async function open(turn: Turn, changes: JobSearchInputs): Promise<JobSearchChatReply> {
-    const [resume, profile, { linkedinUrl }] = await Promise.all([
-      latestResumeSummary(rootDir),
-      readProfile(latestProfileFile(rootDir)),
-      // The address may have been corrected since the last search.
-      getSavedJobSearchPreferences(rootDir),
-    ]);
-    const saved = readJobSearchInputs(profile.analysisKey ? profile : turn.schedule, limits());
-    const hasWishes = saved.preferences || saved.roles?.length || saved.locations?.length;
-    const known = hasWishes ? { ...saved, resumeId: await remainingResumeId(rootDir, saved) } : {};
-    const inputs = withWishes({ ...turn.inputs, ...known, linkedinUrl, ...changes });
-    const opened = { ...turn, inputs, state: { resume }, request: { ...turn.request, message: '' } };
+    const own = await wishesOfTask(rootDir, turn.taskId);
+    const last = own ?? (await latestWishes(rootDir)) ?? (await searchedWishes(turn));
+    // The address may have been corrected since.
+    const { linkedinUrl } = await getSavedJobSearchPreferences(rootDir);
+    const known = { ...last, linkedinUrl };
+    const wanted = mergeWishes({}, changes, known, limits());
+    const inputs = await keepWishes(rootDir, turn.taskId, { shown: known, wanted }, limits());
+    const opened = { ...turn, inputs: withWishes(inputs), request: { ...turn.request, message: '' } };
     const { returning, welcome } = turn.workflow.targets;
-    const first = inputs.preferences
+    const first = await (opened.inputs.preferences
       ? (missingInput(opened) ?? reply(opened, returning, say(opened, 'returning', summaryOf(opened))))
-      : reply(opened, welcome, say(opened, 'welcome'));
+      : reply(opened, welcome, say(opened, 'welcome')));
     if (!turn.request.message) return first;
     const state = first.execution.jobSearchState;
     return answer({ ...turn.request, state, preferenceUpdates: null }, turn.options);
+  }
+
+  /** Those of the last search or the schedule, from before wishes were kept. */
+  async function searchedWishes({ schedule }: Turn): Promise<JobSearchInputs> {
+    const profile = await readProfile(latestProfileFile(rootDir));
+    const saved = readJobSearchInputs(profile.analysisKey ? profile : schedule, limits());
+    const hasWishes = saved.preferences || saved.roles?.length || saved.locations?.length;
+    return hasWishes ? { ...saved, resumeId: await remainingResumeId(rootDir, saved) } : {};
+  }
+
+  /** Whatever the person changes is kept at once, long before a search has ended. */
+  async function change(turn: Turn, wanted: JobSearchInputs): Promise<Turn> {
+    const inputs = await keepWishes(rootDir, turn.taskId, { shown: turn.inputs, wanted }, limits());
+    return { ...turn, inputs: withWishes(inputs) };
   }
 
   async function followMessage(turn: Turn): Promise<JobSearchChatReply> {
@@ -190,7 +210,7 @@ export function createJobSearchChat(
       const { scheduleOptions = request.scheduleOptions } = said;
       return carryOut({ ...turn, request: { ...request, scheduleOptions } }, action);
     }
-    const told = { ...turn, inputs: withProfile(turn.inputs, said) };
+    const told = await change(turn, withProfile(turn.inputs, said));
     if (action === 'search') return carryOut(told, action);
     // Who looks at results is not asked to confirm the same search again.
     const searchesAtOnce =
@@ -235,7 +255,7 @@ export function createJobSearchChat(
       case 'use_resume':
         return selectResume(turn, state.resume?.id);
       case 'uploaded_resume':
-        return selectResume(turn, request.resumeId, { resume: await latestResumeSummary(rootDir) });
+        return selectResume(turn, request.resumeId);
       case 'search':
         return missingInput(turn) ?? findJobs(turn);
       case 'daily':
@@ -254,18 +274,15 @@ export function createJobSearchChat(
     }
   }
 
-  function selectResume(
-    turn: Turn,
-    resumeId: string | undefined,
-    state: { readonly resume?: ResumeSummary | null } = {},
-  ): JobSearchChatReply {
+  async function selectResume(turn: Turn, resumeId: string | undefined): Promise<JobSearchChatReply> {
     if (!resumeId) return reply(turn, turn.workflow.targets.chooseBackground, say(turn, 'chooseBackground'));
-    return reviewOrAsk({ ...turn, inputs: { ...turn.inputs, resumeId }, state: { ...turn.state, ...state } });
+    return reviewOrAsk(await change(turn, { ...turn.inputs, resumeId }));
   }
 
   async function findJobs(turn: Turn): Promise<JobSearchChatReply> {
     const { targets } = turn.workflow;
-    const result = await search(turn.inputs, turn.options).catch(() => null);
+    const { inputs } = await change(turn, turn.inputs);
+    const result = await search(inputs, turn.options).catch(() => null);
     if (!result) return reply(turn, targets.searchFailure, say(turn, 'searchUnavailable'));
     const { jobs = [], unverifiedJobs = [], ...details } = result.ok ? result.output : {};
     const line = {
@@ -290,7 +307,7 @@ export function createJobSearchChat(
     });
   }
 
-  function proposeSchedule(turn: Turn, cadence: JobSearchCadence): JobSearchChatReply {
+  async function proposeSchedule(turn: Turn, cadence: JobSearchCadence): Promise<JobSearchChatReply> {
     const { request, schedule, workflow, presentation } = turn;
     const stage = stageOf(turn);
     const wanted = request.scheduleOptions ?? (schedule?.time ? schedule : {});
@@ -313,7 +330,7 @@ export function createJobSearchChat(
   async function saveSchedule(turn: Turn): Promise<JobSearchChatReply> {
     const { cadence, scheduleOptions } = turn.state;
     if (!cadence) throw codedError('INVALID_REQUEST', 'Invalid schedule.', { status: 400 });
-    const chosen = { ...turn.inputs, ...scheduleOptions, cadence };
+    const chosen = { ...turn.inputs, ...scheduleOptions, cadence, taskId: turn.taskId };
     const { schedule } = await configureJobSearchSchedule(rootDir, chosen, limits());
     const nextRunAt = schedule?.nextRunAt;
     const text = nextRunAt
@@ -330,13 +347,13 @@ export function createJobSearchChat(
     return state.scheduleReturnStage ?? workflow.targets.scheduleReturn;
   }
 
-  function reviewOrAsk(turn: Turn): JobSearchChatReply {
+  function reviewOrAsk(turn: Turn): Promise<JobSearchChatReply> {
     const review = () => reply(turn, turn.workflow.targets.review, say(turn, 'review', summaryOf(turn)));
     return missingInput(turn) ?? review();
   }
 
   /** Asks for what a search can't do without. */
-  function missingInput(turn: Turn): JobSearchChatReply | null {
+  function missingInput(turn: Turn): Promise<JobSearchChatReply> | null {
     const requirement = jobSearchInputRequirement(turn.workflow, {
       hasPreferences: composeJobSearchPreferences(turn.inputs, limits()) !== '',
       hasBackground: Boolean(selectedResumeId(turn.inputs) ?? turn.inputs.experience?.trim()),
@@ -356,12 +373,14 @@ export function createJobSearchChat(
     return { preferences: composeJobSearchPreferences(inputs, limits()), background };
   }
 
-  function reply(
-    { request, state: before, inputs, schedule, presentation }: Turn,
+  async function reply(
+    { request, taskId, state: before, inputs: known, schedule, presentation }: Turn,
     stage: JobSearchState['stage'],
     text: string,
     { state, resultLayout }: ReplyParts = {},
-  ): JobSearchChatReply {
+  ): Promise<JobSearchChatReply> {
+    // The person may have changed a wish beside this turn.
+    const inputs = (await wishesOfTask(rootDir, taskId)) ?? known;
     const said = request.message ? [{ role: 'user', text: request.message }] : [];
     const conversation = [...(before.conversation ?? []), ...said, { role: 'assistant', text }];
     const next = {

@@ -8,8 +8,9 @@ import {
   updateVersionedStore,
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
-import type { JsonRecord } from '#shared/checks.ts';
+import { type JsonRecord, textOf } from '#shared/checks.ts';
 import type {
+  JobSearchInputs,
   JobSearchSchedule,
   JobSearchScheduleStore,
   ScheduleNotification,
@@ -24,6 +25,7 @@ import {
   remainingResumeId,
   selectedResumeId,
 } from '../preferences.ts';
+import { keepWishes, latestWishes } from '../wishes.ts';
 import { isCadence, nextScheduleRun, validateScheduleTime } from './schedule-time.ts';
 
 type ScheduleDocument = Pick<JobSearchScheduleStore, 'schedule' | 'notifications'>;
@@ -39,12 +41,24 @@ const store: VersionedStoreOptions<ScheduleDocument> = {
   },
 };
 
+const NO_WISHES: JobSearchInputs = {
+  preferences: '',
+  roles: [],
+  locations: [],
+  preferencesExtra: undefined,
+  linkedinUrl: undefined,
+  experience: '',
+};
+
 const scheduleFile = (root: string) => join(resumesFolder(root), 'schedule.json');
 
+/** The schedule with what the person looks for now, not with what they looked for when they saved it. */
 export async function getJobSearchSchedule(root: string): Promise<JobSearchScheduleStore> {
   const saved = await readVersionedStore(scheduleFile(root), store);
   const { schedule } = saved;
   if (!schedule) return saved;
+  const wishes = await latestWishes(root);
+  if (wishes) return { ...saved, schedule: { ...schedule, ...NO_WISHES, ...wishes } };
   return { ...saved, schedule: { ...schedule, resumeId: await remainingResumeId(root, schedule) } };
 }
 
@@ -74,18 +88,22 @@ export async function configureJobSearchSchedule(
 
   const { roles, locations } = normalizeJobSearchPreferences(inputs, limits);
   const { preferencesExtra, linkedinUrl, resumeId = 'none' } = inputs;
+  const wanted = {
+    preferences: preferences.slice(0, limits.textChars),
+    roles,
+    locations,
+    ...(preferencesExtra !== undefined && { preferencesExtra: preferencesExtra.slice(0, limits.textChars) }),
+    ...(linkedinUrl && { linkedinUrl: linkedinUrl.slice(0, LONGEST_LINK) }),
+    resumeId,
+    experience,
+  };
+  if (cadence !== 'off') {
+    await keepWishes(root, textOf(given.taskId) || null, { shown: inputs, wanted: inputs }, limits);
+  }
   return updateVersionedStore(scheduleFile(root), store, ({ schedule, notifications }) => ({
     schedule: {
       cadence,
-      preferences: preferences.slice(0, limits.textChars),
-      roles,
-      locations,
-      ...(preferencesExtra !== undefined && {
-        preferencesExtra: preferencesExtra.slice(0, limits.textChars),
-      }),
-      ...(linkedinUrl && { linkedinUrl: linkedinUrl.slice(0, LONGEST_LINK) }),
-      resumeId,
-      experience,
+      ...wanted,
       ...timing,
       nextRunAt,
       lastRunAt: schedule?.lastRunAt ?? null,

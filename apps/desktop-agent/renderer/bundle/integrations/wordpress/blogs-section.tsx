@@ -6,6 +6,7 @@ import type { ConnectedAppRecord } from '#shared/providers/connected-apps.ts';
 import type { WordpressConnection } from '#shared/publishing/contract.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { Select } from '../../core/controls/select.tsx';
+import { askPerson } from '../../settings/contract.ts';
 import { listen } from '../connection-events.ts';
 import { broadcastConnectionsChanged } from '../connections-changed.ts';
 import { connectApp } from '../open-connection-agent.ts';
@@ -66,7 +67,13 @@ export function WordpressConnectionsSection() {
     setStatus('Blog connected. You can now use it from Ask or an automation.');
   }
 
-  async function disconnect(id: string): Promise<void> {
+  async function disconnect({ id, label }: WordpressConnection): Promise<void> {
+    const agreed = await askPerson({
+      title: `Disconnect ${label}?`,
+      detail: 'What you have published stays. To connect this blog again, you need a new application password.',
+      confirmLabel: 'Disconnect',
+    });
+    if (!agreed) return;
     setBusy(true);
     try {
       await window.OrvanApi.json('/api/publishing/wordpress/connections', { method: 'DELETE', body: { id } });
@@ -133,15 +140,15 @@ export function WordpressConnectionsSection() {
         </details>
       </Card>
       <p role="status">{status}</p>
-      {blogs.map(({ id, label, siteUrl, siteId }) => (
+      {blogs.map((blog) => (
         <Card
-          key={id}
+          key={blog.id}
           icon={Newspaper}
           eyebrow="WordPress"
-          title={label}
-          text={siteUrl ?? siteId ?? ''}
+          title={blog.label}
+          text={blog.siteUrl ?? blog.siteId ?? ''}
           actions={
-            <Button type="button" disabled={isBusy} onClick={() => disconnect(id)}>
+            <Button type="button" disabled={isBusy} onClick={() => disconnect(blog)}>
               Disconnect
             </Button>
           }

@@ -116,15 +116,15 @@ function TokenListField({ field, panel, updates }: FieldProps) {
   const tokens = Array.isArray(field.value) ? (field.value as readonly string[]) : [];
   const [typed, setTyped] = useState('');
   const isFull = tokens.length >= maxItems;
-  const save = (next: readonly string[]) => void updates.run(() => panel.onSave?.(id, next));
+  const save = (next: readonly string[]) => updates.run(() => panel.onSave?.(id, next));
 
-  function add(event: SubmitEvent): void {
+  async function add(event: SubmitEvent): Promise<void> {
     event.preventDefault();
     const token = typed.trim().replace(/\s+/g, ' ');
     const isKnown = tokens.some((known) => known.toLocaleLowerCase() === token.toLocaleLowerCase());
     if (!token || isKnown || isFull || updates.isBlocked) return;
     setTyped('');
-    save([...tokens, token]);
+    if (!(await save([...tokens, token]))) setTyped(token);
   }
 
   return (
@@ -155,7 +155,9 @@ function TokenListField({ field, panel, updates }: FieldProps) {
           aria-label={`Add ${label}`}
           placeholder={field.placeholder || `Add ${label.toLowerCase()}`}
           maxLength={itemMaxLength}
-          disabled={updates.isBlocked || isFull}
+          // Whoever adds several keeps the focus while one is saved.
+          readOnly={updates.isBusy}
+          disabled={(updates.isBlocked && !updates.isBusy) || isFull}
           value={typed}
           onInput={(event) => setTyped(event.currentTarget.value)}
         />

@@ -1,7 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { PageListEntry } from '#shared/tabs/pages.ts';
 import type { HostBridge } from '../../../contracts/globals/host.ts';
-import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { openTestEngine } from './testing/open-test-engine.ts';
 
 const done = (text: string) => ({ ok: true, status: 'completed', assistantMessage: text });
@@ -29,47 +28,6 @@ it('tells the runtime what the task holds, and shows and keeps the answer', asyn
   expect(JSON.stringify(saved[2])).not.toContain('AB-12');
   expect(tabs.get(session.snapshot().currentTaskId)?.snapshot?.messages).toHaveLength(4);
 });
-
-it.each<[string, (state: object) => TaskResult, string[] | undefined]>([
-  ['answered', (execution) => ({ ...done('Found'), execution }), ['Oslo']],
-  [
-    'stopped',
-    (execution) => ({ ok: false, execution: { ...execution, reason: 'request_cancelled' } }),
-    ['Oslo'],
-  ],
-  ['lost', () => JSON.parse('no answer'), undefined],
-])(
-  'a wish changed beside a turn that is %s wins over that turn, and over none after it',
-  async (...given) => {
-    const [, end, expected] = given;
-    const { engine, session, saved, tabs } = openTestEngine(() => null);
-    const search = (locations: string[]) => ({
-      jobSearchState: { stage: 'results' as const, inputs: { locations } },
-    });
-    const locations = (execution: unknown) =>
-      (execution as Partial<ReturnType<typeof search>> | null)?.jobSearchState?.inputs.locations;
-    const execute = async () => {
-      const taskId = String(session.snapshot().currentTaskId);
-      session.patch({ pendingJobSearchPreferenceUpdates: { taskId, updates: { locations: ['Oslo'] } } });
-      return end(search([]));
-    };
-    await engine.runAgentTurn('Nurse, please', { execute });
-    expect(locations(session.snapshot().currentExecution)).toEqual(expected);
-    const kept = saved.at(-1)?.result as TaskResult | undefined;
-    expect(locations(kept?.execution)).toEqual(expected);
-
-    const execution = search(['Bergen']);
-    await engine.runAgentTurn('Rather Bergen', { execute: async () => ({ ...done('Yes'), execution }) });
-    expect(locations(session.snapshot().currentExecution)).toEqual(['Bergen']);
-
-    // A tab of the agent's own keeps the search also when its answer is lost.
-    const taskId = String(session.snapshot().currentTaskId);
-    await engine.runAgentTurn('Search', { taskId, execute });
-    const result = tabs.get(taskId)?.snapshot?.result as TaskResult | undefined;
-    expect(locations(result?.execution)).toEqual(['Oslo']);
-    expect(session.snapshot().pendingJobSearchPreferenceUpdates).toBeNull();
-  },
-);
 
 it.each<[string, Partial<PageListEntry>, string | RegExp]>([
   ['the page as it is now', { id: 'p', url: 'https://a.example/next' }, 'https://a.example/next'],

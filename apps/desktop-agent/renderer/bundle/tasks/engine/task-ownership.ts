@@ -44,11 +44,7 @@ export function createTaskOwnership(
       scopes.abort(currentTaskId);
       setWorkspaceGenerationRunning(false);
     }
-    session.patch({
-      taskRestoreEpoch: taskRestoreEpoch + 1,
-      sessionEpoch: sessionEpoch + 1,
-      pendingJobSearchPreferenceUpdates: null,
-    });
+    session.patch({ taskRestoreEpoch: taskRestoreEpoch + 1, sessionEpoch: sessionEpoch + 1 });
     const { preserveTaskInteractions } = options;
     if (preserveTaskInteractions && currentTaskId)
       registry.getFeature('taskInput')?.deactivate(currentTaskId);

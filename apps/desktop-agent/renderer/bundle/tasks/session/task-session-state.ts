@@ -20,7 +20,6 @@ const INITIAL: TaskSessionSnapshot = {
   currentTaskCommand: '',
   currentExecution: null,
   agentConversation: false,
-  pendingJobSearchPreferenceUpdates: null,
   liveExecutionActivity: [],
   actionCommands: {},
 };

@@ -4,7 +4,6 @@ import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { agentOfTurn } from '../agent-turn-request.ts';
-import { takeChangedPreferences } from '../turn/changed-preferences.ts';
 import type { TurnParts } from '../turn/turn-types.ts';
 import type { DocumentStorage } from './document-storage.ts';
 import type { DocumentTurn } from './open-document-turn.ts';
@@ -30,7 +29,6 @@ export function createDocumentSettlement(
       result = withAgentDetails(turn, withTurnAgent(result, agentOfTurn(turn)));
       result = resultFormat.normalizeUserFacingResult(result);
       result = await billing.resolveAskBillingResult(result);
-      result = takeChangedPreferences(page.taskSessionState, turn.taskId, result);
       phase = 'conversation';
       const settled = settledSnapshot(turn, result);
       phase = 'saving';

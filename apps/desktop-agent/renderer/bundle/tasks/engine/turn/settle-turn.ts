@@ -7,7 +7,6 @@ import { registry } from '../../../core/registry.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
 import { agentOfTurn } from '../agent-turn-request.ts';
 import { isCompletedSuccess } from '../results/result-agent.ts';
-import { takeChangedPreferences } from './changed-preferences.ts';
 import { createBackgroundSettlement } from './settle-in-background.ts';
 import { checkedExport, unpresentedResult } from './turn-results.ts';
 import type { RunningTurn, TurnParts } from './turn-types.ts';
@@ -28,7 +27,7 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
     } catch (failure) {
       const unpresented = unpresentedResult(failure, turn.execution?.presentation);
       const failed = withTurnAgent(unpresented, agentOfTurn(turn));
-      return showFailure(turn, takeChangedPreferences(session, turn.taskId, failed));
+      return showFailure(turn, failed);
     }
   }
 
@@ -50,19 +49,18 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
   }
 
   /** False when the user turned away before the answer was there. */
-  async function show(turn: RunningTurn, answered: TaskResult): Promise<boolean> {
+  async function show(turn: RunningTurn, result: TaskResult): Promise<boolean> {
     const { taskId, isFollowUp, brief } = turn;
     // A job search only tells how it gets on, so its answer is still to be read.
-    const isRead = isCompletedSuccess(answered) && !turn.execution?.jobSearchState;
+    const isRead = isCompletedSuccess(result) && !turn.execution?.jobSearchState;
     const returnToPlace = isRead ? conversation.placeOfReader() : null;
     taskView.stopWorkingActivity();
     view.messages?.removeAttribute('aria-busy');
     if (!isFollowUp && !returnToPlace) taskView.resetViewportPosition();
-    storeOnTab(taskId, { result: answered as TaskTabSnapshot['result'], streamingText: '' });
+    storeOnTab(taskId, { result: result as TaskTabSnapshot['result'], streamingText: '' });
 
-    await parts.prepareBrowserForResult(answered);
+    await parts.prepareBrowserForResult(result);
     if (!isCurrent(turn)) return false;
-    const result = takeChangedPreferences(session, taskId, answered);
     parts.renderResult(result);
     if (returnToPlace) {
       returnToPlace();

@@ -1,0 +1,125 @@
+// What the person looks for. It has one owner, so that a conversation, its panel and the automatic search agree, also
+// when a wish is changed in the panel beside a turn that changes others.
+import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+
+import { resumesFolder } from '#common/documents/saved-files.ts';
+import {
+  readVersionedStore,
+  updateVersionedStore,
+  type VersionedStoreOptions,
+} from '#common/storage/versioned-store.ts';
+import { withoutAbsent } from '#shared/checks.ts';
+import type { JobSearchInputs } from '#shared/jobs/job-search.ts';
+import { normalizePreferenceItems, type PreferenceLimits } from '#shared/jobs/job-search-preferences.ts';
+import {
+  composeJobSearchPreferences,
+  normalizeJobSearchPreferences,
+  remainingResumeId,
+  selectedResumeId,
+} from './preferences.ts';
+
+interface WishesDocument {
+  /** The one in which the person spoke of them last stands at the end. Without a task they came from elsewhere. */
+  readonly conversations: readonly { readonly taskId: string | null; readonly inputs: JobSearchInputs }[];
+}
+
+const MOST_CONVERSATIONS = 20;
+
+const store: VersionedStoreOptions<WishesDocument> = {
+  version: 1,
+  createDefault: () => ({ conversations: [] }),
+  validate({ conversations }) {
+    if (!Array.isArray(conversations)) throw new Error('Invalid job search wishes store.');
+  },
+};
+
+const wishesFile = (root: string) => join(resumesFolder(root), 'wishes.json');
+
+/** What the person looks for now, whatever the conversation. Null before they ever said. */
+export async function latestWishes(root: string): Promise<JobSearchInputs | null> {
+  const { conversations } = await readVersionedStore(wishesFile(root), store);
+  return withRemainingResume(root, conversations.at(-1)?.inputs);
+}
+
+/** What they look for in one conversation. */
+export async function wishesOfTask(root: string, taskId: string | null): Promise<JobSearchInputs | null> {
+  if (!taskId) return null;
+  const { conversations } = await readVersionedStore(wishesFile(root), store);
+  return withRemainingResume(root, conversations.find((known) => known.taskId === taskId)?.inputs);
+}
+
+/**
+ * Applies a change from what was `shown` to what is `wanted`, and answers what holds then. The conversation may know more
+ * by now than was shown, and keeps it.
+ */
+export async function keepWishes(
+  root: string,
+  taskId: string | null,
+  { shown, wanted }: { readonly shown: JobSearchInputs; readonly wanted: JobSearchInputs },
+  limits: PreferenceLimits,
+): Promise<JobSearchInputs> {
+  const { conversations } = await updateVersionedStore(
+    wishesFile(root),
+    store,
+    ({ conversations: before }) => {
+      const known = taskId ? before.find((one) => one.taskId === taskId)?.inputs : undefined;
+      const changed = known ? mergeWishes(shown, wanted, known, limits) : wanted;
+      // A background is replaced, never taken back.
+      const { resumeId, experience } = (hasBackground(changed) ? changed : before.at(-1)?.inputs) ?? changed;
+      const inputs = withoutAbsent({ ...changed, resumeId, experience });
+      const others = before.filter((one) => one.taskId !== taskId);
+      return { conversations: [...others, { taskId, inputs }].slice(-MOST_CONVERSATIONS) };
+    },
+  );
+  return (await withRemainingResume(root, conversations.at(-1)?.inputs)) ?? wanted;
+}
+
+/** What changed between `shown` and `wanted`, applied to what is `known`. */
+export function mergeWishes(
+  shown: JobSearchInputs,
+  wanted: JobSearchInputs,
+  known: JobSearchInputs,
+  limits: PreferenceLimits,
+): JobSearchInputs {
+  if (isDeepStrictEqual(shown, wanted)) return known;
+  if (isDeepStrictEqual(shown, known)) return wanted;
+  const [before, after, now] = [shown, wanted, known].map((inputs) =>
+    normalizeJobSearchPreferences(inputs, limits),
+  ) as [Normalized, Normalized, Normalized];
+  const items = (name: 'roles' | 'locations') => {
+    const added = after[name].filter((item) => !before[name].includes(item));
+    const kept = now[name].filter((item) => after[name].includes(item) || !before[name].includes(item));
+    return normalizePreferenceItems([...kept, ...added], limits);
+  };
+  const hasNewBackground = shown.experience !== wanted.experience || shown.resumeId !== wanted.resumeId;
+  const { resumeId, experience } = hasNewBackground ? wanted : known;
+  const { linkedinUrl } = shown.linkedinUrl === wanted.linkedinUrl ? known : wanted;
+  const parts = {
+    roles: items('roles'),
+    locations: items('locations'),
+    preferencesExtra: mergeText(before.extra, after.extra, now.extra),
+  };
+  const preferences = composeJobSearchPreferences(parts, limits);
+  return withoutAbsent({ ...parts, preferences, resumeId, experience, linkedinUrl });
+}
+
+type Normalized = ReturnType<typeof normalizeJobSearchPreferences>;
+
+/** Two changes of one text stand side by side. */
+function mergeText(shown: string, wanted: string, known: string): string {
+  if (shown === wanted) return known;
+  const rest = known.startsWith(shown) ? known.slice(shown.length).replace(/^[\s;,.]+/, '') : known;
+  return wanted.includes(rest) ? wanted : [wanted, rest].filter(Boolean).join('; ');
+}
+
+function hasBackground(inputs: JobSearchInputs): boolean {
+  return Boolean(selectedResumeId(inputs) ?? inputs.experience?.trim());
+}
+
+async function withRemainingResume(
+  root: string,
+  inputs: JobSearchInputs | undefined,
+): Promise<JobSearchInputs | null> {
+  return inputs ? { ...inputs, resumeId: await remainingResumeId(root, inputs) } : null;
+}
