@@ -35,6 +35,8 @@ const NEWEST = 100;
 const UNCERTAIN =
   'A previous publishing attempt has an uncertain result. Check WordPress for the post before creating another copy.';
 
+const MAY_BE_THERE = 'The post may already be on the blog. If you try again, that is checked first.';
+
 /**
  * The attempt is on record before anything is sent. While its result is unknown, the same text is sent there again only
  * when the blog itself shows that it has no such post, whichever draft holds the text and however the blog was connected
@@ -137,11 +139,9 @@ export async function publishWordpressDocument(
     }
     const signIn = isOneOf(answered, SIGN_IN_REFUSED);
     const reason = reasonFor(wasRejected, signIn, postId);
-    const mayBeThere =
-      reason === 'publish_outcome_unknown'
-        ? ' The post may already be on the blog. If you try again, that is checked first.'
-        : '';
-    return unfinished(reason, errorMessage(error) + mayBeThere, {
+    const message = errorMessage(error);
+    const isUnknown = reason === 'publish_outcome_unknown';
+    return unfinished(reason, isUnknown ? `${message} ${MAY_BE_THERE}` : message, {
       ...(signIn && { integration: 'wordpress' }),
       ...(postId !== undefined && { output: { postId } }),
     });
@@ -149,20 +149,22 @@ export async function publishWordpressDocument(
 }
 
 /**
- * Tells whoever is about to approve a text that another one may have reached the blog a moment ago: a text that was
- * written anew for another try is not recognised as the same post.
+ * Tells whoever is about to approve a text that it may have reached the blog already. One that was written anew for
+ * another try is not recognised as the same post.
  */
 export async function warningOfLostPost(
   { listAttempts }: Pick<WordpressConnections, 'listAttempts'>,
   { apiBase }: WordpressConnection,
-  revision: string,
+  { revision }: Pick<SavedContentDocument, 'revision'>,
+  status: string,
 ): Promise<string> {
-  const isLost = (attempt: PublishAttempt) =>
-    attempt.state === 'sending' &&
-    attempt.apiBase === apiBase &&
-    attempt.revision !== revision &&
-    Date.now() - startOf(attempt) < RECENT_MS;
-  return (await listAttempts()).some(isLost) ? ` ${UNCERTAIN}` : '';
+  const attempts = (await listAttempts()).filter(
+    (attempt) => attempt.state === 'sending' && attempt.apiBase === apiBase,
+  );
+  const isSame = (attempt: PublishAttempt) =>
+    attempt.state === 'sending' && attempt.revision === revision && attempt.status === status;
+  if (attempts.some(isSame)) return MAY_BE_THERE;
+  return attempts.some((attempt) => Date.now() - startOf(attempt) < RECENT_MS) ? UNCERTAIN : '';
 }
 
 function startOf(attempt: PublishAttempt): number {

@@ -76,11 +76,11 @@ export async function prepareWordpressTask(
     ...{ connectionRevision: wordpressConnectionRevision(descriptor), status: requestedStatus },
   };
   const outcome = isPublic ? 'Publishing makes the post public.' : 'The post will be saved as a draft.';
-  const warning = await warningOfLostPost(blogs, descriptor, draft.revision);
+  const warning = await warningOfLostPost(blogs, descriptor, draft, requestedStatus);
   return {
     ...waiting(
       'permission_required',
-      `Review “${draft.title}” for ${label} (${destination}). ${outcome}${warning}`,
+      `Review “${draft.title}” for ${label} (${destination}). ${[outcome, warning].filter(Boolean).join(' ')}`,
     ),
     ...{ action, pendingTask, wordpressPlan },
     permission: {
@@ -96,6 +96,7 @@ export async function prepareWordpressTask(
     approvalPreview: {
       ...{ kind: 'wordpress_post', title: draft.title, destination, destinationLabel: label },
       ...{ status: requestedStatus, document: { title: draft.title, html: draft.html } },
+      ...(warning && { mayBeThere: true }),
     },
   };
 }

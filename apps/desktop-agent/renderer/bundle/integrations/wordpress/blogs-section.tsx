@@ -70,7 +70,8 @@ export function WordpressConnectionsSection() {
   async function disconnect({ id, label }: WordpressConnection): Promise<void> {
     const agreed = await askPerson({
       title: `Disconnect ${label}?`,
-      detail: 'What you have published stays. To connect this blog again, you need a new application password.',
+      detail:
+        'What you have published stays. To connect this blog again, you need a new application password.',
       confirmLabel: 'Disconnect',
     });
     if (!agreed) return;

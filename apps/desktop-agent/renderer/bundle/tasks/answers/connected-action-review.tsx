@@ -131,7 +131,8 @@ function describe(preview: Preview, toWhom: readonly string[]): Proposal {
   return kinds[kind]?.(preview) ?? { heading: 'Review action' };
 }
 
-function post({ title, status, document, destination, destinationLabel }: Preview): Proposal {
+function post(preview: Preview): Proposal {
+  const { title, status, document, destination, destinationLabel, mayBeThere } = preview;
   const isPublic = status === 'publish';
   return {
     heading: isPublic ? 'Public post' : 'WordPress draft',
@@ -142,6 +143,8 @@ function post({ title, status, document, destination, destinationLabel }: Previe
     },
     content: <IsolatedPreview title="Full post preview" html={textOf(membersOf(document).html)} />,
     label: isPublic ? 'Publish post' : 'Save draft',
+    // The answer to an earlier try was lost.
+    ...(mayBeThere === true && { note: 'It may already be on the blog.' }),
   };
 }
 

@@ -1,7 +1,10 @@
 const HEAD =
   '<!doctype html><meta charset="utf-8">' +
   `<meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src https:; ` +
-  `style-src 'unsafe-inline'; base-uri 'none'; form-action 'none'">`;
+  `style-src 'unsafe-inline'; base-uri 'none'; form-action 'none'">` +
+  // Only for what the content leaves open.
+  '<style>:where(body){margin:1rem;font:1rem/1.6 system-ui,sans-serif;overflow-wrap:anywhere}' +
+  ':where(img,table){max-width:100%}</style>';
 
 /** Images that are uploaded first, each with its own approval. Until then only this device has them. */
 const OWN_IMAGES = 'img[src^="orvan-media:"]';
