@@ -33,7 +33,10 @@ test('a text is written once the user allowed this very text', async () => {
   expect((await stat(path)).mode).toBe((await stat(`${path}.other`)).mode);
 
   const replacing = await create({ path, content: 'Milk' });
-  expect(replacing).toMatchObject({ reason: 'workspace_file_exists', needsUserInput: true });
+  expect(replacing).toMatchObject({
+    ...{ reason: 'workspace_file_exists', needsUserInput: true },
+    nextActions: [{ command: 'Yes, replace it' }],
+  });
   expect(await create(replacing.pendingTask as JsonRecord)).toMatchObject({
     reason: 'permission_required',
     message: `Review and approve replacing ${path}.`,

@@ -10,6 +10,7 @@ import { COMMAND_TIMEOUT_MS } from './commands/run-program.ts';
 import {
   answering,
   askForLeave,
+  askToReplace,
   failed,
   localEvidence,
   type ToolResult,
@@ -45,7 +46,10 @@ export function savePageScreenshot(
       return failed('screenshot_format_not_supported', 'Screenshot paths must end in .png.');
     const overwrite = (await lstat(path).catch(() => null)) !== null;
     if (overwrite && parameters.overwrite !== true) {
-      return failed('workspace_file_exists', `The screenshot path already exists: ${path}`, true);
+      return askToReplace(`The screenshot path already exists: ${path}`, {
+        ...parameters,
+        ...{ action: ACTION, path, url, overwrite: true },
+      });
     }
     const fullPage = parameters.fullPage !== false;
     const asked = await askForLeave(workspace, parameters, {

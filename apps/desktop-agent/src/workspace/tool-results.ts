@@ -27,6 +27,16 @@ export function failed(reason: string, message: string, needsUserInput = false):
   return { ok: false, reason, message, ...(needsUserInput && { needsUserInput }) };
 }
 
+/** What stands there is the user's. `message` says where. */
+export function askToReplace(message: string, pendingTask: JsonRecord): ToolResult {
+  const yes = 'Yes, replace it';
+  return {
+    ...failed('workspace_file_exists', `${message}\n\nReplace it?`, true),
+    nextActions: [{ label: yes, command: yes, risk: 'draft' }],
+    pendingTask,
+  };
+}
+
 /** Tools answer every failure, with its code as the reason. Only the user's stop is thrown. */
 export function answering(reason: string, work: () => Promise<ToolResult>): Promise<ToolResult> {
   return work().catch((error) => {

@@ -14,6 +14,7 @@ import { MAX_FILE_BYTES, readTextBytes } from './read-files.ts';
 import {
   answering,
   askForLeave,
+  askToReplace,
   failed,
   localEvidence,
   type ToolResult,
@@ -93,8 +94,7 @@ async function writeTextFile(
     const { path } = target;
     const overwritten = await existsAsFile(path);
     if (overwritten && parameters.overwrite !== true) {
-      const exists = failed('workspace_file_exists', `The file already exists: ${path}`, true);
-      return { ...exists, pendingTask: { ...parameters, overwrite: true } };
+      return askToReplace(`The file already exists: ${path}`, { ...parameters, overwrite: true });
     }
     const name = basename(path);
     const original = overwritten ? await textOfFile(path) : null;
