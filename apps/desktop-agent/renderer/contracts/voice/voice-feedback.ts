@@ -5,6 +5,8 @@ export interface VoiceFeedbackState {
   readonly id: string;
   readonly message: string;
   readonly tone: FeedbackTone;
+  /** What "Try again" does, where that is offered. */
+  readonly again: (() => void) | undefined;
   /** The level meter shows. */
   readonly listening: boolean;
   /** The latest levels, oldest first. */
@@ -18,7 +20,7 @@ export interface VoiceInputFeedbackFeature {
     readonly button: HTMLElement | null;
     readonly targetInput: HTMLElement | null;
   }): { readonly id: string } | undefined;
-  set(field: HTMLElement, message: string, tone?: FeedbackTone): void;
+  set(field: HTMLElement, message: string, tone?: FeedbackTone, again?: () => void): void;
   setListening(field: HTMLElement, listening: boolean): void;
   pushWaveformSample(field: HTMLElement, level: number): void;
   clear(field: HTMLElement): void;

@@ -3,6 +3,9 @@ import type { VoiceModeState } from './voice-mode.ts';
 
 export type DictatedField = HTMLInputElement | HTMLTextAreaElement;
 
+/** Changes a text wherever it is kept by then. */
+export type ChangeDraft = (change: (text: string) => string) => void;
+
 /**
  * The events of a field that is spoken into; all of them bubble. Nobody but the user submits a composer, so whoever
  * acts on speech by itself listens for the finished text.
@@ -55,8 +58,8 @@ export interface VoiceInputSources {
   readonly apiRequest: TranscriptionRequest;
   /** Changes whenever the field comes to stand for something else. */
   readonly getComposerOwner?: (field: HTMLElement) => string;
-  /** Whether the field's text stays its own when the user turns to something else, which only ends the listening. */
-  readonly keepsText?: (field: HTMLElement) => boolean;
+  /** The text that the field holds now. Without one, words are lost once the field stands for something else. */
+  readonly draftOf?: (field: DictatedField) => ChangeDraft | undefined;
   readonly renderVoiceModeState?: (state: VoiceModeState, details?: { readonly message?: string }) => void;
 }
 

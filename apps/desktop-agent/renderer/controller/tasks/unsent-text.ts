@@ -8,6 +8,7 @@ import {
 } from '#shared/tasks/unsent-text.ts';
 import type { TaskTabSnapshot } from '../../contracts/globals/task-tabs.ts';
 import type { ChatAttachment } from '../../contracts/tasks/composer/chat-attachments.ts';
+import type { ChangeDraft } from '../../contracts/voice/voice-input.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { FILES_ONLY_MESSAGE } from './contract.ts';
@@ -27,6 +28,8 @@ export interface UnsentText {
   leavingHome(text: string, files: readonly ChatAttachment[]): (result: unknown) => void;
   /** Whether text, files or follow-ups of this task wait in this window to be sent. */
   isLeftIn(taskId: string): boolean;
+  /** The text in the composer of the task on screen. It can be changed at any later moment. */
+  draftOfTask(): ChangeDraft | undefined;
   /** Puts what the page before left for Home into its composer. Sends nothing. */
   putBackOnHome(): void;
 }
@@ -96,19 +99,30 @@ export function createUnsentText(page: PageParts): UnsentText {
   function putBack(texts: readonly Unsent[]): void {
     for (const unsent of texts.toReversed()) {
       if (isBesidePage(unsent)) askSession.putBackText(unsent);
-      else if (unsent.taskId) putBackInTask(unsent.taskId, unsent.text);
+      else if (unsent.taskId) changeDraft(unsent.taskId, (text) => joined(unsent.text, text));
       else leftOnHome = joined(unsent.text, leftOnHome);
     }
     keep();
   }
 
-  function putBackInTask(taskId: string, text: string): void {
+  function changeDraft(taskId: string, change: (text: string) => string, isPrivate = false): void {
     if (taskId !== writtenTaskId) {
-      drafts.set(taskId, { isPrivate: false, text: joined(text, drafts.get(taskId)?.text) });
+      const draft = drafts.get(taskId) ?? { text: '', isPrivate };
+      drafts.set(taskId, { ...draft, text: change(draft.text) });
       return;
     }
-    composer.patch('command', { value: joined(text, composer.get('command').value) });
+    composer.patch('command', { value: change(composer.get('command').value ?? '') });
     page.taskView.resizeFollowupComposer();
+  }
+
+  function draftOfTask(): ChangeDraft | undefined {
+    const taskId = writtenTaskId;
+    if (!taskId) return undefined;
+    const isPrivate = privacy.isCurrent() || isPrivateTask(taskId);
+    return (change) => {
+      changeDraft(taskId, change, isPrivate);
+      keep();
+    };
   }
 
   /** A question counts as unsent until the runtime has it. A task that it doesn't know either begins again on Home. */
@@ -253,6 +267,7 @@ export function createUnsentText(page: PageParts): UnsentText {
     sending,
     leavingHome,
     isLeftIn,
+    draftOfTask,
     putBackOnHome,
   });
 }

@@ -1,5 +1,7 @@
 import type { SurfaceControls, SurfaceName } from '../../contracts/surfaces.ts';
-import type { DictatedField, VoiceInput } from '../../contracts/voice/voice-input.ts';
+import type { ChangeDraft, DictatedField, VoiceInput } from '../../contracts/voice/voice-input.ts';
+import { changeControl } from '../../page/voice/dictation/controls.ts';
+import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 
 /** The microphone of every composer. Its text field stands in the same form. */
@@ -31,10 +33,24 @@ export function createDictation(page: PageParts): VoiceInput {
   return window.OrvanVoiceInput.create({
     apiRequest: window.OrvanApi.request,
     getComposerOwner: (field) => ownerOf(field, page),
-    // Home has one composer, wherever it is opened.
-    keepsText: (field) => field.id === 'start-command',
+    draftOf: (field) => draftOf(field, page),
     renderVoiceModeState: (state, details) => page.voiceMode.renderVoiceModeState(state, details),
   });
+}
+
+/** Tasks share a composer, and so do the pages beside which Ask is open. */
+function draftOf(field: DictatedField, { unsentText, askSession }: PageParts): ChangeDraft | undefined {
+  if (field.id === 'command') return unsentText.draftOfTask();
+  if (field.id === 'browser-assistant-command') {
+    const { threads } = askSession;
+    const viewId = askSession.viewId();
+    if (feature('settingsAsk').isActive()) return undefined;
+    return (change) => threads.patch(viewId, { draft: change(threads.get(viewId).draft) });
+  }
+  return (change) => {
+    changeControl(field, { value: change(field.value) });
+    field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  };
 }
 
 /** What a composer belongs to at the moment: words that were meant for one task must not land in another. */

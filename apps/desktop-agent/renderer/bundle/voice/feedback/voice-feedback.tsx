@@ -5,6 +5,7 @@ import type {
   VoiceFeedbackState,
   VoiceInputFeedbackFeature,
 } from '../../../contracts/voice/voice-feedback.ts';
+import { Button } from '../../core/controls/button.tsx';
 import { classNames } from '../../core/controls/class-names.ts';
 import { flushSync } from '../../core/flush-sync.ts';
 import { createObservableStore, useObservableStore } from '../../core/observable-store.ts';
@@ -33,7 +34,7 @@ export function createVoiceInputFeedback(): VoiceInputFeedbackFeature {
       strips.set(targetInput, store);
       return { id };
     },
-    set: (field, message, tone) => strips.get(field)?.tell(message, tone),
+    set: (field, ...words) => strips.get(field)?.tell(...words),
     setListening: (field, listening) => strips.get(field)?.setListening(listening),
     pushWaveformSample: (field, level) => strips.get(field)?.pushWaveformSample(level),
     clear: (field) => strips.get(field)?.tell(),
@@ -44,20 +45,21 @@ export function createVoiceInputFeedback(): VoiceInputFeedbackFeature {
 }
 
 export interface VoiceFeedbackStore extends ObservableStore<VoiceFeedbackState> {
-  tell(message?: string, tone?: FeedbackTone): void;
+  tell(message?: string, tone?: FeedbackTone, again?: () => void): void;
   setListening(listening: boolean): void;
   pushWaveformSample(level: number): void;
 }
 
 function createVoiceFeedbackStore(id: string): VoiceFeedbackStore {
   const store = createObservableStore<VoiceFeedbackState>({
-    ...{ id, message: '', tone: '', listening: false },
+    ...{ id, message: '', tone: '', again: undefined, listening: false },
     waveform: [],
   });
   let samples = 0;
   return Object.freeze({
     ...store,
-    tell: (message = '', tone: FeedbackTone = '') => void store.patch({ message, tone }),
+    tell: (message = '', tone: FeedbackTone = '', again?: () => void) =>
+      void store.patch({ message, tone, again }),
     setListening: (listening: boolean) => void store.patch({ listening, waveform: [] }),
     pushWaveformSample(level: number) {
       samples += 1;
@@ -74,7 +76,7 @@ interface FeedbackProps {
 }
 
 function VoiceInputFeedbackView({ store, isNotice }: FeedbackProps) {
-  const { id, message, tone, listening, waveform } = useObservableStore(store);
+  const { id, message, tone, again, listening, waveform } = useObservableStore(store);
   const missing = Array.from({ length: BARS - waveform.length }, (_, index) => `${id}-empty-${index}`);
   return (
     <div
@@ -89,6 +91,11 @@ function VoiceInputFeedbackView({ store, isNotice }: FeedbackProps) {
       )}
     >
       {listening ? <span className="voice-listening-copy">{message}</span> : message}
+      {again && (
+        <Button type="button" variant="quiet" size="compact" onClick={again}>
+          Try again
+        </Button>
+      )}
       {listening && (
         <span className="voice-level" aria-hidden="true">
           {missing.map((key) => (

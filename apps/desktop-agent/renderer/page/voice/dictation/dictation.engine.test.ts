@@ -9,14 +9,8 @@ afterAll(() => pages.close());
 /** Two composers and a microphone that hums. The test answers each recording itself. */
 async function openComposers() {
   const page = await pages.open({ path: '/fonts/none' });
-  const { promise: asked, resolve: ask } = Promise.withResolvers<void>();
-  let answer: (reply: object) => void = () => {};
-  await page.exposeFunction('answerRecording', () => {
-    ask();
-    return new Promise((resolve) => {
-      answer = resolve;
-    });
-  });
+  let asked = Promise.withResolvers<(reply: object) => void>();
+  await page.exposeFunction('answerRecording', () => new Promise(asked.resolve));
   await pages.run(
     page,
     `
@@ -44,9 +38,10 @@ async function openComposers() {
     const feedback = createVoiceInputFeedback();
     window.OrvanRenderer = { getFeature: () => feedback };
     window.OrvanVoiceCapture = { ...recording, ...transcription, createTurnRecorder, startSilenceDetector };
+    const drafts = (window.drafts = {});
     const input = createVoiceInputController({
       getComposerOwner: () => document.title,
-      keepsText: (field) => field.ariaLabel === 'first',
+      draftOf: (field) => (change) => { drafts[field.ariaLabel] = change('Buy'); },
       apiRequest: async () => {
         const reply = await window.answerRecording();
         return { ok: reply.ok, status: 200, text: async () => JSON.stringify(reply) };
@@ -61,8 +56,10 @@ async function openComposers() {
     field: (name: string) => page.getByRole('textbox', { name }),
     press: (name: string) => page.locator(`#${name}`).click(),
     listening: (name: string) => page.locator(`#${name}.is-listening`).waitFor(),
+    /** The next recording, or the one that waits. */
     async answer(reply: object) {
-      await asked;
+      const answer = await asked.promise;
+      asked = Promise.withResolvers();
       answer(reply);
     },
   };
@@ -96,25 +93,46 @@ test('whoever types meanwhile keeps what they typed, and what they said', async 
   await expect.poll(() => field('first').inputValue()).toBe('Typed spoken');
 });
 
-test('whoever turns to another tab is no longer heard, and finds what they said in a field that stays', async () => {
+test('whoever turns to another tab is no longer heard, and what they said comes into the draft they left', async () => {
   const { page, field, press, listening, answer } = await openComposers();
   await press('first');
   await listening('first');
   await page.evaluate(() => {
     document.title = 'Another tab';
   });
-  await answer({ ok: true, text: 'Buy milk' });
-  await expect.poll(() => field('first').inputValue()).toBe('Buy milk');
+  await page.locator('#first:not(.is-listening)').waitFor();
+  await field('first').fill('For another task');
+  await answer({ ok: true, text: 'milk' });
+  await expect.poll(() => page.evaluate(() => Reflect.get(window, 'drafts'))).toEqual({ first: 'Buy milk' });
+  expect(await field('first').inputValue()).toBe('For another task');
   expect(await isMicrophoneOpen(page)).toBe(false);
 });
 
-test('another microphone ends the first one, and a failure says why and lets one try again', async () => {
+test('a recording that could not be written down is kept, and tried again as often as wanted', async () => {
+  const { page, field, press, listening, answer } = await openComposers();
+  await press('second');
+  await listening('second');
+  await press('second');
+  await answer({ ok: false, error: 'Connect a model first.' });
+  await page.getByText('Connect a model first.').waitFor();
+  await field('second').pressSequentially('Buy');
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await answer({ ok: false, error: 'Still busy.' });
+  await page.getByText('Still busy.').waitFor();
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await answer({ ok: true, text: 'milk' });
+  await expect.poll(() => field('second').inputValue()).toBe('Buy milk');
+  expect(await page.getByRole('button', { name: 'Try again' }).count()).toBe(0);
+});
+
+test('another microphone ends the first one, and a failure says why', async () => {
   const { page, field, press, listening, answer } = await openComposers();
   await press('first');
   await listening('first');
   await press('second');
   await page.locator('#first:not(.is-listening)').waitFor();
   expect(await isMicrophoneOpen(page)).toBe(false);
+  await answer({ ok: true, text: 'milk' });
   await press('second');
   await listening('second');
   await press('second');

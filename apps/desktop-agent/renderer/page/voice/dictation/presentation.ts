@@ -87,11 +87,17 @@ export function createPairPresentation(
     feedback.setListening(pair.field, false);
   }
 
+  /** Notices when the recording no longer belongs to the field: nobody may be recorded unseen. */
+  function watch(isOwned: () => boolean, onLost: () => void, tell = () => {}): void {
+    clearInterval(clock);
+    const look = () => (isOwned() ? tell() : onLost());
+    look();
+    clock = setInterval(look, 1000);
+  }
+
   return {
-    /** The clock notices when the recording no longer belongs to the field: nobody may be recorded unseen. */
     listening(pair: Pair, isOwned: () => boolean, onLost: () => void): void {
       clearTimeout(readyTimer);
-      clearInterval(clock);
       const label = isVoiceMode(pair.field) ? 'Stop and start task' : 'Stop recording';
       showPhase(pair, 'listening');
       changeControl(pair.button, { disabled: false, label, title: label });
@@ -99,16 +105,12 @@ export function createPairPresentation(
       holdSubmit(pair);
       feedback.setListening(pair.field, true);
       const since = Date.now();
-      const tell = () => {
-        if (!isOwned()) return onLost();
-        feedback.set(pair.field, `Listening · ${clockTime(Date.now() - since)}`, 'listening');
-      };
-      tell();
-      clock = setInterval(tell, 1000);
+      watch(isOwned, onLost, () =>
+        feedback.set(pair.field, `Listening · ${clockTime(Date.now() - since)}`, 'listening'),
+      );
     },
 
-    transcribing(pair: Pair, canBeStopped: boolean): void {
-      clearInterval(clock);
+    transcribing(pair: Pair, canBeStopped: boolean, isOwned: () => boolean, onLost: () => void): void {
       const label = 'Transcribing voice input';
       const placeholder = isVoiceMode(pair.field) ? 'Understanding…' : 'Adding your words…';
       showPhase(pair, 'transcribing');
@@ -117,6 +119,7 @@ export function createPairPresentation(
       holdSubmit(pair);
       feedback.setListening(pair.field, false);
       feedback.set(pair.field, placeholder, 'assistive');
+      watch(isOwned, onLost);
     },
 
     /** The text stands in the field. `announce` lets its form draw its own conclusions. */
@@ -129,10 +132,10 @@ export function createPairPresentation(
       readyTimer = setTimeout(() => shown?.pair === pair && isNotice() && dismiss(), READY_MS);
     },
 
-    error(pair: Pair, message: string): void {
+    error(pair: Pair, message: string, again?: () => void): void {
       rest(pair, message);
       showPhase(pair, 'error');
-      feedback.set(pair.field, message, 'error');
+      feedback.set(pair.field, message, 'error', again);
     },
 
     reset(pair: Pair): void {

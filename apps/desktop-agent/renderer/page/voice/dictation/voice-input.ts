@@ -3,6 +3,7 @@ import { errorMessage } from '#shared/coded-error.ts';
 import type { SilenceDetector, Transcription, TurnRecorder } from '../../../contracts/voice/voice-capture.ts';
 import type {
   CaptureOptions,
+  ChangeDraft,
   DictatedField,
   DictationEvents,
   ListeningOptions,
@@ -20,6 +21,8 @@ interface Capture {
   readonly options: ListeningOptions & Pick<CaptureOptions, 'onLevel' | 'onInterrupted' | 'traceId'>;
   /** What the field stood for when this began. */
   readonly owner: string;
+  /** The text that it held for that. Words go there once the field stands for something else. */
+  readonly draft: ChangeDraft | undefined;
   /** What the user has typed, then and since. The words come behind it. */
   initialValue: string;
   /** What the field holds. Once the page has put something else there, the field isn't touched. */
@@ -49,7 +52,7 @@ const canRecord = () => Boolean(navigator.mediaDevices) && typeof MediaRecorder 
 
 /** Lets the user speak into the fields of the window. It never submits one. */
 export function createVoiceInputController(sources: VoiceInputSources): VoiceInput {
-  const { apiRequest, getComposerOwner = () => '', keepsText = () => false, renderVoiceModeState } = sources;
+  const { apiRequest, getComposerOwner = () => '', draftOf, renderVoiceModeState } = sources;
   const feedback = window.OrvanRenderer.getFeature('voiceInputFeedback')!;
   const voice = window.OrvanVoiceCapture;
   const isVoiceMode = (field: HTMLElement) => field.id === VOICE_MODE_FIELD;
@@ -62,6 +65,8 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
   const spoken = new WeakSet<HTMLElement>();
   let isPublishing = false;
   let current: Capture | undefined;
+  /** Its recording could not be written down, and is kept until the next one. */
+  let unwritten: Capture | undefined;
   let silentField: HTMLTextAreaElement | undefined;
 
   function pairOf(button: HTMLElement, field: DictatedField): Pair {
@@ -80,7 +85,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
         if (isPublishing) return;
         keepTyped(field);
         spoken.delete(field);
-        show.clearNotice(pair);
+        if (unwritten?.pair !== pair) show.clearNotice(pair);
       });
     }
     return pair;
@@ -97,15 +102,9 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
 
   function owns(capture: Capture): boolean {
     const { field } = capture.pair;
-    return (
-      current === capture &&
-      field.isConnected &&
-      (isLookedAt(capture) || keepsText(field)) &&
-      field.value === capture.value
-    );
+    const isHere = field.isConnected && isLookedAt(capture);
+    return current === capture && isHere && field.value === capture.value;
   }
-
-  const mayListen = (capture: Capture) => owns(capture) && isLookedAt(capture);
 
   async function toggle(
     button: HTMLElement,
@@ -114,16 +113,18 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
   ): Promise<void> {
     const isOwnButton = current?.pair.button === button;
     if (current?.isTranscribing && isOwnButton) return lose(current);
-    if (current?.recorder && !current.isTranscribing) return isOwnButton ? finish() : lose(current);
+    if (current?.recorder && !current.isTranscribing) return isOwnButton ? finish() : setAside(current);
     if (current?.session && isOwnButton) return finish();
+    unwritten = undefined;
     show.clearNotice();
-    if (current) lose(current);
+    if (current) setAside(current);
 
     const pair = pairOf(button, field);
     pair.voicePlaceholder = field.placeholder;
     const capture: Capture = {
       ...{ pair, options },
       owner: ownerOf(pair),
+      draft: isConversation(pair) ? undefined : draftOf?.(field),
       initialValue: field.value,
       value: field.value,
       cancellation: new AbortController(),
@@ -138,7 +139,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
   async function record(capture: Capture): Promise<void> {
     try {
       const stream = await openMicrophone();
-      if (!mayListen(capture)) {
+      if (!owns(capture)) {
         closeMicrophone(stream);
         return lose(capture);
       }
@@ -149,7 +150,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
         : voice.createRecorder(stream);
       capture.recorder = recorder;
       const restoreMusic = await duckMusic();
-      if (!mayListen(capture)) {
+      if (!owns(capture)) {
         restoreMusic();
         return lose(capture);
       }
@@ -203,27 +204,49 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
   }
 
   async function transcribe(capture: Capture, recording: Blob, seconds: number): Promise<void> {
-    const { pair, recorder, cancellation, options } = capture;
+    const { pair, recorder, cancellation, draft, options } = capture;
     release(capture);
-    if (!recording.size || !owns(capture)) return lose(capture);
+    if (!recording.size) return lose(capture);
     capture.isTranscribing = true;
-    show.transcribing(pair, pair.isSilent);
-    if (isVoiceMode(pair.field)) renderVoiceModeState?.('transcribing');
-    announce(pair.field, 'voice-transcribing', null);
+    if (owns(capture)) {
+      show.transcribing(
+        pair,
+        pair.isSilent,
+        () => owns(capture),
+        () => setAside(capture),
+      );
+      if (isVoiceMode(pair.field)) renderVoiceModeState?.('transcribing');
+      announce(pair.field, 'voice-transcribing', null);
+    } else if (draft) setAside(capture);
+    else return lose(capture);
     const { signal } = cancellation;
     try {
       const { text }: Transcription =
         recorder && 'flushSegment' in recorder
           ? await recorder.transcribe({ signal })
           : await voice.transcribe(recording, apiRequest, { signal, seconds, traceId: options.traceId });
-      if (!owns(capture)) return lose(capture);
-      write(capture, text);
-      deliver(capture);
+      if (owns(capture)) {
+        write(capture, text);
+        deliver(capture);
+      } else if (draft && !signal.aborted) {
+        setAside(capture);
+        draft((before) => withWords(before, text));
+      } else lose(capture);
     } catch (error) {
-      const isAbort = error instanceof Error && error.name === 'AbortError';
-      if (isAbort || !owns(capture)) lose(capture);
-      else fail(capture, errorMessage(error) || NOT_TRANSCRIBED);
+      if (signal.aborted || !(owns(capture) || draft)) return lose(capture);
+      // Whoever has spoken again since needs no other recording.
+      if (current && current !== capture) return;
+      const again = () => transcribeAgain(capture, recording, seconds);
+      fail(capture, errorMessage(error) || NOT_TRANSCRIBED, isConversation(pair) ? {} : { again });
     }
+  }
+
+  function transcribeAgain(failed: Capture, recording: Blob, seconds: number): void {
+    if (unwritten !== failed) return;
+    unwritten = undefined;
+    const { value } = failed.pair.field;
+    current = { ...failed, initialValue: value, value, cancellation: new AbortController() };
+    void transcribe(current, recording, seconds);
   }
 
   function recognize(capture: Capture): void {
@@ -244,18 +267,18 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
 
   function showListening(capture: Capture): void {
     const { pair } = capture;
-    const isOwned = () => mayListen(capture);
-    // What was said until the user turned away is still written down.
-    show.listening(pair, isOwned, () => (owns(capture) ? finish() : lose(capture)));
+    show.listening(
+      pair,
+      () => owns(capture),
+      () => setAside(capture),
+    );
     if (isVoiceMode(pair.field)) renderVoiceModeState?.('listening');
   }
 
   /** Puts the words behind what stood in the field at the start. */
   function write(capture: Capture, words: string): void {
-    const { initialValue, pair } = capture;
-    const gap = /\S$/.test(initialValue) ? ' ' : '';
-    capture.value = initialValue + gap + words.trim();
-    changeControl(pair.field, { value: capture.value });
+    capture.value = withWords(capture.initialValue, words);
+    changeControl(capture.pair.field, { value: capture.value });
   }
 
   function publishInput(field: HTMLElement): void {
@@ -270,16 +293,35 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     current = undefined;
     show.ready(capture.pair, () => publishInput(field));
     if (isVoiceMode(field)) spoken.add(field);
-    if (!capture.pair.isSilent && isLookedAt(capture)) field.focus();
+    if (!capture.pair.isSilent) field.focus();
     announce(field, 'voice-transcript-ready', { text: field.value });
   }
 
-  function fail(capture: Capture, message: string, { lacksMicrophone = false } = {}): void {
+  function fail(
+    capture: Capture,
+    message: string,
+    { lacksMicrophone = false, again }: { lacksMicrophone?: boolean; again?: () => void } = {},
+  ): void {
     const { pair } = capture;
     end(capture);
-    show.error(pair, message);
+    if (again) unwritten = capture;
+    show.error(pair, message, again);
     announce(pair.field, 'voice-capture-error', { message, lacksMicrophone });
     if (isVoiceMode(pair.field)) renderVoiceModeState?.('retry', { message });
+  }
+
+  /** The field is free for others. What was said until now still comes into the draft that it was meant for. */
+  function setAside(capture: Capture): void {
+    const { draft, pair, recorder } = capture;
+    if (!draft || !recorder) {
+      lose(capture);
+      return;
+    }
+    if (current === capture) {
+      current = undefined;
+      show.reset(pair);
+    }
+    if (recorder.state !== 'inactive') recorder.stop();
   }
 
   /** Ends a capture without a word. */
@@ -365,6 +407,11 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     stop({ discard = false } = {}) {
       if (!discard) finish();
       else if (current) abandon(current);
+      // Whoever sends something else there has done without it.
+      else if (unwritten && isLookedAt(unwritten)) {
+        unwritten = undefined;
+        show.clearNotice();
+      }
     },
     capture,
     clearNotices: () => show.clearNotice(),
@@ -372,6 +419,11 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     isActive: () => current !== undefined,
     consumeResponse: (field) => field !== null && spoken.delete(field),
   });
+}
+
+/** Words come behind what stands there. */
+function withWords(before: string, words: string): string {
+  return before + (/\S$/.test(before) ? ' ' : '') + words.trim();
 }
 
 /** Speech that belongs to no field is written into this one, which nobody sees or reaches. */
