@@ -139,13 +139,16 @@ export const editorPeers = {
 
 export type EditorName = keyof typeof editorPeers;
 
-/** A page with nothing but the editor, which holds these paragraphs. */
-export async function editorPage(name: EditorName, paragraphs: readonly string[]): Promise<string> {
+/** A page with nothing but the editor, which holds these paragraphs, or markup of its own. */
+export async function editorPage(
+  name: EditorName,
+  paragraphs: readonly string[],
+  initial = paragraphs.map((text) => `<p>${text}</p>`).join(''),
+): Promise<string> {
   const { folder, files, modules, markup, script }: EditorPeer = editorPeers[name];
   if (!folder) throw new Error(`${name} is not installed.`);
   const sources = files.map((file) => readFile(join(folder, 'node_modules', file), 'utf8'));
   if (modules) sources.push(bundle(folder, modules));
-  const initial = paragraphs.map((text) => `<p>${text}</p>`).join('');
   const scripts = [...(await Promise.all(sources)), `const initial = ${JSON.stringify(initial)}; ${script}`];
   return `<!doctype html><meta charset="utf-8"><style>body { margin: 90px 40px }</style>${markup}
     ${scripts.map((source) => `<script>${source.replaceAll('</script', '<\\/script')}</script>`).join('\n')}`;

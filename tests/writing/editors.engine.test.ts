@@ -17,6 +17,33 @@ const select = (word: string) => `{
 
 const names = (Object.keys(editorPeers) as EditorName[]).filter((name) => editorPeers[name].folder);
 
+const withLists = (['quill', 'trix', 'tinymce in the page'] as const).filter((name) => names.includes(name));
+
+test.each(withLists)('a list in %s is corrected, and stays one', async (name) => {
+  const list = '<p>Buy:</p><ul><li>milk</li><li>too breads</li></ul>';
+  const { site, view, openEditor, rewrite } = await openWritingPage({
+    '/': await editorPage(name, [], list),
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  const lines = async () => {
+    const text = await view.evaluate('globalThis.textOfModel?.() ?? ""', { world: 'page' });
+    return String(text)
+      .replaceAll('\u00a0', ' ')
+      .match(/[^\s*•][^\n]*/g);
+  };
+  await vi.waitFor(async () => expect(await lines()).toEqual(['Buy:', 'milk', 'too breads']));
+  await view.evaluate(`${select('milk')} getSelection().collapseToEnd()`);
+  const editor = await openEditor();
+  const draft = await rewrite(editor, (text) => text.replace('too breads', 'two breads'), 'draft');
+  expect(draft).toMatchObject({ ok: true, words: 1 });
+  await vi.waitFor(async () => expect(await lines()).toEqual(['Buy:', 'milk', 'two breads']));
+  const all = await rewrite(editor, () => 'Please buy\nsome milk\nand bread', 'draft');
+  expect(all).toMatchObject({ ok: true });
+  await vi.waitFor(async () => expect(await lines()).toEqual(['Please buy', 'some milk', 'and bread']));
+  expect(await view.evaluate('document.querySelectorAll("li").length')).toBe(2);
+});
+
 test.skipIf(names.length === 0)(
   'real editors take a rewrite whole and give it back, or are left as they were',
   async () => {

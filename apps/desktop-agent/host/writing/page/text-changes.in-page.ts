@@ -42,7 +42,7 @@ export function createTextChanges(
   fields: Fields,
   text: FieldText,
   { canInsert, crossesExcluded, write, undoTo, besidePerson, reselect }: TextEntry,
-  { countWords, changedWords }: TextMeasures,
+  { countWords, changedWords, movedCaret }: TextMeasures,
   newId: () => string,
   mailOrigin: string,
 ) {
@@ -56,7 +56,6 @@ export function createTextChanges(
   let dictation:
     | {
         field: ChangingField;
-        revision: number;
         whole: string;
         range: TextRange;
         facts: string;
@@ -222,7 +221,7 @@ export function createTextChanges(
     if (!range || !canInsert(field, range.start) || crossesExcluded(field, range)) return false;
     const facts = JSON.stringify(fields.describe(field));
     const until = Date.now() + DICTATION_LASTS_MS;
-    dictation = { field, revision: field.revision, whole: text.read(field), range, facts, until };
+    dictation = { field, whole: text.read(field), range, facts, until };
     return true;
   }
 
@@ -235,12 +234,16 @@ export function createTextChanges(
     const isCurrent =
       pinned?.field === field &&
       Date.now() <= pinned.until &&
-      pinned.revision === field.revision &&
-      pinned.facts === JSON.stringify(fields.describe(field)) &&
-      pinned.whole === text.read(field);
+      pinned.facts === JSON.stringify(fields.describe(field));
     const isText = typeof spoken === 'string' && spoken.length > 0 && spoken.length <= LONGEST_DICTATION;
     if (!isCurrent || !isText) return refuse('stale');
-    const written = await write(field, pinned.range, spoken, pinned.whole);
+    const whole = text.read(field);
+    if (whole === pinned.whole)
+      return { ok: (await write(field, pinned.range, spoken, whole)) !== undefined };
+    // What was typed meanwhile stays, also in place of what was selected, and the spoken words come behind it.
+    const at = movedCaret(pinned.range.end, pinned.whole, whole);
+    const gap = /\S$/.test(whole.slice(0, at)) ? ' ' : '';
+    const written = await write(field, { start: at, end: at, text: '' }, gap + spoken, whole, true);
     return { ok: written !== undefined };
   }
 

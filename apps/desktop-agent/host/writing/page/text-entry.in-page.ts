@@ -104,6 +104,15 @@ export function createTextEntry(text: FieldText, { differences, difference, move
     return range;
   }
 
+  /** Some editors put an empty element that cannot be edited where they draw the mark of a list's item. */
+  function isContent(node: Node): boolean {
+    if (node.textContent?.trim()) return true;
+    return (
+      node instanceof Element &&
+      (node.localName.includes('-') || getComputedStyle(node).backgroundImage !== 'none')
+    );
+  }
+
   /** Whether a replacement would take away more than the text that the host was given. */
   function crossesExcluded(field: FieldHandle, { start, end }: Pick<TextRange, 'start' | 'end'>): boolean {
     const model = text.modelIn(field);
@@ -117,7 +126,7 @@ export function createTextEntry(text: FieldText, { differences, difference, move
     const walker = document.createTreeWalker(around, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
     for (let node = walker.nextNode(); node; node = walker.nextNode()) {
       if (!range.intersectsNode(node)) continue;
-      if (!isEditable(elementOf(node))) return true;
+      if (!isEditable(elementOf(node)) && isContent(node)) return true;
       if (node instanceof Text && !known.has(node) && node.data.trim()) return true;
       if (!(node instanceof Element)) continue;
       if (ATOMIC_CONTENT.has(node.tagName.toUpperCase()) || !text.isRendered(node, field.element))

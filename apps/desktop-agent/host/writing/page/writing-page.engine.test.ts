@@ -198,6 +198,28 @@ test('what is typed while a change is made or taken back goes where the person i
   }
 });
 
+test('what is typed during a dictation stays, and the spoken words come behind it', async () => {
+  const { site, view, openEditor } = await openWritingPage({
+    '/plain': `${STYLE}<textarea id="field">Buy . Thanks!</textarea>`,
+    '/rich': rich('<p>Buy . Thanks!</p>'),
+  });
+  const cases = [
+    ['/plain', 'field.setSelectionRange(4, 4)', 'field.value'],
+    ['/rich', select('p', 4), 'field.innerText'],
+  ] as const;
+  for (const [path, caret, read] of cases) {
+    await view.load(`${site.origin}${path}`);
+    await view.focus();
+    await view.evaluate(`field.focus(); ${caret}`);
+    const editor = await openEditor();
+    expect(await editor.beginDictation()).toEqual({ ok: true });
+    await view.insertText('bread,');
+    expect(await editor.insertSpoken('milk and tea')).toEqual({ ok: true });
+    await view.insertText('!');
+    expect([path, await view.evaluate(read)]).toEqual([path, 'Buy bread, milk and tea!. Thanks!']);
+  }
+});
+
 test('a scope ends where the own text does, and takes nothing that plain text cannot give back', async () => {
   const quote = '<p id="own">My answer.</p><blockquote><p id="quoted">Your question?</p></blockquote>';
   const chip =
@@ -280,6 +302,14 @@ test('a scope ends where the own text does, and takes nothing that plain text ca
       'auto',
       'replace',
       { reason: 'locked' },
+    ],
+    [
+      'the marks of a list',
+      `<ol>${['one', 'two'].map((id) => `<li id="${id}"><b contenteditable="false"></b>${id}</li>`).join('')}</ol>`,
+      '',
+      'draft',
+      'replace',
+      { text: 'one\ntwo' },
     ],
     ['nothing to replace', '<p><br></p>', '', 'auto', 'replace', { reason: 'empty' }],
   ];

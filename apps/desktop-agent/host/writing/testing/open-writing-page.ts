@@ -41,18 +41,17 @@ export async function openWritingPage(pages: Record<string, TestPage>) {
     programs: 0,
   };
   const world = {
-    answer: { allowed: true, aiWrite: 'available' } as FieldCheckAnswer,
+    answer: { allowed: true, aiWrite: 'available', dictation: true } as FieldCheckAnswer,
   };
   const registrar = createAuthorizedIpcRegistrar(shell.messages);
   const isTab = () => true;
   const ipc = createSurfaceIpc(registrar, isTab);
   provideWritingProgram(registrar, { isTab, mailOrigin: site.origin });
-  const adapter = createPageAdapter({
-    kind: 'page',
-    paragraph: true,
-    limits: '',
-    channel: frameChannel(WRITING_PAGE_CHANNELS),
-    nextId: () => crypto.randomUUID(),
+  const page = { kind: 'page', paragraph: true, limits: '', nextId: () => crypto.randomUUID() } as const;
+  const adapter = createPageAdapter({ ...page, channel: frameChannel(WRITING_PAGE_CHANNELS) });
+  const dictation = createPageAdapter<{ readonly type: 'prepare' | 'insert'; readonly text?: string }>({
+    ...page,
+    channel: frameChannel({ command: WRITING_PAGE_CHANNELS.dictationCommand }),
   });
   ipc.handle(WRITING_PAGE_CHANNELS.check, ({ frame }, request) => {
     heard.checks.push({ ...(request as FieldCheckRequest), frame });
@@ -67,6 +66,7 @@ export async function openWritingPage(pages: Record<string, TestPage>) {
     return { ok: true };
   });
   ipc.handle(WRITING_PAGE_CHANNELS.reply, (sender, reply) => adapter.reply(sender, reply));
+  ipc.handle(WRITING_PAGE_CHANNELS.dictationReply, (sender, reply) => dictation.reply(sender, reply));
 
   /** Opens the panel for the field that has the keyboard, as the person does with the keys. */
   async function openEditor() {
@@ -80,6 +80,8 @@ export async function openWritingPage(pages: Record<string, TestPage>) {
     return {
       editorId,
       announce: (open: boolean) => adapter.announce(target, open),
+      beginDictation: () => dictation.command(target, { type: 'prepare' }),
+      insertSpoken: (text: string) => dictation.command(target, { type: 'insert', text }),
       ask: <Type extends EditorCommand['type']>(command: Extract<EditorCommand, { type: Type }>) =>
         adapter.command(target, command) as unknown as Promise<Answer<Type>>,
     };
