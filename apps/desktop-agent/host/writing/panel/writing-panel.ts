@@ -67,6 +67,7 @@ export function createWritingPanel(parts: PanelParts) {
   let session: WritingPanelSession | undefined;
   /** The document over which the small button shows while no panel is open. */
   let launcher: PageView | undefined;
+  const documentIds = new Map<string, string>();
 
   const isCurrent = (one: WritingPanelSession) => one === session && !one.view.state.closed;
   const shared = { policy, inputGate, panelViewId: host.panelViewId, isCurrent };
@@ -135,7 +136,8 @@ export function createWritingPanel(parts: PanelParts) {
     if (session?.adapter === documents && togglesClosed(view, keyboard)) return { ok: true, open: false };
     const binding = documents.bind(view);
     if (!binding) return unsupported;
-    const editorId = `docs-${nextId()}`.replace(/[^\w-]/g, '').slice(0, 64);
+    const editorId = documentIds.get(binding) ?? `docs-${nextId()}`.replace(/[^\w-]/g, '').slice(0, 64);
+    documentIds.set(binding, editorId);
     const sender = { view, frame: view.mainFrame };
     const { field } = documents;
     return begin({

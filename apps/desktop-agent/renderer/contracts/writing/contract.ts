@@ -15,6 +15,8 @@ export interface ComposerWritingFeature {
   /** Until this is known, every composer counts as private. */
   configure(options: {
     readonly isPrivate: (composer: Element) => boolean;
+    /** Whose text a composer holds now. */
+    readonly conversationOf?: (composer: Element) => string;
     /** AI Write has changed a composer's text. */
     readonly onWritten?: () => void;
   }): void;

@@ -81,8 +81,8 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
   let generation = 0;
   let refreshTimer: ReturnType<typeof setTimeout> | undefined;
   let editorId = '';
-  /** What the last editor's card held when it closed. It is back when the same editor is opened next. */
-  let unsent: Pick<PanelState, 'instruction' | 'mode' | 'modeSelected'> | undefined;
+  /** What the cards held when they closed, by editor. It is back when the same editor is opened again. */
+  const unsent = new Map<string, Pick<PanelState, 'instruction' | 'mode' | 'modeSelected'>>();
   const leaving = new Set<() => void>();
 
   function change(next: Partial<PanelState>): void {
@@ -104,16 +104,16 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
     generation += 1;
     clearTimeout(refreshTimer);
     const { tone, length, open, instruction, mode, modeSelected } = state;
-    if (open) unsent = instruction ? { instruction, mode, modeSelected } : undefined;
+    if (open) unsent.delete(editorId);
+    if (open && instruction) unsent.set(editorId, { instruction, mode, modeSelected });
     change({ ...FRESH, tone, length, ...next });
   }
 
   function begin(opening: PanelOpening): void {
     if (state.open) start({});
-    if (opening.editorId !== editorId) unsent = undefined;
     editorId = opening.editorId;
     // What is typed next says what to do. On a button, its first blank would press it.
-    start({ ...unsent, open: true, focus: opening.keyboard ? 'instruction' : undefined });
+    start({ ...unsent.get(editorId), open: true, focus: opening.keyboard ? 'instruction' : undefined });
     void refresh();
   }
 

@@ -182,7 +182,7 @@ test('rewrites as told, keeps what was typed meanwhile, and forgets the rest wit
   expect(await instruction.inputValue()).toBe('');
 });
 
-test('a wish that was not carried out is back when the same editor is opened next', async () => {
+test('a wish that was not carried out is back when the same editor is opened again', async () => {
   const page = await openPanel();
   const instruction = page.getByRole('textbox');
   const reopen = (editorId: string) =>
@@ -200,6 +200,8 @@ test('a wish that was not carried out is back when the same editor is opened nex
   await instruction.fill('Be brief');
   await reopen('second');
   await expect.poll(() => instruction.inputValue()).toBe('');
+  await reopen('first');
+  await expect.poll(() => instruction.inputValue()).toBe('Be brief');
 });
 
 test('an empty editor is written in, after the person has said what', async () => {

@@ -55,11 +55,22 @@ export function createComposerWriting(
   let session: Session | undefined;
   let isDisposed = false;
   let isPrivate = (_: Element) => true;
+  let conversationOf = (_: Element) => '';
+  /** The panel knows by it what was typed there for the same text before. */
+  const editorIds = new Map<string, string>();
   let onWritten = () => {};
   const lifetime = new AbortController();
   const { signal } = lifetime;
 
   const newId = () => `ask${Date.now().toString(36)}${crypto.randomUUID().slice(0, 8)}`;
+
+  function editorIdOf(element: Element): string {
+    const key = `${element.id} ${conversationOf(element)}`;
+    const id = editorIds.get(key) ?? newId();
+    editorIds.set(key, id);
+    return id;
+  }
+
   const countsAsPrivate = (element: Element) => isPrivate(element) !== false;
 
   function usable(element: Element | null): HTMLTextAreaElement | undefined {
@@ -87,7 +98,7 @@ export function createComposerWriting(
       return { ok: false, reason: 'private' };
     }
     if (session && session.element !== element) endAndReport();
-    const editorId = session?.editorId ?? newId();
+    const editorId = editorIdOf(element);
     const rect = rectOf(element);
     const request = { editorId, toggle: keyboard, private: false, rect };
     const answer = await bridge.openWritingComposer?.(request).catch(() => undefined);
@@ -142,8 +153,8 @@ export function createComposerWriting(
 
   function look(): void {
     if (!session) return;
-    const { element } = session;
-    if (!eligible(element)) {
+    const { element, editorId } = session;
+    if (!eligible(element) || editorIdOf(element) !== editorId) {
       endAndReport();
       return;
     }
@@ -227,6 +238,7 @@ export function createComposerWriting(
     open,
     configure(options) {
       isPrivate = options.isPrivate;
+      conversationOf = options.conversationOf ?? conversationOf;
       onWritten = options.onWritten ?? onWritten;
       launcher.update();
     },
