@@ -6,7 +6,7 @@ import type { HostedAI } from '../hosted/ai/hosted-ai.ts';
 import { readWorkspaceFile } from '../workspace/contract.ts';
 import { loadContentDocument, type SavedContentDocument, saveContentDocument } from './content-document.ts';
 import { type WordpressConnections, wordpressConnectionRevision } from './wordpress-connections.ts';
-import { publishWordpressDocument } from './wordpress-publish.ts';
+import { publishWordpressDocument, warningOfLostPost } from './wordpress-publish.ts';
 
 export interface PublishingTools {
   readonly rootDir: string;
@@ -122,13 +122,14 @@ export async function prepareWordpressPublish(
     status === 'publish'
       ? `Review publishing “${draft.title}” to ${label}.`
       : `Review uploading a draft of “${draft.title}” to ${label}.`;
+  const warning = await warningOfLostPost(blogs, blog.descriptor, draft, status);
   return {
     ok: true,
     output: {
       ...{ connectionId, connectionRevision: wordpressConnectionRevision(blog.descriptor) },
       ...{ status, destination: label, ...draftOutput(draft) },
     },
-    message: `${question}\n\nLocal draft: ${draft.path}\n\n${draft.body}`,
+    message: `${[question, warning].filter(Boolean).join(' ')}\n\nLocal draft: ${draft.path}\n\n${draft.body}`,
   };
 }
 

@@ -211,7 +211,15 @@ function reasonFor(wasRejected: boolean, signIn: boolean, postId: number | undef
 }
 
 function unfinished(reason: string, message: string, rest: JsonRecord = {}): TaskExecution {
-  return { ok: false, needsUserInput: true, reason, message, ...rest };
+  const outcomeUnknown = isOneOf(reason, ['publish_outcome_unknown', 'publish_verification_required']);
+  return {
+    ok: false,
+    needsUserInput: true,
+    reason,
+    message,
+    ...(outcomeUnknown && { outcomeUnknown }),
+    ...rest,
+  };
 }
 
 /** For an author WordPress writes a text anew, such as `&amp;` for `&`, and drops the last semicolon of a style. */

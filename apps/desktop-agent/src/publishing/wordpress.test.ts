@@ -114,11 +114,15 @@ test('a post whose reply was lost is never made again, and one that was refused 
   const { plan } = await prepare();
   expect(await publish(plan)).toMatchObject({
     reason: 'publish_outcome_unknown',
+    outcomeUnknown: true,
     message: expect.stringContaining('may already be on the blog'),
   });
   const rewritten = { title: 'Tom & Jerry', body: 'Written anew.' };
   const review = await prepareWordpressTask(tools, content, { source: rewritten, status: 'publish' });
-  expect(review.message).toContain('uncertain result');
+  expect(review).toMatchObject({
+    message: expect.stringContaining('uncertain result'),
+    approvalPreview: { mayBeThere: true },
+  });
   // Whoever tries again gets a new draft of the same text.
   for (const again of [(await prepare()).plan, plan, plan]) {
     expect(await publish(again)).toMatchObject({ ok: true, output: { postId: 1 } });

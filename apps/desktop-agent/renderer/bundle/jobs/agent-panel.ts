@@ -20,12 +20,13 @@ const STATUS_BY_STAGE: Readonly<Record<string, string>> = {
 };
 
 export function agentPanelFor(view: JobSearchView): AgentPanel {
-  const { state, statusOverride, onChoice, onSave, onUpload, onAction } = view;
+  const { taskId, state, statusOverride, onChoice, onSave, onUpload, onAction } = view;
   const { stage = '', presentation, schedule } = state;
   const labelOf = (id: string) =>
     presentation?.scheduleChoices?.find((choice) => choice.id === id)?.label ?? id;
   return {
     agentName: AGENT_NAME,
+    taskId,
     brief: presentation?.brief,
     status: statusOverride ?? STATUS_BY_STAGE[stage] ?? '',
     fields: fieldsOf(view),

@@ -49,6 +49,7 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
     const show = (changes: Partial<JobSearchView['state']> = {}) =>
       renderJobSearch({
         ...actionsFor({ ...state, ...changes }, owner, isCurrent),
+        taskId: owner.taskId,
         state: { ...state, ...changes },
         statusOverride,
       });
@@ -80,7 +81,7 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
     shown: JobSearchView['state'],
     owner: TaskInteractionOwner,
     isCurrent: () => boolean,
-  ): Omit<JobSearchView, 'state'> {
+  ): Pick<JobSearchView, 'onChoice' | 'onSave' | 'onUpload' | 'onAction'> {
     const state = shown as JobSearchState;
 
     const onChoice: JobSearchView['onChoice'] = async (choice, label, details = {}) => {

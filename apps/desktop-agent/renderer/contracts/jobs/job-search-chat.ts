@@ -58,6 +58,7 @@ export type ChoiceDetails = { readonly scheduleOptions?: JobSearchTiming; readon
 
 /** A state, and what the user can do about it. Whatever fails does so with words for them. */
 export interface JobSearchView {
+  readonly taskId: string;
   readonly state: Partial<JobSearchState> & { readonly scheduleError?: boolean };
   readonly statusOverride?: string;
   onChoice(choice: string, label: string, details?: ChoiceDetails): Promise<unknown>;

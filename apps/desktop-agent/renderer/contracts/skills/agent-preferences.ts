@@ -19,6 +19,8 @@ export interface AgentPreferencesFeature {
 /** What an agent shows there. Whatever an operation fails with is for the user to read. */
 export interface AgentPanel {
   readonly agentName: string;
+  /** Whose preferences they are. */
+  readonly taskId?: string;
   readonly brief?: {
     readonly title: string;
     readonly description: string;

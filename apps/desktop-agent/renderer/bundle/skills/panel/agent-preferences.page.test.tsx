@@ -61,6 +61,12 @@ test('a text that could not be saved stays in its editor, also when the agent’
   await act(() => preferences.setStatus('Working', { busy: true }));
   expect(document.querySelector('textarea')?.value).toBe('New');
   expect(button('Apply changes')?.disabled).toBe(true);
+  // The agent has learned something else meanwhile.
+  const learned = { agentName: 'Jobs', fields: [{ ...about, value: 'Newer' }], onSave };
+  await act(() => preferences.render(learned));
+  expect(document.querySelector('textarea')?.value).toBe('New');
+  await act(() => preferences.render({ ...learned, taskId: 'another' }));
+  expect(document.querySelector('textarea')).toBeNull();
 });
 
 test('only a text that the agent can do without is emptied', async () => {

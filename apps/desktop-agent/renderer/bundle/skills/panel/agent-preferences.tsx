@@ -61,12 +61,12 @@ export function createAgentPreferences(): AgentPreferencesFeature {
 
 /** What tells one panel from the next. With the same one, whatever the user is doing in it goes on. */
 function identityOf(panel: PanelDescriptor): string {
-  const { agentName, brief, fields, builder, presentation, settingsConversation } = panel;
+  const { agentName, taskId, brief, fields, builder, presentation, settingsConversation } = panel;
   const { cookieControls, formAssistance, writingAgent } = panel;
   return JSON.stringify([
     textOf(agentName),
-    brief,
-    managesSettings(panel) ? null : fields,
+    // A value that changes meanwhile must not take away what the user is writing.
+    fields && !managesSettings(panel) ? [taskId, ...fields.map(({ id }) => id)] : brief,
     builder?.draft.id,
     [cookieControls, formAssistance, writingAgent, presentation, settingsConversation],
   ]);
