@@ -1,3 +1,4 @@
+import type { FramePage } from '../internals.ts';
 import { insideOf } from '../shell.ts';
 import type { Shell } from '../types/index.ts';
 
@@ -15,34 +16,45 @@ export interface Person {
 const PATIENCE_MS = 60_000;
 
 export function createPerson(shell: Shell): Person {
-  const page = () => insideOf(shell).framePages.any();
+  const { framePages } = insideOf(shell);
+
+  /** A question stands in the window of its page, which need not be the one that has the focus. */
+  async function page(): Promise<FramePage> {
+    for (const window of shell.windows.all) {
+      if (window.state.closed) continue;
+      const one = framePages.any(window);
+      if ((await one.call(readPanel).catch(() => '')) !== '') return one;
+    }
+    return framePages.any();
+  }
 
   async function press(label: string): Promise<void> {
     const deadline = Date.now() + PATIENCE_MS;
-    while (!(await page().call(pressLabel, label)))
+    while (!(await (await page()).call(pressLabel, label)))
       if (Date.now() > deadline) throw new Error(`Nothing says "${label}", but: ${await read()}`);
   }
 
-  const read = () => page().call(readPanel);
+  const read = async () => (await page()).call(readPanel);
 
   return Object.freeze({
     press,
     read,
     async type(text: string) {
-      await page().session.send('Input.insertText', { text });
+      await (await page()).session.send('Input.insertText', { text });
     },
     async key(key: string) {
-      await page().call(untilItAnswers);
+      const { call, session } = await page();
+      await call(untilItAnswers);
       const text = key === 'Enter' ? '\r' : key.length === 1 && key;
       const common = { key, ...(text && { text }), ...(key === 'Enter' && { windowsVirtualKeyCode: 13 }) };
       const numbers: Record<string, number> = { Escape: 27, ArrowDown: 40, ArrowRight: 39, ArrowUp: 38 };
       const code = numbers[key];
       const event = { ...common, ...(code && { windowsVirtualKeyCode: code }) };
-      await page().session.send('Input.dispatchKeyEvent', {
+      await session.send('Input.dispatchKeyEvent', {
         type: text ? 'keyDown' : 'rawKeyDown',
         ...event,
       });
-      await page().session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
+      await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
     },
   });
 }
