@@ -1,4 +1,5 @@
 import { isFilledText, membersOf } from '../checks.ts';
+import { brokenOff } from '../text/growing-markdown.ts';
 import type { TaskExecution } from '../turns/execution.ts';
 import type { AgentTurnResult } from '../turns/result.ts';
 
@@ -8,7 +9,8 @@ const STOPPED_BY_USER = 'request_cancelled';
 /** What stands in the conversation after a stop: the answer as far as it was written stays. */
 export function stoppedAnswer(written = ''): string {
   const stopped = 'Response stopped at your request.';
-  return written.trim() ? `${written.trim()}\n\n_${stopped}_` : stopped;
+  const seen = brokenOff(written);
+  return seen ? `${seen}\n\n_${stopped}_` : stopped;
 }
 
 /** The result of a task that the user stopped. */

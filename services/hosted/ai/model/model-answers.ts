@@ -1,5 +1,6 @@
 import { MODEL_FAILED } from '#shared/ai/operations.ts';
 import { isRecord, type JsonRecord, withoutAbsent } from '#shared/checks.ts';
+import { brokenOff } from '#shared/text/growing-markdown.ts';
 import { answerFromPlan } from '../guides/answers.ts';
 import { type OperationGuide, UnfitReply } from '../guides/guide.ts';
 import { guideFor } from '../guides/guides.ts';
@@ -87,12 +88,17 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
       return new UnfitReply('It was cut off, because it is too long. Use fewer words.');
     }
     try {
-      return guide.finish(readReply(guide, isCutOff ? `${text}…\n\n${note}` : text, facts), facts);
+      return guide.finish(readReply(guide, isCutOff ? endedEarly(text, note) : text, facts), facts);
     } catch (error) {
       if (error instanceof UnfitReply) return error;
       throw error;
     }
   }
+}
+
+/** Whoever had got as far as the notes has said all. */
+function endedEarly(text: string, note: string): string {
+  return text.includes('<notes>') ? text : `${brokenOff(textToShow(text) || text)}\n\n${note}`;
 }
 
 interface Written extends ChatReply {

@@ -48,10 +48,13 @@ test('a turn that stalls is answered, and what it still does changes nothing', a
   expect(await services.threadStates.get(threadId)).toMatchObject({ pendingTask: null });
 });
 
-test('what is written of an answer is saved while it grows', async () => {
+test('what is written of an answer is saved while it grows, and at once when the application quits', async () => {
+  const { promise: more, resolve: writeMore } = Promise.withResolvers<void>();
   const { promise: end, resolve: finish } = Promise.withResolvers<void>();
-  const { ask, find, post } = await openTestTurn(async () => {
+  const { ask, find, post, restart, services } = await openTestTurn(async () => {
     showAnswerSnapshot('Volcanoes are');
+    await more;
+    showAnswerSnapshot('Volcanoes are hot');
     await end;
     return done;
   });
@@ -61,6 +64,11 @@ test('what is written of an answer is saved while it grows', async () => {
   const reply = ask();
   const draft = { turnId: streamTurnId, text: 'Volcanoes are' };
   await vi.waitFor(async () => expect((await find()).task).toMatchObject({ draft }), 10_000);
+  writeMore();
+  await new Promise(setImmediate);
+  restart();
+  await services.backgroundJobs.drain();
+  expect((await find()).task).toMatchObject({ draft: { ...draft, text: 'Volcanoes are hot' } });
   finish();
   await reply;
   expect((await find()).task).not.toHaveProperty('draft');

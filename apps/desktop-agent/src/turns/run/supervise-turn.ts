@@ -30,6 +30,7 @@ export type SuperviseTurn = (call: AgentTurnCall) => Promise<AgentTurnReply>;
 export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
   const { agentTurnExecutions, tabAssistants, rootDir } = services;
   const settleTurn = createTurnSettlement(services);
+  const keepDrafts = createDraftKeeper(services);
 
   return async (call) => {
     const { threadId, turnId, entrySurface } = call.request;
@@ -50,7 +51,7 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
     const { threadId, turnId, privateSession } = request;
     const threads = privateSession ? services.privateThreadStates : services.threadStates;
     const thread = threads.beginTurn(threadId, turnId);
-    const keepDraft = privateSession ? undefined : createDraftKeeper(threadId, turnId, services.taskHistory);
+    const keepDraft = privateSession ? undefined : keepDrafts(threadId, turnId);
     const answer = createAnswerStream({ execution, clock, pushProgress, keepDraft }, services);
     const { signal } = execution.controller;
     return { request, threadId, turnId, privateSession, execution, signal, thread, clock, answer };

@@ -1,10 +1,10 @@
 import { render } from 'preact';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { brokenOff, withoutHalfMarks } from '#shared/text/growing-markdown.ts';
 import { createAnswerRenderer } from '../../../../page/markdown/answer-renderer.ts';
 import { createMarkdownEngine } from '../../../../page/markdown/markdown-engine.ts';
 import { flushSync } from '../../../core/flush-sync.ts';
 import { MarkdownBody } from './markdown-body.tsx';
-import { withoutHalfMarks } from './without-half-marks.ts';
 
 const renderer = createAnswerRenderer(createMarkdownEngine);
 const rendered = vi.fn(renderer.render);
@@ -142,4 +142,22 @@ test.each([
   ['- Tea\n- [ ]', '- Tea'],
 ])('of %j no half table, formula or mark is seen', (text, shown) => {
   expect(withoutHalfMarks(text).trim()).toBe(shown);
+});
+
+const CODE = 'pre > code';
+test.each([
+  ['Run:\n\n```js\nconst a = 1;\n\nConst', CODE, 'const a = 1;\n\nConst\n'],
+  ['```js\na\n``', CODE, 'a\n'],
+  ['````md\n```js\na\n```\n', CODE, '```js\na\n```\n'],
+  ['1. Run\n   ~~~sh\n   npm te', `li ${CODE}`, 'npm te\n'],
+  ['- ```js\n  a', `li ${CODE}`, 'a\n'],
+  ['> ```js\n> a', `blockquote ${CODE}`, 'a\n'],
+  ['```js\na\n```', CODE, 'a\n'],
+  ['| a | b |\n|---|---|\n| 1 | 2 |\n| 3', 'tbody', '12'],
+  ['- Tea\n- ', 'ul', 'Tea'],
+  ['It is\n\n$$\n\\int_0^1 x', 'p:first-child', 'It is'],
+])('why %j gets no further is no part of it', (written, selector, text) => {
+  draw(`${brokenOff(written)}\n\n_Stopped._`, false);
+  expect([...body().querySelectorAll(selector)].map(({ textContent }) => textContent)).toEqual([text]);
+  expect(body().lastElementChild?.outerHTML).toMatch(/^<p[^>]*><em>Stopped.<\/em><\/p>$/);
 });

@@ -1,8 +1,7 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
+import { completeLength, withoutHalfMarks } from '#shared/text/growing-markdown.ts';
 import { classNames } from '../../../core/controls/class-names.ts';
-import { completeLength } from './complete-length.ts';
 import { setDirections } from './set-directions.ts';
-import { withoutHalfMarks } from './without-half-marks.ts';
 
 export interface MarkdownBodyProps {
   readonly text?: string;
