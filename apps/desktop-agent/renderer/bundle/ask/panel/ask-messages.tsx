@@ -30,10 +30,17 @@ import {
   UserMessageText,
   useProposal,
 } from '../../tasks/contract.ts';
-import { type AskMessageViewModel, providerInputChoices, settledMessages } from './transcript.ts';
+import {
+  type AskMessageViewModel,
+  nextMessageId,
+  providerInputChoices,
+  settledMessages,
+} from './transcript.ts';
 
 /** Whoever is no further from the end than this many pixels reads along. */
 const READS_ALONG = 8;
+/** Stays free above the beginning of an answer. */
+const MARGIN = 12;
 
 /** The badge of an answer, by the route on which it came. */
 const EXECUTION_ROUTE_LABELS = new Map<string | undefined, readonly [label: string, kind: string]>([
@@ -72,9 +79,17 @@ export function createAskMessages(page: Document): AskPanelFeature {
   function notePlace(): void {
     if (area) readsAlong = area.scrollHeight - area.scrollTop - area.clientHeight <= READS_ALONG;
   }
-  const growth = new ResizeObserver(() => {
-    if (area && readsAlong) area.scrollTop = area.scrollHeight;
-  });
+  /** Down to the end, but no further than the beginning of an answer that is still being written. */
+  function followEnd(): void {
+    if (!area || !readsAlong) return;
+    const written = list?.querySelector('.is-live-streaming');
+    const [top = 0, start = 0] = [area, written].map((part) => part?.getBoundingClientRect().top);
+    const room = start - top - MARGIN;
+    // Whoever went on down from there reads along.
+    area.scrollTop = written && room > -1 ? area.scrollTop + room : area.scrollHeight;
+    notePlace();
+  }
+  const growth = new ResizeObserver(followEnd);
   area?.addEventListener('scroll', notePlace, { signal });
   for (const part of [area, list, queue]) if (part) growth.observe(part);
 
@@ -94,7 +109,8 @@ export function createAskMessages(page: Document): AskPanelFeature {
         render(<MessageList view={view} handlers={handlers} />, list);
         render(<Queue view={view} />, queue);
       });
-      area.scrollTop = readsAlong ? area.scrollHeight : scrollTop;
+      area.scrollTop = scrollTop;
+      followEnd();
     },
     dispose() {
       listening.abort();
@@ -119,17 +135,12 @@ function MessageList({ view, handlers }: Drawn) {
         message.role === 'user' ? (
           <Question key={message.id} text={message.text} />
         ) : (
-          <Answer key={message.id} {...{ message, view, handlers }} />
+          answerOf({ message, view, handlers })
         ),
       ),
     [messages, isWorking || task, view.viewId, view.pageTitle, view.agentName],
   );
-  return (
-    <>
-      {settled}
-      {isWorking && <WorkingAnswer task={task} view={view} />}
-    </>
-  );
+  return isWorking ? [...settled, workingAnswer(task, view)] : settled;
 }
 
 function Question({ text }: { readonly text: string }) {
@@ -185,7 +196,8 @@ function Author({ name, route }: { readonly name: string; readonly route?: strin
   );
 }
 
-function WorkingAnswer({ task, view }: { readonly task: AskTask; readonly view: AskPanelView }) {
+/** The settled answer takes over its elements, with whatever the person has selected in them. */
+function workingAnswer(task: AskTask, view: AskPanelView) {
   const { streamingText, browserState, activePageContext } = task;
   const owner = { taskId: task.id, turnId: task.lastTurnId, viewId: view.viewId };
   const progress =
@@ -197,13 +209,14 @@ function WorkingAnswer({ task, view }: { readonly task: AskTask; readonly view: 
   );
   return (
     <article
+      key={nextMessageId(view)}
       className={`browser-assistant-message is-assistant ${streamingText ? 'is-live-streaming' : 'is-pending'}`}
       aria-label={view.agentName}
     >
       <Author name={view.agentName} />
-      {streamingText ? <MarkdownBody text={streamingText} isGrowing /> : waiting}
+      <div>{streamingText ? <MarkdownBody text={streamingText} isGrowing /> : waiting}</div>
       {streamingText && <small role="status">Writing response…</small>}
-      <UiActionPlan owner={owner} showProgress={Boolean(streamingText)} />
+      <UiActionPlan key="progress" owner={owner} showProgress={Boolean(streamingText)} />
     </article>
   );
 }
@@ -224,13 +237,14 @@ function Approval({ owner, isLatest }: { readonly owner: ApprovalEntry; readonly
   );
 }
 
-function Answer({ message, view, handlers }: Drawn & { readonly message: AskMessageViewModel }) {
+function answerOf({ message, view, handlers }: Drawn & { readonly message: AskMessageViewModel }) {
   const { text, approvalOwner, inputChoices, generatedImage, actions = [] } = message;
   const { task } = view.thread;
   const waiting = approvalOwner?.task.result?.execution;
   const offered = actions.filter(({ action }) => !action || handlers.canRunAction?.(action) !== false);
   return (
     <article
+      key={message.id}
       className="browser-assistant-message is-assistant"
       aria-label={view.agentName}
       data-agent-name={view.agentName}

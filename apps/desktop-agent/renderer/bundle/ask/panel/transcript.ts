@@ -40,12 +40,18 @@ export interface AskMessageViewModel extends ConversationMessage {
   readonly approvalOwner?: ApprovalEntry | null;
 }
 
+const saidIn = ({ thread }: AskPanelView) => thread.messages.filter(({ text }) => text.trim());
+const messageId = ({ thread }: AskPanelView, index: number) => `${thread.threadId}:${index}`;
+
+/** By which the answer that is being written will be known. */
+export const nextMessageId = (view: AskPanelView) => messageId(view, saidIn(view).length);
+
 /** The settled messages. Only the latest answer depends on how the task stands. */
 export function settledMessages(view: AskPanelView): AskMessageViewModel[] {
-  const { messages, task, threadId } = view.thread;
-  const said = messages.filter(({ text }) => text.trim());
+  const { task } = view.thread;
+  const said = saidIn(view);
   return said.map((message, index) => {
-    const id = `${threadId}:${index}`;
+    const id = messageId(view, index);
     if (message.role === 'user') return { id, role: 'user', text: message.text.trim() };
     const answer = answerViewModel(id, message, view);
     const isLatest = index === said.length - 1 && task && task.status !== 'working';

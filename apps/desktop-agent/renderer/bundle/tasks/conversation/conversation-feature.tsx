@@ -27,6 +27,9 @@ export function createConversation(host: HTMLElement | null): ConversationFeatur
   const listeners = new Set<() => void>();
   let drawn = new WeakMap<ConversationMessage, Drawn>();
   let messages: readonly ConversationMessage[] = [];
+  /** Answers stand in the elements in which they were written: a selection there, a scrolled table stay. */
+  const places = new Map<string, string>();
+  let freePlace: string | undefined;
   let isActionVisible: ((action: MessageAction) => boolean) | null = null;
   let pendingFrame = 0;
   let isDisposed = false;
@@ -51,12 +54,25 @@ export function createConversation(host: HTMLElement | null): ConversationFeatur
     });
   }
 
+  /** The draft goes just before the answer comes. */
+  function handOnPlace(before: readonly ConversationMessage[]): void {
+    const isIn = (list: readonly ConversationMessage[], { id }: ConversationMessage) =>
+      list.some((message) => message.id === id);
+    const draft = before.find(({ isLiveStreaming }) => isLiveStreaming);
+    if (draft && !isIn(messages, draft)) freePlace = draft.id;
+    const latest = messages.at(-1);
+    if (!freePlace || latest?.role !== 'assistant' || latest.transient || isIn(before, latest)) return;
+    places.set(latest.id, freePlace);
+    freePlace = undefined;
+  }
+
   function cancelFrame(): void {
     cancelAnimationFrame(pendingFrame);
     pendingFrame = 0;
   }
 
   function drawList(): void {
+    freePlace = undefined;
     if (!host || isDisposed) return;
     const latest = messages.findLastIndex(({ role, transient }) => role === 'assistant' && !transient);
     flushSync(() =>
@@ -75,9 +91,8 @@ export function createConversation(host: HTMLElement | null): ConversationFeatur
     const actions = asksForAccess ? [] : shown;
     const known = drawn.get(message);
     if (known && isSameList(known.actions, actions)) return known.view;
-    const view = (
-      <ConversationMessageView key={message.id} message={message} actions={actions} handlers={handlers} />
-    );
+    const key = places.get(message.id) ?? message.id;
+    const view = <ConversationMessageView {...{ key, message, actions, handlers }} />;
     drawn.set(message, { actions, view });
     return view;
   }
@@ -127,8 +142,10 @@ export function createConversation(host: HTMLElement | null): ConversationFeatur
     getMessages: () => messages,
     setMessages(list) {
       if (isDisposed) return;
+      const before = messages;
       messages = Array.isArray(list) ? list : [];
-      if (messages.some(({ isLiveStreaming }) => isLiveStreaming)) drawWithNextFrame();
+      handOnPlace(before);
+      if (freePlace || messages.some(({ isLiveStreaming }) => isLiveStreaming)) drawWithNextFrame();
       else draw();
     },
     setWorkingActivity(title) {
@@ -158,6 +175,7 @@ export function createConversation(host: HTMLElement | null): ConversationFeatur
       isDisposed = true;
       cancelFrame();
       messages = [];
+      places.clear();
       listeners.clear();
       drawn = new WeakMap();
       for (const name of Object.keys(handlers)) Reflect.deleteProperty(handlers, name);
