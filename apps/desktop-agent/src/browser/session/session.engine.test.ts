@@ -50,8 +50,8 @@ describe.each([
     const { ref } = await tab.look();
     const fields = [
       { target: ref('City'), name: 'City', type: 'combobox', value: 'Oslo' },
-      { target: ref('Size'), name: 'Size', type: 'combobox', value: 'M' },
-      { target: ref('Agree'), name: 'Agree', type: 'checkbox', value: 'true' },
+      { target: ref('Size'), value: 'M' },
+      { target: ref('Agree'), name: 'Agree', type: 'textbox', value: 'true' },
     ] as const;
     const calls: [string, ToolArguments][] = [
       ['browser_type', { target: ref('Search'), text: 'tea' }],

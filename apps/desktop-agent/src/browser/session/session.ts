@@ -4,7 +4,7 @@ import { codedError, errorMessage } from '#shared/coded-error.ts';
 import { coverOf, isDisabled } from '../evidence/action-error.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { clickTarget, createOwnedContext, LONGEST_BLOCKED_MS, type ToolCall } from './owned-page.ts';
-import { comeToRest, takesPointer, takesTypedText } from './targets.in-page.ts';
+import { comeToRest, fieldType, takesPointer } from './targets.in-page.ts';
 import type { ToolArguments } from './tool-arguments.ts';
 import type { SessionKind, ToolGate } from './tool-gate.ts';
 
@@ -80,7 +80,7 @@ async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> 
   const call: ToolSession['call'] = async (name, given = {}, signal, options = {}) => {
     server.gate.validate(name, given);
     signal?.throwIfAborted();
-    const args = name === 'browser_fill_form' ? await withTypedComboboxes(page, given) : given;
+    const args = name === 'browser_fill_form' ? await withOwnTypes(page, given) : given;
     const ended = new AbortController();
     const record: ToolCall = {
       name,
@@ -137,12 +137,11 @@ function libraryArguments(
   return name === 'browser_click' || text === undefined ? args : { ...args, text };
 }
 
-/** The server takes every combobox for a list of options, but many are text fields with suggestions. */
-async function withTypedComboboxes(page: Page, args: ToolArguments): Promise<ToolArguments> {
+/** Planners leave out the type of a field, or name another. */
+async function withOwnTypes(page: Page, args: ToolArguments): Promise<ToolArguments> {
   const fields = (args.fields ?? []).map(async (field) => {
-    if (field.type !== 'combobox') return field;
-    const typed = await page.getByRef(field.target).evaluate(takesTypedText, undefined, { timeout: 1000 });
-    return typed ? { ...field, type: 'textbox' as const } : field;
+    const type = await page.getByRef(field.target).evaluate(fieldType, undefined, { timeout: 1000 });
+    return { name: field.target, ...field, type };
   });
   return { ...args, fields: await Promise.all(fields) };
 }

@@ -1,5 +1,12 @@
-export function takesTypedText(element: Element): boolean {
-  return element.matches('input, textarea') || (element instanceof HTMLElement && element.isContentEditable);
+import type { FormFieldType } from './tool-arguments.ts';
+
+/** How a field is filled in, which its role doesn't always tell: many comboboxes are text fields with suggestions. */
+export function fieldType(element: Element): FormFieldType {
+  if (element.matches('[type="checkbox" i], [role="checkbox"], [role="switch"]')) return 'checkbox';
+  if (element.matches('[type="radio" i], [role="radio"]')) return 'radio';
+  if (element.matches('[type="range" i]')) return 'slider';
+  const isTyped = element.matches('input, textarea') || (element as HTMLElement).isContentEditable;
+  return isTyped ? 'textbox' : 'combobox';
 }
 
 /** The label of a check box or radio button, which may itself be a mere pixel, if a click on it can do nothing else. */

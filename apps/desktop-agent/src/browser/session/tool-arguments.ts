@@ -32,10 +32,12 @@ export interface OwnArguments {
 
 export interface FormFieldArgument {
   readonly target: string;
-  readonly name: string;
-  readonly type: 'textbox' | 'checkbox' | 'radio' | 'combobox' | 'slider';
+  readonly name?: string;
+  readonly type?: FormFieldType;
   readonly value: string;
 }
+
+export type FormFieldType = 'textbox' | 'checkbox' | 'radio' | 'combobox' | 'slider';
 
 /** The tools that only inspect the page. */
 export const mcpReadTools: ReadonlySet<string> = new Set([

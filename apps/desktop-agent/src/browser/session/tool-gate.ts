@@ -19,6 +19,7 @@ export interface ToolSchema {
   description?: string;
   pattern?: string;
   enum?: readonly string[];
+  required?: readonly string[];
   minimum?: number;
   maximum?: number;
 }
@@ -38,6 +39,8 @@ interface Narrowing {
   /** Properties that it gets from us. The session carries them out. */
   readonly own?: Readonly<Partial<Record<keyof OwnArguments, ToolSchema>>>;
   readonly limits?: Readonly<Record<string, ToolSchema>>;
+  /** Properties of the items of its lists that may be left out, because the session finds them. */
+  readonly found?: readonly string[];
   /** Why a call is refused, or false. It does not rely on the schemas, which come from the library. */
   readonly refusal?: (args: ToolArguments) => string | false;
 }
@@ -87,6 +90,7 @@ const PERMITTED_TOOLS: Record<SessionKind, Readonly<Record<string, Narrowing>>> 
       refusal: ({ slowly = false, text = '' }) => slowly && /[\r\n]/.test(text) && UNSUPPORTED,
     },
     browser_fill_form: {
+      found: ['name', 'type'],
       refusal: ({ fields = [] }) =>
         (fields.length === 0 || fields.length > MOST_FIELDS) && 'Invalid browser field count.',
     },
@@ -147,12 +151,15 @@ export function createToolGate(listed: readonly BrowserTool[], kind: SessionKind
 }
 
 /** A property that was taken out stays out only because unknown ones are refused. */
-function narrowed(schema: ToolSchema, { without = [], limits = {}, own = {} }: Narrowing): ToolSchema {
+function narrowed(schema: ToolSchema, narrowing: Narrowing): ToolSchema {
+  const { without = [], limits = {}, own = {}, found = [] } = narrowing;
   const all: typeof limits = { target: REFERENCE, startTarget: REFERENCE, endTarget: REFERENCE, ...limits };
   const properties = Object.entries(schema.properties ?? {})
     .filter(([name]) => name !== 'filename' && !without.includes(name))
     .map(([name, property]) => {
-      const items = property.items?.properties && { items: narrowed(property.items, {}) };
+      const items = property.items?.properties && {
+        items: withOptional(narrowed(property.items, {}), found),
+      };
       return [name, { ...property, ...items, ...all[name] }];
     });
   return {
@@ -160,4 +167,8 @@ function narrowed(schema: ToolSchema, { without = [], limits = {}, own = {} }: N
     properties: { ...Object.fromEntries(properties), ...own },
     additionalProperties: false,
   };
+}
+
+function withOptional(schema: ToolSchema, names: readonly string[]): ToolSchema {
+  return { ...schema, required: schema.required?.filter((name) => !names.includes(name)) };
 }

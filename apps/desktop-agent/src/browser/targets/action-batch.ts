@@ -110,10 +110,10 @@ function expectedFields(
   if (tool === 'browser_type') return slowly ? [] : [{ target, value: text }];
   if (tool === 'browser_select_option') return values?.length === 1 ? [{ target, value: values[0] }] : [];
   if (tool !== 'browser_fill_form') return [];
-  return (args.fields ?? []).map(({ target, type, value }) => {
+  return (args.fields ?? []).map(({ target, value }) => {
+    const { type, control } = fields.find((field) => field.target === target) ?? {};
     if (type === 'checkbox' || type === 'radio') return { target, checked: value === 'true' };
-    const isSelect = fields.some((field) => field.target === target && field.control === 'select');
-    return isSelect ? { target, selected: [value] } : { target, value };
+    return control === 'select' ? { target, selected: [value] } : { target, value };
   });
 }
 

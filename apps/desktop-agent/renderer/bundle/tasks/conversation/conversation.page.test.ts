@@ -60,6 +60,30 @@ test('streamed text is drawn once per frame, anything else at once', () => {
   expect(shown().dataset.messageText).toBe('done');
 });
 
+test('an answer stands in the elements in which it was written', () => {
+  const question = user('Why?');
+  const draft = answer('Because', {
+    id: 'draft',
+    transient: true,
+    isLiveStreaming: true,
+    state: 'streaming',
+  });
+  conversation.setMessages([question, draft]);
+  vi.advanceTimersToNextFrame();
+  const paragraph = shown().querySelector('p');
+  // The page takes the draft away first.
+  conversation.setMessages([question]);
+  conversation.setMessages([question, answer('Because')]);
+  expect(shown().dataset.messageId).toBe('answer');
+  expect(shown().querySelector('p')).toBe(paragraph);
+
+  conversation.setMessages([question, draft]);
+  vi.advanceTimersToNextFrame();
+  conversation.setMessages([question]);
+  vi.advanceTimersToNextFrame();
+  expect(shown().dataset.messageId).toBe('question');
+});
+
 test('a placeholder says what is being done, and nothing else', () => {
   expect(conversation.setWorkingActivity('Reading')).toBe(false);
   conversation.setMessages([user('Hi'), answer('', { state: 'responding', transient: true })]);
