@@ -34,7 +34,9 @@ test('what a page says stands as data, and only the person’s words outside', (
 
 test.each<[JsonRecord, string]>([
   [{ status: 'complete' }, 'needs proof'],
-  [{ status: 'action', tool: 'browser_click' }, 'needs tool and effect'],
+  [{ status: 'complete', reason: '', message: '' }, 'needs message'],
+  [{ tool: 'browser_click', effect: 'commit', reason: '', message: '' }, 'needs message'],
+  [{ status: 'action', tool: 'browser_click' }, 'needs effect'],
   [{ status: 'action', tool: 'browser_evaluate', effect: 'read' }, 'not among tools'],
 ])('the step %j is sent back to the model', (step, fault) => {
   const context = { tools: [{ name: 'browser_click' }], completionEvidenceContract: { required: true } };
@@ -76,6 +78,12 @@ test.each(['action', 'complete', 'blocked'])(
     expect(step.slice(0, end)).toMatch(/Team: \$12.*browser_click/);
   },
 );
+
+test('a step needs no more than its tool and arguments where the rest is plain', () => {
+  const fields = [{ target: 'e6', value: true }];
+  const step = { tool: 'browser_fill_form', arguments: { fields } };
+  expect(decision('step', {}).answer(step)).toMatchObject({ status: 'action', effect: 'prepare' });
+});
 
 test('an action without what its tool needs is sent back, and one that names it otherwise is not', () => {
   const text = { type: 'string' };

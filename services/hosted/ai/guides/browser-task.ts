@@ -17,6 +17,7 @@ import {
   remark,
   status,
   text,
+  thought,
   told,
   type Written,
 } from './form.ts';
@@ -127,12 +128,12 @@ const shared = {
 } as const;
 
 const stepForm = record({
-  reason: told(text, 'One sentence: what is done, and what is missing.'),
+  reason: told(thought, 'One sentence: what is done, and what is missing.'),
   status: status('action', 'complete', 'blocked'),
   'tool?': told(remark, 'For an action: the name of one of tools.'),
   'arguments?': told(details, 'For an action: as the tool lists them, and no others.'),
   'effect?': told(effect, 'For an action.'),
-  message: told(text, 'Shown to the person: what the action does, the answer, or why you cannot go on.'),
+  message: told(thought, 'Shown to the person: what the action does, the answer, or why you cannot go on.'),
   'proof?': told(
     list(
       record({
@@ -234,7 +235,9 @@ status blocked, when it cannot be done here, or a value or choice is missing tha
 
 /** The application takes arguments as JSON text, which models cannot be trusted to escape. */
 function proposalOf(written: Written<typeof stepForm>, context: JsonRecord): JsonRecord {
-  const { status, reason, message, tool: named, effect, proof = [], results = [], asks = false } = written;
+  const { status, reason, tool: named, proof = [], results = [], asks = false } = written;
+  const message = written.message || reason;
+  if (!message && status !== 'action') throw new UnfitReply(`${status} needs message.`);
   if (status === 'blocked') return { status, effect: 'blocked', message, needs_user_input: asks };
   if (status === 'complete') {
     const { required, collectedResultsAllowed } = membersOf(context.completionEvidenceContract);
@@ -248,15 +251,30 @@ function proposalOf(written: Written<typeof stepForm>, context: JsonRecord): Jso
     return { status, effect: 'read', message, evidence: reason || message, arguments: JSON.stringify(args) };
   }
 
-  if (!named || !effect) throw new UnfitReply('An action needs tool and effect.');
+  if (!named) throw new UnfitReply('An action needs tool.');
   const tools = listOf(context.tools).map(membersOf);
   const names = { enum: tools.map(({ name }) => textOf(name)) };
   const tool = tools.length > 0 ? (choiceIn(names, named) ?? choiceIn(names, `browser_${named}`)) : named;
   if (!tool) throw new UnfitReply(`${named} is not among tools now.`);
+  const effect = written.effect ?? USUAL_EFFECTS[tool];
+  if (!effect) throw new UnfitReply('This action needs effect.');
+  if (!message && effect === 'commit') throw new UnfitReply('A commit needs message.');
   const args = written.arguments ?? {};
   const proposed = tool === BATCH ? { actions: batchOf(args, tools) } : argumentsOf(tool, args, tools);
-  return { status, tool, effect, message, arguments: JSON.stringify(proposed) };
+  return { status, tool, effect, message: message || 'Next step', arguments: JSON.stringify(proposed) };
 }
+
+/** Of tools that can hardly have another. The review judges for itself. */
+const USUAL_EFFECTS: Readonly<Record<string, Written<typeof effect>>> = {
+  ...{
+    browser_find: 'read',
+    browser_snapshot: 'read',
+    browser_wait_for: 'read',
+    browser_navigate: 'navigate',
+  },
+  ...{ browser_fill_form: 'prepare', browser_set_fields: 'prepare', browser_select_option: 'prepare' },
+  browser_type: 'prepare',
+};
 
 const batchedAction = record({ tool: text, 'arguments?': details, effect, message: text });
 

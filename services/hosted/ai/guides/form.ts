@@ -5,8 +5,9 @@ declare const written: unique symbol;
 /**
  * Marks what a model often writes otherwise than asked. `rest` is an open record: what stands beside it belongs into
  * it. A `remark` is left out where there is none, and not said to be "none". A `status` may be missing where a tool is
- * named, and is its first choice then. A `reference` to an element may stand alone in place of its record, and be called
- * "ref". The schema that a server gets has no marks.
+ * named, and is its first choice then. A `thought` is asked for because it helps the model, and is empty where it is
+ * missing. A `reference` to an element may stand alone in place of its record, and be called "ref". The schema that a
+ * server gets has no marks.
  */
 export const readAs = Symbol('readAs');
 
@@ -25,7 +26,7 @@ export interface Form<Value = unknown> {
   readonly required?: readonly string[];
   readonly additionalProperties?: boolean;
   readonly [written]?: Value;
-  readonly [readAs]?: 'rest' | 'remark' | 'status' | 'reference';
+  readonly [readAs]?: 'rest' | 'remark' | 'status' | 'reference' | 'thought';
 }
 
 /** The type of what fits a form. */
@@ -39,6 +40,7 @@ type WrittenMembers<Members> = {
 
 export const text: Form<string> = { type: 'string' };
 export const remark: Form<string> = { ...text, [readAs]: 'remark' };
+export const thought: Form<string> = { ...text, [readAs]: 'thought' };
 export const reference: Form<string> = { ...text, [readAs]: 'reference' };
 export const flag: Form<boolean> = { type: 'boolean' };
 export const number: Form<number> = { type: 'number' };

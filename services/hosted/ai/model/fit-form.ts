@@ -180,9 +180,13 @@ function fitRecord(form: Form, value: unknown): JsonRecord {
   const target = marked(form, 'reference');
   if (target && others.has('ref') && !written.has(target)) written.set(target, others.get('ref'));
   const members = [...written].map(([name, member]) => [name, fitMember(properties[name] as Form, member)]);
-  // An empty list is often left out.
-  const empty = required.filter((name) => properties[name]?.items && !written.has(name));
-  return Object.fromEntries([...members, ...empty.map((name) => [name, []] as const)]);
+  const missing = required.filter((name) => !written.has(name));
+  const empty = missing.flatMap((name): [string, unknown][] => {
+    // An empty list is often left out.
+    if (properties[name]?.items) return [[name, []]];
+    return properties[name]?.[readAs] === 'thought' ? [[name, '']] : [];
+  });
+  return Object.fromEntries([...members, ...empty]);
 }
 
 /** Names for the details of an action, and for the action itself. */
