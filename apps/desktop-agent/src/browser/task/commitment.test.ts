@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 
 import type { FieldState } from '../targets/field-state.ts';
+import { pressSummary } from './around-control.ts';
 import { commitmentSubject, describeUnnamed, filledFields, reviewedContent } from './commitment.ts';
 
 const MAILS = `- list [ref=e1]:
@@ -87,7 +88,7 @@ const BOOKING = `- main [ref=e1]:
 
 test.each([
   ['an item', SHOP, 'e9', ['Towel', '2']],
-  ['a summary', BOOKING, 'e5', ['Your booking Friday at 7, two guests']],
+  ['a summary', BOOKING, 'e5', ['Your booking\nFriday at 7, two guests']],
 ])(
   'a press on a button of %s shows what it is about, and nothing of other forms',
   (_, snapshot, target, shown) => {
@@ -109,3 +110,49 @@ test.each([
     expect(content.map(({ value }) => value)).toEqual(shown);
   },
 );
+
+const CHECKOUT = `- navigation [ref=e1]:
+  - link "Basket €99" [ref=e2]
+- main [ref=e3]:
+  - complementary [ref=e4]:
+    - table [ref=e5]:
+      - row "Mug × 3 €36" [ref=e6]:
+        - cell "Mug" [ref=e7]
+        - cell "× 3" [ref=e8]
+        - cell "€36" [ref=e9]
+    - generic [ref=e10]:
+      - generic [ref=e11]: Total
+      - generic [ref=e12]: €36
+  - generic [ref=e13]:
+    - generic [ref=e14]:
+      - text: Name
+      - textbox "Name" [ref=e15]: Ada
+    - combobox "Country" [ref=e16]:
+      - option "Norway €5"
+    - button "Order" [ref=e17]`;
+const PRODUCTS = ['Teapot €29', 'Towel €9']
+  .map(
+    (name, at) => `- generic [ref=e${at}0]:
+  - generic [ref=e${at}1]: ${name}
+  - spinbutton "Quantity" [ref=e${at}2]: "1"
+  - button "Buy" [ref=e${at}3]`,
+  )
+  .join('\n');
+const ARTICLE = `- main [ref=e1]:
+  - paragraph [ref=e2]: ${'We reply within two days. '.repeat(20)}
+  - button "Send" [ref=e3]`;
+
+test.each([
+  ['an order', 'the goods and the total', CHECKOUT, 'e17', 'Mug × 3 €36\nTotal €36'],
+  [
+    'a long order',
+    'the prices',
+    `${CHECKOUT}\n  - text: ${'Terms. '.repeat(99)}`,
+    'e17',
+    'Mug × 3 €36\nTotal €36',
+  ],
+  ['one of several products', 'just that one', PRODUCTS, 'e13', 'Towel €9'],
+  ['a message', 'no page full of text', ARTICLE, 'e3', ''],
+])('the card of %s with filled fields shows %s', (_, _what, snapshot, target, shown) => {
+  expect(pressSummary(snapshot, target, true)).toBe(shown);
+});

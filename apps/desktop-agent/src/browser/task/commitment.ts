@@ -4,13 +4,13 @@ import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import {
   focusedReference,
   frameOf,
-  indentationOf,
   isFieldRole,
   parseSnapshotLine,
   type SnapshotNode,
   snapshotNodes,
 } from '../session/snapshot-text.ts';
 import type { FieldStateEntry } from '../targets/field-state.ts';
+import { itemAround, pressSummary } from './around-control.ts';
 import type { Step } from './execute.ts';
 import type { Observation } from './run-state.ts';
 
@@ -19,8 +19,6 @@ type SeenPage = Pick<Observation, 'url' | 'snapshot' | 'fieldState' | 'forms' | 
 const LONGEST_NAME = 120;
 const LONGEST_VALUE = 2000;
 const MOST_VALUES = 40;
-/** An article may hold a whole page, of which the control is no part. */
-const LONGEST_ITEM = 300;
 
 export function commitmentSubject({ proposal, args }: Step, seen: SeenPage): ProposalSubject {
   const { snapshot } = seen;
@@ -78,61 +76,16 @@ export function describeUnnamed(snapshot: string, reference: string | undefined)
     ?.at(-1)
     ?.slice(1);
   if (!reference || at < 0 || !word) return null;
-  const item = partAround(lines, at, ({ role }) => ITEMS.has(role));
-  const inside = item?.flatMap(({ text }) => text ?? []) ?? [];
-  return inside.length > 0 ? `the icon ${quotedName(word)} of ${quotedName(inside.join(' '))}` : null;
+  const item = itemAround(snapshot, reference);
+  return item ? `the icon ${quotedName(word)} of ${quotedName(item)}` : null;
 }
 
-/** What the nearest part holds that has a line in it and is the one looked for. */
-function partAround(
-  lines: readonly string[],
-  at: number,
-  isMeant: (part: SnapshotNode, inside: readonly SnapshotNode[]) => boolean,
-): SnapshotNode[] | null {
-  let depth = Number.POSITIVE_INFINITY;
-  for (let index = at; index >= 0; index--) {
-    if (indentationOf(lines[index]!) >= depth) continue;
-    depth = indentationOf(lines[index]!);
-    const inside = snapshotNodes(lines.slice(index, endOf(lines, index)).join('\n'));
-    if (inside[0] && isMeant(inside[0], inside)) return inside;
-  }
-  return null;
-}
-
-/** Where the part ends that begins at a line. */
-function endOf(lines: readonly string[], at: number): number {
-  const after = lines.findIndex(
-    (line, index) => index > at && indentationOf(line) <= indentationOf(lines[at]!),
-  );
-  return after < 0 ? lines.length : after;
-}
-
-const ITEMS = new Set(['listitem', 'row', 'article', 'option', 'treeitem']);
-
-/** What is sent, and what it is about where the fields don't tell: the item that is ordered, or a summary of all. */
+/** What is sent, and what it is about where the fields don't tell: the item, or what is ordered at which price. */
 export function reviewedContent(step: Step, seen: SeenPage) {
   const fields = filledFields(step, seen);
-  const lines = seen.snapshot.split('\n');
-  const control = usedControl(step.args, seen.snapshot);
-  const at = lines.findIndex((line) => control && parseSnapshotLine(line)?.reference === control);
-  if (at < 0) return fields;
-  // What the control itself says stands above.
-  const unnamed = `${' '.repeat(indentationOf(lines[at]!))}- button`;
-  const others = lines.toSpliced(at, endOf(lines, at) - at, unnamed);
-  const isItem = (role: string, text: string) => ITEMS.has(role) && text.length <= LONGEST_ITEM;
-  const part = partAround(others, at, ({ role }, inside) => {
-    const text = wordsOf(inside);
-    return text !== '' && (fields.length === 0 || isItem(role, text));
-  });
-  return part ? [{ label: 'On the page', value: shortened(wordsOf(part)) }, ...fields] : fields;
+  const about = pressSummary(seen.snapshot, usedControl(step.args, seen.snapshot), fields.length > 0);
+  return about ? [{ label: 'On the page', value: shortened(about) }, ...fields] : fields;
 }
-
-/** Without its controls. */
-const wordsOf = (nodes: readonly SnapshotNode[]) =>
-  nodes
-    .flatMap(({ role, text }) => (role === 'button' || isFieldRole(role) ? [] : (text ?? [])))
-    .join(' ')
-    .trim();
 
 /**
  * What the page's fields hold that may go with it, once the step has filled in its own. Passwords, codes and cards are

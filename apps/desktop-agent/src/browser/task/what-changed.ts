@@ -12,6 +12,7 @@ import type { FormReading } from '../session/surroundings.in-page.ts';
 import { referencesOf, type ToolArguments } from '../session/tool-arguments.ts';
 import { fieldsAfter } from '../targets/action-batch.ts';
 import type { FieldState } from '../targets/field-state.ts';
+import { pricesBeside } from './around-control.ts';
 import { clocksIn, isSameButForClocks } from './clocks.ts';
 
 /** The parts of an observation that are compared. */
@@ -108,7 +109,8 @@ function changeAround(
     ) {
       return 'form';
     }
-    if (commits && form?.text == null && was.prices !== is.prices) return 'price';
+    if (commits && pricesBeside(before.snapshot, reference) !== pricesBeside(now.snapshot, again))
+      return 'price';
     if (commits && form?.unseen !== sameForm?.unseen) return 'sent';
   }
   return null;
@@ -193,9 +195,6 @@ function findFieldsAgain(before: SeenPage, now: SeenPage): Replacements {
 const ENCLOSING = new Set(['listitem', 'row', 'article', 'option', 'treeitem', 'dialog', 'alertdialog']);
 /** A list item that holds a whole page encloses nothing. */
 const LONGEST_ENCLOSURE = 6000;
-const PRICE =
-  /\p{Sc}\s?\d[\d.,]*|\d[\d.,]*\s?(?:\p{Sc}|EUR|USD|GBP|CHF|JPY|SEK|NOK|DKK|PLN|CZK|kr|zł|Kč|Ft)/gu;
-
 type Line = ReturnType<typeof readLines>[number];
 
 function readLines(snapshot: string) {
@@ -231,14 +230,6 @@ function createOutline(snapshot: string) {
     return {
       control: part.length > LONGEST_ENCLOSURE ? lines[own]!.told : part,
       surroundings: surroundings.length > LONGEST_ENCLOSURE ? '' : surroundings,
-      /** The nearest ones. In a list each item has its own. */
-      get prices() {
-        for (const index of enclosing === undefined ? above : []) {
-          const prices = partAt(index).match(PRICE);
-          if (prices) return prices.join(' ');
-        }
-        return '';
-      },
     };
   }
 

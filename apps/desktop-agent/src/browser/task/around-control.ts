@@ -1,0 +1,140 @@
+// What a press on a control is about, in the page's own words: the item that it stands beside, or what is ordered.
+import {
+  indentationOf,
+  isFieldRole,
+  parseSnapshotLine,
+  type SnapshotNode,
+} from '../session/snapshot-text.ts';
+
+/** An element of a snapshot with what lies in it. */
+interface Part extends SnapshotNode {
+  readonly depth: number;
+  readonly above: Part | null;
+  readonly inside: Part[];
+}
+
+/** What holds one thing of a list. */
+const ITEMS = new Set(['listitem', 'row', 'article', 'option', 'treeitem']);
+/** What is on every page of a site says nothing about a press elsewhere. */
+const ELSEWHERE = new Set(['banner', 'navigation', 'contentinfo', 'search']);
+/** A press in one of these is about nothing outside, unless that has the prices. */
+const WHOLE = new Set([...ELSEWHERE, 'main', 'dialog', 'alertdialog']);
+const CURRENCY = String.raw`(?:\p{Sc}|\b(?:EUR|USD|GBP|CHF|JPY|SEK|NOK|DKK|PLN|CZK)\b|kr|zł|Kč|Ft)`;
+const PRICE = new RegExp(String.raw`${CURRENCY}\s?\d[\d.,]*|\d[\d.,]*\s?${CURRENCY}`, 'gu');
+
+/** What only an order has. */
+const SUM =
+  /total|\bsum\b|amount due|summe|gesamt|betrag|somme|montant|importe|suma\b|soma\b|totaal|razem|celkem|yhteensä|合計|总计|总额|итого/i;
+
+const LONGEST_WHOLE = 600;
+const MOST_LINES = 40;
+const LONGEST_LABEL = 80;
+/** Without a price, a longer text beside a filled form is no summary of it. */
+const LONGEST_REMARK = 300;
+
+/** Empty where nothing around the control tells. With `hasFields`, the fields tell most of it by themselves. */
+export function pressSummary(snapshot: string, control: string, hasFields = false): string {
+  const { item, around } = lookAround(snapshot, control);
+  const whole = [around.find(({ isWhole }) => isWhole), around.at(-1)].find(
+    (part) => part && hasPrice(part.text),
+  );
+  // The price beside the button may be just the total, or that of the delivery.
+  const order = whole && SUM.test(whole.text) ? whole : around.find(({ text }) => hasPrice(text));
+  const { text } = item ?? order ?? around.find((part) => part.text) ?? { text: '' };
+  if (hasPrice(text)) return pricesOf(text);
+  return hasFields && text.length > LONGEST_REMARK ? '' : text;
+}
+
+/** The nearest ones, which may not change under an approval. */
+export function pricesBeside(snapshot: string, control: string): string {
+  const { item, around } = lookAround(snapshot, control);
+  const { text } = item ?? around.find((part) => hasPrice(part.text)) ?? { text: '' };
+  return (text.match(PRICE) ?? []).join(' ');
+}
+
+/** What the parts say in which the control lies, the nearest first, and which of them is one thing of several. */
+function lookAround(snapshot: string, control: string) {
+  const parts = partsOf(snapshot);
+  const pressed = parts.find(({ reference }) => reference === control);
+  const labels = new Set(parts.flatMap(({ role, name }) => (isFieldRole(role) && name ? [name.trim()] : [])));
+  const around: { readonly text: string; readonly isWhole: boolean; readonly isItem: boolean }[] = [];
+  for (let part = pressed?.above; part; part = part.above) {
+    const text = linesOf(part, pressed!, labels).join('\n');
+    around.push({ text, isWhole: WHOLE.has(part.role), isItem: text !== '' && isItem(part, pressed!, text) });
+  }
+  return { around, item: around.find((part) => part.isItem) };
+}
+
+/** All that the nearest item says which has any text. */
+export function itemAround(snapshot: string, control: string): string {
+  const textOf = (part: Part): string[] => [part.text ?? '', ...part.inside.flatMap(textOf)].filter(Boolean);
+  let part = partsOf(snapshot).find(({ reference }) => reference === control) ?? null;
+  while (part && !ITEMS.has(part.role)) part = part.above;
+  return part ? textOf(part).join(' ') : '';
+}
+
+const hasPrice = (text: string) => text.search(PRICE) >= 0;
+
+function partsOf(snapshot: string): Part[] {
+  const parts: Part[] = [];
+  let above: Part | null = null;
+  for (const line of snapshot.split('\n')) {
+    const node = parseSnapshotLine(line);
+    if (!node) continue;
+    const depth = indentationOf(line);
+    while (above && above.depth >= depth) above = above.above;
+    const part: Part = { ...node, depth, above, inside: [] };
+    above?.inside.push(part);
+    parts.push(part);
+    above = part;
+  }
+  return parts;
+}
+
+/** Some write a form as a list of its fields. */
+function isItem(part: Part, pressed: Part, text: string): boolean {
+  const others = part.above?.inside.filter((one) => one !== part && one.role === part.role) ?? [];
+  const holds = (one: Part, isMeant: (inner: Part) => boolean): boolean =>
+    isMeant(one) || one.inside.some((inner) => holds(inner, isMeant));
+  if (!ITEMS.has(part.role))
+    return (
+      hasPrice(text) &&
+      others.some((one) => holds(one, ({ role, text }) => role === pressed.role && text === pressed.text))
+    );
+  const isForm = others.some((one) => holds(one, ({ role }) => isFieldRole(role)));
+  return !isForm || others.some((one) => holds(one, ({ role }) => role === pressed.role));
+}
+
+/** Its text, without what is told elsewhere: the control itself, the fields with their labels, and other buttons. */
+function linesOf(part: Part, pressed: Part, labels: ReadonlySet<string>): string[] {
+  const own = part.text?.replace(/\s+/g, ' ').trim() ?? '';
+  const inner = part.inside
+    .filter(({ role }) => !ELSEWHERE.has(role) && role !== 'button' && !isFieldRole(role))
+    .filter((one) => one !== pressed)
+    .map((one) => linesOf(one, pressed, labels));
+  if (own && !labels.has(own)) {
+    // A row is called by what stands in it.
+    const others = inner.flat().filter((line) => !own.includes(line));
+    return [own, ...others];
+  }
+  const lines = inner.flat();
+  const isLine = inner.every((one) => one.length < 2) && lines.filter(hasPrice).length < 2;
+  const hasBlocks = part.inside.some(({ role }) => role === 'heading' || role === 'paragraph');
+  return isLine && !hasBlocks && lines.join(' ').length <= LONGEST_LABEL
+    ? [lines.join(' ')].filter(Boolean)
+    : lines;
+}
+
+/** Of a long text only the lines that name a price, and the two before each that say of what. */
+function pricesOf(text: string): string {
+  if (text.length <= LONGEST_WHOLE) return text;
+  const lines = text.split('\n');
+  const told = lines.filter((line, at) => {
+    const isLabel = line.length <= LONGEST_LABEL && lines.slice(at, at + 3).some(hasPrice);
+    return isLabel || hasPrice(line);
+  });
+  // What it comes to stands at the end.
+  return told.length > MOST_LINES
+    ? [...told.slice(0, MOST_LINES - 10), '…', ...told.slice(-9)].join('\n')
+    : told.join('\n');
+}
