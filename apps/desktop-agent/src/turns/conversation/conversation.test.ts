@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
 
 import { parsePlannedTurn } from '#shared/turns/plan.ts';
+import type { ProposalStanding } from '#shared/turns/proposal.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
 import { createActionPrompts } from '../../planner/action-prompts.ts';
 import { conversationSourceAt, orderedAssistantSources } from './assistant-sources.ts';
 import { getCurrentTime } from './current-time.ts';
+import { withDecidedProposals } from './decided-proposals.ts';
 import {
   mergePlannedPendingTask,
   normalizePendingTaskRelationship,
@@ -155,4 +157,23 @@ test('the time is told in a zone that exists', () => {
     timestamp: '2026-06-01T12:00:00.000Z',
   });
   expect(getCurrentTime({ timeZone: 'Asia/Nowhere' }).timeZone).toBe(getCurrentTime().timeZone);
+});
+
+test('who does after all what they refused is not told to have refused it since', () => {
+  const note = 'Discarded. This was not sent.';
+  const refused = { state: 'refused', note, subject: { what: 'Press “Order”', where: 'shop', toWhom: [] } };
+  const say = (...texts: string[]) =>
+    texts.map((text, at) => ({ role: at % 2 ? ('assistant' as const) : ('user' as const), text }));
+  const told = (texts: string[], ...others: object[]) =>
+    withDecidedProposals(say(...texts), [refused, ...others] as unknown as ProposalStanding[]).map(
+      ({ text }) => text,
+    );
+  const refusal = 'The person refused this, and it was not done: Press “Order”, shop.';
+  expect(told(['Order it', note, 'Do it after all', 'Which one?', 'Both'])).toEqual([
+    ...['Order it', note, refusal],
+    ...['Do it after all', 'Which one?', 'Both'],
+  ]);
+  // Where the conversation doesn't tell.
+  expect(told(['Order it', 'Review it', 'Now?'])).toEqual(['Order it', 'Review it', refusal, 'Now?']);
+  expect(told(['Order it', 'Review it', 'Now?'], { ...refused, state: 'done' })).not.toContain(refusal);
 });

@@ -1,3 +1,5 @@
+import { isDeepStrictEqual } from 'node:util';
+
 import type { ProposalStanding, ProposalState } from '#shared/turns/proposal.ts';
 import type { SaidMessage } from './sanitize-conversation.ts';
 
@@ -9,16 +11,29 @@ const TOLD: { readonly [State in ProposalState]?: string } = {
   unknown: 'This was begun, and nobody knows whether it was done; it must not be repeated unasked',
 };
 
-/** The conversation as the AI is told it: with what became of steps that it had proposed and that were not done. */
+/**
+ * The conversation as the AI is told it: with what became of steps that it had proposed and that were not done. Each is
+ * told where the person read of it, as they may have changed their mind since.
+ */
 export function withDecidedProposals(
   messages: SaidMessage[],
   proposals: readonly ProposalStanding[],
 ): SaidMessage[] {
-  const decided = proposals.flatMap(({ state, subject: { what, where } }) =>
-    TOLD[state] ? `${TOLD[state]}: ${what}, ${where}.` : [],
-  );
-  if (decided.length === 0) return messages;
-  // What the person says now is said after it, and may well change their mind.
-  const before = messages.at(-1)?.role === 'user' ? messages.length - 1 : messages.length;
-  return messages.toSpliced(before, 0, { role: 'assistant', text: decided.slice(-MOST).join('\n') });
+  const isProposedAgain = ({ subject }: ProposalStanding, at: number) =>
+    proposals.slice(at + 1).some((later) => isDeepStrictEqual(later.subject, subject));
+  const decided = proposals.filter((one, at) => TOLD[one.state] && !isProposedAgain(one, at)).slice(-MOST);
+  // What the person says now is said after it, too.
+  let before = messages.at(-1)?.role === 'user' ? messages.length - 1 : messages.length;
+  const told = new Map<number, string[]>();
+  for (const { state, note, subject } of decided.toReversed()) {
+    const read = messages.findLastIndex(
+      ({ role, text }, at) => at < before && role === 'assistant' && text === note,
+    );
+    const place = read < 0 ? before : read + 1;
+    told.set(place, [`${TOLD[state]}: ${subject.what}, ${subject.where}.`, ...(told.get(place) ?? [])]);
+    if (read >= 0) before = read;
+  }
+  const tell = (at: number): SaidMessage[] =>
+    told.has(at) ? [{ role: 'assistant', text: told.get(at)!.join('\n') }] : [];
+  return [...messages.flatMap((message, at) => [...tell(at), message]), ...tell(messages.length)];
 }
