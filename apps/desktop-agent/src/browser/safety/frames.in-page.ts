@@ -57,3 +57,30 @@ export function canBeSeen(field: Element): boolean {
   }
   return !isEmpty();
 }
+
+/** Whether a person could see one of the fields. Where it may be there, a sign-in beside other work doesn't count. */
+export function showsSecrets(
+  canBeSeen: (field: Element) => boolean,
+  fields: Element[],
+  mayShowSignIn: boolean,
+): boolean {
+  const typed = `textarea, input:not(${['hidden', 'checkbox', 'radio', 'submit', 'button', 'image', 'search']
+    .map((type) => `[type="${type}" i]`)
+    .join()})`;
+
+  function isSignInBeside(field: Element): boolean {
+    const isPassword = field.matches(
+      '[type="password" i]:not([autocomplete~="new-password" i], [autocomplete~="one-time-code" i], [autocomplete*="cc-" i])',
+    );
+    const head = field.closest('header, nav, [role="banner"], [role="navigation"]');
+    const box = (field as HTMLInputElement).form ?? head;
+    if (!isPassword || !box || [...box.querySelectorAll(typed)].filter(canBeSeen).length > 2) return false;
+    if (head && !head.closest('main, [role="main"], dialog, [role="dialog"]')) return true;
+    const others = [...document.querySelectorAll(typed)].filter(
+      (other) => !box.contains(other) && !other.matches('[type="password" i]') && canBeSeen(other),
+    );
+    return others.length > 1 || others.some((other) => other.matches('textarea'));
+  }
+
+  return fields.some((field) => canBeSeen(field) && !(mayShowSignIn && isSignInBeside(field)));
+}

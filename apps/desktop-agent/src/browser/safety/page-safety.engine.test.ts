@@ -48,6 +48,27 @@ test('it stops at every protected field that the user could see, and at no other
   await expect(assertBrowserPageUnprotected(tab.page)).rejects.toThrow('Browser task page is unavailable.');
 });
 
+test('only a sign-in beside other things may be there for who leaves it alone', async () => {
+  const signIn = `<form><input>${PASSWORD}</form>`;
+  const cases: [string, boolean][] = [
+    [`<header>${signIn}</header><main></main>`, false],
+    [`${signIn}<form><textarea></textarea></form>`, false],
+    [`${signIn}<form><input type="search"></form>`, true],
+    [`<form><input><input>${PASSWORD}</form><textarea></textarea>`, true],
+    [`<header><input autocomplete="one-time-code"></header><textarea></textarea>`, true],
+    [`<main><header>${signIn}</header></main>`, true],
+  ];
+  await using tab = await tabs.open('');
+  for (const [content, stops] of cases) {
+    await tab.page.goto(tabs.serve(content));
+    const options = { timeoutMs: 8000, mayShowSignIn: true };
+    const check = assertBrowserPageUnprotected(tab.page, null, options);
+    expect(await check.catch((error) => error.code), content).toBe(
+      stops ? 'browser_protected_page' : undefined,
+    );
+  }
+});
+
 test('a frame whose server is silent holds nothing yet', async () => {
   await using tab = await tabs.open('');
   const silent = tabs.serve(() => {}, tabs.site.otherOrigin);

@@ -5,7 +5,7 @@ import { codedError } from '#shared/coded-error.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { withHelper } from '../targets/shown.in-page.ts';
-import { canBeSeen, isStillEmpty } from './frames.in-page.ts';
+import { canBeSeen, isStillEmpty, showsSecrets } from './frames.in-page.ts';
 
 /** The bound for callers whose check must end. */
 export const BROWSER_PROTECTION_INSPECTION_TIMEOUT_MS = 8000;
@@ -17,6 +17,8 @@ export interface SafetyCheckOptions {
   /** Called once when the check takes long. */
   readonly onWaiting?: () => void;
   readonly timeoutMs?: number;
+  /** The caller never touches passwords, so a sign-in box beside what the page is for need not stop it. */
+  readonly mayShowSignIn?: boolean;
 }
 
 /**
@@ -26,7 +28,7 @@ export interface SafetyCheckOptions {
 export async function assertBrowserPageUnprotected(
   page: Page,
   signal?: AbortSignal | null,
-  { onWaiting, timeoutMs = Number.POSITIVE_INFINITY }: SafetyCheckOptions = {},
+  { onWaiting, timeoutMs = Number.POSITIVE_INFINITY, mayShowSignIn = false }: SafetyCheckOptions = {},
 ): Promise<void> {
   if (page.isClosed() || !parseWebUrl(page.url())) throw new Error('Browser task page is unavailable.');
   const check = new AbortController();
@@ -36,7 +38,7 @@ export async function assertBrowserPageUnprotected(
   if (Number.isFinite(timeoutMs)) timers.push(setTimeout(() => check.abort(checkPending()), timeoutMs));
   page.on('close', onClose);
   try {
-    await inspectAllFrames(page, ended);
+    await inspectAllFrames(page, ended, (frame) => showsProtectedField(frame, mayShowSignIn));
     ended.throwIfAborted();
   } catch (error) {
     throwIfRequestCancelled(signal ?? null);
@@ -50,7 +52,11 @@ export async function assertBrowserPageUnprotected(
 }
 
 /** Goes on until no frame is left that is new, has navigated or has come into view since it was looked at. */
-async function inspectAllFrames(page: Page, ended: AbortSignal): Promise<void> {
+async function inspectAllFrames(
+  page: Page,
+  ended: AbortSignal,
+  isProtected: (frame: Frame) => Promise<boolean>,
+): Promise<void> {
   const revisions = new Map<Frame, number>();
   const inspected = new Set<Frame>();
   const hidden = new Set<Frame>();
@@ -86,7 +92,7 @@ async function inspectAllFrames(page: Page, ended: AbortSignal): Promise<void> {
   async function inspect(frame: Frame): Promise<void> {
     const revision = revisions.get(frame);
     if (!(await ask(frame, isFrameRendered))) hidden.add(frame);
-    else if (await ask(frame, showsProtectedField)) {
+    else if (await ask(frame, isProtected)) {
       const message = 'Complete the protected sign-in or payment fields yourself, then retry.';
       throw codedError('browser_protected_page', message);
     }
@@ -119,12 +125,12 @@ async function aFewAtOnce(frames: Iterable<Frame>, work: (frame: Frame) => Promi
   await Promise.all(Array.from({ length: PARALLEL_FRAMES }, worker));
 }
 
-async function showsProtectedField(frame: Frame): Promise<boolean> {
+async function showsProtectedField(frame: Frame, mayShowSignIn: boolean): Promise<boolean> {
   if (!frame.url() && (await askOwner(frame, (owner) => owner.evaluate(isStillEmpty)))) return false;
   const fields = frame.locator(PROTECTED_INPUTS).filter({ visible: true });
   // To count them takes one round trip, and few pages have any.
   if ((await fields.count()) === 0) return false;
-  return fields.evaluateAll(withHelper(canBeSeen, (canBeSeen, shown: Element[]) => shown.some(canBeSeen)));
+  return fields.evaluateAll(withHelper(canBeSeen, showsSecrets), mayShowSignIn);
 }
 
 /** Every frame element that the frame lies in is visible. */

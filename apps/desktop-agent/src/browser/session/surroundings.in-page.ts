@@ -8,6 +8,8 @@ export interface FrameSurroundings {
   readonly forms: readonly FormReading[];
   readonly unnamed: readonly UnnamedElement[];
   readonly editors: readonly Editor[];
+  /** The fields for passwords. */
+  readonly passwords: readonly string[];
 }
 
 export interface FormReading {
@@ -206,5 +208,6 @@ export function readSurroundings(): FrameSurroundings {
     forms: readForms(),
     unnamed: readUnnamed(),
     editors: readEditors(),
+    passwords: known(elements.filter((element) => element.matches('input[type="password" i]'))),
   };
 }

@@ -15,7 +15,10 @@ export interface Surroundings {
   /** The address of each frame, by how the references of its elements begin. */
   readonly frames: Readonly<Record<string, string>>;
   readonly forms: readonly FormReading[];
-  /** The snapshot with a line for everything that can be pressed and has no text, and with every editor as a field. */
+  /**
+   * The snapshot with a line for everything that can be pressed and has no text, and with every editor as a field. It has
+   * none for passwords, so that no task can name their fields.
+   */
   readonly snapshot: string;
 }
 
@@ -136,6 +139,10 @@ function completed(snapshot: string, frames: readonly FrameSurroundings[]): stri
       known.set(reference, line);
       if (parent.text.endsWith(']')) parent.text += ':';
     }
+  }
+  for (const reference of frames.flatMap(({ passwords }) => passwords)) {
+    const at = lines.indexOf(known.get(reference)!);
+    if (at >= 0) lines.splice(at, endOf(at) - at);
   }
   return lines.map(({ text }) => text).join('\n');
 }

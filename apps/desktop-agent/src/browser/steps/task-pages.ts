@@ -26,7 +26,9 @@ export interface TaskPages {
 }
 
 export interface PageWish
-  extends Partial<Pick<AgentTurnOptions, 'activePageContext' | 'activeBrowserPage' | 'continuation'>> {
+  extends Partial<
+    Pick<AgentTurnOptions, 'activePageContext' | 'activeBrowserPage' | 'continuation' | 'message'>
+  > {
   /** The task has waited for the user, with its page half done. */
   readonly goesOn?: boolean;
 }
@@ -42,11 +44,16 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
   const currentTaskId = () => currentBrowserExecutionOwner()?.taskId ?? '';
 
   return Object.freeze({
-    async choose(runtime, url, { activePageContext, activeBrowserPage, continuation, goesOn } = {}) {
+    async choose(runtime, url, wish = {}) {
+      const { activePageContext, activeBrowserPage, continuation, goesOn, message = '' } = wish;
       const isAtSite = (page: Page) => URL.parse(page.url())?.origin === url.origin;
       // A page that asked for a sign-in shows it until it is loaded again.
       const hasSignedIn = continuation === 'login_complete';
-      if (activePageContext && activeBrowserPage && isAtSite(activeBrowserPage)) {
+      // The planner may have the address from earlier, when the page has long gone on from there.
+      const isNamed = url.pathname !== '/' && message.includes(url.host + url.pathname);
+      const mayStay = (page: Page) =>
+        isAtSite(page) && (goesOn || !isNamed || selectActiveRuntimePage([page], url.href) !== null);
+      if (activePageContext && activeBrowserPage && mayStay(activeBrowserPage)) {
         return { page: activeBrowserPage, isThere: true };
       }
 
@@ -112,9 +119,14 @@ export function notOpened(action: string, error: unknown): TaskExecution {
 /** Long enough for a slow page: without an answer the person is told that the task failed. */
 const SIGN_IN_LOOK_MS = 8_000;
 
+/** What a planner says that finds a sign-in beside the page's content, and needs it. */
+const NEEDS_SIGN_IN = /\b(?:sign(?:ed)?|log(?:ged)?)[ -]?in\b|\banmelden|\bangemeldet|\beingeloggt/i;
+
 /** A task that stopped at protected fields waits for the user when they are those of a sign-in. */
 export async function withSignInRequest(execution: TaskExecution, page: Page): Promise<TaskExecution> {
-  if (execution.reason !== 'browser_protected_page' || execution.outcomeUnknown) return execution;
+  const isStuck = execution.reason === 'browser_task_blocked' && NEEDS_SIGN_IN.test(execution.message ?? '');
+  const isStopped = execution.reason === 'browser_protected_page' || isStuck;
+  if (!isStopped || execution.outcomeUnknown) return execution;
   const forms = await readBrowserContext(() => collectAuthenticationFormSignals(page), {
     timeoutMs: SIGN_IN_LOOK_MS,
   }).catch(() => null);

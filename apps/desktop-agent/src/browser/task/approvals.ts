@@ -78,6 +78,8 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
 
   const { message: label } = step.proposal;
   const seen = { ...observation, url };
+  const fields = reviewedContent(step, seen);
+  const isNew = ({ label }: { label: string }) => !fields.some((field) => field.label === label);
   const risk = 'state_change';
   const plan: SandboxBrowserPlan = {
     ...{
@@ -101,7 +103,11 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
     message: `${label}\nReview the prepared change before approving. It has not been submitted.`,
     permission: { action: BROWSER_STEPS, risk, domain: new URL(url).hostname, scope: token, label },
     subject: commitmentSubject(step, seen),
-    approvalPreview: { kind: 'page_action', summary: label, fields: reviewedContent(step, seen) },
+    approvalPreview: {
+      kind: 'page_action',
+      summary: label,
+      fields: [...fields, ...task.sentBefore.filter(isNew)],
+    },
     sandboxPlan: { ok: true, source: 'playwright_mcp', data: plan },
   };
 }

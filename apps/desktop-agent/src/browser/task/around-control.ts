@@ -42,7 +42,9 @@ export function pressSummary(snapshot: string, control: string, hasFields = fals
   const order = whole && SUM.test(whole.text) ? whole : around.find(({ text }) => hasPrice(text));
   const { text } = item ?? order ?? around.find((part) => part.text) ?? { text: '' };
   if (hasPrice(text)) return pricesOf(text);
-  return hasFields && text.length > LONGEST_REMARK ? '' : text;
+  // Of what the fields leave out, a day or a number matters.
+  const isRemark = text.length <= LONGEST_REMARK && (item !== undefined || /\d/.test(text));
+  return hasFields && !isRemark ? '' : text;
 }
 
 /** The nearest ones, which may not change under an approval. */

@@ -13,10 +13,12 @@ import { collectBrowserCompletionEvidence } from '../evidence/completion-evidenc
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { mcpReadTools, type ToolArguments } from '../session/tool-arguments.ts';
 import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from '../targets/handles.ts';
-import { isInForm, pressedOpener } from './forms.in-page.ts';
+import { filledFields } from './commitment.ts';
+import { pressedOpener, pressedPart } from './forms.in-page.ts';
+import { leadsOn } from './next-page.ts';
 import { assertUnprotected } from './observe.ts';
 import { holdPage } from './page-hold.ts';
-import type { HeldRequest } from './reading-barrier.ts';
+import type { HeldRequest, Watch } from './reading-barrier.ts';
 import { actionsUsed, type BrowserRun } from './run-state.ts';
 import type { BrowserProposal, CanvasAttempt } from './types.ts';
 
@@ -33,6 +35,8 @@ export interface Step {
   readonly requests?: readonly HeldRequest[];
   /** It was planned on the way to something else, as the next page of a form is. */
   readonly isOnTheWay?: boolean;
+  /** It only fills something in, but the reviewer says that this sends it. */
+  readonly maySend?: boolean;
 }
 
 interface Action extends Step {
@@ -63,12 +67,12 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   const action = begin(run, step, effect);
   const { entry, diagnostic } = action;
   const { page } = run;
-  const isHeld = await needsBarrier(run, step, effect);
-  if (isHeld) {
+  const watch = await watchFor(run, step, effect);
+  if (watch) {
     const { text, fields = [] } = step.args;
-    await run.hold.barrier.arm([text, ...fields.map(({ value }) => value)], !run.readOnly);
+    await run.hold.barrier.arm(watch, [text, ...fields.map(({ value }) => value)]);
     run.lastInput = { step, seen: run.observation };
-  }
+  } else if (!mcpReadTools.has(step.proposal.tool)) run.hold.barrier.learn(onlyPrepares(step));
   if (step.requests) await run.hold.barrier.letGo(step.requests);
   const opened: Page[] = [];
   const onPopup = (popup: Page) => void opened.push(popup);
@@ -85,7 +89,9 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
     diagnostic.status = 'executed';
     throwIfRequestCancelled(run.signal);
     const opener =
-      entry.op === 'browser_click' ? await findOpener(run, isHeld || step.requests !== undefined) : null;
+      entry.op === 'browser_click'
+        ? await findOpener(run, watch !== null || step.requests !== undefined)
+        : null;
     const leadsAway = effect === 'navigate' || opener === 'form';
     if (leadsAway && opener) await awaitOpenedPage(page, opened);
     if (leadsAway) await followInto(run, opened);
@@ -101,23 +107,42 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
 }
 
 /**
- * Nothing is sent by a task that only reads, and no form by any task, until the person has agreed: what the planner and
- * the reviewer take a press for doesn't count.
+ * Nothing is sent by a press until the person has agreed, and nothing at all by a task that only reads: what the planner
+ * and the reviewer take a press for doesn't count.
  */
-async function needsBarrier(run: BrowserRun, { proposal, args }: Step, effect: BrowserEffect) {
+async function watchFor(run: BrowserRun, step: Step, effect: BrowserEffect): Promise<Watch | null> {
+  const { proposal, args, maySend } = step;
   const { tool } = proposal;
-  if (run.readOnly) return !mcpReadTools.has(tool);
-  if (effect === 'commit') return false;
-  if (tool === 'browser_press_key') return ['Enter', 'Space', ' '].includes(args.key ?? '');
-  if (tool === 'browser_type') return args.text?.includes('\n') === true;
-  if (tool !== 'browser_click' || !args.target || run.hold.session.dialogOpen) return false;
+  if (run.readOnly) return mcpReadTools.has(tool) ? null : 'reading';
+  if (effect === 'commit') return null;
+  if (maySend) return 'form';
+  if (tool === 'browser_press_key') return ['Enter', 'Space', ' '].includes(args.key ?? '') ? 'form' : null;
+  if (tool === 'browser_type') return args.text?.includes('\n') ? 'form' : null;
+  if (tool !== 'browser_click' || !args.target || run.hold.session.dialogOpen) return null;
+  if (leadsOn(run, args)) {
+    // The last page may no longer show it.
+    run.task.sentBefore.push(...filledFields(step, run.observation));
+    return null;
+  }
   const element = await findElement(run.page, args.target);
-  const isSending = await readBrowserContext(() => element?.evaluate(isInForm as () => boolean), {
-    timeoutMs: ELEMENT_TIMEOUT_MS,
-  }).catch(() => true);
+  const pressed = await readBrowserContext(
+    () => element?.evaluate(pressedPart as () => ReturnType<typeof pressedPart>),
+    { timeoutMs: ELEMENT_TIMEOUT_MS },
+  ).catch(() => 'form' as const);
   await releaseHandles([element]);
-  return isSending ?? false;
+  if (!pressed || pressed === 'field') return null;
+  return pressed === 'form' ? 'form' : 'press';
 }
+
+/** What may have happened in part, and shows on the page. */
+export const onlyPrepares = ({ proposal: { tool }, args }: Step) => PREPARING_TOOLS.has(tool) && !args.submit;
+export const PREPARING_TOOLS = new Set([
+  'browser_fill_form',
+  'browser_hover',
+  'browser_select_option',
+  'browser_set_fields',
+  'browser_type',
+]);
 
 function begin(run: BrowserRun, step: Step, effect: BrowserEffect): Action {
   const { tool, message } = step.proposal;

@@ -39,12 +39,12 @@ export function keepFormsHere(isKept: boolean): void {
   };
 }
 
-/** Whether a press on it may send a form, be it by a script. A field only holds what is sent. */
-export function isInForm(element: Element): boolean {
+/** Whether a press on it may send a form, be it by a script, or something else. A field only holds what is sent. */
+export function pressedPart(element: Element): 'form' | 'field' | 'page' {
   const fields = 'label, select, textarea, input:not([type="submit"], [type="image"], [type="button"])';
-  if (element.closest(fields)) return false;
+  if (element.closest(fields)) return 'field';
   const button = element.closest<HTMLButtonElement | HTMLInputElement>('button, input');
-  return Boolean(button?.form ?? element.closest('form'));
+  return (button?.form ?? element.closest('form')) ? 'form' : 'page';
 }
 
 /** What was pressed last, when that opens a page of its own. A form that is not valid sends nothing. */

@@ -95,12 +95,13 @@ function viewOfDialog({ page, hold, observation }: BrowserRun): View {
   return { snapshot, fieldState, forms, frames, document, surfaces: [], viewport: null };
 }
 
-/** Fails while the page shows fields for a password, a code or a card. */
+/** Fails while the page shows fields for a password, a code or a card, but for a sign-in box beside its content. */
 export function assertUnprotected({ page, signal, options, progress }: RunState): Promise<void> {
   const onWaiting = () => progress.report('inspect_wait');
   return assertBrowserPageUnprotected(page, signal, {
     onWaiting,
     timeoutMs: options.protectionInspectionTimeoutMs,
+    mayShowSignIn: true,
   });
 }
 

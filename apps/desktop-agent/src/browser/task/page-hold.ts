@@ -31,7 +31,7 @@ export async function holdPage(page: Page): Promise<PageHold> {
     taken,
     release() {
       taken.stop();
-      released ??= Promise.all([session.close(), barrier.remove()])
+      released ??= Promise.all([session.close(), barrier.close()])
         .then(() => {})
         .finally(lease.release);
       return released;

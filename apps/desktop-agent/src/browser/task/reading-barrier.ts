@@ -2,6 +2,7 @@
 // whatever the page says and the AI believes.
 import type { Page, Request, Route } from 'playwright-core';
 
+import { parseJson } from '#shared/parse-json.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { keepFormsHere } from './forms.in-page.ts';
@@ -14,12 +15,17 @@ export interface HeldRequest {
   readonly body: Buffer | null;
 }
 
+/**
+ * What a task holds back: one that only reads, everything that writes. Another may fill a basket, and lets pages save what
+ * they save by themselves. A press outside any form is mostly no sending, so what goes to other sites then is left alone.
+ */
+export type Watch = 'reading' | 'form' | 'press';
+
 export interface ReadingBarrier {
-  /**
-   * From now on the page has been touched, with these texts. What it sent before was its own business. A task that may
-   * change things may also fill a basket.
-   */
-  arm(typed?: readonly unknown[], mayFillBasket?: boolean): Promise<void>;
+  /** From now on the page has been touched, with these texts. What it sent before was its own business. */
+  arm(watch: Watch, typed?: readonly unknown[]): Promise<void>;
+  /** Whether what is sent unheld from now on is what the page saves by itself, as after mere typing. */
+  learn(isOwnSaving: boolean): void;
   /** What was held since the last question. */
   takeHeld(): readonly HeldRequest[];
   /**
@@ -29,6 +35,7 @@ export interface ReadingBarrier {
   letGo(requests: readonly HeldRequest[]): Promise<void>;
   /** It can be armed again. */
   remove(): Promise<void>;
+  close(): Promise<void>;
 }
 
 const READING_METHODS = ['GET', 'HEAD', 'OPTIONS'];
@@ -57,7 +64,15 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
   let approved: readonly HeldRequest[] = [];
   /** Something that was approved has been sent. */
   let isOpen = false;
-  let isShopping = false;
+  let watch: Watch = 'reading';
+  /** What the page has saved while nothing was pressed. */
+  const ownSavings = new Set<string>();
+  let learns = true;
+  const onRequest = (request: Request) => {
+    if (learns && !isInstalled && !READING_METHODS.includes(request.method()))
+      ownSavings.add(savingOf(request));
+  };
+  page.on('request', onRequest);
 
   function judge(route: Route): Promise<void> {
     const request = route.request();
@@ -70,9 +85,11 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
     const habit = habitOf(request);
     if (!isTouched) ownHabits.add(habit);
     const isHabit = ownHabits.has(habit) && !(isTouched && isMutation(request));
-    const isBasket = isShopping && BASKET.test(withoutQuery(request.url()));
-    if (isHabit || isBasket || isHarmless(request)) return route.fallback();
+    const mayChange =
+      watch !== 'reading' && (BASKET.test(withoutQuery(request.url())) || ownSavings.has(savingOf(request)));
+    if (isHabit || mayChange || isHarmless(request)) return route.fallback();
     const isOwn = isSameSite(hostOf(request.url()), hostOf(page.url()));
+    if (watch === 'press' && !isOwn && !request.isNavigationRequest()) return route.fallback();
     // What an embedded page of another site does in the background is no reason to stop.
     return isOwn || request.isNavigationRequest() ? hold(route) : refuse(route);
   }
@@ -123,9 +140,10 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
         ),
     );
 
-  async function arm(typed: readonly unknown[] = [], mayFillBasket = false): Promise<void> {
+  async function arm(next: Watch, typed: readonly unknown[] = []): Promise<void> {
     isTouched = true;
-    isShopping = mayFillBasket;
+    learns = false;
+    watch = next;
     for (const text of typed) if (typeof text === 'string' && text.trim().length > 2) texts.add(text.trim());
     if (isInstalled) return;
     isInstalled = true;
@@ -134,8 +152,20 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
     await Promise.all([page.route(everything, handler), forNewDocuments, keepForms(true)]);
   }
 
+  async function remove(): Promise<void> {
+    if (!isInstalled) return;
+    isInstalled = isOpen = false;
+    approved = [];
+    page.off('framenavigated', onNavigated);
+    await forNewDocuments?.then((script) => script[Symbol.asyncDispose]()).catch(() => {});
+    await Promise.all([page.unroute(everything, handler).catch(() => {}), keepForms(false)]);
+  }
+
   return {
     arm,
+    learn(isOwnSaving) {
+      learns = isOwnSaving;
+    },
     takeHeld() {
       const taken = held;
       held = [];
@@ -143,15 +173,12 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
     },
     letGo(requests) {
       approved = requests;
-      return arm();
+      return arm('reading');
     },
-    async remove() {
-      if (!isInstalled) return;
-      isInstalled = isOpen = false;
-      approved = [];
-      page.off('framenavigated', onNavigated);
-      await forNewDocuments?.then((script) => script[Symbol.asyncDispose]()).catch(() => {});
-      await Promise.all([page.unroute(everything, handler).catch(() => {}), keepForms(false)]);
+    remove,
+    close() {
+      page.off('request', onRequest);
+      return remove();
     },
   };
 }
@@ -188,6 +215,17 @@ const withoutQuery = (url: string) => url.split(/[?#]/, 1)[0]!;
 function habitOf(request: Request): string {
   const [address, query = ''] = request.url().split('#', 1)[0]!.split('?');
   return `${request.method()} ${address} ${`${query} ${request.postData() ?? ''}`.replace(/\d+/g, '0')}`;
+}
+
+/** The same for what pages save again and again, whatever text it holds. A query says what is done, and is no text. */
+function savingOf(request: Request): string {
+  const body = request.postData() ?? '';
+  const content = parseJson(body) ?? Object.fromEntries(new URLSearchParams(body));
+  const alike = JSON.stringify(content, (_, value) => {
+    if (typeof value === 'number') return 0;
+    return typeof value === 'string' && /\s/.test(value) && !value.includes('{') ? '' : value;
+  });
+  return `${request.method()} ${withoutQuery(request.url())} ${alike}`;
 }
 
 const isMutation = (request: Request) => /mutation\b/i.test(request.postData() ?? '');

@@ -475,6 +475,61 @@ test.each<[string, Move, (to: string) => string]>([
   expect(sent).toEqual(['name=Ada']);
 });
 
+test('a press outside any form sends nothing unasked, but a page goes on saving by itself', async () => {
+  const sent: string[] = [];
+  const to = tabs.serve((request, response) => {
+    request.on('data', (data) => sent.push(String(data))).on('end', () => response.end());
+  });
+  const save = `fetch('${to}', { method: 'PUT', body: JSON.stringify({ draft: note.value }) });`;
+  const html = `<textarea aria-label="Note" id="note" oninput="${save}"></textarea>
+    <button onclick="${save} fetch('${to}', { method: 'POST', body: 'share' })">Share</button>`;
+  const share = click('prepare', 'Share');
+  await using task = await openTask(html, [type('Note', 'Two words'), share, share, done('Share')]);
+  const paused = await task.run();
+  const draft = '{"draft":"Two words"}';
+  expect([paused.reason, sent]).toEqual(['permission_required', [draft, draft]]);
+  await task.approve(paused);
+  expect(sent).toContain('share');
+});
+
+test('the pages of a form lead on, and the last one asks for all of it', async () => {
+  const sent: string[] = [];
+  const to: string = tabs.serve((request, response) => {
+    response.setHeader('content-type', 'text/html');
+    request
+      .on('data', (data) => sent.push(String(data)))
+      .on('end', () => response.end(pageOf('Day', sent.length > 1 ? 'Thanks' : 'Book')));
+  });
+  const pageOf = (field: string, button: string) =>
+    `<form method="post" action="${to}"><input aria-label="${field}" name="${field}"><button>${button}</button></form>`;
+  const moves = [
+    type('Name', 'Ada'),
+    click('prepare', 'Next'),
+    type('Day', 'Friday'),
+    click('commit', 'Book'),
+  ];
+  await using task = await openTask(pageOf('Name', 'Next'), moves);
+  const paused = await task.run({ requiresCommit: true });
+  expect([paused.reason, sent]).toEqual(['permission_required', ['Name=Ada']]);
+  expect(paused.approvalPreview?.fields).toEqual([
+    { label: 'Day', value: 'Friday' },
+    { label: 'Name', value: 'Ada' },
+  ]);
+  // Who wants nothing sent keeps it on the first page.
+  await using careful = await openTask(pageOf('Name', 'Next'), [...moves.slice(0, 2), done('Next')]);
+  await careful.run();
+  expect(sent).toHaveLength(1);
+});
+
+test('a reviewer who takes filling in for the sending leaves the form to be sent', async () => {
+  const moves = [type('Name', 'Ada'), click('commit', 'Send'), done('Sent')];
+  await using task = await openTask(FORM, moves, () => ({ effect: 'commit', ready: true }));
+  const paused = await task.run();
+  expect(paused.subject?.what).toBe('Press “Send”');
+  await task.approve(paused);
+  expect(await task.sent()).toBe(1);
+});
+
 test('a form is filled in also by a task that was not planned as a change, and what that would send is held', async () => {
   const methods: unknown[] = [];
   const site = tabs.serve(({ method }, response) => {
@@ -488,6 +543,10 @@ test('a form is filled in also by a task that was not planned as a change, and w
   expect(await task.page.getByLabel('Name').inputValue()).toBe('Ada');
   expect(await task.page.getByLabel('Walks').isChecked()).toBe(true);
   expect(methods).toEqual([]);
+
+  // What the person wants sent although nobody planned it so, they are asked for.
+  await using other = await openTask(FORM, [click('commit', 'Send')]);
+  expect(await other.run({ readOnly: true })).toMatchObject({ reason: 'permission_required' });
 });
 
 test('a task that only reads takes no text that it typed to another site by a form', async () => {
@@ -555,6 +614,13 @@ test('a dialog is seen and answered', async () => {
   await using task = await openTask(html, moves);
   expect((await task.run()).ok).toBe(true);
   expect(task.steps[1]?.snapshot).toContain('"message":"Sure?"');
+});
+
+test('a sign-in box in the head of a page is left alone, and keeps nobody from its form', async () => {
+  const head = `<header><form><input aria-label="User"><input type="password" aria-label="Password" value="hunter2"><button>Log in</button></form></header>`;
+  await using task = await openTask(`${head}<main>${FORM}</main>`, [type('Name', 'Ada'), done('Not sent')]);
+  expect(await task.run()).toMatchObject({ ok: true });
+  expect(JSON.stringify(task.steps)).not.toMatch(/Password|hunter2/);
 });
 
 test('a page with a password field is never shown to the AI', async () => {

@@ -116,6 +116,8 @@ export interface TaskRecord {
   readonly journal: BrowserJournalEntry[];
   /** One for each proposal, to be shown. */
   readonly diagnostics: BrowserActionTraceEntry[];
+  /** What the earlier pages of a form have taken along. The person approves it with the last one. */
+  readonly sentBefore: { readonly label: string; readonly value: string }[];
 }
 
 export interface Observation {
@@ -188,7 +190,14 @@ export function createRunState(page: Page, goal: string, options: BrowserTaskOpt
     options,
     signal: getRequestCancellationSignal(),
     progress: createRunProgress(options.onProgress, () => run.task.diagnostics),
-    task: { requiresCommit, completionEvidenceVersion, taskContext, journal: [], diagnostics: [] },
+    task: {
+      requiresCommit,
+      completionEvidenceVersion,
+      taskContext,
+      journal: [],
+      diagnostics: [],
+      sentBefore: [],
+    },
     page,
     hold: null,
     paused: false,

@@ -14,7 +14,7 @@ import { pauseForApproval } from './approvals.ts';
 import { describeUnnamed, quotedName } from './commitment.ts';
 import { verifyCompletion } from './completion.ts';
 import { askUser, MAY_ONLY_READ, stop } from './endings.ts';
-import { execute, type Step, wasNotDispatched } from './execute.ts';
+import { execute, onlyPrepares, PREPARING_TOOLS, type Step, wasNotDispatched } from './execute.ts';
 import { observe } from './observe.ts';
 import { nextProposal, refuseAction, refuseBatch, type ValidStep, validateAction } from './propose.ts';
 import { heedBlock, heedRefusal, isRefusal, reviewProposal } from './review.ts';
@@ -115,13 +115,18 @@ async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
   const { proposal, args, diagnostic } = step;
 
   // Either side is enough to make it a commitment. A refusal has taken `blocked` away.
-  const effect = proposal.effect === 'commit' || args.submit ? 'commit' : (verdict.effect as BrowserEffect);
+  const named = proposal.effect === 'commit' || args.submit ? 'commit' : (verdict.effect as BrowserEffect);
+  // Approved as the one commitment, it would leave the form unsent.
+  const maySend = named === 'commit' && proposal.effect !== 'commit' && fillsIn(run, step);
+  const effect = maySend ? 'prepare' : named;
   if (effect !== proposal.effect || (effect === 'commit' && !isProcedure(proposal)))
     await settleCache(run, 'failed');
   diagnostic.effect = effect;
   const onlyLooks = effect === 'read' || effect === 'navigate';
-  const changesNothing = onlyLooks ? proposal.tool !== 'browser_drag' : onlyFillsIn(run, step, effect);
-  if (run.readOnly && !changesNothing) {
+  const isOpenToAll = onlyLooks
+    ? proposal.tool !== 'browser_drag'
+    : effect === 'commit' || fillsIn(run, step);
+  if (run.readOnly && !isOpenToAll) {
     diagnostic.status = 'blocked';
     return stop(run, 'browser_action_scope', MAY_ONLY_READ);
   }
@@ -132,19 +137,19 @@ async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
     diagnostic.status = 'blocked';
     return stop(run, 'browser_commit_unverified', message);
   }
-  return act(run, step, effect, readKey);
+  return act(run, { ...step, maySend }, effect, readKey);
 }
 
 /**
  * What is typed, ticked or chosen stays on the page: whatever that would send is held. A task that wasn't planned as a
  * change may do it too, as "Fill this in, but don't send it" is easily taken for no change.
  */
-function onlyFillsIn({ observation }: BrowserRun, step: Step, effect: BrowserEffect): boolean {
+function fillsIn({ observation }: BrowserRun, step: Step): boolean {
   const { proposal, args } = step;
   const node = findNode(observation.snapshot, args.target);
   const ticks =
     proposal.tool === 'browser_click' && (node?.role === 'option' || isFieldRole(node?.role ?? ''));
-  return effect === 'prepare' && (ticks || onlyPrepares(step));
+  return ticks || onlyPrepares(step);
 }
 
 /** Tells one look at the page, or one click, from the next. Null for what sends no input, and for other changes. */
@@ -269,7 +274,7 @@ function noteHeldRequest(run: BrowserRun): void {
 const HELD_READING =
   'The last action ran, but the request that it would have sent was held, as this task only reads. Answer from what the page shows, or look elsewhere. Only if the answer cannot be had without that request, say blocked: the person is then asked whether to send it.';
 const HELD_FORM =
-  'The last action would have sent a form, so its request was held and nothing was sent. If goal does not ask for that, go on without it. If it does, propose the very same action again: the person is then asked.';
+  'The last action would have sent something, so its request was held and nothing was sent. If goal does not ask for that, go on without it. If it does, propose the very same action again: the person is then asked.';
 
 /** The planner can't do without it, or wants the same again. */
 const needsHeldRequest = (
@@ -396,16 +401,6 @@ export async function recover(run: BrowserRun, step: Step, error: unknown): Turn
   await observe(run);
   return null;
 }
-
-/** What may have happened in part, and shows on the page. */
-const onlyPrepares = ({ proposal: { tool }, args }: Step) => PREPARING_TOOLS.has(tool) && !args.submit;
-const PREPARING_TOOLS = new Set([
-  'browser_fill_form',
-  'browser_hover',
-  'browser_select_option',
-  'browser_set_fields',
-  'browser_type',
-]);
 
 function noteRefusedCollection(run: BrowserRun, { args, diagnostic }: Step, failure: EvidenceFailure): void {
   const { evidenceCategory: category, evidenceTarget } = failure;
