@@ -41,6 +41,7 @@ const store: VersionedStoreOptions<ScheduleDocument> = {
   },
 };
 
+/** A saved schedule has wishes of its own, which count only as long as no others are kept. */
 const NO_WISHES: JobSearchInputs = {
   preferences: '',
   roles: [],
