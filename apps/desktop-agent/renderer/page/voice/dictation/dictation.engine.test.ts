@@ -88,7 +88,7 @@ test('whoever types meanwhile keeps what they typed, and what they said', async 
   await field('first').pressSequentially('Ty');
   await press('first');
   await page.getByText('Adding your words…').waitFor();
-  await field('first').pressSequentially('ped');
+  await page.keyboard.type('ped');
   await answer({ ok: true, text: 'spoken' });
   await expect.poll(() => field('first').inputValue()).toBe('Typed spoken');
 });

@@ -209,6 +209,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     if (!recording.size) return lose(capture);
     capture.isTranscribing = true;
     if (owns(capture)) {
+      giveKeyboard(pair);
       show.transcribing(
         pair,
         pair.isSilent,
@@ -234,7 +235,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
       } else lose(capture);
     } catch (error) {
       if (signal.aborted || !(owns(capture) || draft)) return lose(capture);
-      // Whoever has spoken again since needs no other recording.
+      // It would have been kept only until the next one.
       if (current && current !== capture) return;
       const again = () => transcribeAgain(capture, recording, seconds);
       fail(capture, errorMessage(error) || NOT_TRANSCRIBED, isConversation(pair) ? {} : { again });
@@ -293,8 +294,14 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     current = undefined;
     show.ready(capture.pair, () => publishInput(field));
     if (isVoiceMode(field)) spoken.add(field);
-    if (!capture.pair.isSilent) field.focus();
+    giveKeyboard(capture.pair);
     announce(field, 'voice-transcript-ready', { text: field.value });
+  }
+
+  /** What is typed next belongs in the field, unless the person has gone elsewhere. */
+  function giveKeyboard({ button, field, isSilent }: Pair): void {
+    const { activeElement: focused } = document;
+    if (!isSilent && (focused === button || focused === document.body)) field.focus();
   }
 
   function fail(
