@@ -117,11 +117,12 @@ test('a recording that could not be written down is kept, and tried again as oft
   await page.getByText('Connect a model first.').waitFor();
   await field('second').pressSequentially('Buy');
   await page.getByRole('button', { name: 'Try again' }).click();
+  await page.keyboard.type(' some');
   await answer({ ok: false, error: 'Still busy.' });
   await page.getByText('Still busy.').waitFor();
   await page.getByRole('button', { name: 'Try again' }).click();
   await answer({ ok: true, text: 'milk' });
-  await expect.poll(() => field('second').inputValue()).toBe('Buy milk');
+  await expect.poll(() => field('second').inputValue()).toBe('Buy some milk');
   expect(await page.getByRole('button', { name: 'Try again' }).count()).toBe(0);
 });
 

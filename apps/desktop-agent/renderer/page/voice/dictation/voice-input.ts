@@ -245,7 +245,9 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
   function transcribeAgain(failed: Capture, recording: Blob, seconds: number): void {
     if (unwritten !== failed) return;
     unwritten = undefined;
-    const { value } = failed.pair.field;
+    const { field } = failed.pair;
+    const { value } = field;
+    field.focus();
     current = { ...failed, initialValue: value, value, cancellation: new AbortController() };
     void transcribe(current, recording, seconds);
   }
