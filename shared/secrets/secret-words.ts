@@ -7,6 +7,7 @@ const REMARK = whole(
   'a|an|the|not|no|now|in|on|at|for|too|very|still|also|what|that|my|your|wrong|correct|valid|invalid|incorrect',
   'weak|strong|secure|safe|empty|lost|set|sent|shown|hidden|long|short|optional|enter|type|choose|see|again|here',
   'never|always|kept|gone|known|there|just|mine|yours|one|so|it|like|from|with|by|to|of|as|if|when|because|more|than',
+  'minimum|maximum|forgot|show|something|anything|else|stronger|longer|better|random|generator|vault|autofill|rules?',
   'please|only|instead|manager|field|box|reset|policy|page|form|hint|change|login|first|then|below|above|e-?mail',
   'case-?sensitive|old|new|fine|ok|okay|good|bad|public|private|different|same|simple|blank|unknown|unique|next|back|up|out|off',
   'nicht|kein|falsch|richtig|zu|sehr|leer|weg|schwach|stark|sicher|unsicher|ungültig|gültig|jetzt|noch|auch',
@@ -37,6 +38,29 @@ export const isCode = (word: string) => CODE.test(word);
 export function looksSecret(word: string): boolean {
   if (word.length < 4 || isCode(word) || OTHER_THINGS.some((other) => other.test(word))) return false;
   return /^\d+$|[a-zäöüß].*\d|\d.*[a-zäöüß]|[a-zäöüß\d][!@#$%^&*+=~§?][a-zäöüß\d]/i.test(word);
+}
+
+/** Ends a password of several words: the sentence goes on, or another begins. */
+const GOES_ON = [
+  'the|a|an|and|or|but|so|if|as|at|by|in|inside|into|on|onto|of|off|to|too|for|from|with|without|then|than|that|this|when|while|because|since|until',
+  'i|me|my|we|our|you|your|it|its|he|she|they|them|is|are|was|were|be|been|has|have|had|do|does|did|not|no|now|can|could|will|would|should|must',
+  'please|thanks|thank|again|anymore|log|sign|open|use|enter|type|go|order|buy|book|pay|find|get|show|tell|check|search|send|save|fill|change|reset|set|try',
+  'user(?:name)?|e-?mail|login|account|website|site|page|field|pa?ss?w\\w*|pin|code',
+  'der|die|das|den|dem|ein|eine[rnm]?|und|oder|aber|für|von|zu[rm]?|mit|bei|auf|im|an|am|nicht|ich|mich|mein|du|wir|ist|sind|war|hat|bitte|danke|dann|melde|öffne',
+].join('|');
+const PHRASE = new RegExp(
+  `^\\p{L}[\\p{L}'’-]{1,19}(?: (?!(?:${GOES_ON})(?![\\p{L}\\d]))[\\p{L}\\d'’-]{1,20}){1,11}(?=[.,;!?)]|\\s*$|\\s*\\n| (?:${GOES_ON})(?![\\p{L}\\d]))`,
+  'iu',
+);
+
+/** The password of several words with which the text begins: "correct horse battery staple". Else nothing. */
+export function phraseIn(text: string): string {
+  const phrase = PHRASE.exec(text)?.[0] ?? '';
+  const words = phrase.split(' ');
+  const remarks = words.filter(isRemark).length;
+  return looksSecret(words[0] ?? '') || isCode(words[0] ?? '') || remarks > Number(words.length > 3)
+    ? ''
+    : phrase;
 }
 
 /** Keys are long, and have letters and digits. */

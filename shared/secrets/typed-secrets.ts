@@ -1,5 +1,5 @@
 // What counts as a secret in a text, in English and German. Whoever stores, logs or exports a text asks here.
-import { isCode, isRemark, looksLikeKey, looksSecret } from './secret-words.ts';
+import { isCode, isRemark, looksLikeKey, looksSecret, phraseIn } from './secret-words.ts';
 
 export const MASK = '[redacted]';
 
@@ -7,36 +7,48 @@ export const MASK = '[redacted]';
  * Masks passwords, codes, keys, tokens, card and account numbers. Masking twice changes nothing more. The task itself
  * works with them unmasked: the person typed them for it to use.
  */
-export function maskTypedSecrets(text: string): string {
-  const masked = SHAPES.reduce((left, shape) => left.replace(shape, `$1${MASK}`), text)
-    .replace(CARD_NUMBER, (whole, number, _blank, _otherBlank, at, all) =>
-      hasCheckDigit(number) && !isNumbered(number, all.slice(Math.max(0, at - 30), at)) ? MASK : whole,
-    )
-    .replace(IBAN, (number) => (isAccountNumber(number) ? MASK : number))
-    .replace(BEHIND_ADDRESS, (whole, address, word) => (looksSecret(word) ? `${address}${MASK}` : whole))
-    .replace(TOLD_FIRST, (word) => (looksSecret(word) ? MASK : word));
-  return maskNamed(masked).replace(CODE_BESIDE, `$1${MASK}`);
-}
+export const maskTypedSecrets = (text: string): string => takeSecrets(text, () => {});
 
 /** The secrets themselves, as they stand in the text. */
 export function secretsIn(text: string): string[] {
-  const [before = '', ...behind] = maskTypedSecrets(text).split(MASK);
-  let from = before.length;
-  const secrets = behind.map((after, place) => {
-    const isLast = place === behind.length - 1;
-    const to = isLast ? text.length - after.length : text.indexOf(after, from + 1);
-    const secret = text.slice(from, to);
-    from = to + after.length;
-    return secret;
-  });
+  const secrets: string[] = [];
+  takeSecrets(text, (secret) => secrets.push(secret));
   return secrets.filter((secret) => !secret.includes(MASK));
 }
+
+function takeSecrets(text: string, found: (secret: string) => void): string {
+  const mask = (secret: string) => {
+    found(secret);
+    return MASK;
+  };
+  const masked = SHAPES.reduce(
+    (left, shape) => left.replace(shape, (whole, lead) => lead + mask(whole.slice(lead.length))),
+    text,
+  )
+    .replace(CARD_NUMBER, (whole, number, _blank, _otherBlank, at, all) =>
+      hasCheckDigit(number) && !isNumbered(number, all.slice(Math.max(0, at - 30), at)) ? mask(whole) : whole,
+    )
+    .replace(IBAN, (number) => (isAccountNumber(number) ? mask(number) : number))
+    .replace(BEHIND_ADDRESS, (whole, address, word) => (looksSecret(word) ? address + mask(word) : whole))
+    .replace(TOLD_FIRST, (word) => (looksSecret(word) || /^\d{3}$/.test(word) ? mask(word) : word));
+  return maskNamed(masked, mask).replace(CODE_BESIDE, (_whole, lead, code) => lead + mask(code));
+}
+
+/** "Password", also as people in a hurry write it: "pasword", "passwrod", "pass word". */
+const PASSWORD = `pa?s+a?s*(?:w[or]{0,3}|o[wr]{1,3})[dt]|pass[ -]word|ken+w[or]{1,3}t|passcode`;
+/** What a code may open. */
+const LOCKS = 'door|gate|alarm|garage|safe|lock|building';
+/** Not one that has a name of its own, such as "country code". */
+const CODE = String.raw`(?<![a-z] )\bcode|(?<=\b(?:the|my|our|der|den|mein) )code`;
+const FOR_LOCK = `(?:for|to|of|für|zu[rm]?) (?:(?:the|my|our|die|das|den|meine?|unsere?) )?(?:[a-z]{2,10} )?(?:${LOCKS}|phone|(?:haus)?tür|tor|alarmanlage|tresor|handy)(?![a-z])`;
+const OPENING = `verifi?cati?on|security|access|entry|unlock|log-?in|sign-?in|sms|2fa|one[ -]?time|${LOCKS}`;
+const OPENING_IN_GERMAN = 'sicherheits|bestätigungs|zugangs|entsperr|alarm|tür|einmal|prüf|sms-?';
 
 /** "… is my password", "… als Passwort", "… in the password field" */
 const AS_PASSWORD = [
   '[ \\t](?:(?:is|as|ist|als)[ \\t](?:(?:my|your|the|our|a|new|mein|ihr|dein|das|unser|neues)[ \\t]){0,2}',
-  '(?:password|passwort|kennwort|passcode|pw|pin|(?:verification|security|login|sms)[ -]code|(?:bestätigungs|sicherheits)code)',
-  '|(?:in|into|im|ins)[ \\t](?:(?:the|das)[ \\t])?(?:password|pin|passwort|kennwort)[ -]?(?:field|box|feld))\\b',
+  `(?:${PASSWORD}|pw|pin|tan|otp|cvv2?|cvc2?|(?:${OPENING})[ -]code|(?:${OPENING_IN_GERMAN})code)`,
+  `|(?:in|into|im|ins)[ \\t](?:(?:the|das)[ \\t])?(?:${PASSWORD}|pin)[ -]?(?:field|box|feld))\\b`,
 ].join('');
 
 /** Secrets that show what they are: what leads up to one, then the secret. None looks far ahead: whole pages pass here. */
@@ -50,6 +62,7 @@ const SHAPES: readonly RegExp[] = [
   /(\b(?:aws_)?secret[ _]access[ _]key(?: is|["']? ?[:=])? ?["']?)[\w+/]{30,}/gi,
   /(\bcurl\b[^\n]{0,300}?[ \t](?:-u|--user)[ =]?["']?[^\s:"']{1,100}:)[^\s"'[$]+/g,
   new RegExp(`(["“„])[^"“”„\\n]{1,64}(?=["”“]${AS_PASSWORD})`, 'gi'),
+  new RegExp(`((?:${CODE})(?: is| ist|:)? )\\d{3,8}(?= ${FOR_LOCK})`, 'gi'),
   /(\b(?:mysql\w{0,8}\b[^\n]{0,200}? -p|sshpass -p ?))[^\s$[]+/g,
   // Tokens in the forms that their makers publish.
   /()\b(?:AKIA|ASIA)[A-Z\d]{16}\b/g,
@@ -79,27 +92,28 @@ const BEHIND_ADDRESS =
   /(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}(?: ?[/|:,;] |:))([^\s"',;/]{3,63}[^\s"',;/.)])/g;
 
 /** "hunter2 is my password", "mit hunter2 als Passwort" */
-const TOLD_FIRST = new RegExp(`(?<![^\\s"'„“(])[^\\s"'“”„([]{4,64}(?=["'“”]?${AS_PASSWORD})`, 'gi');
+const TOLD_FIRST = new RegExp(`(?<![^\\s"'„“(])[^\\s"'“”„([]{3,64}(?=["'“”]?${AS_PASSWORD})`, 'gi');
 
 /** "My password is …, the code 593017": alone, a code may as well be for a discount. */
 const CODE_BESIDE =
-  /(\[redacted\][,;]? (?:(?:and|und) )?(?:(?:the|my|der|mein) )?code(?: is| ist|:)? )\d{4,8}(?![\w%€$]|[.,:-]\d)/gi;
+  /(\[redacted\][,;]? (?:(?:and|und) )?(?:(?:the|my|der|mein) )?code(?: is| ist|:)? )(\d{4,8})(?![\w%€$]|[.,:-]\d)/gi;
 
 /** Words by which people call their secrets. What may follow differs from kind to kind. */
 const NAMES = {
-  phrase: '(?:seed|recovery|backup|wiederherstellungs)[ -]?(?:phrase|words|wörter)|passphrase',
-  password: String.raw`pass(?:word|code|wort)(?!s)|kennwort|passwd|pswd?|(?:secret|security) answer|answer to (?:the|my) security question|(?<![a-z\d._?&-])pwd?(?![a-z\d])`,
+  phrase: '(?:seed|recovery|backup|wiederherstellungs)[ -]?(?:phrase|words|wörter)|pass?[ -]?phrase',
+  password: String.raw`(?:${PASSWORD})(?!s)|passwd|pswd?|(?:secret|security) answer|answer to (?:the|my) security question|(?<![a-z\d._?&-])pwd?(?![a-z\d])`,
   /** Also a verb, and a card for the train. */
   pass: String.raw`(?<![a-z\d._-])pass(?![a-z\d])`,
   key: [
-    '(?:api|access|secret|private|client|auth|refresh|bot|licen[sc]e|wi-?fi|wlan|zugriffs?|zugangs|lizenz)[ _-]?(?:key|token|secret|schlüssel)',
+    '(?:api|acc?ess?|secret|private|client|auth|refresh|bot|licen[sc]e|wi-?fi|wlan|zugriffs?|zugangs|lizenz)[ _-]?(?:key|kye|token|secret|schlüssel)',
     '(?:recovery|backup|wiederherstellungs)[ -]?codes?',
     '(?<![a-z])(?:token|secret)(?![a-z])',
   ].join('|'),
   digits: [
     String.raw`(?<![a-zäöü\d])(?:(?:sim|ec|giro|karten|card)-?)?(?:pin|puk|tan|otp|cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
-    String.raw`\b(?:security|verification|confirmation|one[ -]?time|log-?in|sign-?in|sms|2fa|authentication|access|door|gate|alarm|unlock)[ -]?code`,
-    '(?:sicherheits|bestätigungs|zugangs|entsperr|alarm|tür|einmal|prüf|sms-?)(?:code|ziffer|nummer)|geheimzahl',
+    String.raw`\b(?:${OPENING}|confirmation|authentication)[ -]?code`,
+    `(?:${OPENING_IN_GERMAN})(?:code|ziffer|nummer)|geheimzahl`,
+    `(?:${CODE}) ${FOR_LOCK}`,
     String.raw`(?<![a-z])ssn(?![a-z])|social security (?:number|no\.?)`,
     String.raw`konto-?(?:nummer|nr\.?)|\b(?:account|routing)[ -]?(?:number|no\.?)`,
   ].join('|'),
@@ -124,7 +138,7 @@ export const SECRET_NAMES = [
 /** How far around its name a secret may stand. */
 const REACH = { before: 60, after: 400 };
 
-function maskNamed(text: string): string {
+function maskNamed(text: string, mask: (secret: string) => string): string {
   let masked = '';
   let done = 0;
   for (const { 0: name, index, groups } of text.matchAll(NAMED)) {
@@ -133,7 +147,7 @@ function maskNamed(text: string): string {
     const kind = Object.keys(NAMES).find((one) => groups?.[one]) as Kind;
     const before = text.slice(Math.max(0, index - REACH.before), index);
     for (const [start, end] of secretsAfter(kind, name, text.slice(from, from + REACH.after), before)) {
-      masked += text.slice(done, from + start) + MASK;
+      masked += text.slice(done, from + start) + mask(text.slice(from + start, from + end));
       done = from + end;
     }
   }
@@ -164,8 +178,10 @@ function secretsAfter(kind: Kind, name: string, rest: string, before: string): S
       );
     }
     case 'phrase': {
-      const phrase = lastGroup(PHRASE, rest);
-      return phrase.length > 0 ? phrase : toldPassword('password', name, rest, before);
+      // Words that restore a wallet are often told as a list.
+      const isList = !/^pass/i.test(name);
+      const told = isList ? [] : toldPassword('password', name, rest, before);
+      return told.length > 0 ? told : lastGroup(PHRASE, isList ? rest : (/^[^,;]*/.exec(rest)?.[0] ?? ''));
     }
     default:
       return toldPassword(kind, name, rest, before);
@@ -230,7 +246,15 @@ function toldPassword(kind: 'password' | 'pass' | 'key', name: string, rest: str
   const word = /^[^\s"`„“”«»]{1,200}/.exec(rest.slice(start))?.[0] ?? '';
   const value = word.replace(/[.,;)\]}'’]+$/, '');
   if (!value || word.startsWith(MASK)) return [];
-  const end = start + value.length;
+  const phrase =
+    kind === 'password' &&
+    cell === undefined &&
+    !sign?.includes('\n') &&
+    (loose === undefined ||
+      /(?:\bbe|to|from|auf|von|zu|[–—→>-]) $/i.test(loose) ||
+      SIGNS_IN_WITH.test(before)) &&
+    phraseIn(rest.slice(start));
+  const end = start + (phrase || value).length;
   /** `userPassword: Type` */
   const isName = /[a-z]$/.test(before) && /^[A-Z]/.test(name);
 
@@ -247,10 +271,16 @@ function toldPassword(kind: 'password' | 'pass' | 'key', name: string, rest: str
     }
     return isPlainlyTold(value, before, after);
   }
-  if (!isPassword()) return [];
+  if (!phrase && !isPassword()) return [];
   // "Change my password from this to that."
   const next = /\b(?:from|von)[ \t]+$/i.test(loose ?? '') ? lastGroup(NEW_PASSWORD, rest.slice(end)) : [];
-  return [[start, end], ...next.map(([from, to]): Span => [end + from, end + to])];
+  return [
+    [start, end],
+    ...next.map(([from, to]): Span => {
+      const { length } = phraseIn(rest.slice(end + from));
+      return [end + from, length ? end + from + length : end + to];
+    }),
+  ];
 }
 
 const isWord = (value: string) => /^[\p{L}-]+[!?]*$/u.test(value);
@@ -270,6 +300,8 @@ function quotedAt(rest: string, at: number): Span | null {
 }
 
 const SIGNS_IN = /\b(?:user(?:name)?|log-?in|log in|sign in|account|benutzer(?:name)?|e-?mail)\b/i;
+const SIGNS_IN_WITH =
+  /(?:\b(?:with|using|use|mit)(?: the| my| dem| meinem)?|\b(?:and|und) (?:my|mein)|\b(?:as|user|username|login|als|benutzer(?:name)?):? (?:is |ist )?[^\s,]{1,40},?(?: (?:and|und|with|mit))?(?: the| my| dem)?) $/i;
 const NEW_PASSWORD = /^["']?[ \t]+(?:to|in|auf|zu)[ \t]+["']?([^\s"']{1,200}[^\s"'.,;])/i;
 
 /** "with password swordfish", "username ada, password swordfish": letters alone, but it can hardly mean anything else. */
@@ -277,9 +309,7 @@ function isPlainlyTold(word: string, before: string, after: string): boolean {
   return (
     /^[a-zäöüß]{5,}$/i.test(word) &&
     !isRemark(word) &&
-    /(?:\b(?:with|using|mit)(?: the| my| dem| meinem)?|\b(?:as|user|username|login|als|benutzer(?:name)?):? [^\s,]{1,40},?(?: (?:and|und|with|mit))?(?: the| my| dem)?) $/i.test(
-      before,
-    ) &&
+    SIGNS_IN_WITH.test(before) &&
     /^(?:[.,;!)]|\s*$|\s+(?:and|und|at|on|to|for|an|ein|bei|auf|für|please|bitte)\b)/i.test(after)
   );
 }

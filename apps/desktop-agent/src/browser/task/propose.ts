@@ -82,6 +82,7 @@ export async function validateAction(run: BrowserRun, step: Step): Promise<Valid
   let stage: ValidationStage = 'arguments';
   try {
     const args: unknown = JSON.parse(proposal.arguments);
+    if (TYPING.includes(tool) && /\[redacted\b/.test(proposal.arguments)) throw new StepRefusal(NOT_KEPT);
     if (tool === 'browser_canvas_input') return withCanvasEntries(run, step, args);
     if (tool === 'browser_set_fields') {
       validateBrowserFormPlan(args);
@@ -106,6 +107,9 @@ export async function validateAction(run: BrowserRun, step: Step): Promise<Valid
     return { stage, fault: error instanceof StepRefusal ? error.message : '' };
   }
 }
+
+const TYPING = ['browser_type', 'browser_fill_form', 'browser_set_fields'];
+const NOT_KEPT = '[redacted] stands for a secret that is no longer known. Ask the person for it.';
 
 /** Its words are ours, and help the planner to do better. */
 class StepRefusal extends Error {}

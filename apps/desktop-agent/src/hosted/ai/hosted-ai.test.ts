@@ -176,13 +176,29 @@ test.each([
     'browserMCPDecision',
     { kind: 'step', context: { taskContext: { latestUserMessage: 'My PIN is 4711.' } } },
   ],
+  [
+    'browserMCPDecision',
+    {
+      kind: 'review',
+      context: {
+        taskContext: { conversation: [{ role: 'user', text: 'My PIN is 4711.' }] },
+        proposal: { arguments: JSON.stringify({ target: 'e5', text: '4711' }) },
+        snapshot: '- textbox "Gate" [ref=e5]: "4711"\n- text: Gate 4711 EUR',
+      },
+    },
+  ],
+  [
+    'interpretJobSearchTurnWithAI',
+    { message: 'Go on', conversation: [{ role: 'user', text: 'My PIN is 4711.' }] },
+  ],
+  ['answerAskPageWithAI', { message: 'What is this?', pageEvidence: { text: 'PIN: 4711' } }],
   ['selectProviderToolWithAI', { context: { userRequest: 'My PIN is 4711.' }, tools: [] }],
   ['rewriteWritingWithAI', { action: 'clarity', text: 'My PIN is 4711.' }],
 ] as const)('a short secret is hidden from %s where it is called one', async (operation, facts) => {
   const { ai, service, asked } = await openTestAI();
   service.reply(operation, { result: { text: 'Take hidden-secret-1.' } });
   expect(await ai.requestAIOperation(operation, facts)).toEqual({ text: 'Take 4711.' });
-  expect(JSON.stringify(asked(operation))).not.toContain('PIN is 4711');
+  expect(JSON.stringify(asked(operation))).not.toMatch(/PIN(?: is|:) 4711|"4711/);
 });
 
 test('addresses that differ only in what a model may not know stay apart', async () => {

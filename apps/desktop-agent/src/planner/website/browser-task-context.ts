@@ -1,9 +1,8 @@
-import { isOneOf, listOf, membersOf } from '#shared/checks.ts';
+import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { compactBrowserTaskContext } from '#shared/policy/context/compact-history.ts';
 import type { BrowserTaskContext } from '../../browser/types.ts';
 import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
-import { redactSensitiveText } from '../../turns/redaction/sensitive-text.ts';
 
 const RELATIONSHIPS = ['continue_pending', 'related_request', 'new_task'] as const;
 
@@ -16,11 +15,11 @@ export function browserTaskContext(
 ): BrowserTaskContext {
   const said = listOf(messages)
     .map(membersOf)
-    .map(({ role, text, content }) => ({ role, text: redactSensitiveText(text ?? content) }));
+    .map(({ role, text, content }) => ({ role, text: textOf(text ?? content) }));
   return compactBrowserTaskContext(
     {
       relationship: isOneOf(relationship, RELATIONSHIPS) ? relationship : null,
-      latestUserMessage: redactSensitiveText(latestMessage),
+      latestUserMessage: latestMessage,
       conversation: said,
     },
     requireFeatureContext(policy, 'browserTask'),

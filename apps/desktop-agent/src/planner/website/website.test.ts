@@ -128,15 +128,19 @@ test('a task that the browser could not finish keeps its destination, unless it 
   );
 });
 
-test('whoever works in the browser hears what was said last, without its secrets', () => {
+test('whoever works in the browser hears what was said last', () => {
   const policy = openTestPolicy();
-  const token = `ghp_${'a'.repeat(36)}`;
   const messages = [
-    { role: 'user', content: `Use ${token}` },
+    { role: 'user', content: 'Use the key' },
     { role: 'system', text: 'Hidden' },
     { role: 'assistant', text: 'Done' },
   ];
-  const context = browserTaskContext(policy, `And ${token}`, messages, 'something');
-  expect(context).toMatchObject({ relationship: null, conversation: [{ role: 'user' }, { text: 'Done' }] });
-  expect(JSON.stringify(context)).not.toContain(token);
+  expect(browserTaskContext(policy, 'And now', messages, 'something')).toEqual({
+    relationship: null,
+    latestUserMessage: 'And now',
+    conversation: [
+      { role: 'user', text: 'Use the key' },
+      { role: 'assistant', text: 'Done' },
+    ],
+  });
 });

@@ -4,6 +4,7 @@ import {
   WORKFLOW_API_SCHEMA_VERSION,
 } from '#shared/catalog/workflow-api.ts';
 import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { hideSecrets } from '#shared/secrets/hide-secrets.ts';
 import type { PersonalAgentRevision } from '#shared/skills/contract.ts';
 import { SKILL_PACKAGE_SCHEMA_VERSION } from '#shared/skills/package-values.ts';
 import { DESKTOP_CAPABILITIES } from '#shared/tasks/desktop-capabilities.ts';
@@ -34,6 +35,11 @@ export function createAutomationClient({ env, hostedSession, runtimeVersion }: A
   const isEnabled = () => hasServiceAccess(env);
   const listAt = async (path: string, name: string) =>
     isEnabled() ? listOf((await request('GET', path))[name]) : null;
+  /** For what a model thinks about. */
+  async function ask(path: string, body: JsonRecord, timeoutMs: number): Promise<JsonRecord> {
+    const { question, restore } = hideSecrets(body);
+    return membersOf(restore(await request('POST', path, { body: question, timeoutMs })));
+  }
   const described = ({ id, revision, checksum, profile }: AgentConfiguration) => ({
     localAgentId: id,
     ...{ revision, checksum, profile },
@@ -58,10 +64,7 @@ export function createAutomationClient({ env, hostedSession, runtimeVersion }: A
         supportedActions: REMOTE_BROWSER_PLAN_ACTIONS,
         capabilities: DESKTOP_CAPABILITIES,
       };
-      return backendTaskPlan(
-        await request('POST', '/automation/v1/plan', { body, timeoutMs: 90_000 }),
-        activeUrl,
-      );
+      return backendTaskPlan(await ask('/automation/v1/plan', body, 90_000), activeUrl);
     },
 
     /** Has the service read a page by one of its own definitions. */
@@ -76,7 +79,7 @@ export function createAutomationClient({ env, hostedSession, runtimeVersion }: A
         pageContent: textOf(input.pageContent || input.pageText),
         ...(screenshotBase64 && { screenshotBase64, mimeType: input.mimeType || 'image/jpeg' }),
       };
-      const reply = await request('POST', '/automation/v1/extractions/execute', { body, timeoutMs });
+      const reply = await ask('/automation/v1/extractions/execute', body, timeoutMs);
       const { data, model = null } = reply;
       if (reply.definitionId !== definitionId || !(isRecord(data) || Array.isArray(data))) {
         throw new Error('Workflow API returned an invalid extraction result');

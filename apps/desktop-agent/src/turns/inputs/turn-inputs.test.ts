@@ -11,7 +11,7 @@ import { parseTurnRequest } from './turn-request.ts';
 
 const SECRET = 'sk-abcdefghijkl0123456789';
 
-test('the core learns what the user meant, without the secrets in it', async () => {
+test('the core learns what the user meant', async () => {
   const { ask, core } = await openTestTurn();
   await ask({
     message: ` My API key is ${SECRET}, use https://api.test/v1 `,
@@ -22,16 +22,27 @@ test('the core learns what the user meant, without the secrets in it', async () 
     preferredMusicService: 'cassette',
     responseMode: 'voice',
   });
-  const told = core.mock.lastCall?.[1];
-  expect(told).toMatchObject({
-    conversationMessages: [{ role: 'user', text: 'API key [redacted]' }],
+  expect(core.mock.lastCall?.[1]).toMatchObject({
+    message: `My API key is ${SECRET}, use https://api.test/v1`,
+    conversationMessages: [{ role: 'user', text: `API key ${SECRET}` }],
     connectionSelection: { connectionId: 'one', hosting: null, status: null },
     nativeWorkspace: null,
     preferredMusicService: null,
     responseMode: 'voice',
     inlineExecutionContext: { apiUrl: 'https://api.test/v1', credential: { value: SECRET } },
   });
-  expect(told?.message).not.toContain(SECRET);
+});
+
+test('a message that comes back without its secret is still known as it was typed', async () => {
+  const { ask, core } = await openTestTurn();
+  const [typed, shown] = [SECRET, '[redacted]'].map((key) => `Enter the API key ${key} as shop key`);
+  await ask({ message: typed });
+  await ask({ message: shown });
+  expect(core.mock.lastCall?.[1]).toMatchObject({ message: typed });
+  await ask({ message: 'And here', messages: [{ role: 'user', text: shown }] });
+  expect(core.mock.lastCall?.[1]).toMatchObject({
+    conversationMessages: [{ text: typed }, { text: 'Done.' }],
+  });
 });
 
 test('a Jira credential typed for a waiting task lets that task begin anew', async () => {

@@ -18,7 +18,8 @@ import type { TrustedLaunchContext } from '../core/types.ts';
 import { joinConversations } from '../history/join-messages.ts';
 import { extractInlineExecutionContext, type InlineExecutionContext } from '../redaction/inline-secrets.ts';
 import { extractInlineJiraCredential, type InlineJiraCredential } from '../redaction/jira-credential.ts';
-import { redactKeptText, redactMessage, redactTaskText } from '../redaction/message.ts';
+import { redactKeptText, redactTaskText } from '../redaction/message.ts';
+import { asTyped, withTyped } from '../redaction/typed-messages.ts';
 import type { Turn } from '../run/turn.ts';
 import { commitThread } from '../thread/commit-thread.ts';
 import type { ThreadState } from '../thread/thread-state.ts';
@@ -28,7 +29,7 @@ import { normalizedScreenContext } from './screen-context.ts';
 import { type TaskIdentity, taskIdentity } from './task-identity.ts';
 import type { TurnRequest } from './turn-request.ts';
 
-/** The request as the executors work with it: checked, without secrets, and with what the thread knows. */
+/** The request as the executors work with it: checked, and with what the thread knows. */
 export interface TurnInputs extends ActivePage, TaskIdentity {
   readonly message: string;
   /** As the conversation shows it. */
@@ -75,15 +76,18 @@ export async function readTurnInputs(
     throw error;
   });
   if (personalAgent === 'gone') return { refusal: agentGone() };
+  const known = await clock.time('Thread state', turn.thread.snapshot);
   const conversationMessages = withDecidedProposals(
     sanitizeConversationMessages(
       await saidBefore(turn, services),
       () => requireFeatureContext(productPolicy, 'conversation'),
-      redactMessage,
+      (text) => asTyped(text, known.typedMessages),
     ),
     await proposals.standings(turn.threadId),
   );
-  const known = await clock.time('Thread state', turn.thread.snapshot);
+  const message = asTyped(request.message, known.typedMessages);
+  const typedMessages = withTyped(message, known.typedMessages);
+  if (typedMessages) await turn.thread.commit({ typedMessages });
   if (chatAttachments.length > 0) await keepAttachments(turn, chatAttachments, services);
   if (known.pendingTask?.action === INCOMPLETE_TASK) {
     await commitThread(turn.thread, { pendingTask: null }, turn, services);
@@ -91,7 +95,7 @@ export async function readTurnInputs(
   }
 
   const page = readActivePage(request);
-  const task = readTask(turn, known.pendingTask, page.activeBrowserUrl);
+  const task = readTask(turn, message, known.pendingTask, page.activeBrowserUrl);
   const { pendingTask } = task;
   return {
     inputs: {
@@ -144,12 +148,19 @@ async function keepAttachments(
   );
 }
 
-/** What is to be done. A credential typed in answer to a waiting task lets that task begin anew. */
-function readTask(turn: Turn, pendingTask: PendingTask | null, activeBrowserUrl: string | null) {
-  const { message } = turn.request;
+/**
+ * What is to be done, as it was typed: a key may belong into a form. A credential typed in answer to a waiting task lets
+ * that task begin anew.
+ */
+function readTask(
+  turn: Turn,
+  message: string,
+  pendingTask: PendingTask | null,
+  activeBrowserUrl: string | null,
+) {
   const inlineJiraCredential = extractInlineJiraCredential({ message, activeBrowserUrl });
   const task = {
-    message: redactMessage(message),
+    message,
     pendingTask,
     inlineJiraCredential,
     inlineExecutionContext: extractInlineExecutionContext(message),

@@ -4,14 +4,9 @@ import { isAuthorizationAddress } from './authorization-address.ts';
 import { redactInlineExecutionSecrets } from './inline-secrets.ts';
 import { redactSensitiveText } from './sensitive-text.ts';
 
-/** A text of the conversation as it may be planned with. */
-export function redactMessage(value: unknown): string {
-  return redactSensitiveText(redactInlineExecutionSecrets(value));
-}
-
 /** A text of the conversation as it may be logged and kept. */
 export function redactKeptText(value: unknown): string {
-  return maskTypedSecrets(redactMessage(value));
+  return maskTypedSecrets(redactSensitiveText(redactInlineExecutionSecrets(value)));
 }
 
 /** Any text or address of a task as it may be logged and kept; undefined for a sign-in under way. */

@@ -82,6 +82,7 @@ test.each([
     attachments: [],
     pendingTask: expected,
     evidenceCache: { title: 'Old' },
+    typedMessages: {},
   });
   const withEvidence = openStore({
     loadHistory: historyWith(result),

@@ -1,6 +1,6 @@
 import type { AIOperation, AIOperationFacts } from '#shared/ai/operations.ts';
 import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
-import { hideTypedSecrets } from '#shared/secrets/hide-typed-secrets.ts';
+import { hideSecrets } from '#shared/secrets/hide-secrets.ts';
 import { hideAddressSecrets } from '#shared/secrets/secret-parameters.ts';
 import { withoutHandoffCredentialDeep } from '#shared/web/handoff-fragment.ts';
 import { reportAIProgress } from '../../../execution/ai-progress.ts';
@@ -41,16 +41,18 @@ export function createOperationCall(tools: OperationCallTools): RequestAIOperati
     const addresses = hideAddressSecrets(
       withoutHandoffCredentialDeep(compactFacts(operation, given, productPolicy)),
     );
-    const { facts, restore: restoreTyped } = hideTypedSecrets(addresses.facts);
-    const restore = (answer: unknown) => addresses.restore(restoreTyped(answer));
+    const hidden = hideSecrets({
+      facts: addresses.facts,
+      personalAgentProfile: currentPersonalAgentProfile(),
+    });
+    const restore = (answer: unknown) => addresses.restore(hidden.restore(answer));
     const broker = options?.broker ?? getAIClient();
     if (!broker) throw new Error('AI broker is not configured.');
     const guard = hostedSession.brokerSessionGuard();
     const identityHeaders = await hostedSession.getLocalIdentityHeaders();
     guard();
 
-    const personalAgentProfile = currentPersonalAgentProfile();
-    const body = JSON.stringify({ schemaVersion: 1, facts, ...currentAgentIdentity(), personalAgentProfile });
+    const body = JSON.stringify({ schemaVersion: 1, ...hidden.question, ...currentAgentIdentity() });
     const key = digest([identityHeaders, broker, billingHeaders(), operation, body]);
     return restore(await reuseAITaskRequest(operation, key, ask, guard));
 
