@@ -1,18 +1,19 @@
 // No model is told a secret, whoever typed or shows it: a password, a key, a code. It works with stand-ins.
 import { isRecord, textOf } from '../checks.ts';
 import { parseJson } from '../parse-json.ts';
-import { secretsIn } from './typed-secrets.ts';
+import { MASK, SECRET_NAMES, secretsIn } from './typed-secrets.ts';
 
-/** A shorter one may elsewhere as well be a year or a price, which the model needs. */
-const SHORTEST_EVERYWHERE = 6;
+/** Elsewhere a year, a small number or a short word hardly means the secret. */
+const isTelling = (secret: string) =>
+  secret.length >= 6 || (/^(?=.*\d).{4,}$/.test(secret) && !/^(?:19|20)\d\d$/.test(secret));
 const STAND_IN = /\bhidden-secret-(\d+)\b/g;
 /** Pictures travel as text too, and have no words. */
 const PICTURE = /^(?:data:image\/[^,]{0,40},)?[\w+/=]{1000}/;
 
 /**
  * A question in which stand-ins are in place of all secrets. Each is looked for in every text, and hidden wherever else
- * it stands too. A short one, such as a PIN, is hidden only where the text calls it a secret or it stands alone, as in a
- * field. `restore` puts them back into what is answered, so that a step types what was meant.
+ * it stands too. One that may as well be a year or a word is hidden only where the text calls it a secret or it stands
+ * alone, as in a field. `restore` puts them back into what is answered, so that a step types what was meant.
  */
 export function hideSecrets<Question>(question: Question) {
   const found = new Set<string>();
@@ -21,15 +22,14 @@ export function hideSecrets<Question>(question: Question) {
     for (const secret of secretsIn(name ? `${name}: ${text}` : text)) found.add(secret);
     return text;
   });
-  const secrets = [...found].toSorted((one, other) => other.length - one.length);
+  const secrets = [...found];
   if (secrets.length === 0) return { question, restore: (answer: unknown) => answer };
 
-  const spelled = secrets.map(RegExp.escape).join('|');
-  const anywhere = new RegExp(`(?<!\\w)(?:${spelled})(?!\\w)`, 'g');
+  const anywhere = patternOf(secrets);
   const hide = (text: string, name = '') => {
     const named = text.search(anywhere) < 0 ? [] : secretsIn(`${name}: ${text}`);
     return text.replace(anywhere, (secret, at: number) =>
-      secret.length >= SHORTEST_EVERYWHERE || named.includes(secret) || isAlone(text, at, at + secret.length)
+      isTelling(secret) || named.includes(secret) || isAlone(text, at, at + secret.length)
         ? `hidden-secret-${secrets.indexOf(secret) + 1}`
         : secret,
     );
@@ -42,6 +42,34 @@ export function hideSecrets<Question>(question: Question) {
   };
 }
 
+/**
+ * Takes these secrets out of texts, for where they are kept. A plain word is taken for the secret only where it stands alone or
+ * a secret is spoken of: whoever has "kettle" as a password may order one, too.
+ */
+export function createSecretMask(secrets: readonly string[]): (text: string) => string {
+  if (secrets.length === 0) return (text) => text;
+  const anywhere = patternOf(secrets);
+  return (text) =>
+    text.replace(anywhere, (secret, at: number) => {
+      const isPlain = !isTelling(secret) || /^\p{L}+$/u.test(secret);
+      return !isPlain || isAlone(text, at, at + secret.length) || SPOKEN_OF.test(text) ? MASK : secret;
+    });
+}
+const SPOKEN_OF = new RegExp(SECRET_NAMES, 'i');
+
+function patternOf(secrets: readonly string[]): RegExp {
+  const longestFirst = secrets.toSorted((one, other) => other.length - one.length);
+  return new RegExp(`(?<!\\w)(?:${longestFirst.map(RegExp.escape).join('|')})(?!\\w)`, 'g');
+}
+
+/** Words between programs, which a page might call a password to break what they mean. */
+export const isTerm = (name: string, value: unknown) =>
+  /^(?:kind|status|state|action|capability|role|tool|op|effect|actionEffect|type|control|format|mode|responseMode|id|\w+Id|recipeKey|ref|target)$/.test(
+    name,
+  ) &&
+  typeof value === 'string' &&
+  /^[\w.-]+$/.test(value);
+
 /** The whole text, the words between quotes, or what a field holds in the text of a page: `- textbox "Gate" [ref=e5]: 4711`. */
 const isAlone = (text: string, start: number, end: number) =>
   (start === 0 || /(?:["'`]|\]: )$/.test(text.slice(Math.max(0, start - 3), start))) &&
@@ -52,6 +80,7 @@ function mapTexts(value: unknown, change: (text: string, name?: string) => strin
   if (isRecord(value)) {
     return Object.fromEntries(
       Object.entries(value).map(([member, its]) => {
+        if (isTerm(member, its)) return [member, its];
         const field = member === 'value' ? textOf(value.label ?? value.name) : '';
         return [member, mapTexts(its, change, field || member)];
       }),

@@ -1,4 +1,5 @@
 // What counts as a secret in a text, in English and German. Whoever stores, logs or exports a text asks here.
+import { BEFORE_A_SECRET, JIRA_CREDENTIAL } from '../text/before-a-secret.ts';
 import { isCode, isRemark, looksLikeKey, looksSecret, phraseIn } from './secret-words.ts';
 
 export const MASK = '[redacted]';
@@ -13,7 +14,10 @@ export const maskTypedSecrets = (text: string): string => takeSecrets(text, () =
 export function secretsIn(text: string): string[] {
   const secrets: string[] = [];
   takeSecrets(text, (secret) => secrets.push(secret));
-  return secrets.filter((secret) => !secret.includes(MASK));
+  // "Password: x" tells none.
+  return secrets.filter(
+    (secret) => /\S{3}/.test(secret) && /[\p{L}\d]/u.test(secret) && !secret.includes(MASK),
+  );
 }
 
 function takeSecrets(text: string, found: (secret: string) => void): string {
@@ -64,11 +68,19 @@ const SHAPES: readonly RegExp[] = [
   new RegExp(`(["“„])[^"“”„\\n]{1,64}(?=["”“]${AS_PASSWORD})`, 'gi'),
   new RegExp(`((?:${CODE})(?: is| ist|:)? )\\d{3,8}(?= ${FOR_LOCK})`, 'gi'),
   /(\b(?:mysql\w{0,8}\b[^\n]{0,200}? -p|sshpass -p ?))[^\s$[]+/g,
+  new RegExp(
+    String.raw`(\b(?:bearer|access|api)\s+(?:key|token)${BEFORE_A_SECRET})[\w.=+~-][\w.=+/~-]{10,}[\w=+/~-]`,
+    'gi',
+  ),
+  new RegExp(String.raw`(\bgithub\s+access\s+key${BEFORE_A_SECRET})[\w.=-]{11,}[\w=-]`, 'gi'),
+  new RegExp(JIRA_CREDENTIAL, 'gi'),
   // Tokens in the forms that their makers publish.
+  /()\bATATT3x[\w=-]{20,}\b/g,
+  /()\b(?:github_pat|gh[pousr])_\w{12,}\b/gi,
   /()\b(?:AKIA|ASIA)[A-Z\d]{16}\b/g,
   /()\beyJ[\w-]{8,}\.[\w-]{8,}(?:\.[\w-]*)?/g,
   /()(?<![\w-])sk-(?=[\w-]{0,200}\d)[\w-]{16,}/g,
-  /()\b(?:(?:[sr]k_(?:live|test)|whsec|npm|hf|shpat|dop_v1|github_pat|gh[pousr])_|(?:glpat|xox[a-z]|xapp)-|AIza|ya29\.|SG\.)(?=[\w.-]{0,200}\d)[\w.-]{10,}/g,
+  /()\b(?:(?:[sr]k_(?:live|test)|whsec|npm|hf|shpat|dop_v1)_|(?:glpat|xox[a-z]|xapp)-|AIza|ya29\.|SG\.)(?=[\w.-]{0,200}\d)[\w.-]{10,}/g,
   /()(?<![\w:])\d{8,10}:AA[\w-]{30,}/g,
 ];
 

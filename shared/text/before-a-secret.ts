@@ -20,3 +20,9 @@ export const LABELLED_SECRET = new RegExp(
   String.raw`\b((?:bearer|access|api)\s+(?:key|token))${BEFORE_A_SECRET}([\w.=+~-][\w.=+/~-]{10,}[\w=+/~-])`,
   'gi',
 );
+
+/** Everything up to the credential, then the credential. */
+export const JIRA_CREDENTIAL = new RegExp(
+  String.raw`((?:jira|atlassian)\s+(?:api\s+)?(?:key|token)${BEFORE_A_SECRET})([\w=-]{20,})`,
+  'gi',
+);

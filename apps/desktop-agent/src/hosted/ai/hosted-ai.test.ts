@@ -160,15 +160,17 @@ test('a model hears of no token in an address, and what it names is the page tha
 test('a model hears of no secret that the person typed, and a step types what was meant', async () => {
   const { ai, service, asked } = await openTestAI();
   const [password, key, code] = ['Blue\\Kite42', 'sk-proj-a1B2c3D4e5F6g7H8', '593017'];
-  const instruction = `My bank password is ${password}, the openai key ${key}, the code ${code}, my PIN is 4711. Put in 2026 as well.`;
+  const instruction = `My bank password is ${password}, the openai key ${key}, the code ${code}, my PIN is 1984. Put in 2026 as well.`;
   const step = (text: string) => ({ text, arguments: JSON.stringify({ text }) });
-  service.reply('planGoogleDocEdits', { result: [1, 2, 3].map((n) => step(`hidden-secret-${n}`)) });
-  const documentText = `Key: ${key}, due 2026, paid 4711`;
+  service.reply('planGoogleDocEdits', { result: [1, 2, 3, 4].map((n) => step(`hidden-secret-${n}`)) });
+  const documentText = `Key: ${key}, due 2026, from 1984`;
   const facts = { instruction, documentText, sourceMaterial: JSON.stringify({ text: password }) };
-  expect(await ai.requestAIOperation('planGoogleDocEdits', facts)).toEqual([key, password, code].map(step));
+  expect(await ai.requestAIOperation('planGoogleDocEdits', facts)).toEqual(
+    [key, password, '1984', code].map(step),
+  );
   const told = JSON.stringify(asked('planGoogleDocEdits'));
-  expect(told).toContain('Key: hidden-secret-1, due 2026, paid 4711');
-  expect(told).not.toMatch(/Kite42|sk-proj|593017|PIN is 4711/);
+  expect(told).toContain('Key: hidden-secret-1, due 2026, from 1984');
+  expect(told).not.toMatch(/Kite42|sk-proj|593017|PIN is 1984/);
 });
 
 test.each([
@@ -183,7 +185,7 @@ test.each([
       context: {
         taskContext: { conversation: [{ role: 'user', text: 'My PIN is 4711.' }] },
         proposal: { arguments: JSON.stringify({ target: 'e5', text: '4711' }) },
-        snapshot: '- textbox "Gate" [ref=e5]: "4711"\n- text: Gate 4711 EUR',
+        snapshot: '- textbox "Gate" [ref=e5]: "4711"\n- text: Typed 4711 there',
       },
     },
   ],
@@ -198,7 +200,7 @@ test.each([
   const { ai, service, asked } = await openTestAI();
   service.reply(operation, { result: { text: 'Take hidden-secret-1.' } });
   expect(await ai.requestAIOperation(operation, facts)).toEqual({ text: 'Take 4711.' });
-  expect(JSON.stringify(asked(operation))).not.toMatch(/PIN(?: is|:) 4711|"4711/);
+  expect(JSON.stringify(asked(operation))).not.toContain('4711');
 });
 
 test('addresses that differ only in what a model may not know stay apart', async () => {

@@ -18,7 +18,7 @@ import type { TrustedLaunchContext } from '../core/types.ts';
 import { joinConversations } from '../history/join-messages.ts';
 import { extractInlineExecutionContext, type InlineExecutionContext } from '../redaction/inline-secrets.ts';
 import { extractInlineJiraCredential, type InlineJiraCredential } from '../redaction/jira-credential.ts';
-import { redactKeptText, redactTaskText } from '../redaction/message.ts';
+import { noteTypedSecrets, redactKeptText, redactTaskText } from '../redaction/message.ts';
 import { asTyped, withTyped } from '../redaction/typed-messages.ts';
 import type { Turn } from '../run/turn.ts';
 import { commitThread } from '../thread/commit-thread.ts';
@@ -77,17 +77,18 @@ export async function readTurnInputs(
   });
   if (personalAgent === 'gone') return { refusal: agentGone() };
   const known = await clock.time('Thread state', turn.thread.snapshot);
+  const message = asTyped(request.message, known.typedMessages);
+  noteTypedSecrets(message);
+  const typedMessages = withTyped(message, known.typedMessages);
+  if (typedMessages !== known.typedMessages) await turn.thread.commit({ typedMessages });
   const conversationMessages = withDecidedProposals(
     sanitizeConversationMessages(
       await saidBefore(turn, services),
       () => requireFeatureContext(productPolicy, 'conversation'),
-      (text) => asTyped(text, known.typedMessages),
+      (text) => asTyped(text, typedMessages),
     ),
     await proposals.standings(turn.threadId),
   );
-  const message = asTyped(request.message, known.typedMessages);
-  const typedMessages = withTyped(message, known.typedMessages);
-  if (typedMessages) await turn.thread.commit({ typedMessages });
   if (chatAttachments.length > 0) await keepAttachments(turn, chatAttachments, services);
   if (known.pendingTask?.action === INCOMPLETE_TASK) {
     await commitThread(turn.thread, { pendingTask: null }, turn, services);

@@ -1,5 +1,5 @@
 import { isRecord, textOf } from '#shared/checks.ts';
-import { JIRA_CREDENTIAL } from './credential-patterns.ts';
+import { JIRA_CREDENTIAL } from '#shared/text/before-a-secret.ts';
 import { redactSensitiveText } from './sensitive-text.ts';
 
 /** A Jira credential typed into a message, to be used once. */

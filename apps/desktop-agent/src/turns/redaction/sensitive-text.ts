@@ -1,5 +1,6 @@
 import { textOf } from '#shared/checks.ts';
-import { ATLASSIAN_TOKEN, JIRA_CREDENTIAL, redactGithubCredentials } from './credential-patterns.ts';
+import { JIRA_CREDENTIAL } from '#shared/text/before-a-secret.ts';
+import { ATLASSIAN_TOKEN, redactGithubCredentials } from './credential-patterns.ts';
 
 /** Masks the credentials of GitHub and Atlassian wherever a text holds one. */
 export function redactSensitiveText(value: unknown): string {

@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isTerm } from '#shared/secrets/hide-secrets.ts';
 import { isSecretMember } from '#shared/secrets/secret-members.ts';
-import { MASK } from '#shared/secrets/typed-secrets.ts';
+import { MASK, maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { recoveryForHistory } from '#shared/tasks/task-recovery.ts';
 import { isAuthorizationAddress } from './authorization-address.ts';
 import { redactTaskText } from './message.ts';
@@ -61,7 +62,10 @@ function withLastAnswer(messages: unknown[], text: string): unknown[] {
 function redactMembers(record: JsonRecord): JsonRecord {
   const kept = Object.entries(record)
     .filter(([name]) => !NEVER_STORED.has(name))
-    .map(([name, value]) => [name, isSecretMember(record, name) ? MASK : redact(value)]);
+    .map(([name, value]) => {
+      if (isTerm(name, value)) return [name, maskTypedSecrets(String(value))];
+      return [name, isSecretMember(record, name) ? MASK : redact(value)];
+    });
   return Object.fromEntries(kept.filter(([, value]) => value !== undefined));
 }
 

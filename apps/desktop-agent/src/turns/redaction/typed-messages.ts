@@ -16,9 +16,9 @@ export function asTyped(text: unknown, typed: TypedMessages): string {
   return (said.includes('[redacted') && typed[keptForm(said)]) || said;
 }
 
-/** With this message, or null when it has no secrets. */
-export function withTyped(message: string, typed: TypedMessages): TypedMessages | null {
+/** With this message, if it has secrets. */
+export function withTyped(message: string, typed: TypedMessages): TypedMessages {
+  if (redactKeptText(message) === message) return typed;
   const { [keptForm(message)]: _before, ...others } = typed;
-  if (redactKeptText(message) === message) return null;
   return Object.fromEntries([...Object.entries(others).slice(1 - MOST), [keptForm(message), message]]);
 }

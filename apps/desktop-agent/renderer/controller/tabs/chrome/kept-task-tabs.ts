@@ -1,8 +1,9 @@
 // Task tabs live in the window's page. This keeps a list of them, so that they stand in the strip again after it is gone.
+
 import * as v from 'valibot';
 import { GENERAL_SPACE_KEY } from '#shared/home/contract.ts';
+import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type { BrowserTabView } from '../../../contracts/tabs/chrome/tab-strip.ts';
-import { redactSensitiveTaskText } from '../../../page/utilities/redact-task-text.ts';
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -100,7 +101,7 @@ export function createKeptTaskTabs(
           const index = places.findIndex((tab) => tab.taskId === id);
           const place = index < 0 ? (before.get(id)?.place ?? places.length) : index;
           // It may be the task's own words.
-          const safeTitle = redactSensitiveTaskText(title).slice(0, LONGEST_TITLE);
+          const safeTitle = maskTypedSecrets(title).slice(0, LONGEST_TITLE);
           const isShownFirst = workspace.rememberedTab(spaceId ?? GENERAL_SPACE_KEY) === tabId;
           return { id, title: safeTitle, spaceId, minimized, place, isShownFirst };
         })
