@@ -3,37 +3,26 @@ import { isRecord, textOf } from '../checks.ts';
 import { parseJson } from '../parse-json.ts';
 import { MASK, SECRET_NAMES, secretsIn } from './typed-secrets.ts';
 
-/** Elsewhere a year, a small number or a short word hardly means the secret. */
-const isTelling = (secret: string) =>
-  secret.length >= 6 || (/^(?=.*\d).{4,}$/.test(secret) && !/^(?:19|20)\d\d$/.test(secret));
 const STAND_IN = /\bhidden-secret-(\d+)\b/g;
 /** Pictures travel as text too, and have no words. */
 const PICTURE = /^(?:data:image\/[^,]{0,40},)?[\w+/=]{1000}/;
 
 /**
- * A question in which stand-ins are in place of all secrets. Each is looked for in every text, and hidden wherever else
- * it stands too. One that may as well be a year or a word is hidden only where the text calls it a secret or it stands
- * alone, as in a field. `restore` puts them back into what is answered, so that a step types what was meant.
+ * A question in which stand-ins are in place of all secrets: those that one of its texts tells, and those that the person
+ * is known to have typed. `restore` puts them back into what is answered, so that a step types what was meant.
  */
-export function hideSecrets<Question>(question: Question) {
-  const found = new Set<string>();
+export function hideSecrets<Question>(question: Question, typed: readonly string[] = []) {
+  const told = new Set<string>();
   mapTexts(question, (text, name) => {
     // What a member is called tells of its text as the words before it do.
-    for (const secret of secretsIn(name ? `${name}: ${text}` : text)) found.add(secret);
+    for (const secret of secretsIn(`${name}: ${text}`)) told.add(secret);
     return text;
   });
-  const secrets = [...found];
-  if (secrets.length === 0) return { question, restore: (answer: unknown) => answer };
-
-  const anywhere = patternOf(secrets);
-  const hide = (text: string, name = '') => {
-    const named = text.search(anywhere) < 0 ? [] : secretsIn(`${name}: ${text}`);
-    return text.replace(anywhere, (secret, at: number) =>
-      isTelling(secret) || named.includes(secret) || isAlone(text, at, at + secret.length)
-        ? `hidden-secret-${secrets.indexOf(secret) + 1}`
-        : secret,
-    );
-  };
+  const secrets = [...new Set([...told, ...typed])];
+  // A word that the person gave as a password in this conversation is one wherever it stands.
+  const replace = createReplacer(secrets, (secret) => told.has(secret) && typed.includes(secret));
+  const hide = (text: string, name?: string) =>
+    replace(text, (secret) => `hidden-secret-${secrets.indexOf(secret) + 1}`, name);
   const show = (text: string) =>
     text.replace(STAND_IN, (standIn, number) => secrets[Number(number) - 1] ?? standIn);
   return {
@@ -42,25 +31,39 @@ export function hideSecrets<Question>(question: Question) {
   };
 }
 
-/**
- * Takes these secrets out of texts, for where they are kept. A plain word is taken for the secret only where it stands alone or
- * a secret is spoken of: whoever has "kettle" as a password may order one, too.
- */
+/** Takes these secrets out of texts, for where they are kept. */
 export function createSecretMask(secrets: readonly string[]): (text: string) => string {
-  if (secrets.length === 0) return (text) => text;
-  const anywhere = patternOf(secrets);
-  return (text) =>
-    text.replace(anywhere, (secret, at: number) => {
-      const isPlain = !isTelling(secret) || /^\p{L}+$/u.test(secret);
-      return !isPlain || isAlone(text, at, at + secret.length) || SPOKEN_OF.test(text) ? MASK : secret;
-    });
+  const replace = createReplacer(secrets);
+  return (text) => replace(text, () => MASK);
 }
-const SPOKEN_OF = new RegExp(SECRET_NAMES, 'i');
 
-function patternOf(secrets: readonly string[]): RegExp {
+type Replace = (text: string, standIn: (secret: string) => string, name?: string) => string;
+
+/**
+ * Replaces secrets wherever they stand. A plain word, a year or a small number is taken for the secret only where it stands
+ * alone or a secret is spoken of: whoever has "kettle" as a password may order one, too.
+ */
+function createReplacer(secrets: readonly string[], isSure = (_secret: string) => false): Replace {
+  if (secrets.length === 0) return (text) => text;
   const longestFirst = secrets.toSorted((one, other) => other.length - one.length);
-  return new RegExp(`(?<!\\w)(?:${longestFirst.map(RegExp.escape).join('|')})(?!\\w)`, 'g');
+  const anywhere = new RegExp(`(?<!\\w)(?:${longestFirst.map(RegExp.escape).join('|')})(?!\\w)`, 'g');
+  return (text, standIn, name = '') => {
+    if (text.search(anywhere) < 0) return text;
+    const told = secretsIn(`${name}: ${text}`);
+    return text.replace(anywhere, (secret, at: number) => {
+      const isMeant =
+        isUnlikeOthers(secret) ||
+        told.includes(secret) ||
+        isAlone(text, at, at + secret.length) ||
+        (secret.length >= 6 && (isSure(secret) || SPOKEN_OF.test(text)));
+      return isMeant ? standIn(secret) : secret;
+    });
+  };
 }
+
+const SPOKEN_OF = new RegExp(SECRET_NAMES, 'i');
+const isUnlikeOthers = (secret: string) =>
+  secret.length >= 4 && /[^\p{L}]/u.test(secret) && !/^(?:19|20)\d\d$/.test(secret);
 
 /** Words between programs, which a page might call a password to break what they mean. */
 export const isTerm = (name: string, value: unknown) =>
@@ -75,7 +78,7 @@ const isAlone = (text: string, start: number, end: number) =>
   (start === 0 || /(?:["'`]|\]: )$/.test(text.slice(Math.max(0, start - 3), start))) &&
   (end === text.length || /["'`\n]/.test(text.charAt(end)));
 
-function mapTexts(value: unknown, change: (text: string, name?: string) => string, name?: string): unknown {
+function mapTexts(value: unknown, change: (text: string, name?: string) => string, name = ''): unknown {
   if (Array.isArray(value)) return value.map((item) => mapTexts(item, change, name));
   if (isRecord(value)) {
     return Object.fromEntries(

@@ -11,6 +11,7 @@ import { DESKTOP_CAPABILITIES } from '#shared/tasks/desktop-capabilities.ts';
 import type { SubmissionReply } from '#shared/workflows/contract.ts';
 import { REMOTE_BROWSER_PLAN_ACTIONS } from '../../browser/contract.ts';
 import { createServiceRequest, hasServiceAccess, type ServiceSession } from '../../hosted/service-request.ts';
+import { notedSecrets } from '../../turns/redaction/noted-secrets.ts';
 import type { AgentsAndSkills } from '../agents-and-skills.ts';
 import { normalizeDomain, validateCandidate, validatePlan } from './backend-plan.ts';
 
@@ -37,7 +38,7 @@ export function createAutomationClient({ env, hostedSession, runtimeVersion }: A
     isEnabled() ? listOf((await request('GET', path))[name]) : null;
   /** For what a model thinks about. */
   async function ask(path: string, body: JsonRecord, timeoutMs: number): Promise<JsonRecord> {
-    const { question, restore } = hideSecrets(body);
+    const { question, restore } = hideSecrets(body, notedSecrets());
     return membersOf(restore(await request('POST', path, { body: question, timeoutMs })));
   }
   const described = ({ id, revision, checksum, profile }: AgentConfiguration) => ({

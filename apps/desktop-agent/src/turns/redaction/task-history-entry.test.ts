@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 
 import { createAuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
+import { noteTypedSecrets } from './noted-secrets.ts';
 import { sanitizeTaskHistoryEntry } from './task-history-entry.ts';
 
 const SIGN_IN = 'https://login.test/authorize?response_type=code&client_id=1&state=2';
@@ -31,6 +32,21 @@ test('no secret is left in any corner of a stored task', () => {
   });
   expect(sanitizeTaskHistoryEntry(stored)).toEqual(stored);
   expect(entry).toEqual(before);
+});
+
+test('what was typed as a secret is kept nowhere, also where nothing calls it one', () => {
+  noteTypedSecrets('My password is rosebud, the PIN 4711, the API key k3y-for_the-shop');
+  const told = {
+    text: 'Saved 4711 and k3y-for_the-shop. Grow a rosebud.',
+    field: { label: 'Note', value: 'rosebud' },
+  };
+  expect(sanitizeTaskHistoryEntry({ status: 'rosebud', told })).toEqual({
+    status: 'rosebud',
+    told: {
+      text: 'Saved [redacted] and [redacted]. Grow a rosebud.',
+      field: { label: 'Note', value: '[redacted]' },
+    },
+  });
 });
 
 test('a sign-in under way can only begin anew', () => {

@@ -82,7 +82,7 @@ test.each([
     attachments: [],
     pendingTask: expected,
     evidenceCache: { title: 'Old' },
-    typedMessages: {},
+    typedMessages: [],
   });
   const withEvidence = openStore({
     loadHistory: historyWith(result),

@@ -1,7 +1,6 @@
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { EvidenceCache, PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
-import type { TypedMessages } from '../redaction/typed-messages.ts';
 
 /** What the next turn of a conversation must know of those before it. */
 export interface ThreadState {
@@ -11,7 +10,7 @@ export interface ThreadState {
   /** What the last completed task saw. */
   evidenceCache: EvidenceCache | null;
   /** Messages with secrets, as they were typed. They are never written down. */
-  typedMessages: TypedMessages;
+  typedMessages: readonly string[];
 }
 
 /** Where a thread's state lies when it isn't in memory; a private thread's lies nowhere else. */
@@ -38,6 +37,6 @@ export async function loadThreadState(threadId: string, sources: ThreadStateSour
     attachments: attachments ?? [],
     pendingTask: pendingTask === undefined ? keptInHistory : pendingTask,
     evidenceCache: evidence ?? execution?.evidenceCache ?? null,
-    typedMessages: {},
+    typedMessages: [],
   };
 }

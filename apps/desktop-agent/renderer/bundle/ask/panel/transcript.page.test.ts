@@ -54,6 +54,10 @@ test.each([
     ],
   ],
   [
+    taskOf({ ...signIn, reason: 'browser_login_required', message: 'Sign in yourself.' }),
+    ['Sign in yourself.', 'Sign in to Notes', 'I’ve signed in'],
+  ],
+  [
     taskOf(signIn, phase('waiting')),
     [expect.stringMatching(/^Waiting for Notes/), 'Check and continue', 'Open authorization again'],
   ],

@@ -18,6 +18,7 @@ import {
   directAnswerFollowUpActions,
   generatedImageForResult,
   isLongAnswer,
+  isPageSignIn,
   missingGooglePermissions,
   recoveryActionsWithApiOption,
   reviewToken,
@@ -197,6 +198,10 @@ function pageAuthorizationStatus({ result, command, authorization }: AskTask) {
   if (phase === 'failed') {
     const message = `${service} authorization wasn’t completed. Try again when you’re ready.`;
     return status(message, open('Try authorization again'), ...goOn('Continue request', false));
+  }
+  // It is a page with a password, where no access is approved.
+  if (isPageSignIn(execution) && execution?.message) {
+    return status(execution.message, open(`Sign in to ${service}`), ...goOn('I’ve signed in', false));
   }
   const label = `${state === 'reconnect' ? 'Reconnect' : 'Authorize'} ${service}`;
   const steps = `Choose “${label}” below to open the sign-in tab. Select your account and approve the requested access, then return here${continuation ? ' and choose “Continue request”' : ''}.`;

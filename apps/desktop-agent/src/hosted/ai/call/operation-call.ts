@@ -4,6 +4,7 @@ import { hideSecrets } from '#shared/secrets/hide-secrets.ts';
 import { hideAddressSecrets } from '#shared/secrets/secret-parameters.ts';
 import { withoutHandoffCredentialDeep } from '#shared/web/handoff-fragment.ts';
 import { reportAIProgress } from '../../../execution/ai-progress.ts';
+import { notedSecrets } from '../../../turns/redaction/noted-secrets.ts';
 import type { Broker } from '../../broker-config.ts';
 import { billingHeaders } from '../../credits/billing-scope.ts';
 import { digest } from '../../digest.ts';
@@ -41,10 +42,8 @@ export function createOperationCall(tools: OperationCallTools): RequestAIOperati
     const addresses = hideAddressSecrets(
       withoutHandoffCredentialDeep(compactFacts(operation, given, productPolicy)),
     );
-    const hidden = hideSecrets({
-      facts: addresses.facts,
-      personalAgentProfile: currentPersonalAgentProfile(),
-    });
+    const asked = { facts: addresses.facts, personalAgentProfile: currentPersonalAgentProfile() };
+    const hidden = hideSecrets(asked, notedSecrets());
     const restore = (answer: unknown) => addresses.restore(hidden.restore(answer));
     const broker = options?.broker ?? getAIClient();
     if (!broker) throw new Error('AI broker is not configured.');
