@@ -109,7 +109,9 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
       async onAction(action) {
         if (!isCurrent()) return;
         if (action !== 'view_resume') return onChoice('edit_background', 'Edit experience or resume');
-        await showResume(state.inputs.resumeId);
+        // The panel names the saved one, also where the background was typed.
+        const { resumeId = 'none' } = state.inputs;
+        await showResume(resumeId === 'none' ? state.resume?.id : resumeId);
       },
     };
   }
@@ -138,8 +140,8 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
     await refresh();
   }
 
-  async function showResume(resumeId = 'none'): Promise<void> {
-    if (resumeId === 'none') throw new Error('No saved resume is selected.');
+  async function showResume(resumeId: string | undefined): Promise<void> {
+    if (!resumeId) throw new Error('No saved resume is selected.');
     const { resume } = await api
       .json(`/api/job-search/resume?id=${encodeURIComponent(resumeId)}&view=1`, { cache: 'no-store' })
       .catch((error: unknown) => {
