@@ -15,6 +15,7 @@ test('a question becomes a task, goes on there, and is found again from Home and
   const focused = () => page.evaluate(() => document.activeElement?.id);
   const shown = () => said(page);
   await expect.poll(focused).toBe('start-command');
+  const spoken = await hearNews(page);
 
   await say(page, 'How high is Everest?', 'start-command');
   await expect.poll(shown).toEqual(['How high is Everest?', 'It is 8,849 m high.']);
@@ -33,6 +34,9 @@ test('a question becomes a task, goes on there, and is found again from Home and
   await say(page, 'And how old is it?');
   await expect.poll(shown).toHaveLength(6);
   await expect.poll(async () => (await shown()).at(-1)).toBe('No more.');
+  // Each once, although the whole conversation was shown again.
+  const news = ['It is 8,849 m high.', 'Nepal and China.', 'No more.'];
+  await expect.poll(() => spoken.jsonValue()).toEqual(news);
 
   await application.quit();
   const returned = await (await launch().firstWindow()).page();
@@ -41,6 +45,22 @@ test('a question becomes a task, goes on there, and is found again from Home and
   await lastAnswer.getByLabel('Copy response').click();
   await expect.poll(() => lastAnswer.getByTitle('Copied').count()).toBe(1);
 });
+
+/** What a screen reader says by itself, but for how the work stands. */
+function hearNews(page: Page) {
+  return page.evaluateHandle(() => {
+    const LIVE = '[role="log"], [role="alert"], [aria-live]:not([aria-live="off"], [role="status"])';
+    const spoken: string[] = [];
+    const hear = (changes: readonly MutationRecord[]) => {
+      for (const { target, addedNodes } of changes) {
+        const texts = [...addedNodes].map(({ textContent }) => textContent ?? '').filter(Boolean);
+        if (target instanceof Element && target.closest(LIVE)) spoken.push(...texts);
+      }
+    };
+    new MutationObserver(hear).observe(document, { subtree: true, childList: true });
+    return spoken;
+  });
+}
 
 /** Walks to a control with the given key, and presses it. */
 async function press(page: Page, step: 'Tab' | 'Shift+Tab', control: string): Promise<void> {

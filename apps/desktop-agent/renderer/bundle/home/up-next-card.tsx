@@ -46,7 +46,6 @@ export function UpNextCard() {
           surface="calendar"
           id="home-next-action"
           className="ui-button ui-button--quiet ui-button--compact home-calendar-open"
-          label="Open Google Calendar"
         >
           <Calendar size={14} aria-hidden="true" />
           Open Calendar

@@ -246,6 +246,7 @@ function HistoryRow(row: {
           anchor={menuButton}
           placement="bottom-end"
           role="menu"
+          aria-label={`More actions for ${label}`}
           coversPage={false}
           onDismiss={() => setMenuOpen(false)}
         >

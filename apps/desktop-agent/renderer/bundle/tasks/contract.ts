@@ -29,6 +29,7 @@ export { ChatAttachmentChips } from './composer/attachment-chips.tsx';
 export { AnswerUtilities } from './conversation/message/answer-utilities.tsx';
 export { MarkdownBody } from './conversation/message/markdown-body.tsx';
 export { MessageActions } from './conversation/message/message-actions.tsx';
+export { readOut } from './conversation/message/read-out.ts';
 export { ResponseIndicator } from './conversation/message/response-indicator.tsx';
 export { toldText } from './conversation/message/told-text.ts';
 export { UserMessageText } from './conversation/message/user-message-text.tsx';

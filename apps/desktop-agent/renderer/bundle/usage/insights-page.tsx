@@ -277,7 +277,7 @@ function UsageChart({
         ))}
         {!isHourly && highest > 0 && (
           <span className="insights-average" style={{ insetBlockEnd: share(summary.dailyAverageMs) }}>
-            avg
+            <span>avg</span>
           </span>
         )}
       </div>

@@ -21,6 +21,7 @@ import {
   MessageActions,
   proposals,
   ResponseIndicator,
+  readOut,
   reviewToken,
   ServiceAccessGuide,
   TaskPdfButton,
@@ -60,6 +61,7 @@ export function createAskMessages(page: Document): AskPanelFeature {
   const [area, list, queue] = ['messages', 'message-list', 'queue'].map((name) =>
     page.getElementById(`browser-assistant-${name}`),
   );
+  const spokenLine = page.getElementById('browser-assistant-read-out');
   const handlers: AskPanelHandlers = {};
   const listening = new AbortController();
   const { signal } = listening;
@@ -93,6 +95,16 @@ export function createAskMessages(page: Document): AskPanelFeature {
   area?.addEventListener('scroll', notePlace, { signal });
   for (const part of [area, list, queue]) if (part) growth.observe(part);
 
+  let awaited: string | undefined;
+  /** The answer that the person has waited for here, not one that was there when the conversation came up. */
+  function readOutAnswer(view: AskPanelView): void {
+    const { threadId, task } = view.thread;
+    const isWorking = task?.status === 'working';
+    const latest = settledMessages(view).at(-1);
+    if (!isWorking && awaited === threadId && latest?.role === 'assistant') readOut(spokenLine, latest.text);
+    awaited = isWorking ? threadId : undefined;
+  }
+
   list?.addEventListener('copy', copyRichResponseSelection, { signal });
   list?.addEventListener('click', followSignIn, { signal });
 
@@ -111,6 +123,7 @@ export function createAskMessages(page: Document): AskPanelFeature {
       });
       area.scrollTop = scrollTop;
       followEnd();
+      readOutAnswer(view);
     },
     dispose() {
       listening.abort();

@@ -31,11 +31,10 @@ export function BrowserAssistantPanel() {
       />
       <SurfaceElement
         surface={surface}
+        as="section"
         id="browser-assistant-messages"
         className="browser-assistant-messages"
-        role="log"
-        aria-live="polite"
-        aria-relevant="additions text"
+        aria-label="Conversation"
       >
         <SurfaceElement
           surface={surface}
@@ -57,6 +56,7 @@ export function BrowserAssistantPanel() {
         />
         <SurfaceElement surface={surface} id="browser-assistant-workflow" hidden />
       </SurfaceElement>
+      <p id="browser-assistant-read-out" className="visually-hidden" aria-live="polite" />
       <SurfaceElement
         surface={surface}
         id="browser-assistant-task-action"

@@ -16,7 +16,7 @@ export function createAnnouncements(root: Element | null): AnnouncementsFeature 
     render(line, root);
   }
 
-  announce('Task updates');
+  announce('');
   return {
     announce,
     control: Object.freeze({

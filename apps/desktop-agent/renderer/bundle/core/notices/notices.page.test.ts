@@ -41,7 +41,7 @@ test('a long message is cut, and Dismiss ends it', () => {
 test('the status line reads back what was announced', () => {
   const root = document.createElement('div');
   const { announce, control } = createAnnouncements(root);
-  expect(root.querySelector('#status')?.textContent).toBe('Task updates');
+  expect(root.querySelector('#status')?.textContent).toBe('');
   announce('Working');
   expect([control.textContent, root.textContent]).toEqual(['Working', 'Working']);
   control.textContent = null;

@@ -13,7 +13,7 @@ test('a popover outlives the return of the keyboard to the window, but not a foc
     <>
       <button type="button" id="before" />
       <button type="button" id="other" />
-      <Popover open={open} anchor={null} onDismiss={onDismiss} />
+      <Popover open={open} anchor={null} role="status" onDismiss={onDismiss} />
     </>
   );
   await act(() => render(page(false), place));
@@ -38,7 +38,7 @@ test.each([
   const page = (open: boolean) => (
     <>
       <button type="button" id="opener" />
-      <Popover open={open} anchor="opener" onDismiss={() => {}} />
+      <Popover open={open} anchor="opener" role="status" onDismiss={() => {}} />
     </>
   );
   await act(() => render(page(false), place));

@@ -8,8 +8,18 @@ import { focusWhenUsable } from '../keep-focus.ts';
 import { type DismissReason, type OpenPopover, openPopovers, pageCover } from './page-cover.ts';
 import './popover.css';
 
-export interface PopoverProps
-  extends Omit<ComponentProps<'div'>, 'ref' | 'popover' | 'hidden' | 'className'> {
+/** What a screen reader says when it opens. `presentation` is for one whose only content has a role and a name. */
+type Named =
+  | ({ readonly role: 'dialog' | 'menu' | 'listbox' | 'region' } & (
+      | { readonly 'aria-label': string }
+      | { readonly 'aria-labelledby': string }
+    ))
+  | { readonly role: 'tooltip' | 'status' | 'presentation' };
+
+export type PopoverProps = Named & PopoverOptions;
+
+interface PopoverOptions
+  extends Omit<ComponentProps<'div'>, 'ref' | 'popover' | 'hidden' | 'className' | 'role'> {
   readonly open: boolean;
   /** What it stands beside: a ref, an element or its id. A press there is no press outside. */
   readonly anchor: RefObject<HTMLElement | null> | HTMLElement | string | null;

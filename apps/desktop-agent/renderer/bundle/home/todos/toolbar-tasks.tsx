@@ -51,7 +51,7 @@ export function ToolbarTasksControl() {
           </div>
           <span className="pill">{active.length}</span>
         </header>
-        <ul className="todo-list" aria-live="polite">
+        <ul className="todo-list">
           {open && all.slice(0, 4).map((todo) => <TodoSummaryItem key={todo.id} todo={todo} hasActions />)}
           {all.length === 0 && <li className="todo-empty">{NO_TODOS}</li>}
         </ul>

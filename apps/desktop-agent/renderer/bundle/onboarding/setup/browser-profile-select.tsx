@@ -125,6 +125,7 @@ export function BrowserProfileSelect({
       <Popover
         open={isOpen}
         anchor={trigger}
+        role="presentation"
         matchAnchorWidth
         coversPage={compact}
         onShown={() => list.current?.focus({ preventScroll: true })}

@@ -38,14 +38,14 @@ export function SidebarCalendarPopover() {
       open={useIsShown('calendar', 'sidebar-calendar-popover')}
       anchor="sidebar-calendar"
       placement="right-end"
+      role="dialog"
+      aria-label="Google Calendar overview"
       onDismiss={() => surfaceState('calendar').patch('sidebar-calendar-popover', { hidden: true })}
     >
       <SurfaceElement
         {...calendar}
-        as="section"
         id="sidebar-calendar-popover"
         className="utility-popover calendar-popover sidebar-calendar-popover"
-        aria-label="Google Calendar overview"
         hidden
       >
         <header>

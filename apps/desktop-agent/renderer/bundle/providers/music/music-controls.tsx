@@ -98,14 +98,14 @@ export function MusicProviderPopover() {
       open={useIsShown('music', 'music-provider-popover')}
       anchor={isInSidebar ? 'sidebar-media' : 'media-toggle'}
       placement={isInSidebar ? 'right-end' : 'bottom-end'}
+      role="dialog"
+      aria-label="Music player"
       onDismiss={() => controls.patch('music-provider-popover', { hidden: true })}
     >
       <SurfaceElement
         {...music}
-        as="section"
         id="music-provider-popover"
         className="utility-popover music-provider-popover"
-        aria-label="Music player"
         hidden
       >
         <small>Music</small>

@@ -23,7 +23,8 @@ import './markdown.css';
 
 export const tasksConversationArea: BundleArea<TasksConversationContract> = {
   features: {
-    conversation: () => createConversation(document.getElementById('messages')),
+    conversation: () =>
+      createConversation(document.getElementById('messages'), document.getElementById('answer-read-out')),
     agentResponseStreamController: () => ({ init: createAgentResponseStream }),
     workspaceStreamDelta: () => workspaceStreamDelta,
     taskInteractionController: () => ({

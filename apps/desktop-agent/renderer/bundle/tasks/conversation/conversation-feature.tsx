@@ -10,6 +10,7 @@ import { copyRichResponseSelection } from '../../dialog/rich-copy.ts';
 import { exportTaskResponsePdf } from '../answers/pdf/export-response.ts';
 import { latestExportable, pdfTitle } from '../answers/pdf/pdf-rules.ts';
 import { ConversationMessageView } from './message/conversation-message.tsx';
+import { readOut } from './message/read-out.ts';
 import { createMessageBuilder } from './messages/message-builder.ts';
 import { savedConversation } from './messages/saved-conversation.ts';
 import { revealMessage } from './reveal-message.ts';
@@ -22,7 +23,10 @@ interface Drawn {
 }
 
 /** Owns the messages on screen and draws them into their place in the page. */
-export function createConversation(host: HTMLElement | null): ConversationFeature {
+export function createConversation(
+  host: HTMLElement | null,
+  spokenLine: Element | null = null,
+): ConversationFeature {
   const handlers: Handlers = {};
   const listeners = new Set<() => void>();
   let drawn = new WeakMap<ConversationMessage, Drawn>();
@@ -158,6 +162,7 @@ export function createConversation(host: HTMLElement | null): ConversationFeatur
       }
       return true;
     },
+    readOut: (message) => readOut(spokenLine, message.text),
     createMessageBuilder,
     contextSnapshot: (redact) => savedConversation(messages, redact),
     lastMessageElement: () => host?.lastElementChild,

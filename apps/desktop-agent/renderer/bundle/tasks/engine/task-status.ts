@@ -74,7 +74,7 @@ export function createTaskStatus(
       const body: unknown = await (await apiRequest('/api/status')).json();
       const isUp = isRecord(body) && body.ok === true;
       header.patch('runtime-state', { children: isUp ? '' : 'Connection unavailable' });
-      view.statusEl.textContent = isUp ? 'Task updates' : brandText('{{BRAND_NAME}} is unavailable');
+      view.statusEl.textContent = isUp ? '' : brandText('{{BRAND_NAME}} is unavailable');
     },
     loadActionConfig() {
       loading ??= loadActionConfig().finally(() => {

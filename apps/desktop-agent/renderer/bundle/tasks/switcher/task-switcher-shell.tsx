@@ -18,7 +18,6 @@ export function TaskSwitcherShell() {
         as="ul"
         id="task-switcher-list"
         className="task-switcher-list"
-        aria-live="polite"
       />
     </SurfaceElement>
   );

@@ -167,6 +167,8 @@ export interface ConversationFeature {
   setActionVisibility(isVisible: (action: MessageAction) => boolean): void;
   /** Whether a placeholder was there to show it. */
   setWorkingActivity(title: string | undefined): boolean;
+  /** Has a screen reader say what is new. */
+  readOut(message: ConversationMessage): void;
   createMessageBuilder(sources: MessageBuilderSources): MessageBuilder;
   /** The conversation as it is saved and sent with a turn. */
   contextSnapshot(redact: (text: string) => string): SavedMessage[];

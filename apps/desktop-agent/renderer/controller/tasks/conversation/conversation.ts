@@ -34,6 +34,8 @@ export function createConversation(page: PageParts, results: ResultTexts): Conve
     const hasHistory = view.getMessages().filter((shown) => shown.role === 'user').length > 1;
     page.taskView.setTaskPresentation({ threadHistory: hasHistory });
     showAppended(message, hasHistory);
+    const isNews = role === 'assistant' && !message.transient && !task.snapshot().restoringTaskHistory;
+    if (isNews) view.readOut(message);
     return message;
   }
 

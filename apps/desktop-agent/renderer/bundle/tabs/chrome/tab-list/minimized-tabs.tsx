@@ -31,7 +31,9 @@ export function TabsButton() {
       type="button"
       id="minimized-tabs-button"
       className="ui-menu-item minimized-tabs-button"
-      aria-label={pages.length > 0 ? `Tabs, ${pages.length} items` : 'Tabs'}
+      aria-label={
+        pages.length > 0 ? `Tabs, ${pages.length} ${pages.length === 1 ? 'item' : 'items'}` : 'Tabs'
+      }
       aria-haspopup="dialog"
       aria-expanded={open}
       aria-keyshortcuts={isMac() ? 'Meta+Shift+A' : 'Control+Shift+A'}
