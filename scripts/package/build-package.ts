@@ -29,6 +29,8 @@ const DEBIAN_NAMES: Readonly<Partial<Record<NodeJS.Architecture, string>>> = { x
 
 /** Chromium comes with Debian; the others are found as well. */
 const ENGINES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'microsoft-edge-stable'];
+/** Dates, numbers and the language that websites hear are English without them. Two engines bring theirs along. */
+const LANGUAGES = 'chromium-l10n | chromium-browser-l10n | google-chrome-stable | microsoft-edge-stable';
 /** By which the whole application folder can be started. */
 const START = 'dist/node/apps.desktop-agent.host.start-installed.js';
 const BUNDLES = 'resources/app/dist/node';
@@ -155,7 +157,7 @@ Section: web
 Priority: optional
 Installed-Size: ${kilobytes}
 Depends: ${ENGINES.join(' | ')}, libc6 (>= 2.28), libstdc++6
-Recommends: xdg-utils, libsecret-tools, speech-dispatcher-espeak-ng
+Recommends: xdg-utils, libsecret-tools, speech-dispatcher-espeak-ng, ${LANGUAGES}
 Provides: www-browser
 Description: ${project.description}
 `;

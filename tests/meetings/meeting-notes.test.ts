@@ -64,7 +64,7 @@ test('a meeting’s sound and captions become a note with a summary, which can b
   await ui.getByRole('button', { name: 'Notes need attention' }).waitFor(PATIENT);
   await ui.getByText('Recording continues;').waitFor(PATIENT);
   await ui.click('#profile-menu-button');
-  await ui.getByRole('button', { name: /^Meeting notes/ }).click();
+  await ui.getByRole('menuitem', { name: /^Meeting notes/ }).click();
   await panel.getByText('We open in May.').waitFor(PATIENT);
   await panel.getByText('And Ada tells the customers.').waitFor(PATIENT);
   await panel.getByRole('button', { name: 'Finish & save' }).click();

@@ -39,7 +39,7 @@ const decide = (consent: Page, name: 'Allow' | 'Deny') =>
 
 async function openConnections(ui: Page, next: ReturnType<typeof pageFinder>): Promise<Page> {
   await ui.click('#profile-menu-button');
-  await press(ui, /^Connections/);
+  await ui.getByRole('menuitem', { name: /^Connections/ }).click();
   return next(/route=connections/);
 }
 

@@ -22,9 +22,12 @@ export interface MenuParts {
 const MENU_KEY: ParsedAccelerator = { key: 'F10', control: false, alt: false, shift: false, meta: false };
 
 export function createMenus({ panels, keys, screens }: MenuParts): Menus {
-  async function popup(items: readonly MenuItem[], options: PopupOptions): Promise<void> {
+  const popup = (items: readonly MenuItem[], options: PopupOptions) => show(items, options, false);
+
+  async function show(items: readonly MenuItem[], options: PopupOptions, byKey: boolean): Promise<void> {
     const at = options.at ?? (await pointerIn(options.window));
-    const place = await panels.show(options, (page, id) => page.call(showMenu, id, items.map(describe), at));
+    const shown = items.map(describe);
+    const place = await panels.show(options, (page, id) => page.call(showMenu, id, shown, at, byKey));
     const item = place && findItem(items, place);
     if (item?.kind === 'command') item.choose?.(options.window);
   }
@@ -37,7 +40,7 @@ export function createMenus({ panels, keys, screens }: MenuParts): Menus {
 
   async function setApplicationMenu(menus: readonly Submenu[]): Promise<void> {
     const open = (window: ShellWindow | undefined) => {
-      if (window) void popup(menus, { window, at: { x: 0, y: 0 } });
+      if (window) void show(menus, { window, at: { x: 0, y: 0 } }, true);
     };
     const bound = [...commandsWithKeys(menus), { keys: MENU_KEY, choose: open }];
     const rules = bound.map(({ keys: wanted }): KeyRule => ({ ...wanted, take: 'after-page' }));

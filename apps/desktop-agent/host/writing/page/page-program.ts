@@ -1,4 +1,5 @@
 // What websites get of the writing assistant: next to nothing, until somebody goes into a field there.
+import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import { createTextMeasures } from '#shared/writing/text-measures.in-page.ts';
 import type { PageScript, PageView } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
@@ -32,6 +33,7 @@ export function writingPageProgram(mailOrigin = MAIL_ORIGIN): string {
     createTextEntry,
     createTextChanges,
     createLaunchToolbar,
+    shortcutKey,
   };
   const sources = Object.entries(parts).map(([name, part]) => `${name}: ${part}`);
   return `${ENTRY}((host) => (${runWritingPage})(host, ${JSON.stringify(WRITING_PAGE_CHANNELS)},

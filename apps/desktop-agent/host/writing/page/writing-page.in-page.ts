@@ -1,3 +1,4 @@
+import type { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type {
   DictateRequest,
   DictationCommandMessage,
@@ -37,6 +38,7 @@ export interface PageParts {
   readonly createTextEntry: typeof createTextEntry;
   readonly createTextChanges: typeof createTextChanges;
   readonly createLaunchToolbar: typeof createLaunchToolbar;
+  readonly shortcutKey: typeof shortcutKey;
 }
 
 /**
@@ -157,7 +159,7 @@ export function runWritingPage(
     function undone(event: Event): void {
       const isUndo =
         event instanceof KeyboardEvent
-          ? event.key.toLowerCase() === 'z' &&
+          ? parts.shortcutKey(event).toLowerCase() === 'z' &&
             (event.ctrlKey || event.metaKey) &&
             !event.shiftKey &&
             !event.altKey

@@ -1,9 +1,11 @@
 import { Cookie, Settings2 } from 'lucide-preact';
+import type { TargetedFocusEvent } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import type { PermissionQuestion, SitePermissionEntry } from '#shared/permissions/contract.ts';
 import type { Decision } from '#shared/permissions/decisions.ts';
 import { isSecureWebOrigin } from '#shared/web/web-url.ts';
 import type { SiteInformationFeature } from '../../contracts/permissions/contract.ts';
+import { shortcutText } from '../../page/utilities/platform.ts';
 import { keepFocusWithin } from '../core/keep-focus.ts';
 import { mountStore } from '../core/mount.tsx';
 import { Popover } from '../core/popover/popover.tsx';
@@ -143,6 +145,7 @@ function SiteInformationPopover({ state, controller }: Props) {
           if (!prompt || reason === 'escape' || reason === 'outside') controller.close();
         }}
         onKeyDown={(event) => prompt && keepFocusWithin(event.currentTarget, event)}
+        onFocusIn={prompt && beginHarmlessly}
       >
         {prompt && (
           <PermissionPrompt
@@ -167,9 +170,18 @@ function SiteInformationPopover({ state, controller }: Props) {
   );
 }
 
+/** From behind, the keyboard would come to "Never allow" first. */
+function beginHarmlessly({ currentTarget, relatedTarget, target }: TargetedFocusEvent<HTMLElement>): void {
+  const comesByKey =
+    !currentTarget.contains(relatedTarget as Node | null) && (target as Element).matches(':focus-visible');
+  if (comesByKey) currentTarget.querySelector('button')?.focus();
+}
+
+/** The keyboard stays in the web page, so whoever can't see the question also hears how to get to it. */
 function spokenQuestion(prompt: PermissionQuestion): string {
   const { title, status } = wordingOf(prompt);
-  return `${hostOrThisSite(prompt.origin)}: ${title} ${status}`;
+  const way = `To answer, press ${shortcutText('L')} and then Shift+Tab.`;
+  return `${hostOrThisSite(prompt.origin)}: ${title} ${status} ${way}`;
 }
 
 function triggerWords({ origin, cookies, privacyHint }: SiteInformationState) {

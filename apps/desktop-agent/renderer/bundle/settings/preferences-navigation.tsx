@@ -118,7 +118,7 @@ export function ProfileMenu() {
     <Popover
       id="profile-menu"
       className="profile-menu"
-      role="dialog"
+      role="menu"
       aria-label="Profile and Preferences navigation"
       open={open}
       anchor="profile-menu-button"
@@ -128,12 +128,18 @@ export function ProfileMenu() {
         document.querySelector<HTMLElement>('#profile-menu button')?.focus({ preventScroll: true })
       }
     >
-      {open && <Destinations />}
+      {open && <Destinations itemRole="menuitem" />}
     </Popover>
   );
 }
 
-function Destinations({ openFromPasswords }: { readonly openFromPasswords?: OpenRoute }) {
+function Destinations({
+  openFromPasswords,
+  itemRole,
+}: {
+  readonly openFromPasswords?: OpenRoute;
+  readonly itemRole?: 'menuitem';
+}) {
   const { route: shown, section, actions } = useObservableStore(settingsState);
   const { account } = useObservableStore(accountState);
 
@@ -152,6 +158,7 @@ function Destinations({ openFromPasswords }: { readonly openFromPasswords?: Open
         key={id}
         surface="control-center"
         id={id}
+        role={itemRole}
         className={classNames('ui-menu-item', isActive && 'is-active')}
         aria-current={isActive ? 'page' : undefined}
         title={label}

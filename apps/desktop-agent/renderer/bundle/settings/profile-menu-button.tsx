@@ -14,6 +14,7 @@ export function ProfileMenuButton() {
       id="profile-menu-button"
       className="ui-menu-item rail-utility rail-profile"
       data-tooltip="Profile & Control Center"
+      aria-haspopup="menu"
       aria-controls="profile-menu"
       aria-expanded={controlCenterMode !== 'closed'}
       aria-current={controlCenterMode === 'persistent' ? 'page' : undefined}

@@ -1,5 +1,6 @@
 // The page of AI Write's panel, which the host shows over a website, a document or one of the UI's composers.
 import { render } from 'preact';
+import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { WritingPanelApi } from '#shared/writing/panel.ts';
 import type { VoiceCaptureGlobal } from '../../contracts/voice/voice-capture.ts';
 import { LauncherChip } from '../writing-panel/launcher-chip.tsx';
@@ -44,7 +45,8 @@ function isTyped({ key, target, ctrlKey, metaKey, altKey }: KeyboardEvent): bool
 
 addEventListener('keydown', (event) => {
   const { open, menu } = panel.state;
-  const isUndo = event.key.toLowerCase() === 'z' && (event.ctrlKey || event.metaKey) && !event.shiftKey;
+  const isUndo =
+    shortcutKey(event).toLowerCase() === 'z' && (event.ctrlKey || event.metaKey) && !event.shiftKey;
   // Right after a change the keyboard is still here. In the instruction it undoes what was typed there.
   if (isUndo && open && !(event.target instanceof HTMLTextAreaElement)) {
     event.preventDefault();

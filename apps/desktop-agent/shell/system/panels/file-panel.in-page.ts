@@ -120,7 +120,7 @@ export function showFilePanel(view: FilePanelView): Promise<FilePanelAct | undef
       if (event.key === 'ArrowUp') moveTo(buttons[Math.max(index - 1, 0)], isCommand);
       // What is typed or pasted goes into the field, from wherever the focus is; the space bar presses buttons.
       const isText = event.key.length === 1 && event.key !== ' ' && !event.altKey;
-      if (event.target !== name && isText && (!isCommand || event.key === 'v')) name.focus();
+      if (event.target !== name && isText && (!isCommand || event.keyCode === 86)) name.focus();
     });
     showEntries();
     dialog.setAttribute('aria-label', view.title);

@@ -16,14 +16,19 @@ export function showMenu(
   id: string,
   items: readonly (ShownItem | null)[],
   at: { readonly x: number; readonly y: number },
+  byKey: boolean,
 ): Promise<readonly number[] | undefined> {
+  const HEARD_MS = 250;
   const { open, element } = (globalThis as unknown as { shellPanels: PanelKit }).shellPanels;
 
   return open<readonly number[]>(id, 'menu', ({ dialog, answer }) => {
     const list = createList(items, []);
     // The keys work at once, and nothing is chosen yet.
     list.tabIndex = -1;
+    list.ariaLabel = 'Menu';
     list.autofocus = true;
+    // A screen reader says the first item only when the keyboard is in this document already.
+    if (byKey) setTimeout(() => list.matches(':focus') && list.querySelector('button')?.focus(), HEARD_MS);
     dialog.append(list);
     dialog.addEventListener('pointerdown', ({ target }) => target === dialog && dialog.close());
     dialog.addEventListener('contextmenu', (event) => event.preventDefault());

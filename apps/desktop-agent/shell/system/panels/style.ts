@@ -63,7 +63,7 @@ button.default:hover { background: color-mix(in oklch, var(--accent), light-dark
 .menu button:focus { background: var(--accent); color: var(--on-accent); outline: 0; }
 .menu button:disabled { opacity: .45; }
 .menu button[aria-checked]::before { content: '✓'; position: absolute; left: 9px; }
-.menu button[aria-haspopup]::after { content: '›'; }
+.menu button[aria-haspopup]::after { content: '›' / ''; }
 .menu kbd { opacity: .65; }
 
 .file-panel { width: min(720px, 94vw); }

@@ -1,8 +1,11 @@
 import type { PageOpening } from '#shared/tabs/surface.ts';
 import type { CoverClaim, PageCoverFeature, PageHiding } from '../../../contracts/core/page-cover.ts';
 
-/** `left`: the person writes in the web page around it. What they have not used yet may stay. */
-export type DismissReason = 'escape' | 'outside' | 'replaced' | 'left';
+/**
+ * `outside`: a press beside it. `focus`: the keyboard went elsewhere. `left`: the person writes in the web page around
+ * it; what they have not used yet may stay.
+ */
+export type DismissReason = 'escape' | 'outside' | 'focus' | 'replaced' | 'left';
 
 export interface OpenPopover {
   readonly element: HTMLElement;

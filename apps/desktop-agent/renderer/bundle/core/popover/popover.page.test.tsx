@@ -24,7 +24,7 @@ test('a popover outlives the return of the keyboard to the window, but not a foc
   before?.dispatchEvent(new FocusEvent('focusin', { bubbles: true, composed: true }));
   expect(onDismiss).not.toHaveBeenCalled();
   document.getElementById('other')?.focus();
-  expect(onDismiss).toHaveBeenCalledWith('outside');
+  expect(onDismiss).toHaveBeenCalledWith('focus');
   await act(() => render(null, place));
 });
 

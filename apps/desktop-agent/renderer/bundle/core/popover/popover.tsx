@@ -192,7 +192,7 @@ function listenForDismissal(
     const isWithin = event
       .composedPath()
       .some((target) => target === element || target === anchor() || explainsPopovers(target));
-    if (!isWithin) dismiss('outside');
+    if (!isWithin) dismiss(event.type === 'focusin' ? 'focus' : 'outside');
   }
 
   function dismissOnEscape(event: KeyboardEvent): void {

@@ -13,12 +13,7 @@ export function TaskSwitcherShell() {
       hidden
     >
       <div id="task-switcher-chrome-root" />
-      <SurfaceElement
-        surface="taskSwitcher"
-        as="ul"
-        id="task-switcher-list"
-        className="task-switcher-list"
-      />
+      <SurfaceElement surface="taskSwitcher" as="ul" id="task-switcher-list" className="task-switcher-list" />
     </SurfaceElement>
   );
 }
