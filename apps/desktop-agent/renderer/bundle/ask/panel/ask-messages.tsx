@@ -100,8 +100,8 @@ export function createAskMessages(page: Document): AskPanelFeature {
   function readOutAnswer(view: AskPanelView): void {
     const { threadId, task } = view.thread;
     const isWorking = task?.status === 'working';
-    const latest = settledMessages(view).at(-1);
-    if (!isWorking && awaited === threadId && latest?.role === 'assistant') readOut(spokenLine, latest.text);
+    const latest = !isWorking && awaited === threadId ? settledMessages(view).at(-1) : undefined;
+    if (latest?.role === 'assistant') readOut(spokenLine, latest.text);
     awaited = isWorking ? threadId : undefined;
   }
 
