@@ -8,7 +8,7 @@ import { createTabArranging } from './arranging.ts';
 import { createTabClosing } from './closing/closing.ts';
 import { answerClosingMethods } from './closing/closing-methods.ts';
 import { createTabMinimizing } from './closing/minimizing.ts';
-import { NOTE_UNSENT_TEXT } from './closing/unsent-text.ts';
+import { followTyping, NOTE_UNSENT_TEXT } from './closing/unsent-text.ts';
 import type { Tabs } from './contract.ts';
 import { followPage } from './follow-page.ts';
 import { createTabHistory } from './history/tab-history.ts';
@@ -195,6 +195,8 @@ export function create(host: Host): HostArea<Tabs> {
       return store.all().flatMap((tab) => (isUi(tab) ? [tab.view] : []));
     },
     saveTabs: session.checkpointBrowserSessionForShutdown,
+    awaitedWindows: session.awaitedWindows,
+    windowIsBack: session.windowIsBack,
     attachWindow,
   } satisfies Tabs);
 
@@ -215,13 +217,14 @@ export function create(host: Host): HostArea<Tabs> {
   /** A link of another program comes first, which the page opens as soon as it can be told of it. */
   async function openRestoredTabs(): Promise<void> {
     await Promise.race([host.processes.frontend.firstNavigation, pause(LONGEST_WAIT_MS)]);
-    await host.areas.windows.openSavedWindows(restoring.takeOtherWindows());
+    await host.areas.windows.openSavedWindows();
     await restoring.openWaitingTabs();
   }
 
   return {
     service: tabs,
     connect() {
+      followTyping(bridge.authorizedIpc, store);
       answerTabMethods(bridge.mainIpc, tabs, workspace);
       answerClosingMethods(bridge.mainIpc, tabs, workspace);
       answerSpecialPageMethods(bridge.mainIpc, tabs, host.areas.windows);

@@ -17,7 +17,7 @@ import type { TabEvents } from './tab-events.ts';
 import type { TabAttachments } from './tab-listeners.ts';
 import type { TabLookup } from './tab-store.ts';
 
-export { confirmClosing, holdsAnythingTyped } from './closing/unsent-text.ts';
+export { confirmClosing, holdsTypedText } from './closing/unsent-text.ts';
 export { browserFileUrl } from './local-files.ts';
 export type { SavedWindow } from './session/saved-session.ts';
 export { transferBrowserFocusToShell } from './showing.ts';
@@ -48,7 +48,7 @@ export interface Tabs
     TabMinimizing,
     TabDiscarding,
     Pick<TabRestoring, 'restoreBrowserSessionState'>,
-    Pick<TabSession, 'suspendBrowserSessionSaves'>,
+    Pick<TabSession, 'suspendBrowserSessionSaves' | 'awaitedWindows' | 'windowIsBack'>,
     Pick<PageViews, 'createBrowserView' | 'removeTab' | 'reviveMinimizedBrowserPage'>,
     Pick<TabLinks, 'presentLinkedBrowserPage' | 'openLinkFromInternalPage'>,
     Pick<SpareView, 'scheduleBrowserViewPoolRefill'> {

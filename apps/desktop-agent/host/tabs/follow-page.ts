@@ -163,10 +163,7 @@ function followPerson(tab: Tab, { store, navigation, events, dialogs }: PageFoll
   const isSelected = () => store.selectedIn(view.window) === tab;
   let lastInteractionAt = 0;
 
-  view.on('key', ({ type, key, control, alt, meta }) => {
-    // The name of a key that writes nothing is longer. With both Ctrl and Alt a key can write its third letter.
-    const isCommand = meta || control !== alt;
-    if (type === 'keyDown' && key.length === 1 && !isCommand) tab.typedInto = true;
+  view.on('key', ({ type }) => {
     if (type !== 'keyDown' || tab.incognito || tab.internalDocument || !isSelected()) return;
     if (Date.now() - lastInteractionAt < INTERACTION_PAUSE_MS) return;
     lastInteractionAt = Date.now();

@@ -4,6 +4,8 @@ import { BLANK_URL, comparableBrowserUrl, isWebUrl } from '#shared/tabs/addresse
 import type { TabState } from '#shared/tabs/pages.ts';
 import type { ReloadMode, ZoomAction } from '#shared/tabs/requests.ts';
 import type { Dialogs, Partitions } from '#shell/types/index.ts';
+import type { DocumentEnd } from './closing/unsent-text.in-page.ts';
+import { holdsTypedText } from './closing/unsent-text.ts';
 import { ABORTED_LOAD } from './load/load-state.ts';
 import type { LocalFiles } from './local-files.ts';
 import type { PageList } from './page-list.ts';
@@ -16,6 +18,21 @@ import { writeDocument } from './write-document.in-page.ts';
 const MIN_ZOOM = 0.5;
 const MAX_ZOOM = 2;
 const ZOOM_STEP = 0.1;
+
+interface Question {
+  readonly message: string;
+  readonly detail?: string;
+  readonly button: string;
+}
+const LEAVE: Question = { message: 'Leave this page?', button: 'Leave page' };
+const RELOAD: Question = { message: 'Reload this page?', button: 'Reload' };
+/** An order or a payment must not be repeated by a key that only wanted the page anew. */
+const SEND_AGAIN: Question = {
+  message: 'Send the form again?',
+  detail:
+    'This page answers a form that you sent. Reloading sends it again, and what it did may happen twice.',
+  button: 'Send again',
+};
 
 const PAGE_CLOSED = 'The browser page was closed before it could load.';
 
@@ -47,8 +64,13 @@ export interface TabNavigation {
    * back as another page, so the person is offered to load it.
    */
   restoreDiscardedBrowserView(tab: Tab): boolean;
+  /**
+   * Before the tab is sent elsewhere: false when the person wants to keep what they typed into its page. Nobody is asked
+   * about what is there again when they come back.
+   */
+  mayLeavePage(tab: Tab, end?: DocumentEnd): Promise<boolean>;
   navigateBrowserPage(tab: Tab, direction: 'back' | 'forward'): Promise<void>;
-  /** False when the reload could not start. */
+  /** False when the reload could not start. The person is asked before it costs them anything. */
   reloadBrowserPage(tab: Tab, mode?: ReloadMode): Promise<boolean>;
   browserPageZoom(tab: Tab, action: ZoomAction): Promise<TabState>;
   /** The tabs stay where they are, and Back and Forward lead nowhere. Private ones keep what goes with them anyway. */
@@ -64,6 +86,7 @@ export function createTabNavigation(parts: {
   readonly dialogs: Pick<Dialogs, 'message'>;
 }): TabNavigation {
   const { store, pageList, listeners, partitions } = parts;
+  const asked = new WeakSet<Tab>();
 
   function begin(tab: Tab, url = '', signIn = false): () => boolean {
     tab.loadState.cancelRecovery();
@@ -170,10 +193,54 @@ export function createTabNavigation(parts: {
     tab.pendingUrl = '';
   }
 
+  async function mayLeavePage(tab: Tab, end: DocumentEnd = 'left'): Promise<boolean> {
+    return !(await wouldLose(tab, end)) || ask(tab, LEAVE, true);
+  }
+
+  /** A page that objects to being left asks by itself. */
+  async function wouldLose(tab: Tab, end: DocumentEnd): Promise<boolean> {
+    return (await holdsTypedText(tab, end)) && !(await tab.view.objectsToLeaving({ toPerson: true }));
+  }
+
+  /** Whoever presses again meanwhile gets no second question. */
+  async function ask(
+    tab: Tab,
+    { message, detail = '', button }: Question,
+    losesText: boolean,
+  ): Promise<boolean> {
+    if (asked.has(tab)) return false;
+    asked.add(tab);
+    const { view } = tab;
+    const left = new AbortController();
+    const offs = (['committed', 'closed'] as const).map((event) => view.on(event, () => left.abort()));
+    try {
+      const answer = await parts.dialogs.message({
+        window: view.window,
+        signal: left.signal,
+        kind: 'question',
+        message,
+        detail: [detail, losesText && 'What you typed into it will be lost.'].filter(Boolean).join(' '),
+        buttons: [button, 'Cancel'],
+        defaultButton: 1,
+        cancelButton: 1,
+      });
+      if (answer.button === 0) return true;
+      // The keyboard was perhaps where they wanted to leave it from, such as the address box.
+      if (view.state.visible) view.focus().catch(() => {});
+      return false;
+    } finally {
+      asked.delete(tab);
+      for (const off of offs) off();
+    }
+  }
+
   async function navigateBrowserPage(tab: Tab, direction: 'back' | 'forward'): Promise<void> {
     const { view } = tab;
     if (tab.discardedPage && !tab.discardedPage.answersForm) return;
     if (!(direction === 'back' ? view.state.canGoBack : view.state.canGoForward)) return;
+    const { entries, current } = view.state.history;
+    const next = entries[current + (direction === 'back' ? -1 : 1)];
+    if (!(await mayLeavePage(tab, next?.isOfPast ? 'closed' : 'left'))) return;
     takeRetainedBrowserPage(tab);
     beginWithinHistory(tab);
     await (direction === 'back' ? view.goBack() : view.goForward());
@@ -198,7 +265,11 @@ export function createTabNavigation(parts: {
       return true;
     }
     // Staying is the person's choice, and no failure.
-    if (tab.answersForm && !(await maySendAgain(tab, parts.dialogs))) return true;
+    const losesText = await wouldLose(tab, 'closed');
+    const isRefused = tab.answersForm
+      ? !(await ask(tab, SEND_AGAIN, losesText))
+      : losesText && !(await ask(tab, RELOAD, true));
+    if (isRefused) return true;
     try {
       if (mode === 'empty-cache-hard') await partitions.get(tab.partition).clearCache();
       else if (mode !== 'normal' && mode !== 'hard') return false;
@@ -232,33 +303,12 @@ export function createTabNavigation(parts: {
     startBrowserViewNavigation,
     beginBrowserViewNavigation: (tab: Tab) => begin(tab),
     restoreDiscardedBrowserView,
+    mayLeavePage,
     navigateBrowserPage,
     reloadBrowserPage,
     browserPageZoom,
     forgetPastPages,
   });
-}
-
-/** An order or a payment must not be repeated by a key that only wanted the page anew. */
-async function maySendAgain({ view }: Tab, dialogs: Pick<Dialogs, 'message'>): Promise<boolean> {
-  const left = new AbortController();
-  const offs = (['committed', 'closed'] as const).map((event) => view.on(event, () => left.abort()));
-  const { button } = await dialogs
-    .message({
-      window: view.window,
-      signal: left.signal,
-      kind: 'question',
-      message: 'Send the form again?',
-      detail:
-        'This page answers a form that you sent. Reloading sends it again, and what it did may happen twice.',
-      buttons: ['Send again', 'Cancel'],
-      defaultButton: 1,
-      cancelButton: 1,
-    })
-    .finally(() => {
-      for (const off of offs) off();
-    });
-  return button === 0;
 }
 
 /** Whether a failure of this address is about the tab's latest navigation, rather than one that it has left behind. */

@@ -56,7 +56,10 @@ export function createTabOpening(parts: {
   readonly views: PageViews;
   readonly spare: Pick<SpareView, 'claimPrewarmedBrowserView'>;
   readonly pageList: PageList;
-  readonly navigation: Pick<TabNavigation, 'startBrowserViewNavigation' | 'restoreDiscardedBrowserView'>;
+  readonly navigation: Pick<
+    TabNavigation,
+    'mayLeavePage' | 'startBrowserViewNavigation' | 'restoreDiscardedBrowserView'
+  >;
   readonly showing: TabShowing;
   readonly arranging: TabArranging;
   readonly session: TabSession;
@@ -83,7 +86,7 @@ export function createTabOpening(parts: {
     try {
       takeOwnership(tab, options);
       if (document) return await openInternalDocument(tab, document, options, mayPresent);
-      if (shouldNavigateBrowserView(tab, url, options)) {
+      if (shouldNavigateBrowserView(tab, url, options) && (await navigation.mayLeavePage(tab))) {
         navigation.startBrowserViewNavigation(tab, url, { title: options.title });
         present(tab, url, options, mayPresent);
       } else if (options.activate !== false && mayPresent())

@@ -84,7 +84,7 @@ export interface TabMetadata extends TabOwnership {
   arrival: PromiseWithResolvers<void> | null;
   /** Counts the documents of the main frame. */
   resourceDocumentEpoch: number;
-  /** The person has typed something into the document. */
+  /** The page tells that the person has begun to write in it. */
   typedInto: boolean;
   /** The page is what the site answered to a form that was sent: loading it again sends the form again. */
   answersForm: boolean;

@@ -1,6 +1,5 @@
 // Brings windows back, each with its tabs: at a start, and when the engine has died and taken them all along.
 import { errorMessage } from '#shared/coded-error.ts';
-import type { ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../app/host-log.ts';
 import type { HostEvents } from '../bridge/host-events.ts';
 import type { SavedWindow, Tabs } from '../tabs/contract.ts';
@@ -11,28 +10,36 @@ import type { WorkspaceWindows } from './workspace-windows.ts';
 export interface LostWindows {
   /** For every window that has closed, while it still counts among the others. */
   windowCloses(): void;
-  /** The first window gets all saved tabs, and hands those of the others on. */
+  /** All of them, with the tabs that they had. */
   bringWindowsBack(): Promise<void>;
-  /** The first window lists all these tabs so far. */
-  openSavedWindows(saved: readonly SavedWindow[]): Promise<void>;
+  /** Those that were open beside the first, which lists all saved tabs so far. Never fails. */
+  openSavedWindows(): Promise<void>;
 }
 
 export function createLostWindows(parts: {
   readonly workspace: WorkspaceWindows;
   readonly windows: () => Pick<ShellWindows, 'ensureOrvanWindow'>;
   readonly draggedOut: () => Pick<DraggedOutWindows, 'open'>;
-  readonly tabs: () => Pick<Tabs, 'get' | 'moveToWindow' | 'listOpenBrowserPages' | 'emitOpenBrowserPages'>;
+  readonly tabs: () => Pick<
+    Tabs,
+    | 'get'
+    | 'moveToWindow'
+    | 'listOpenBrowserPages'
+    | 'emitOpenBrowserPages'
+    | 'saveTabs'
+    | 'awaitedWindows'
+    | 'windowIsBack'
+  >;
   readonly events: Pick<HostEvents, 'pushToPage'>;
   readonly engineIsLost: () => boolean;
 }): LostWindows {
   const { workspace, events } = parts;
   const { registry } = workspace;
-  /** All but the primary one. */
-  let lost: readonly SavedWindow[] | undefined;
+  const warn = (error: unknown) => hostLog.warn(`A window could not be opened again: ${errorMessage(error)}`);
 
   async function bringBack({ bounds, pageIds, selectedId }: SavedWindow): Promise<void> {
     const { get, moveToWindow, listOpenBrowserPages, emitOpenBrowserPages } = parts.tabs();
-    const listed = new Set(listOpenBrowserPages(workspace.current).map(({ id }) => id));
+    const listed = new Set(listOpenBrowserPages(registry.primary).map(({ id }) => id));
     const returning = pageIds.filter((id) => listed.has(id));
     const window = returning.length > 0 ? await parts.draggedOut().open(bounds) : undefined;
     if (!window) return;
@@ -48,29 +55,26 @@ export function createLostWindows(parts: {
     if (shown) events.pushToPage(window.page, 'activatePage', shown);
   }
 
-  async function openSavedWindows(saved: readonly SavedWindow[]): Promise<void> {
-    for (const window of saved)
-      await bringBack(window).catch((error) =>
-        hostLog.warn(`A window could not be opened again: ${errorMessage(error)}`),
-      );
+  async function openSavedWindows(): Promise<void> {
+    for (const window of parts.tabs().awaitedWindows()) {
+      await bringBack(window).catch(warn);
+      parts.tabs().windowIsBack(window);
+    }
   }
 
   return Object.freeze({
     openSavedWindows,
     windowCloses() {
       if (!parts.engineIsLost()) return;
-      lost ??= registry.windows
-        .filter((window) => window !== registry.primary)
-        .map((window: ShellWindow) => ({
-          bounds: window.state.bounds,
-          pageIds: registry.pageIdsOf(window),
-          selectedId: workspace.selectedPageIdOf(window),
-        }));
+      // The others follow at once, and the session must hold them all.
+      try {
+        parts.tabs().saveTabs();
+      } catch (error) {
+        hostLog.warn(errorMessage(error));
+      }
     },
     async bringWindowsBack() {
-      const others = lost ?? [];
-      lost = undefined;
-      if (await parts.windows().ensureOrvanWindow()) await openSavedWindows(others);
+      if (await parts.windows().ensureOrvanWindow()) await openSavedWindows();
     },
   });
 }

@@ -55,8 +55,9 @@ export function createPast(live: () => LiveView): Past {
   }
 
   async function inherit({ entries, current }: ViewHistory): Promise<void> {
-    before = entries.slice(0, Math.max(0, current));
-    after = entries.slice(current + 1);
+    const past = entries.map((entry) => ({ ...entry, isOfPast: true as const }));
+    before = past.slice(0, Math.max(0, current));
+    after = past.slice(current + 1);
     awaited = entries[current];
     await live().session.send('Page.resetNavigationHistory');
     await read();

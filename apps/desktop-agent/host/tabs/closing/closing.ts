@@ -77,7 +77,7 @@ export function createTabClosing(parts: {
     try {
       const [objecting, typed] = await Promise.all([
         Promise.all(tabs.map(({ view }) => view.objectsToLeaving({ toPerson: true }))),
-        Promise.all(tabs.map(holdsTypedText)),
+        Promise.all(tabs.map((tab) => holdsTypedText(tab, 'closed'))),
       ]);
       for (const [index, { view }] of tabs.entries())
         if (objecting[index] && !(await view.askToLeave())) return false;

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 
+import { createPerson } from '#shell/testing/person.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
-import { holdsAnythingTyped, holdsTypedText } from './unsent-text.ts';
+import { holdsTypedText } from './unsent-text.ts';
 
 const FORM = `<!doctype html><title>Form</title>
   <form onsubmit="return false">
@@ -17,6 +18,7 @@ const WRITES_ITSELF = `<!doctype html><title>Editor</title><input id="name" valu
     name.oninput = () => (name.defaultValue = name.value);
     editor.onbeforeinput = (event) => (event.preventDefault(), (editor.textContent += event.data));
   </script>`;
+const LETTER = `<!doctype html><title>Letter</title><div id="editor" contenteditable></div><textarea id="field"></textarea>`;
 const TEXT = 'Dear Sam, thank you';
 
 test('only a text that the person typed, that is still there and not sent, is worth asking about', async () => {
@@ -34,23 +36,24 @@ test('only a text that the person typed, that is still there and not sent, is wo
   };
 
   await view.press({ key: 't', control: true });
-  expect([tab.typedInto, await holdsTypedText(tab)]).toEqual([false, false]);
+  expect(tab.typedInto).toBe(false);
   await type('search', TEXT);
   await type('alone', 'somebody@example.com');
   await type('letter', 'Hi');
-  expect([tab.typedInto, await holdsTypedText(tab)]).toEqual([true, false]);
+  expect(await holdsTypedText(tab, 'closed')).toBe(false);
+  expect(tab.typedInto).toBe(true);
   await type('alone', TEXT);
-  expect(await holdsTypedText(tab)).toBe(true);
+  expect(await holdsTypedText(tab, 'closed')).toBe(true);
   await view.press({ key: 'Enter' });
-  expect(await holdsTypedText(tab)).toBe(false);
+  expect(await holdsTypedText(tab, 'closed')).toBe(false);
   await type('letter', TEXT);
-  expect(await holdsTypedText(tab)).toBe(true);
+  expect(await holdsTypedText(tab, 'closed')).toBe(true);
   await view.evaluate('document.querySelector("button").click()');
-  expect(await holdsTypedText(tab)).toBe(false);
+  expect(await holdsTypedText(tab, 'closed')).toBe(false);
   await type('letter', TEXT);
-  expect(await holdsTypedText(tab)).toBe(true);
+  expect(await holdsTypedText(tab, 'closed')).toBe(true);
   await view.evaluate('document.querySelector("form").remove()');
-  expect(await holdsTypedText(tab)).toBe(false);
+  expect(await holdsTypedText(tab, 'closed')).toBe(false);
 });
 
 test('a page that only loads again would lose anything that was typed, also a word or in an editor', async () => {
@@ -66,11 +69,54 @@ test('a page that only loads again would lose anything that was typed, also a wo
     for (const key of text) await view.press({ key });
   };
 
-  expect(await holdsAnythingTyped(tab)).toBe(false);
+  expect(await holdsTypedText(tab, 'moved')).toBe(false);
   await type('editor', 'Hi');
-  expect([await holdsAnythingTyped(tab), await holdsTypedText(tab)]).toEqual([true, false]);
+  expect([await holdsTypedText(tab, 'moved'), await holdsTypedText(tab, 'closed')]).toEqual([true, false]);
   await view.evaluate('editor.textContent = ""');
-  expect(await holdsAnythingTyped(tab)).toBe(false);
+  expect(await holdsTypedText(tab, 'moved')).toBe(false);
   await type('name', ', who wrote to us');
-  expect([await holdsAnythingTyped(tab), await holdsTypedText(tab)]).toEqual([true, true]);
+  expect([await holdsTypedText(tab, 'moved'), await holdsTypedText(tab, 'closed')]).toEqual([true, true]);
+});
+
+test('whoever reloads or leaves a page is asked before a text is lost, and not about what Back brings again', async () => {
+  await using site = await startTestSite({ '/letter': LETTER });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const person = createPerson(stage.shell);
+  const letter = `${site.origin}/letter`;
+  const { id } = await stage.host.create({ url: letter, bounds: TAB_AREA });
+  const tab = await stage.loaded(letter);
+  const textIn = (field: string) =>
+    tab.view.evaluate(
+      `document.getElementById('${field}').value ?? document.getElementById('${field}').textContent`,
+    );
+  // As an input method, a paste or a dictation does.
+  const write = async (field: string) => {
+    await tab.view.focus();
+    await tab.view.evaluate(`document.getElementById('${field}').focus()`);
+    await tab.view.insertText(TEXT);
+    await expect.poll(() => textIn(field)).toBe(TEXT);
+  };
+  const open = (path: string) => stage.host.open({ id, url: `${site.origin}${path}` });
+
+  await write('editor');
+  expect(await holdsTypedText(tab, 'closed')).toBe(true);
+  for (const leave of [() => stage.tabs.reloadBrowserPage(tab), () => open('/other')]) {
+    const leaving = leave();
+    await person.press('Cancel');
+    await leaving;
+    expect([tab.currentUrl, await textIn('editor')]).toEqual([letter, TEXT]);
+  }
+  const reloading = stage.tabs.reloadBrowserPage(tab);
+  await person.press('Reload');
+  await reloading;
+  await expect.poll(() => textIn('editor')).toBe('');
+
+  await write('field');
+  await open('/other');
+  await stage.loaded(`${site.origin}/other`);
+  await stage.tabs.navigateBrowserPage(tab, 'back');
+  await stage.loaded(letter);
+  await expect.poll(() => textIn('field')).toBe(TEXT);
+  await expect.poll(() => holdsTypedText(tab, 'closed')).toBe(true);
 });

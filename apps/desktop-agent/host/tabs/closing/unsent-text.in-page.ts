@@ -1,39 +1,70 @@
+import type { PageConnection } from '#shell/types/index.ts';
+
+/** Says that the person has begun to write in the document. */
+export type UnsentTextChannel = 'orvan-browser-page:typed-into';
+
+/**
+ * How the document ends. `closed`: for good, as when it is loaded anew. `left`: Back leads to it again. `moved`: the
+ * person keeps it, and only has it load in another window.
+ */
+export type DocumentEnd = 'closed' | 'left' | 'moved';
+
 interface UnsentTextWorld {
   /** Kept in the isolated world of a document, where the page's scripts can't see it. */
-  __orvantaHoldsUnsentText?: (isAnythingMissed: boolean) => boolean;
+  __orvantaHoldsUnsentText?: (end: DocumentEnd) => boolean;
 }
 
 /**
- * Notes in which fields and editors the person types, so that it can be said whether this document holds a text of
- * theirs that is still there and not sent. What the page or a program filled in doesn't count.
+ * Notes in which fields and editors the person writes, by whatever means, so that it can be said whether this document
+ * holds a text of theirs that is still there and not sent. What the page or a program filled in doesn't count.
  *
- * Who closes a page means to be done with it, and would miss only a text of some length: no search, no single word such
- * as a login's name, and nothing in an editor, for those that don't save by themselves object. Who keeps the page, and
- * only has it load again, misses anything.
+ * Who closes a page means to be done with it, and would miss only a text of some length: no search, and no single word
+ * such as a login's name. Who keeps the page, and only has it load again, misses anything.
  */
-export function noteUnsentText(): void {
+export function noteUnsentText(host: PageConnection<UnsentTextChannel>): void {
   const SHORTEST = 15;
   const SEARCHES = '[type=search], [role=searchbox], [role=combobox], [role=search] *, search *';
-  /** With what stood there before the person typed. Pages may keep `defaultValue` at what is there now. */
+  /** With what stood there before the person wrote. Pages may keep `defaultValue` at what is there now. */
   const typedInto = new Map<HTMLElement, string>();
+  /** The fields that the engine fills in again when somebody comes back to the document. */
+  const kept = new WeakSet<HTMLElement>();
 
-  function textIn(field: HTMLElement): string {
-    const isField = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;
-    return (isField ? field.value : (field.textContent ?? '')).trim();
+  const isField = (element: unknown) =>
+    element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
+
+  function textIn(element: HTMLElement): string {
+    return (isField(element) ? element.value : (element.textContent ?? '')).trim();
   }
 
-  function isMissedWhenClosed(field: HTMLElement): boolean {
-    if (field.matches(SEARCHES)) return false;
-    const isLine = field instanceof HTMLInputElement && field.type === 'text';
-    return field instanceof HTMLTextAreaElement || (isLine && /\s/.test(textIn(field)));
+  function isMissed(element: HTMLElement, end: DocumentEnd): boolean {
+    if (end === 'moved') return true;
+    if (element.matches(SEARCHES) || (end === 'left' && kept.has(element))) return false;
+    return !(element instanceof HTMLInputElement) || (element.type === 'text' && /\s/.test(textIn(element)));
   }
 
-  /** Editors that write by themselves let no `input` follow. */
-  function beforeinput(event: Event): void {
-    const [field] = event.composedPath();
-    if (!event.isTrusted || !(field instanceof HTMLElement) || typedInto.has(field)) return;
+  /** How much of the text is new. */
+  function lengthWritten(element: HTMLElement, before: string): number {
+    const now = textIn(element);
+    const shorter = Math.min(now.length, before.length);
+    let start = 0;
+    while (start < shorter && now[start] === before[start]) start++;
+    let end = 0;
+    while (end < shorter - start && now.at(-1 - end) === before.at(-1 - end)) end++;
+    return now.length - start - end;
+  }
+
+  function note(element: HTMLElement, before: string): void {
     for (const earlier of typedInto.keys()) if (!earlier.isConnected) typedInto.delete(earlier);
-    typedInto.set(field, textIn(field));
+    if (typedInto.size === 0) host.send('orvan-browser-page:typed-into');
+    typedInto.set(element, before);
+  }
+
+  /** Editors that write by themselves let no `input` follow; a text that a program puts in has only that. */
+  function written(event: Event): void {
+    const [element] = event.composedPath();
+    if (!event.isTrusted || !(element instanceof HTMLElement) || typedInto.has(element)) return;
+    if (event.type === 'beforeinput') note(element, textIn(element));
+    else note(element, isField(element) ? element.defaultValue.trim() : '');
   }
 
   /** Also without a form: Enter in a single line sends it. */
@@ -44,24 +75,38 @@ export function noteUnsentText(): void {
   }
 
   function submit({ target }: Event): void {
-    for (const field of typedInto.keys()) {
-      const form = 'form' in field ? field.form : field.closest('form');
-      if (form === target) typedInto.delete(field);
+    for (const element of typedInto.keys()) {
+      const form = 'form' in element ? element.form : element.closest('form');
+      if (form === target) typedInto.delete(element);
     }
   }
 
-  addEventListener('beforeinput', beforeinput, { capture: true, passive: true });
-  addEventListener('keydown', keydown, { capture: true, passive: true });
-  addEventListener('submit', submit, { capture: true, passive: true });
-  (globalThis as UnsentTextWorld).__orvantaHoldsUnsentText = (isAnythingMissed) => {
-    const unsent = [...typedInto]
-      .filter(([field, before]) => field.isConnected && textIn(field) !== before)
-      .filter(([field]) => isAnythingMissed || isMissedWhenClosed(field));
-    const length = unsent.reduce((sum, [field]) => sum + textIn(field).length, 0);
-    return length >= (isAnythingMissed ? 1 : SHORTEST);
+  function loaded(): void {
+    const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+    const fields = document.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea');
+    for (const field of fields) {
+      if (field.autocomplete !== 'off' && field.form?.autocomplete !== 'off') kept.add(field);
+      // So what stands there now was written before.
+      if (navigation?.type === 'back_forward' && field.value !== field.defaultValue)
+        note(field, field.defaultValue.trim());
+    }
+  }
+
+  const early = { capture: true, passive: true };
+  addEventListener('beforeinput', written, early);
+  addEventListener('input', written, early);
+  addEventListener('keydown', keydown, early);
+  addEventListener('submit', submit, early);
+  // The engine fills them in after the event.
+  addEventListener('load', () => setTimeout(loaded));
+  (globalThis as UnsentTextWorld).__orvantaHoldsUnsentText = (end) => {
+    const lengths = [...typedInto]
+      .filter(([element]) => element.isConnected && isMissed(element, end))
+      .map(([element, before]) => lengthWritten(element, before));
+    return lengths.reduce((sum, length) => sum + length, 0) >= (end === 'moved' ? 1 : SHORTEST);
   };
 }
 
-export function holdsUnsentText(isAnythingMissed: boolean): boolean {
-  return (globalThis as UnsentTextWorld).__orvantaHoldsUnsentText?.(isAnythingMissed) === true;
+export function holdsUnsentText(end: DocumentEnd): boolean {
+  return (globalThis as UnsentTextWorld).__orvantaHoldsUnsentText?.(end) === true;
 }

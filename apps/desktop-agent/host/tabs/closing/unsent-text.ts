@@ -1,17 +1,32 @@
-// What the person typed into pages and would miss, by whether the page closes or loads again, and the question before
-// a close.
+// What the person typed into pages and would miss, by how the page ends, and the question before a close.
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { Dialogs, PageScript, ShellWindow } from '#shell/types/index.ts';
+import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import { browserPageTitle, type Tab } from '../tab.ts';
-import { holdsUnsentText, noteUnsentText } from './unsent-text.in-page.ts';
+import type { TabLookup } from '../tab-store.ts';
+import {
+  type DocumentEnd,
+  holdsUnsentText,
+  noteUnsentText,
+  type UnsentTextChannel,
+} from './unsent-text.in-page.ts';
 
 const ASK_PAGE_LIMIT_MS = 1_000;
+const TYPED_INTO: UnsentTextChannel = 'orvan-browser-page:typed-into';
 
 export const NOTE_UNSENT_TEXT: PageScript = {
   world: 'isolated',
   frames: 'all',
   source: String(noteUnsentText),
 };
+
+export function followTyping(ipc: AuthorizedIpcRegistrar, tabs: Pick<TabLookup, 'forView'>): void {
+  ipc.on(
+    TYPED_INTO,
+    ({ view }) => tabs.forView(view) !== undefined,
+    ({ view }) => Object.assign(tabs.forView(view) ?? {}, { typedInto: true }),
+  );
+}
 
 /** What ends together with the pages. */
 export type Closing = 'tab' | 'tabs' | 'window' | 'application';
@@ -23,24 +38,15 @@ const QUESTIONS: Readonly<Record<Closing, { readonly message: string; readonly c
   application: { message: `Quit ${BRAND_NAME}?`, close: 'Quit' },
 };
 
-/** Whether the page holds a text of the person's that they would miss when it closes. */
-export async function holdsTypedText(tab: Tab): Promise<boolean> {
-  return tab.typedInto && askPage(tab, false);
-}
-
-/** Whether the page holds anything of the person's, which it would lose by loading again. Pasting needs no key. */
-export function holdsAnythingTyped(tab: Tab): Promise<boolean> {
-  return askPage(tab, true);
-}
-
-/** A page too busy to answer is taken at its keys. */
-async function askPage(tab: Tab, isAnythingMissed: boolean): Promise<boolean> {
-  const { view, typedInto, userVisible, discardedPage } = tab;
+/** Whether the page holds anything of the person's that they would miss when it ends so. */
+export async function holdsTypedText(tab: Tab, end: DocumentEnd): Promise<boolean> {
+  const { view, userVisible, discardedPage } = tab;
   if (!userVisible || discardedPage || view.state.crashed) return false;
   const answers = view.frames.map((frame) =>
     frame
-      .call(holdsUnsentText, [isAnythingMissed], { timeoutMs: ASK_PAGE_LIMIT_MS })
-      .catch((error) => typedInto && error.code === 'timeout'),
+      .call(holdsUnsentText, [end], { timeoutMs: ASK_PAGE_LIMIT_MS })
+      // Too busy to answer.
+      .catch((error) => tab.typedInto && error.code === 'timeout'),
   );
   return (await Promise.all(answers)).includes(true);
 }

@@ -13,7 +13,7 @@ import { newTabId, type PageViews } from '../page-views.ts';
 import { isSavedAppPage, type MinimizedTabRecord, minimizedPageRecord, untitledPageName } from '../tab.ts';
 import { GLOBAL_SPACE_KEY, spaceKeyOf, type TabStore } from '../tab-store.ts';
 import type { IncognitoSessions } from './private-sessions.ts';
-import type { BrowserSessionState, SavedWindow, SessionTabRecord } from './saved-session.ts';
+import type { BrowserSessionState, SessionTabRecord } from './saved-session.ts';
 import type { TabSession } from './tab-session.ts';
 
 /** The window's own page comes first. A tab that the person selects meanwhile opens at once. */
@@ -28,8 +28,6 @@ export interface TabRestoring {
    * for their pages. Nothing happens while the session is being saved.
    */
   restoreBrowserSessionState(window: ShellWindow | undefined): void;
-  /** The windows that were open beside the first when the restored session was saved. Asked for once. */
-  takeOtherWindows(): readonly SavedWindow[];
   /** Makes the pages of the waiting tabs, up to a limit, and loads those that are not deferred. Never fails. */
   openWaitingTabs(): Promise<void>;
   /** A window that takes the place of the last one gets the tabs which that one had. */
@@ -51,13 +49,11 @@ export function createTabRestoring(parts: {
   const tried = new WeakSet<MinimizedTabRecord>();
   /** Until then the profile is only a provisional one. */
   let hasStarted = false;
-  let otherWindows: readonly SavedWindow[] = [];
 
   function restoreBrowserSessionState(window: ShellWindow | undefined): void {
     hasStarted = true;
     if (!window || !session.isSuspended || quitting()) return;
     session.resumeWith((saved) => {
-      otherWindows = saved.otherWindows;
       const open = store.ordered();
       const records = saved.tabs.map(recordFor);
       for (const record of records) {
@@ -92,8 +88,8 @@ export function createTabRestoring(parts: {
     if (workspace.selectedPageIdOf(window) || !saved.tabs.some(({ active }) => active)) return;
     const space = saved.activeSpaceId ?? GLOBAL_SPACE_KEY;
     const favourites = [
-      saved.lastActivePageBySpace[space] ?? -1,
       saved.tabs.findIndex(({ active }) => active),
+      saved.lastActivePageBySpace[space] ?? -1,
     ];
     const candidates = [...favourites.flatMap((index) => records[index] ?? []), ...records];
     const selected = candidates.find((record) => isShownIn(space, record) && !leaves(record));
@@ -140,11 +136,6 @@ export function createTabRestoring(parts: {
   return Object.freeze({
     restoreBrowserSessionState,
     openWaitingTabs,
-    takeOtherWindows() {
-      const taken = otherWindows;
-      otherWindows = [];
-      return taken;
-    },
     windowOpened(window) {
       if (workspace.registry.windows.length === 1) restoreAgain(window);
     },

@@ -9,7 +9,7 @@ import type { WorkspaceWindows } from '../../windows/contract.ts';
 import type { SurfaceCoordinator } from '../surface-coordinator.ts';
 import { belongingOf, keptPageOf, keptUrl, type MinimizedTabRecord, savedAppOf, type Tab } from '../tab.ts';
 import type { TabStore } from '../tab-store.ts';
-import type { BrowserSessionState, SessionTabRecord } from './saved-session.ts';
+import type { BrowserSessionState, SavedWindow, SessionTabRecord } from './saved-session.ts';
 import { type BrowserSessionStateStore, createBrowserSessionStateStore } from './session-file.ts';
 
 const SAVE_DELAY_MS = 150;
@@ -30,24 +30,32 @@ export interface TabSession {
   readonly isSuspended: boolean;
   /** Hands over what the file holds, and lets saving begin when all of that has been put back. */
   resumeWith(putBack: (saved: BrowserSessionState) => void): void;
+  /** Those that were open beside the first one when the session was saved, and are not back yet. */
+  awaitedWindows(): readonly SavedWindow[];
+  /** It is among the open ones, or could not be opened. */
+  windowIsBack(window: SavedWindow): void;
   /** From now on the file is that of another profile, which has not been read yet. */
   useFolder(dataFolder: string): void;
 }
 
 export function createTabSession(parts: {
   readonly store: TabStore;
-  readonly workspace: Pick<WorkspaceWindows, 'current' | 'registry' | 'selectedPageIdOf'>;
+  readonly workspace: Pick<WorkspaceWindows, 'registry' | 'selectedPageIdOf'>;
   readonly surfaceOf: (window: ShellWindow) => Pick<SurfaceCoordinator, 'presentation'> | undefined;
 }): TabSession {
   const { store, workspace } = parts;
   let file: BrowserSessionStateStore | undefined;
   let suspended = true;
   let cancelSave = () => {};
-  /** Noted at every change, because the last save may come when the window is gone. */
+  /**
+   * That of the first window; each other one has its own. Noted at every change, because the last save may come when the
+   * window is gone.
+   */
   let selectedId = '';
+  let awaited: readonly SavedWindow[] = [];
 
   function noteSelection(): void {
-    const window = workspace.current;
+    const window = workspace.registry.primary;
     if (!window) return;
     const { documentKind, committedTabId } = parts.surfaceOf(window)?.presentation ?? {};
     // A tab whose page is in trouble has the UI's card in its place.
@@ -68,16 +76,24 @@ export function createTabSession(parts: {
     // The file leaves out the tabs that cannot come back, and the places that name none.
     return {
       tabs,
-      otherWindows: workspace.registry.windows
-        .filter((window) => window !== workspace.registry.primary)
-        .map((window) => ({
-          bounds: window.state.bounds,
-          pageIds: workspace.registry.pageIdsOf(window),
-          selectedId: workspace.selectedPageIdOf(window),
-        })),
+      otherWindows: otherWindows(),
       activeSpaceId: store.spaces.activeBrowserSpaceId,
       lastActivePageBySpace: Object.fromEntries(places),
     };
+  }
+
+  function otherWindows(): readonly SavedWindow[] {
+    const { registry } = workspace;
+    const open = registry.windows
+      .filter((window) => window !== registry.primary)
+      .map((window) => ({
+        bounds: window.state.bounds,
+        pageIds: registry.pageIdsOf(window),
+        selectedId: workspace.selectedPageIdOf(window),
+      }));
+    const ids = new Set(awaited.flatMap(({ pageIds }) => pageIds));
+    // One that is just coming back may not have all its tabs yet.
+    return [...awaited, ...open.filter(({ pageIds }) => !pageIds.some((id) => ids.has(id)))];
   }
 
   function saveNow(record?: MinimizedTabRecord): void {
@@ -103,13 +119,15 @@ export function createTabSession(parts: {
     cancelSave();
   }
 
+  function scheduleBrowserSessionStateSave(): void {
+    if (suspended) return;
+    noteSelection();
+    cancelSave();
+    cancelSave = scheduleQuietly(() => saveDurably().catch(warn), SAVE_DELAY_MS);
+  }
+
   return Object.freeze({
-    scheduleBrowserSessionStateSave() {
-      if (suspended) return;
-      noteSelection();
-      cancelSave();
-      cancelSave = scheduleQuietly(() => saveDurably().catch(warn), SAVE_DELAY_MS);
-    },
+    scheduleBrowserSessionStateSave,
     commitBrowserSessionTopology() {
       try {
         saveNow();
@@ -129,8 +147,15 @@ export function createTabSession(parts: {
     },
     resumeWith(putBack) {
       if (!file) return;
-      putBack(file.read());
+      const saved = file.read();
+      awaited = saved.otherWindows;
+      putBack(saved);
       suspended = false;
+    },
+    awaitedWindows: () => awaited,
+    windowIsBack(window) {
+      awaited = awaited.filter((other) => other !== window);
+      scheduleBrowserSessionStateSave();
     },
     useFolder(dataFolder) {
       suspendBrowserSessionSaves();

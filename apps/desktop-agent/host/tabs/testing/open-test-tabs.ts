@@ -8,6 +8,7 @@ import { startTestShell } from '#shell/testing/test-shell.ts';
 import type { Shell, ShellWindow } from '#shell/types/index.ts';
 import { readInstallation } from '../../app/installation.ts';
 import type { Host } from '../../area.ts';
+import { createAuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import { createLocalProfile, type LocalProfile } from '../../profile/local-profile.ts';
 import type { WorkspaceWindows } from '../../windows/contract.ts';
 import { createWorkspaceWindows } from '../../windows/workspace-windows.ts';
@@ -61,6 +62,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
     theme: { blankBrowserBackground: () => '#ffffff' },
     quitting: () => quitting,
     bridge: {
+      authorizedIpc: createAuthorizedIpcRegistrar(shell.messages),
       pageScript: () => ({ source: '() => {}', frames: 'main', world: 'isolated' }),
       mainIpc: { handle: handlers.set.bind(handlers) },
       events: {

@@ -7,7 +7,7 @@ import {
   browserPageDetachDisposition,
   browserPageTitle,
   confirmClosing,
-  holdsAnythingTyped,
+  holdsTypedText,
   type Tab,
   type Tabs,
 } from '../../tabs/contract.ts';
@@ -130,5 +130,5 @@ export async function mayMoveAll(
 
 /** Its page is not left but loaded again, so one that objects is not asked itself. */
 async function wouldLose(tab: Tab): Promise<boolean> {
-  return (await holdsAnythingTyped(tab)) || tab.view.objectsToLeaving({ toPerson: true });
+  return (await holdsTypedText(tab, 'moved')) || tab.view.objectsToLeaving({ toPerson: true });
 }

@@ -1,0 +1,65 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+
+import type { ShellWindow } from '#shell/types/index.ts';
+import { createWorkspaceWindows } from '../../windows/workspace-windows.ts';
+import type { MinimizedTabRecord } from '../tab.ts';
+import { createTabStore } from '../tab-store.ts';
+import { createTabSession } from './tab-session.ts';
+
+const BOUNDS = { x: 0, y: 0, width: 900, height: 600 };
+
+/** One run of the application, whose second window comes back late if at all. */
+function start(folder: string) {
+  const workspace = createWorkspaceWindows(() => undefined);
+  const store = createTabStore(workspace);
+  const session = createTabSession({ store, workspace, surfaceOf: () => undefined });
+  const openWindow = (id: number) => {
+    const window = { id, page: {}, state: { closed: false, bounds: BOUNDS } } as unknown as ShellWindow;
+    workspace.registry.register(window);
+    workspace.activateWorkspaceWindow(window);
+    return window;
+  };
+  const first = openWindow(1);
+  const add = (id: string, window: ShellWindow) => {
+    store.addMinimized(
+      { id, url: `https://${id}.example/`, waiting: { minimized: false } } as MinimizedTabRecord,
+      window,
+    );
+    workspace.updateContext(window, { activeBrowserViewId: id });
+  };
+  session.useFolder(folder);
+  session.resumeWith(({ tabs }) => {
+    for (const { tabId } of tabs) add(String(tabId), first);
+  });
+  return { session, workspace, first, openWindow, add };
+}
+
+test('a window that is not back yet stays in the session, and the first one keeps its own selection', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvan-session-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const saved = () => JSON.parse(readFileSync(join(folder, 'browser-session.json'), 'utf8'));
+  const other = { bounds: BOUNDS, pageIds: ['b'], selectedId: 'b' };
+
+  const earlier = start(folder);
+  earlier.add('a', earlier.first);
+  earlier.add('b', earlier.openWindow(2));
+  earlier.session.checkpointBrowserSessionForShutdown();
+  expect(saved()).toMatchObject({ tabs: [{ tabId: 'a', active: true }, { active: false }] });
+  expect(saved().otherWindows).toEqual([other]);
+
+  const { session, workspace, openWindow } = start(folder);
+  session.saveNow();
+  expect(saved().otherWindows).toEqual([other]);
+  const [awaited] = session.awaitedWindows();
+  const back = openWindow(2);
+  workspace.registry.assign('b', back);
+  workspace.updateContext(back, { activeBrowserViewId: 'b' });
+  session.saveNow();
+  expect(saved().otherWindows).toEqual([other]);
+  if (awaited) session.windowIsBack(awaited);
+  session.saveNow();
+  expect(saved().otherWindows).toEqual([other]);
+});
