@@ -86,7 +86,9 @@ export function createTabOpening(parts: {
     try {
       takeOwnership(tab, options);
       if (document) return await openInternalDocument(tab, document, options, mayPresent);
-      if (shouldNavigateBrowserView(tab, url, options) && (await navigation.mayLeavePage(tab))) {
+      // At once in an empty tab: the next request for the same page looks for it there.
+      const isEmpty = tab.currentUrl === BLANK_URL;
+      if (shouldNavigateBrowserView(tab, url, options) && (isEmpty || (await navigation.mayLeavePage(tab)))) {
         navigation.startBrowserViewNavigation(tab, url, { title: options.title });
         present(tab, url, options, mayPresent);
       } else if (options.activate !== false && mayPresent())

@@ -51,7 +51,9 @@ export function preparePanelKit(style: string, dark: boolean): void {
         dialog.close();
       };
       let acceptPresses: (() => void) | undefined;
+      const opening = new AbortController();
       dialog.addEventListener('close', () => {
+        opening.abort();
         acceptPresses?.();
         dialog.remove();
         dimFrame();
@@ -61,16 +63,33 @@ export function preparePanelKit(style: string, dark: boolean): void {
       });
       build({ dialog, answer });
       root.append(dialog);
-      // A view may have the keyboard. The dialog would give it back to the active one, which may be another by now.
-      const active = document.activeElement;
-      if (active instanceof HTMLElement && !active.shadowRoot) active.blur();
-      window.focus();
+      // The dialog would give the keyboard back to the active view, which may be another by now.
+      takeKeyboard();
       dialog.showModal();
       // Menus and file choosers were asked for; a question may come in the middle of a word.
       if (kind.startsWith('message-box')) acceptPresses = scope.ignoreEarlyPresses?.(dialog);
       dimFrame();
-      dialog.querySelector<HTMLElement>('[autofocus]')?.focus();
+      const control = dialog.querySelector<HTMLElement>('[autofocus]');
+      control?.focus();
+      // On a busy machine the click that led here may only now give the keyboard to its view.
+      const { signal } = opening;
+      setTimeout(() => opening.abort(), 1000);
+      addEventListener(
+        'blur',
+        () => {
+          if (!dialog.open || !document.hasFocus()) return;
+          takeKeyboard();
+          control?.focus();
+        },
+        { signal },
+      );
     });
+  }
+
+  function takeKeyboard(): void {
+    const active = document.activeElement;
+    if (active instanceof HTMLElement && !active.shadowRoot) active.blur();
+    window.focus();
   }
 
   /** Menus leave the page as bright as it is. */
