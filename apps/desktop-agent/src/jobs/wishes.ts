@@ -1,5 +1,6 @@
 // What the person looks for. It has one owner, so that a conversation, its panel and the automatic search agree, also
 // when a wish is changed in the panel beside a turn that changes others.
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 
@@ -59,6 +60,8 @@ export async function keepWishes(
   { shown, wanted }: { readonly shown: JobSearchInputs; readonly wanted: JobSearchInputs },
   limits: PreferenceLimits,
 ): Promise<JobSearchInputs> {
+  // It is often the first file there, and only its owner may enter.
+  await mkdir(resumesFolder(root), { recursive: true, mode: 0o700 });
   const { conversations } = await updateVersionedStore(
     wishesFile(root),
     store,
