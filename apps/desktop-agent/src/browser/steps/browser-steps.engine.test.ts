@@ -9,7 +9,8 @@ import type { AgentTurnOptions } from '../../turns/core/types.ts';
 import { withBrowserExecutionOwner } from '../execution-owner.ts';
 import { createBrowserOperationCoordinator } from '../locks/coordinator.ts';
 import { createRuntimePage } from '../native/launcher.ts';
-import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
+import { openTestTabs, referenceOf, type TestTabs } from '../testing/open-test-tabs.ts';
+import { act } from '../testing/scripted-task.ts';
 import { createBrowserSteps } from './browser-steps.ts';
 
 let tabs: TestTabs;
@@ -67,6 +68,27 @@ test('a task waits at a sign-in page, and goes on in the same page afterwards', 
   const notSignIn = await task(tabs.serve(profile));
   expect(notSignIn).toMatchObject({ retryable: false, reason: 'browser_protected_page' });
   expect(notSignIn.message).toContain('do this step yourself');
+});
+
+test('who says yes to a step gets the same one again, and who names another page gets there', async () => {
+  const { service, task } = await openSteps();
+  const decisions: unknown[] = [];
+  service.reply('browserMCPDecision', ({ facts }) => {
+    const { kind, context } = membersOf(facts);
+    decisions.push(kind);
+    if (kind !== 'step') return { result: { allowed: true, ready: true, effect: 'commit', reason: '' } };
+    const target = referenceOf(String(membersOf(context).snapshot), 'Send');
+    return { result: act('commit', 'browser_click', { target }) };
+  });
+  const [url, other] = [tabs.serve('<button>Send</button>'), tabs.serve('<button>Send</button>')];
+  const asked = await task(url);
+  expect(asked.reason).toBe('permission_required');
+  const [activeBrowserPage] = tabs.runtime.context.pages();
+  const beside = { activePageContext: true, activeBrowserPage };
+  const again = await task(url, { ...beside, message: 'Yes, send it!' });
+  expect([again.permission, decisions]).toEqual([asked.permission, ['step', 'review']]);
+  expect((await task(other, { ...beside, message: 'Go on there' })).url).toBe(url);
+  expect((await task(other, { ...beside, message: `Now on ${other}` })).url).toBe(other);
 });
 
 test('an address that does not open, and a model that fails, are told in their own words', async () => {

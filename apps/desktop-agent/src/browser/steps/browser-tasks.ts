@@ -23,7 +23,7 @@ import { browserPreparationProgress } from '../execution/progress.ts';
 import { type BrowserOperationCoordinator, createBrowserPageLease } from '../locks/coordinator.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { BROWSER_PROTECTION_INSPECTION_TIMEOUT_MS } from '../safety/page-safety.ts';
-import { APPROVAL_STALE, browserApprovalPage, revokeApprovals } from '../task/approvals.ts';
+import { APPROVAL_STALE, browserApprovalPage, revokeApprovals, standingRequest } from '../task/approvals.ts';
 import { createBrokerDecision } from '../task/broker-decision.ts';
 import { runBrowserAutomationTask } from '../task/run-browser-task.ts';
 import type { BrowserTaskOptions, TaskFacts } from '../task/types.ts';
@@ -43,6 +43,10 @@ export interface BrowserTaskTools {
   /** The steps that only one app's pages need, by their operation. */
   readonly appSteps?: () => Readonly<Record<string, RunPlanStep>>;
 }
+
+/** Said to a card, these words want nothing else than what it shows. */
+const AGREES =
+  /^(?:(?:yes|yeah|yep|ok|okay|sure|fine|please|do|go|ahead|send|submit|approved?|confirm|order|book|buy|it|that|this|now|ja|gerne|bitte|mach|das|es|oui|sí|si|claro|vale)(?:[\s.,!]+|$))+$/i;
 
 export async function startBrowserTask(
   tools: BrowserTaskTools,
@@ -69,6 +73,8 @@ export async function startBrowserTask(
   try {
     if (isThere) showProgress(runtime, page, browserPreparationProgress('waiting'));
     await lock.moveTo(page);
+    const standing = isThere && AGREES.test(turn.message ?? '') && standingRequest(page);
+    if (standing) return standing;
     if (!isThere) await revokeApprovals(page).then(() => openAddress(runtime, page, url));
     const draft = turn.applicationFill && !readOnly ? await tools.beginApplicationDraft?.(page) : undefined;
     if (draft && 'refusal' in draft) return { ok: false, action, message: draft.refusal };

@@ -7,6 +7,7 @@ import { scheduleQuietly } from '#common/schedule.ts';
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { currentBrowserExecutionOwner } from '../execution-owner.ts';
 import { commitmentSubject, reviewedContent } from './commitment.ts';
 import { runRecord } from './endings.ts';
 import type { Step } from './execute.ts';
@@ -32,6 +33,9 @@ export interface BrowserApproval {
   readonly url: string;
   readonly reviewed: Observation;
   readonly expires: number;
+  /** The task that asks, and how it did. */
+  readonly taskId: string | undefined;
+  readonly request: TaskExecution;
   readonly stopWatching: () => void;
 }
 
@@ -62,18 +66,6 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
   step.diagnostic.status = 'awaiting_approval';
   // The result keeps the journal as it is now.
   const task = { ...run.task, journal: [...run.task.journal] };
-  approvals.set(token, {
-    ...{ page, hold, goal, action, task, step, url, expires },
-    cache: run.cache.pending,
-    reviewed: observation,
-    stopWatching() {
-      disarm();
-      page.off('close', end);
-    },
-  });
-  run.paused = true;
-  // The person may use the page meanwhile.
-  void hold.barrier.remove();
   run.progress.report('approval');
 
   const { message: label } = step.proposal;
@@ -95,7 +87,7 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
     final_submit_blocked: false,
     steps: [],
   };
-  return {
+  const request: TaskExecution = {
     ...runRecord(run),
     ok: false,
     reason: 'permission_required',
@@ -110,6 +102,21 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
     },
     sandboxPlan: { ok: true, source: 'playwright_mcp', data: plan },
   };
+  approvals.set(token, {
+    ...{ page, hold, goal, action, task, step, url, expires },
+    cache: run.cache.pending,
+    reviewed: observation,
+    taskId: currentBrowserExecutionOwner()?.taskId,
+    request,
+    stopWatching() {
+      disarm();
+      page.off('close', end);
+    },
+  });
+  run.paused = true;
+  // The person may use the page meanwhile.
+  void hold.barrier.remove();
+  return request;
 }
 
 /** Uses an approval up, without any wait, so that of two grants only one gets it. Its hold is then the taker's. */
@@ -118,6 +125,14 @@ export function takeApproval({ mcpApproval = '' }: PausedPlan): BrowserApproval 
   approvals.delete(mcpApproval);
   approval?.stopWatching();
   return approval ?? null;
+}
+
+/** What the same task still asks on the page. Who only says yes to it has begun nothing new. */
+export function standingRequest(page: Page): TaskExecution | null {
+  pruneApprovals();
+  const taskId = currentBrowserExecutionOwner()?.taskId;
+  const isMeant = (approval: BrowserApproval) => approval.page === page && approval.taskId === taskId;
+  return (taskId && [...approvals.values()].find(isMeant)?.request) || null;
 }
 
 /** The page on which a paused task can go on. */
