@@ -339,7 +339,7 @@ verdict:
 
 ${BATCH} stands for all the actions in it. It and browser_set_fields may only edit fields.`,
   form: record({
-    reason: text,
+    reason: thought,
     effect,
     verdict: choice('allow', 'correct', 'ask', 'refuse'),
     'question?': told(remark, 'For ask: the question to the person.'),
