@@ -137,11 +137,12 @@ function libraryArguments(
   return name === 'browser_click' || text === undefined ? args : { ...args, text };
 }
 
-/** Planners leave out the type of a field, or name another. */
+/** Planners leave out the type of a field, or name another. A page that doesn't answer is the library's to report. */
 async function withOwnTypes(page: Page, args: ToolArguments): Promise<ToolArguments> {
   const fields = (args.fields ?? []).map(async (field) => {
-    const type = await page.getByRef(field.target).evaluate(fieldType, undefined, { timeout: 1000 });
-    return { name: field.target, ...field, type };
+    const ask = () => page.getByRef(field.target).evaluate(fieldType, undefined, { timeout: 1000 });
+    const type = await readBrowserContext(ask, { signal: null }).catch(() => null);
+    return { name: field.target, ...field, type: type ?? field.type ?? 'textbox' };
   });
   return { ...args, fields: await Promise.all(fields) };
 }
