@@ -31,9 +31,12 @@ export function hideSecrets<Question>(question: Question, typed: readonly string
   };
 }
 
-/** Takes these secrets out of texts, for where they are kept. */
-export function createSecretMask(secrets: readonly string[]): (text: string) => string {
-  const replace = createReplacer(secrets);
+/** Takes these secrets out of texts, for where they are kept. Those that are `isSure` go wherever they stand. */
+export function createSecretMask(
+  secrets: readonly string[],
+  isSure?: (secret: string) => boolean,
+): (text: string) => string {
+  const replace = createReplacer(secrets, isSure);
   return (text) => replace(text, () => MASK);
 }
 

@@ -79,7 +79,7 @@ export async function readTurnInputs(
   if (personalAgent === 'gone') return { refusal: agentGone() };
   const known = await clock.time('Thread state', turn.thread.snapshot);
   const message = asTyped(request.message, known.typedMessages);
-  noteTypedSecrets(message);
+  noteTypedSecrets(message, turn.threadId);
   const typedMessages = withTyped(message, known.typedMessages);
   if (typedMessages !== known.typedMessages) await turn.thread.commit({ typedMessages });
   const conversationMessages = withDecidedProposals(

@@ -6,11 +6,12 @@ import { withoutNotedSecrets } from './noted-secrets.ts';
 import { redactSensitiveText } from './sensitive-text.ts';
 
 /** A text of the conversation as it may be logged and kept. */
-export function redactKeptText(value: unknown): string {
-  return withoutNotedSecrets(maskTypedSecrets(redactSensitiveText(redactInlineExecutionSecrets(value))));
+export function redactKeptText(value: unknown, threadId?: string): string {
+  const told = maskTypedSecrets(redactSensitiveText(redactInlineExecutionSecrets(value)));
+  return withoutNotedSecrets(told, threadId);
 }
 
 /** Any text or address of a task as it may be logged and kept; undefined for a sign-in under way. */
-export function redactTaskText(text: string): string | undefined {
-  return isAuthorizationAddress(text) ? undefined : redactKeptText(withoutHandoffCredential(text));
+export function redactTaskText(text: string, threadId?: string): string | undefined {
+  return isAuthorizationAddress(text) ? undefined : redactKeptText(withoutHandoffCredential(text), threadId);
 }

@@ -3,20 +3,34 @@ import { secretsIn } from '#shared/secrets/typed-secrets.ts';
 
 const MOST = 200;
 
-let noted: readonly string[] = [];
-let mask = createSecretMask(noted);
+/** Each secret with the thread in which it was typed last. */
+const noted = new Map<string, string>();
+/** By thread. They are made when they are needed. */
+const masks = new Map<string, (text: string) => string>();
 
 /**
  * Remembers, as long as the process runs, what was typed as a secret: it may come back in any text, such as a result, a
  * question or a log line, where nothing calls it one.
  */
-export function noteTypedSecrets(message: string): void {
-  const fresh = secretsIn(message).filter((secret) => !noted.includes(secret));
-  if (fresh.length === 0) return;
-  noted = [...noted, ...fresh].slice(-MOST);
-  mask = createSecretMask(noted);
+export function noteTypedSecrets(message: string, threadId: string): void {
+  const secrets = secretsIn(message);
+  if (secrets.length === 0) return;
+  for (const secret of secrets) {
+    noted.delete(secret);
+    noted.set(secret, threadId);
+  }
+  for (const secret of [...noted.keys()].slice(0, -MOST)) noted.delete(secret);
+  masks.clear();
 }
 
-export const notedSecrets = () => noted;
+export const notedSecrets = (): readonly string[] => [...noted.keys()];
 
-export const withoutNotedSecrets = (text: string) => mask(text);
+/** In its own thread a password that is a plain word goes wherever it stands, elsewhere only where it is meant. */
+export function withoutNotedSecrets(text: string, threadId = ''): string {
+  if (noted.size === 0) return text;
+  const thread = [...noted.values()].includes(threadId) ? threadId : '';
+  const mask =
+    masks.get(thread) ?? createSecretMask(notedSecrets(), (secret) => noted.get(secret) === thread);
+  masks.set(thread, mask);
+  return mask(text);
+}

@@ -35,17 +35,22 @@ test('no secret is left in any corner of a stored task', () => {
 });
 
 test('what was typed as a secret is kept nowhere, also where nothing calls it one', () => {
-  noteTypedSecrets('My password is rosebud, the PIN 4711, the API key k3y-for_the-shop');
+  noteTypedSecrets('My password is rosebud, the PIN 4711, the API key k3y-for_the-shop', 'thread-1');
   const told = {
     text: 'Saved 4711 and k3y-for_the-shop. Grow a rosebud.',
     field: { label: 'Note', value: 'rosebud' },
   };
-  expect(sanitizeTaskHistoryEntry({ status: 'rosebud', told })).toEqual({
+  const kept = {
+    text: 'Saved [redacted] and [redacted]. Grow a rosebud.',
+    field: { label: 'Note', value: '[redacted]' },
+  };
+  expect(sanitizeTaskHistoryEntry({ id: 'thread-2', status: 'rosebud', told })).toEqual({
+    id: 'thread-2',
     status: 'rosebud',
-    told: {
-      text: 'Saved [redacted] and [redacted]. Grow a rosebud.',
-      field: { label: 'Note', value: '[redacted]' },
-    },
+    told: kept,
+  });
+  expect(sanitizeTaskHistoryEntry({ id: 'thread-1', said: 'Typed rosebud' })).toMatchObject({
+    said: 'Typed [redacted]',
   });
 });
 

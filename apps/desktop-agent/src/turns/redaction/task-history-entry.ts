@@ -15,7 +15,7 @@ const NEVER_STORED = new Set(['userCode', 'deviceAuthorization', 'screenshotBase
 /** A copy of a task's history that may lie on disk. Anything but a record is returned as it came. */
 export function sanitizeTaskHistoryEntry<Entry>(entry: Entry): Entry {
   if (!isRecord(entry)) return entry;
-  return redactMembers(withoutSignInUnderWay(entry)) as Entry;
+  return redactMembers(withoutSignInUnderWay(entry), textOf(entry.id)) as Entry;
 }
 
 /** A copy of anything else that belongs to a task, with the same left out. */
@@ -59,20 +59,20 @@ function withLastAnswer(messages: unknown[], text: string): unknown[] {
   return last < 0 ? messages : messages.with(last, { ...membersOf(messages[last]), text });
 }
 
-function redactMembers(record: JsonRecord): JsonRecord {
+function redactMembers(record: JsonRecord, threadId?: string): JsonRecord {
   const kept = Object.entries(record)
     .filter(([name]) => !NEVER_STORED.has(name))
     .map(([name, value]) => {
       if (isTerm(name, value)) return [name, maskTypedSecrets(String(value))];
-      return [name, isSecretMember(record, name) ? MASK : redact(value)];
+      return [name, isSecretMember(record, name) ? MASK : redact(value, threadId)];
     });
   return Object.fromEntries(kept.filter(([, value]) => value !== undefined));
 }
 
 /** Undefined for what may not be stored. */
-function redact(value: unknown): unknown {
-  if (typeof value === 'string') return redactTaskText(value);
+function redact(value: unknown, threadId?: string): unknown {
+  if (typeof value === 'string') return redactTaskText(value, threadId);
   // A list keeps its length.
-  if (Array.isArray(value)) return value.map((item) => redact(item) ?? null);
-  return isRecord(value) ? redactMembers(value) : value;
+  if (Array.isArray(value)) return value.map((item) => redact(item, threadId) ?? null);
+  return isRecord(value) ? redactMembers(value, threadId) : value;
 }

@@ -91,7 +91,7 @@ function logExchange(
   { rootDir }: Pick<RuntimeServices, 'rootDir'>,
 ) {
   const { threadId, turnId: streamTurnId, privateSession } = turn;
-  const said = (text: unknown) => (privateSession ? null : redactKeptText(text).slice(0, 2000));
+  const said = (text: unknown) => (privateSession ? null : redactKeptText(text, threadId).slice(0, 2000));
   return appendAIExchangeLog(rootDir, {
     event: 'desktop_ai_exchange',
     threadId,
