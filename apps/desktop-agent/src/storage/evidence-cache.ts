@@ -36,7 +36,8 @@ export async function writeEvidenceCache(
 ): Promise<EvidenceCache | null> {
   const file = evidenceFile(profileFolder, threadId);
   if (typeof evidence !== 'object' || evidence === null) return null;
-  const stored = { ...storedForm(withoutAddressSecrets(evidence)), cachedAt: new Date().toISOString() };
+  const told = storedForm(withoutAddressSecrets(evidence), threadId);
+  const stored = { ...told, cachedAt: new Date().toISOString() };
   return (await writeVersionedStore(file, { evidence: stored }, store)).evidence;
 }
 

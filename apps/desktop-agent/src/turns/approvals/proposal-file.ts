@@ -31,10 +31,13 @@ export const proposalFile: VersionedStoreOptions<ThreadProposals> = {
 };
 
 /** A copy that may lie on the disk. */
-export function storedThread({ proposals, pendingTask }: ThreadProposals): ThreadProposals {
+export function storedThread({ proposals, pendingTask }: ThreadProposals, threadId: string): ThreadProposals {
   return {
-    proposals: proposals.map(({ standing, step }) => ({ standing, step: step && storedStep(step) })),
-    ...(pendingTask !== undefined && { pendingTask: pendingTask && storedTask(pendingTask) }),
+    proposals: proposals.map(({ standing, step }) => ({
+      standing,
+      step: step && storedStep(step, threadId),
+    })),
+    ...(pendingTask !== undefined && { pendingTask: pendingTask && storedTask(pendingTask, threadId) }),
   };
 }
 
@@ -42,9 +45,9 @@ export function storedThread({ proposals, pendingTask }: ThreadProposals): Threa
 export const INCOMPLETE_TASK = 'incomplete_task';
 
 /** With a hole in place of its secret, a task would be carried out wrong. */
-function storedTask(task: PendingTask): PendingTask {
+function storedTask(task: PendingTask, threadId: string): PendingTask {
   const masks = (value: PendingTask) => JSON.stringify(value).split(MASK).length;
-  const stored = storedForm(task);
+  const stored = storedForm(task, threadId);
   return masks(stored) > masks(task) ? { action: INCOMPLETE_TASK } : stored;
 }
 
@@ -52,8 +55,8 @@ function storedTask(task: PendingTask): PendingTask {
  * What runs must come back as it was. So a plan that holds a secret stays in memory, like one that is bound to a
  * page as it is now.
  */
-function storedStep({ plans, credentials, ...told }: ProposedStep): ProposedStep | null {
+function storedStep({ plans, credentials, ...told }: ProposedStep, threadId: string): ProposedStep | null {
   if (plans.sandboxPlan || plans.inlineApiApprovalContext || credentials) return null;
-  const isPlain = JSON.stringify(storedForm(plans)) === JSON.stringify(plans);
-  return isPlain ? { ...storedForm(told), plans } : null;
+  const isPlain = JSON.stringify(storedForm(plans, threadId)) === JSON.stringify(plans);
+  return isPlain ? { ...storedForm(told, threadId), plans } : null;
 }

@@ -249,7 +249,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
   async function save(threadId: string): Promise<void> {
     const thread = threads.get(threadId);
     if (!thread || thread.proposals.some(({ standing }) => standing.privateSession)) return;
-    await writeVersionedStore(fileOf(threadId), storedThread(thread), proposalFile);
+    await writeVersionedStore(fileOf(threadId), storedThread(thread, threadId), proposalFile);
   }
 
   async function resetThread(threadId: string): Promise<void> {

@@ -19,8 +19,8 @@ export function sanitizeTaskHistoryEntry<Entry>(entry: Entry): Entry {
 }
 
 /** A copy of anything else that belongs to a task, with the same left out. */
-export function storedForm<Value extends object>(value: Value): Value {
-  return redactMembers(value as JsonRecord) as Value;
+export function storedForm<Value extends object>(value: Value, threadId?: string): Value {
+  return redactMembers(value as JsonRecord, threadId) as Value;
 }
 
 /** A sign-in that the person left can only begin anew, so the stored task asks for that. */
