@@ -36,10 +36,10 @@ test('choices reach the window and outlast a restart, and deleting local data ta
 }) => {
   const first = launch();
   const { shell, page } = await openPreferences(first);
-  await page.getByRole('combobox', { name: 'Beta Features' }).selectOption('Off');
+  await page.getByRole('switch', { name: 'Beta Features' }).uncheck({ force: true });
   await page.getByRole('combobox', { name: 'Approval duration' }).selectOption('30 days');
   await page.getByText('Saved', { exact: true }).waitFor();
-  await page.getByRole('combobox', { name: 'Crash diagnostics sharing' }).selectOption('On after restart');
+  await page.getByRole('switch', { name: 'Crash diagnostics sharing' }).check({ force: true });
   await press(page, /^Appearance/);
   await press(page, 'Dark');
   await press(page, 'Right');
@@ -49,12 +49,12 @@ test('choices reach the window and outlast a restart, and deleting local data ta
   const second = launch();
   const again = await openPreferences(second);
   await again.shell.locator('html[data-theme=dark][data-ask-position=right]').waitFor();
-  const chosen = (name: string) => again.page.getByRole('combobox', { name, disabled: false }).inputValue();
+  const isOn = (name: string) => again.page.getByRole('switch', { name, disabled: false }).isChecked();
   expect([
-    await chosen('Beta Features'),
-    await chosen('Approval duration'),
-    await chosen('Crash diagnostics sharing'),
-  ]).toEqual(['false', '30', 'true']);
+    await isOn('Beta Features'),
+    await again.page.getByRole('combobox', { name: 'Approval duration', disabled: false }).inputValue(),
+    await isOn('Crash diagnostics sharing'),
+  ]).toEqual([false, '30', true]);
 
   await again.page.evaluate(() =>
     window.OrvanApi.json('/api/account/request-email-verification', {

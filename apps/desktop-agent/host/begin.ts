@@ -19,6 +19,7 @@ import { createQuitSignals } from './app/quit-signals.ts';
 import { readReleaseConfig } from './app/release-config.ts';
 import { showErrorWithSpareEngine } from './app/spare-engine-dialog.ts';
 import { installStdioGuards } from './app/stdio-guards.ts';
+import { TYPEFACE_FILE } from './app/typeface.ts';
 
 installStdioGuards();
 // Taken out before the first child is started, so that none inherits it.
@@ -35,6 +36,7 @@ export const settings = settleHostSettings(installation, readReleaseConfig(insta
 const shellOptions: ShellOptions = Object.freeze({
   name: settings.orvanProductName,
   folder: settings.userDataFolder,
+  typeface: TYPEFACE_FILE,
   headless: runsWithoutDisplay(),
 });
 export const instance = await onlyInstance();

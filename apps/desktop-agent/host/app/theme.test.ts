@@ -4,8 +4,8 @@ import { createEmitter } from '#shell/engine/emitter.ts';
 import { createTheme } from './theme.ts';
 
 test.each([
-  [null, { mode: 'system', resolved: 'dark' }, '#202124', 2],
-  ['sepia', { mode: 'system', resolved: 'dark' }, '#202124', 2],
+  [null, { mode: 'system', resolved: 'dark' }, '#1c2222', 2],
+  ['sepia', { mode: 'system', resolved: 'dark' }, '#1c2222', 2],
   [' Light ', { mode: 'light', resolved: 'light' }, '#f4f2ee', 1],
 ])('the stored mode %j, when the system turns dark', (stored, record, background, notices) => {
   const system = createEmitter<{ changed: { dark: boolean } }>();

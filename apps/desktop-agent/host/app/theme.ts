@@ -4,7 +4,7 @@ import type { Appearance, PageView, ShellWindow, WindowOptions } from '#shell/ty
 import { showThemeInPage } from './show-theme.in-page.ts';
 
 const LIGHT_WINDOW_BACKGROUND = '#f4f2ee';
-const DARK_BACKGROUND = '#202124';
+const DARK_BACKGROUND = '#1c2222';
 
 /** The appearance of the active profile. Only pages of our own are ever themed. */
 export interface Theme {

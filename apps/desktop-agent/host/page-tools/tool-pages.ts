@@ -1,10 +1,10 @@
 // The small pages that the host writes itself: find bar, page composer, QR code and reading mode.
 import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 
 import { ignoreEarlyPresses } from '#shared/questions/early-presses.in-page.ts';
 import type { PageConnection, PageView, ViewOptions } from '#shell/types/index.ts';
 import { selectPresentationStyles } from '../app/select-controls.ts';
+import { TYPEFACE_FILE } from '../app/typeface.ts';
 import { writeDocument } from '../tabs/contract.ts';
 
 const CONNECTION = 'globalThis.toolPageConnection';
@@ -17,12 +17,11 @@ body { margin: 0; color: var(--text); font: var(--text-body) / var(--leading) va
 button, input, select, textarea { color: inherit; font: inherit; }
 :focus-visible { outline: 2px solid var(--focus-ring); outline-offset: 1px; }`;
 
-const TYPEFACE = join(import.meta.dirname, '../../renderer/dist/fonts/InterVariable-latin.woff2');
 let typeface: Promise<string> | undefined;
 
 /** The UI's typeface as a style. Where the pages were never built, the system's own has to do. */
 function typefaceStyle(): Promise<string> {
-  typeface ??= readFile(TYPEFACE, 'base64').then(
+  typeface ??= readFile(TYPEFACE_FILE, 'base64').then(
     (font) =>
       `@font-face { font-family: "Inter"; font-weight: 100 900; src: url("data:font/woff2;base64,${font}"); }`,
     () => '',

@@ -87,7 +87,6 @@ export function create(host: Host): HostArea<Tabs> {
   const pageList = createPageList({
     ...ground,
     surfaceOf,
-    productName: host.settings.orvanProductName,
   });
   const views = createPageViews({
     ...ground,

@@ -1,3 +1,4 @@
+import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isInternalUrl } from '#shared/tabs/addresses.ts';
 import {
   mediaProviderForUrl,
@@ -41,7 +42,6 @@ export function createPageList(parts: {
   readonly listeners: Pick<TabListeners, 'ask' | 'tell'>;
   readonly session: Pick<TabSession, 'scheduleBrowserSessionStateSave'>;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
-  readonly productName: string;
   readonly quitting: () => boolean;
 }): PageList {
   const { store, surfaceOf, listeners, events } = parts;
@@ -120,7 +120,7 @@ export function createPageList(parts: {
     // At once: print dialogs name the document after the window, and a page may print before the list is sent.
     for (const window of openWindows()) {
       const selected = store.selectedIn(window);
-      const title = selected ? browserPageTitle(selected) : parts.productName;
+      const title = selected ? browserPageTitle(selected) : BRAND_NAME;
       if (title !== window.state.title) window.setTitle(title).catch(() => {});
     }
     if (!isQueued) setImmediate(sendLists);

@@ -1,3 +1,6 @@
+import { createReadStream } from 'node:fs';
+import type { ServerResponse } from 'node:http';
+
 import { isForOwnListener } from '#shared/processes/own-listener.ts';
 import { ignoreEarlyPresses } from '#shared/questions/early-presses.in-page.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
@@ -18,6 +21,8 @@ export interface FramePageServer {
 /** Where views begin whose pages come from this computer. */
 export const BLANK_PATH = '/blank-view';
 
+const TYPEFACE_PATH = '/typeface.woff2';
+
 const FRAME_SCRIPT = `globalThis.ignoreEarlyPresses = ${ignoreEarlyPresses};
 (${framePage})(${shortcutKey}, ${PRESSED_AGAIN});`;
 
@@ -30,7 +35,8 @@ interface ServedFile {
 export async function startFramePageServer({
   name,
   icon,
-}: Pick<ShellOptions, 'name' | 'icon'>): Promise<FramePageServer> {
+  typeface,
+}: Pick<ShellOptions, 'name' | 'icon' | 'typeface'>): Promise<FramePageServer> {
   const files: Record<string, ServedFile> = {
     [BLANK_PATH]: { type: 'text/html', body: '<!doctype html>' },
     '/frame.js': { type: 'text/javascript', body: FRAME_SCRIPT },
@@ -45,6 +51,7 @@ export async function startFramePageServer({
     if (!url || !isForOwnListener(request, [INSTALL_HOST]))
       return void response.writeHead(url ? 403 : 400).end();
     const { pathname, searchParams } = url;
+    if (pathname === TYPEFACE_PATH && typeface) return void sendFile(typeface, response);
     const file = pathname === '/' ? frameDocument(searchParams.getAll('background')) : files[pathname];
     response.writeHead(file ? 200 : 404, { 'content-type': file?.type ?? 'text/plain' });
     response.end(file?.body);
@@ -66,6 +73,13 @@ export async function startFramePageServer({
   });
 }
 
+function sendFile(path: string, response: ServerResponse): void {
+  const file = createReadStream(path);
+  file.once('error', () => response.writeHead(404).end());
+  file.once('open', () => response.writeHead(200, { 'content-type': 'font/woff2' }));
+  file.pipe(response);
+}
+
 /** Has the window's colour from its first frame on. */
 function frameDocument(colors: readonly string[]): ServedFile {
   const [light = '#ffffff', dark = light] = colors.filter((color) => /^#[\da-f]{6}$/i.test(color));
@@ -78,6 +92,7 @@ const DOCUMENT = `<!doctype html>
 <title></title>
 <meta name="theme-color" content="#fff">
 <style>
+  @font-face { font-family: Inter; font-weight: 100 900; font-display: swap; src: url(${TYPEFACE_PATH}); }
   html { height: 100%; overflow: hidden; color-scheme: light dark; }
   html { background: var(--background); --background: BACKGROUND; }
   /* The engine greys selected views for good. Fields keep their own selection. */
@@ -89,7 +104,7 @@ const DOCUMENT = `<!doctype html>
    */
   header {
     display: none; flex: none; height: 24px; align-items: center; padding: 0 112px 4px 12px; box-sizing: border-box;
-    font: 13px system-ui; white-space: nowrap; overflow: hidden; app-region: drag;
+    font: 13px Inter, system-ui; white-space: nowrap; overflow: hidden; app-region: drag;
     color: oklch(from var(--background) round(calc(1 - l)) 0 0 / 80%);
   }
   .titled header { display: flex; }

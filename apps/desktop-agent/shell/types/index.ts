@@ -75,6 +75,8 @@ export interface ShellOptions {
   readonly folder: string;
   /** A PNG image of at least 256 pixels. */
   readonly icon?: Uint8Array;
+  /** A WOFF2 file for title bars, menus and dialogs; without one they have the system's typeface. */
+  readonly typeface?: string;
   /** Without any display, for tests and machines that have none. */
   readonly headless?: boolean;
   /** The browser program; the one found on the machine when left out. */

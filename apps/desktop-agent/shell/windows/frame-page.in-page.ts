@@ -113,7 +113,7 @@ export interface FrameCommands {
   setZoom(view: string, factor: number): void;
   setMuted(view: string, muted: boolean): void;
   /** `titled`: with a bar by which the person moves the window. */
-  dress(title: string, titled: boolean): void;
+  dress(title: string, shown: string, titled: boolean): void;
   setBackground(color: string): void;
   /** While a dialog dims the page. */
   setDimmed(dimmed: boolean): void;
@@ -361,9 +361,9 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
       views.get(view)?.setZoom(factor);
     },
     setMuted: (view, muted) => views.get(view)?.setAudioMuted(muted),
-    dress(title, titled) {
+    dress(title, shown, titled) {
       document.title = title;
-      header.textContent = title;
+      header.textContent = shown;
       document.body.classList.toggle('titled', titled);
     },
     setBackground(color) {

@@ -294,7 +294,7 @@ export function createShellWindow({
   /** Does something with the window of the display that is known by a mark in its title. */
   async function withMark<Result>(work: (mark: string) => Promise<Result>): Promise<Result> {
     const mark = randomUUID();
-    await dress(`${nativeTitle(name, state.current.title)} ${mark}`);
+    await dress(state.current.title, ` ${mark}`);
     return work(mark).finally(() => dress(state.current.title));
   }
 
@@ -377,8 +377,9 @@ export function createShellWindow({
     events.emit('closed', undefined);
   }
 
-  function dress(title: string): Promise<void> {
-    return link.command('dress', nativeTitle(name, title), options.frame !== 'none');
+  /** The system's lists of windows need the application's name, its own title bar does not. */
+  function dress(title: string, mark = ''): Promise<void> {
+    return link.command('dress', nativeTitle(name, title) + mark, title || name, options.frame !== 'none');
   }
 
   /** What is left out stays as it is. Those of a floating window are its page's. */
@@ -523,6 +524,8 @@ function difference(outer: Size, inner: Size): Size {
 
 /** The engine puts the application's name before every title that does not begin with it. */
 function nativeTitle(name: string, title: string): string {
+  // A part of the name, as the name of a test build has it, says no more.
+  if (!title || `${name} `.startsWith(`${title} `)) return name;
   return title.startsWith(name) ? title : `${name} - ${title}`;
 }
 

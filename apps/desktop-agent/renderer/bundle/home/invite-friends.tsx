@@ -130,7 +130,6 @@ function InviteCard() {
           <X size={16} aria-hidden="true" />
         </button>
         <div>
-          <p className="dialog-eyebrow">SHARE {BRAND_NAME.toUpperCase()}</p>
           <h2 id="invite-friends-title">Invite a friend</h2>
           <p className="dialog-detail">
             Give a friend a way to try {BRAND_NAME}. {benefitOf(invitation)} Use credits for paid agents and

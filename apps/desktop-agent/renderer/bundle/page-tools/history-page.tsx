@@ -4,6 +4,7 @@ import { hasEveryWord } from '#shared/text/every-word.ts';
 import { plainHostname } from '#shared/web/web-url.ts';
 import { Button } from '../core/controls/button.tsx';
 import { classNames } from '../core/controls/class-names.ts';
+import { Segments } from '../core/controls/segments.tsx';
 import { useOpeningField } from '../core/opening-field.ts';
 import { Popover } from '../core/popover/popover.tsx';
 import {
@@ -14,6 +15,11 @@ import {
   historyDayLabel,
   useHostList,
 } from './library.tsx';
+
+const ORDERS = [
+  ['date', 'By date'],
+  ['site', 'By group'],
+] as const;
 
 /** A visit, which has a time, or a recently closed tab, which has an index. */
 interface Entry {
@@ -112,14 +118,12 @@ export function HistoryPage() {
             value={query}
             onInput={(event) => setQuery(event.currentTarget.value)}
           />
-          <fieldset aria-label="History organization">
-            <Button variant="tab" aria-pressed={!bySite} onClick={() => setBySite(false)}>
-              By date
-            </Button>
-            <Button variant="tab" aria-pressed={bySite} onClick={() => setBySite(true)}>
-              By group
-            </Button>
-          </fieldset>
+          <Segments
+            label="History organization"
+            choices={ORDERS}
+            value={bySite ? 'site' : 'date'}
+            onChoose={(order) => setBySite(order === 'site')}
+          />
         </div>
         <div aria-busy={isLoading}>
           {!isLoading && entries.length === 0 && <p className="browser-library-empty">{emptyText()}</p>}

@@ -161,15 +161,12 @@ function Destinations({
         role={itemRole}
         className={classNames('ui-menu-item', isActive && 'is-active')}
         aria-current={isActive ? 'page' : undefined}
-        title={label}
+        title={detail}
         hidden={!isOffered}
         onClick={choose}
       >
         <Icon aria-hidden="true" />
-        <span className="settings-two-lines">
-          {label}
-          <small>{detail}</small>
-        </span>
+        <span>{label}</span>
       </SurfaceButton>
     );
   }

@@ -25,7 +25,6 @@ export function ProfileMenuButton() {
         <SurfaceElement surface="control-center" as="strong" id="workspace-profile-name">
           Your profile
         </SurfaceElement>
-        <small>Profile & Control Center</small>
       </span>
       <ChevronsUpDown className="rail-utility-end" aria-hidden="true" />
     </SurfaceButton>

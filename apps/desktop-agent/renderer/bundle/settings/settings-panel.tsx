@@ -25,7 +25,6 @@ const SECTIONS = {
     description: `Manage how ${BRAND_NAME} works on this device.`,
     cards: [
       SessionRecoveryCard,
-      ApplicationCard,
       DefaultBrowserSetting,
       NotificationsCard,
       LaunchAtLoginSetting,
@@ -36,6 +35,7 @@ const SECTIONS = {
       WakeWordCard,
       PasswordsCard,
       ApprovalDurationCard,
+      ApplicationCard,
     ],
   },
   account: {
@@ -78,7 +78,6 @@ export function HelpPage() {
       <PreferencesPageHeader title="Help & support" description={`Get help or contact ${BRAND_NAME}.`} />
       <SettingCard
         icon={LifeBuoy}
-        category="Support"
         title="Send us a message"
         text={`Tell us what you need or what went wrong. It goes to ${brand.supportEmail}.`}
       >

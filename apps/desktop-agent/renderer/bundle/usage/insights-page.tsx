@@ -2,7 +2,9 @@ import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
 import { spaceColor } from '#shared/home/contract.ts';
 import type { BrowsingInsightSummary, SiteInsight, SpaceTotals } from '#shared/usage/browsing-insights.ts';
+import { AgentEnabledControl } from '../core/controls/agent-enabled-control.tsx';
 import { Button } from '../core/controls/button.tsx';
+import { Segments } from '../core/controls/segments.tsx';
 import { Select } from '../core/controls/select.tsx';
 import { useObservableStore } from '../core/observable-store.ts';
 import { PreferencesPageHeader } from '../settings/contract.ts';
@@ -58,18 +60,12 @@ function Toolbar({ state, controller }: PartProps) {
   const { range, spaceKey, spaces, enabled } = state;
   return (
     <div className="insights-toolbar">
-      <fieldset aria-label="Time range">
-        {SHOWN_RANGES.map((one) => (
-          <Button
-            key={one}
-            type="button"
-            aria-pressed={one === range}
-            onClick={() => controller.setRange(one)}
-          >
-            {RANGE_NAMES[one]}
-          </Button>
-        ))}
-      </fieldset>
+      <Segments
+        label="Time range"
+        choices={SHOWN_RANGES.map((one) => [one, RANGE_NAMES[one]])}
+        value={range}
+        onChoose={controller.setRange}
+      />
       <Select
         aria-label="Space"
         value={spaceKey}
@@ -82,15 +78,13 @@ function Toolbar({ state, controller }: PartProps) {
           </option>
         ))}
       </Select>
-      <Button
-        type="button"
-        role="switch"
-        aria-checked={enabled}
-        aria-label="Record browsing time"
-        onClick={() => controller.setEnabled(!enabled)}
-      >
-        {enabled ? 'Recording' : 'Not recording'}
-      </Button>
+      <AgentEnabledControl
+        label="Record browsing time"
+        onLabel="Recording"
+        offLabel="Not recording"
+        enabled={enabled}
+        onChange={controller.setEnabled}
+      />
     </div>
   );
 }

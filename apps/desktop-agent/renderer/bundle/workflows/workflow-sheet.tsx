@@ -1,10 +1,10 @@
+import { X } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
-import { Button } from '../core/controls/button.tsx';
 import { Modal } from '../settings/contract.ts';
 import './workflow-sheet.css';
 
 interface SheetProps {
-  readonly eyebrow: string;
+  readonly eyebrow?: string;
   readonly title: string;
   readonly description: string;
   readonly closeLabel: string;
@@ -19,13 +19,19 @@ export function WorkflowSheet({ eyebrow, title, description, closeLabel, onClose
       <div className="workflow-sheet">
         <div className="workflow-sheet-row">
           <div>
-            <small>{eyebrow}</small>
+            {eyebrow && <small>{eyebrow}</small>}
             <h2>{title}</h2>
             <p>{description}</p>
           </div>
-          <Button aria-label={closeLabel} onClick={onClose}>
-            Close
-          </Button>
+          <button
+            type="button"
+            className="ui-icon-button"
+            aria-label={closeLabel}
+            title={closeLabel}
+            onClick={onClose}
+          >
+            <X size={16} aria-hidden="true" />
+          </button>
         </div>
         {children}
       </div>

@@ -11,7 +11,7 @@ dialog {
   --hover: color-mix(in oklch, var(--surface), var(--text) 7%);
   --border: light-dark(oklch(0.3 0.02 190 / 0.12), oklch(0.95 0.01 190 / 0.12));
   --border-strong: light-dark(oklch(0.3 0.02 190 / 0.24), oklch(0.95 0.01 190 / 0.24));
-  font: 14px/1.45 system-ui, sans-serif;
+  font: 14px/1.45 Inter, system-ui, sans-serif;
   color: var(--text);
   background: var(--surface);
   border: 1px solid var(--border);

@@ -4,6 +4,8 @@ export interface AgentEnabledControlProps {
   /** Absent while it is still being loaded. */
   readonly enabled?: boolean;
   readonly label: string;
+  readonly onLabel?: string;
+  readonly offLabel?: string;
   readonly disabled?: boolean;
   readonly onChange?: (enabled: boolean) => void;
 }
@@ -11,13 +13,15 @@ export interface AgentEnabledControlProps {
 export function AgentEnabledControl({
   enabled,
   label,
+  onLabel = 'On',
+  offLabel = 'Off',
   disabled = false,
   onChange,
 }: AgentEnabledControlProps) {
   const isLoading = enabled === undefined;
   return (
     <div className="agent-enabled-control">
-      <span aria-hidden="true">{isLoading ? 'Loading…' : enabled ? 'On' : 'Off'}</span>
+      <span aria-hidden="true">{isLoading ? 'Loading…' : enabled ? onLabel : offLabel}</span>
       <CompactSwitch
         role="switch"
         label={label}

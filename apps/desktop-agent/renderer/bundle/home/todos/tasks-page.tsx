@@ -5,6 +5,7 @@ import { pluralize } from '#shared/text/pluralize.ts';
 import { formatClockTime } from '../../../page/utilities/format-utils.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { DictationButton } from '../../core/controls/dictation-button.tsx';
+import { Segments } from '../../core/controls/segments.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { SurfaceElement } from '../../core/surface-element.tsx';
 import { surfaceState } from '../../core/surface-state.ts';
@@ -51,7 +52,6 @@ export function TasksPage() {
     <section id="todo-queue" className="tasks-page" aria-label="Tasks" hidden={isCollapsed}>
       <div className="tasks-page-content">
         <header className="tasks-page-header">
-          <small>Work queue</small>
           <h1>Tasks</h1>
           <p id="todo-summary">
             {adding ? 'Adding task…' : `${groups.active.length} open · ${groups.completed.length} done`}
@@ -140,21 +140,21 @@ function Filter<Value extends string>(props: {
   readonly groups?: Readonly<Record<NoInfer<Value>, readonly unknown[]>>;
 }) {
   return (
-    <fieldset className="todo-filters" aria-label={props.name}>
+    <div className="todo-filters">
       <span aria-hidden="true">{props.name}</span>
-      {(Object.keys(props.labels) as Value[]).map((value) => (
-        <Button
-          key={value}
-          variant="tab"
-          size="compact"
-          aria-pressed={value === props.value}
-          onClick={() => props.onChoose(value)}
-        >
-          {props.labels[value]}
-          {props.groups && <small>{props.groups[value].length}</small>}
-        </Button>
-      ))}
-    </fieldset>
+      <Segments
+        label={props.name}
+        value={props.value}
+        onChoose={props.onChoose}
+        choices={(Object.keys(props.labels) as Value[]).map((value) => [
+          value,
+          <>
+            {props.labels[value]}
+            {props.groups && <small>{props.groups[value].length}</small>}
+          </>,
+        ])}
+      />
+    </div>
   );
 }
 

@@ -22,7 +22,6 @@ export function Category({
 
 export interface CardProps {
   readonly icon: LucideIcon;
-  readonly eyebrow: string;
   readonly title: string;
   readonly text: string;
   readonly isRequired?: boolean;
@@ -31,7 +30,7 @@ export interface CardProps {
   readonly children?: ComponentChildren;
 }
 
-export function Card({ icon: Icon, eyebrow, title, text, isRequired, status, actions, children }: CardProps) {
+export function Card({ icon: Icon, title, text, isRequired, status, actions, children }: CardProps) {
   return (
     <article
       className={classNames('ui-card setting-card connection-card', isRequired && 'is-workflow-required')}
@@ -39,7 +38,6 @@ export function Card({ icon: Icon, eyebrow, title, text, isRequired, status, act
     >
       <Icon aria-hidden="true" />
       <div className="setting-text">
-        <small>{eyebrow}</small>
         <h3>{title}</h3>
         <p>{text}</p>
         {status}

@@ -55,7 +55,6 @@ export function ConnectionsPanel() {
       <Category title="Finance">
         <SignInCard
           icon={CreditCard}
-          eyebrow="Finance"
           title="Stripe"
           text="Review balances, payments, and business metrics."
           target="stripe"
@@ -64,7 +63,6 @@ export function ConnectionsPanel() {
       <Category title="Media">
         <SignInCard
           icon={Music}
-          eyebrow="Music"
           title="YouTube Music"
           text="Play and control YouTube Music from tasks or voice."
           target="youtubeMusic"
@@ -72,7 +70,6 @@ export function ConnectionsPanel() {
       </Category>
       <Card
         icon={Plus}
-        eyebrow="More on the way"
         title="More apps are being added soon"
         text="Don't see the app you need? Let us know which one and we'll consider it for a future release."
         actions={
@@ -209,29 +206,31 @@ function JiraCard({ isRequired }: { readonly isRequired: boolean }) {
     setSaving(false);
   }
 
-  const lines = ['jira-mcp-status', STATUS_OF.jira, STATUS_OF.atlassianAdmin];
   return (
     <Card
       icon={SquareKanban}
-      eyebrow="Work"
       title="Jira"
       text="Find and draft issues, create them with approval, and manage access."
       isRequired={isRequired}
-      status={lines.map((id) => <StatusLine key={id} id={id} />)}
-    >
-      <div className="connection-buttons">
+      status={<StatusLine id={STATUS_OF.jira} />}
+      actions={
         <Button type="button" onClick={() => signIn('jira')}>
           Open sign-in
         </Button>
-        <Button type="button" onClick={() => signIn('atlassianAdmin')}>
-          Open Atlassian Admin
-        </Button>
-        <Button type="button" onClick={getToken}>
-          Get token from Atlassian
-        </Button>
-      </div>
+      }
+    >
       <details>
         <summary>Configure Jira API</summary>
+        <StatusLine id="jira-mcp-status" />
+        <StatusLine id={STATUS_OF.atlassianAdmin} />
+        <div className="connection-buttons">
+          <Button type="button" onClick={getToken}>
+            Get token from Atlassian
+          </Button>
+          <Button type="button" onClick={() => signIn('atlassianAdmin')}>
+            Open Atlassian Admin
+          </Button>
+        </div>
         <form id="jira-api-form" className="connection-form" onSubmit={saveJiraApiCredential}>
           <Field
             label="Site URL"

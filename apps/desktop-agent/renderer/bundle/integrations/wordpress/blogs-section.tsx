@@ -94,7 +94,6 @@ export function WordpressConnectionsSection() {
     <Category title="Publishing">
       <Card
         icon={Newspaper}
-        eyebrow="Publishing"
         title="WordPress"
         text="Save drafts on this device, then review and approve each upload."
         status={<p>{blogs.length > 0 ? count : 'No blogs connected'}</p>}
@@ -145,7 +144,6 @@ export function WordpressConnectionsSection() {
         <Card
           key={blog.id}
           icon={Newspaper}
-          eyebrow="WordPress"
           title={blog.label}
           text={blog.siteUrl ?? blog.siteId ?? ''}
           actions={

@@ -7,6 +7,7 @@ import type { CookieControlsSettings, SiteAnswer } from '#shared/privacy/cookie-
 import { AgentEnabledControl } from '../../core/controls/agent-enabled-control.tsx';
 import { Button } from '../../core/controls/button.tsx';
 import { CompactSwitch } from '../../core/controls/compact-switch.tsx';
+import { Segments } from '../../core/controls/segments.tsx';
 import { Select } from '../../core/controls/select.tsx';
 import { SiteForm } from '../../core/controls/site-form.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
@@ -166,7 +167,12 @@ function CookieBlockingCard({ store, settings }: CardProps) {
         <CookieSwitch label="Block cookies" checked={enabled} onChange={store.setBlockCookies} />
       </Row>
       <Row title="Protection level" text={LEVEL_TEXTS[level]}>
-        <Choices label="Protection level" choices={LEVELS} chosen={level} choose={store.setProtectionLevel} />
+        <Segments
+          label="Protection level"
+          choices={LEVELS}
+          value={level}
+          onChoose={store.setProtectionLevel}
+        />
       </Row>
       <Part
         title="Site exceptions"
@@ -206,11 +212,11 @@ function CookieBannersCard({ store, settings }: CardProps) {
         title="Cookie banners"
         text="Choose a default response. Your custom policy and site rules can override it."
       >
-        <Choices
+        <Segments
           label="Default banner response"
           choices={DEFAULT_ANSWERS}
-          chosen={answer}
-          choose={store.setAnswer}
+          value={answer}
+          onChoose={store.setAnswer}
         />
       </Row>
       <Part
@@ -332,29 +338,6 @@ function CookieSwitch(props: {
   readonly onChange: (checked: boolean) => unknown;
 }) {
   return <CompactSwitch {...props} role="switch" />;
-}
-
-function Choices<Choice extends string>(props: {
-  readonly label: string;
-  readonly choices: readonly (readonly [Choice, string])[];
-  readonly chosen: Choice;
-  readonly choose: (choice: Choice) => unknown;
-}) {
-  return (
-    <fieldset className="cookie-agent-choices" aria-label={props.label}>
-      {props.choices.map(([choice, label]) => (
-        <Button
-          key={choice}
-          size="compact"
-          variant="tab"
-          aria-pressed={choice === props.chosen}
-          onClick={() => props.choose(choice)}
-        >
-          {label}
-        </Button>
-      ))}
-    </fieldset>
-  );
 }
 
 function CookieSiteList(props: {

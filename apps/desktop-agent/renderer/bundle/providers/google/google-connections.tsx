@@ -1,5 +1,4 @@
 // The Google category of the Connections page.
-import { ChevronDown } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useMemo } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
@@ -123,10 +122,7 @@ function WorkspaceRow({
           <div className="google-permissions" role="group" aria-label="Google permissions">
             {Object.entries(PICKER).map(([app, permissions]) => (
               <details key={app} name="google-permissions">
-                <summary>
-                  {app}
-                  <ChevronDown aria-hidden="true" />
-                </summary>
+                <summary>{app}</summary>
                 <fieldset>
                   <legend>Choose {app} access</legend>
                   {permissions.map(([permission, label]) => (

@@ -108,7 +108,6 @@ export function MusicProviderPopover() {
         className="utility-popover music-provider-popover"
         hidden
       >
-        <small>Music</small>
         <SurfaceElement {...music} as="strong" id="music-provider-heading">
           Music player
         </SurfaceElement>

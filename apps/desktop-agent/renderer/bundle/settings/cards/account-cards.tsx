@@ -29,7 +29,6 @@ export function AccountCard() {
   return (
     <SettingCard
       icon={CircleUser}
-      category="Account access"
       title={`Use ${BRAND_NAME} across devices`}
       text={inRecovery ? 'Access interrupted' : email || 'Not linked'}
       status={status ?? standing(account)}
@@ -65,7 +64,6 @@ export function SessionRecoveryCard() {
   return (
     <SettingCard
       icon={ShieldAlert}
-      category="Account access"
       title="Restore access on this device"
       text="Your email may already be verified. Restore this device’s session with a code sent to your account email."
     >

@@ -12,7 +12,7 @@ import {
   Sun,
 } from 'lucide-preact';
 import { useEffect, useState } from 'preact/hooks';
-import { Button } from '../../core/controls/button.tsx';
+import { Segments } from '../../core/controls/segments.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { feature } from '../../core/registry.ts';
 import { type AskLayout, askLayout, saveAskLayout, showAskLayout } from './ask-layout.ts';
@@ -53,13 +53,7 @@ export function ThemeSetting() {
   }
 
   return (
-    <SettingCard
-      icon={Palette}
-      category="Appearance"
-      title="Theme"
-      text="System follows your device’s appearance."
-      status={status}
-    >
+    <SettingCard icon={Palette} title="Theme" text="System follows your device’s appearance." status={status}>
       <Choices label="Theme" choices={THEMES} value={mode} onChoose={save} />
     </SettingCard>
   );
@@ -81,7 +75,6 @@ export function SidebarPositionSetting() {
   return (
     <SettingCard
       icon={PanelLeft}
-      category="Appearance"
       title="Sidebar position"
       text="Keep Spaces and apps on the left, or move them to a compact bar at the top. Change it anytime."
       status={status}
@@ -137,7 +130,6 @@ export function AskLayoutSetting() {
   return (
     <SettingCard
       icon={Sparkles}
-      category="Browsing"
       title="Ask"
       text="Choose where Ask opens while you browse."
       status={status}
@@ -153,16 +145,20 @@ function Choices(props: {
   readonly onChoose: (value: string) => void;
 }) {
   return (
-    <fieldset className="setting-choices" aria-label={props.label}>
-      {props.choices.map(([value, label, Icon, detail]) => (
-        <Button key={value} aria-pressed={value === props.value} onClick={() => props.onChoose(value)}>
+    <Segments
+      label={props.label}
+      value={props.value}
+      onChoose={props.onChoose}
+      choices={props.choices.map(([value, label, Icon, detail]) => [
+        value,
+        <>
           <Icon aria-hidden="true" />
           <span className="settings-two-lines">
             {label}
             {detail && <small>{detail}</small>}
           </span>
-        </Button>
-      ))}
-    </fieldset>
+        </>,
+      ])}
+    />
   );
 }

@@ -3,10 +3,11 @@ import { useEffect, useState } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { type PermissionSettings, RETENTION_DAYS } from '#shared/turns/permissions.ts';
+import { AgentEnabledControl } from '../../core/controls/agent-enabled-control.tsx';
 import { Button } from '../../core/controls/button.tsx';
 import { Select } from '../../core/controls/select.tsx';
 import { askPerson } from '../ask-person.ts';
-import { failed, OnOff, pending, SettingCard, type Status, succeeded } from './setting-card.tsx';
+import { failed, pending, SettingCard, type Status, succeeded } from './setting-card.tsx';
 
 // The host answers these switches at once, so each card draws what is stored and keeps no copy.
 
@@ -28,9 +29,9 @@ export function BetaFeaturesCard() {
       text="Enable Google Workspace connections for Gmail, Drive, Calendar, and Sheets. You can turn this off at any time."
       status={status}
     >
-      <OnOff
+      <AgentEnabledControl
         label="Beta Features"
-        value={host?.getUiPreference?.('betaFeaturesEnabled') !== 'false'}
+        enabled={host?.getUiPreference?.('betaFeaturesEnabled') !== 'false'}
         onChange={save}
       />
     </SettingCard>
@@ -58,10 +59,10 @@ export function DiagnosticsCard() {
       text="Optionally send scrubbed main-app crash details. Signed-in websites, page URLs, content, breadcrumbs, email, and local paths are excluded. Changes apply after restart."
       status={status}
     >
-      <OnOff
+      <AgentEnabledControl
         label="Crash diagnostics sharing"
         onLabel="On after restart"
-        value={host?.getDiagnosticsEnabled?.() === true}
+        enabled={host?.getDiagnosticsEnabled?.() === true}
         onChange={save}
       />
     </SettingCard>
@@ -104,9 +105,9 @@ export function BrowsingTimeCard() {
       <Button disabled={isUnavailable} onClick={clear}>
         Clear browsing time
       </Button>
-      <OnOff
+      <AgentEnabledControl
         label="Browsing time tracking"
-        value={enabled !== false}
+        enabled={enabled !== false}
         disabled={isUnavailable}
         onChange={save}
       />

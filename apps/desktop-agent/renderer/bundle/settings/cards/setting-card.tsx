@@ -2,7 +2,6 @@ import { Lock, type LucideIcon } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useEffect } from 'preact/hooks';
 import { classNames } from '../../core/controls/class-names.ts';
-import { Select } from '../../core/controls/select.tsx';
 
 export interface Status {
   readonly text: string;
@@ -16,7 +15,8 @@ export const failed = (text: string): Status => ({ text, tone: 'error' });
 interface SettingCardProps {
   readonly id?: string;
   readonly icon: LucideIcon;
-  readonly category: string;
+  /** What the page’s heading leaves open. */
+  readonly category?: string;
   readonly title: string;
   readonly text: string;
   readonly status?: Status | null;
@@ -41,7 +41,7 @@ export function SettingCard({
     <section id={id} className="ui-card setting-card" aria-label={title}>
       <Icon aria-hidden="true" />
       <div className="setting-text">
-        <small>{category}</small>
+        {category && <small>{category}</small>}
         <h2>{title}</h2>
         <p>{text}</p>
         <StatusLine status={status} />
@@ -72,28 +72,6 @@ export function PreferencesPageHeader(props: { readonly title: string; readonly 
         On this device
       </span>
     </header>
-  );
-}
-
-interface OnOffProps {
-  readonly label: string;
-  readonly value: boolean;
-  readonly onLabel?: string;
-  readonly disabled?: boolean;
-  readonly onChange: (enabled: boolean) => void;
-}
-
-export function OnOff({ label, value, onLabel = 'On', disabled, onChange }: OnOffProps) {
-  return (
-    <Select
-      aria-label={label}
-      value={String(value)}
-      disabled={disabled}
-      onChange={(event) => onChange(event.currentTarget.value === 'true')}
-    >
-      <option value="true">{onLabel}</option>
-      <option value="false">Off</option>
-    </Select>
   );
 }
 

@@ -3,10 +3,11 @@ import { useState } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import type { DefaultBrowserRewardsSnapshot, LaunchAtLoginStatus } from '#shared/installation/contract.ts';
+import { AgentEnabledControl } from '../../core/controls/agent-enabled-control.tsx';
 import { Button } from '../../core/controls/button.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { defaultBrowserRewards } from '../../installation/contract.ts';
-import { OnOff, SettingCard, useReadOnFocus } from './setting-card.tsx';
+import { SettingCard, useReadOnFocus } from './setting-card.tsx';
 
 export function DefaultBrowserSetting() {
   const rewards = useObservableStore(defaultBrowserRewards);
@@ -121,9 +122,9 @@ export function LaunchAtLoginSetting() {
       {(status?.error || status?.pending || status?.ok === false) && (
         <Button onClick={() => show(read())}>Try again</Button>
       )}
-      <OnOff
+      <AgentEnabledControl
         label={`Launch ${BRAND_NAME} at login`}
-        value={status?.enabled === true}
+        enabled={status?.enabled === true}
         disabled={!status?.available || status.error}
         onChange={(enabled) => show(change(enabled))}
       />

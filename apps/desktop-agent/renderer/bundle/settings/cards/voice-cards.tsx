@@ -3,8 +3,9 @@ import { useEffect, useState } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { Done } from '#shared/contracts/area-contract.ts';
 import type { VoiceSwitch } from '#shared/voice/contract.ts';
+import { AgentEnabledControl } from '../../core/controls/agent-enabled-control.tsx';
 import { Button } from '../../core/controls/button.tsx';
-import { failed, OnOff, pending, SettingCard, type Status, useReadOnFocus } from './setting-card.tsx';
+import { failed, pending, SettingCard, type Status, useReadOnFocus } from './setting-card.tsx';
 
 const TONES: Readonly<Record<string, Status['tone']>> = {
   ready: 'success',
@@ -54,7 +55,7 @@ function useVoiceSwitch<State extends VoiceSwitch>(
   );
   useEffect(() => host.follow?.(show), []);
   const isAvailable = state?.available === true;
-  const control = { value: isAvailable && state.enabled, disabled: saving || !isAvailable };
+  const control = { enabled: isAvailable && state.enabled, disabled: saving || !isAvailable };
   /** The system can't do it at all, so there is nothing to choose. */
   const isAbsent = state?.available === false && state.status === 'off';
   return { state, isAbsent, control, save, status, setNotice };
@@ -92,7 +93,11 @@ export function DictationCard() {
         <Button onClick={openAccessibility}>Open Accessibility</Button>
       )}
       {state?.recoveryAction === 'restart' && <Button onClick={restart}>Restart {BRAND_NAME}</Button>}
-      <OnOff label="Cross-app dictation" {...control} onChange={(enabled) => save(enabled, 'Saving…')} />
+      <AgentEnabledControl
+        label="Cross-app dictation"
+        {...control}
+        onChange={(enabled) => save(enabled, 'Saving…')}
+      />
     </SettingCard>
   );
 }
@@ -114,7 +119,7 @@ export function WakeWordCard() {
       text={`Say “Hey Orvan” or “Hey ${BRAND_NAME}” to start Ask ${BRAND_NAME}. Detection runs on this device; ambient audio is never stored or uploaded.`}
       status={status(starting, 'Wake word is off')}
     >
-      <OnOff
+      <AgentEnabledControl
         label="Wake phrase activation"
         {...control}
         onChange={(enabled) => save(enabled, enabled ? starting : 'Turning off…')}

@@ -3,6 +3,7 @@ import type { CommunityAgentCatalogEntry } from '#shared/catalog/community-agent
 import type { PersonalAgentDraft, SavedAgent } from '#shared/skills/contract.ts';
 import type { LibraryFilter, PersonalAgentsState } from '../../../contracts/skills/personal-agents.ts';
 import { Button } from '../../core/controls/button.tsx';
+import { Segments } from '../../core/controls/segments.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { feature } from '../../core/registry.ts';
 import { AgentAvatar } from './agent-icon.tsx';
@@ -39,20 +40,13 @@ export function AgentLibrary({
 
   return (
     <section aria-label="Agent library" className="agent-library">
-      <fieldset className="agent-filters" aria-label="Filter agents by source">
-        {AGENT_LIBRARY_FILTERS.map(([key, label]) => (
-          <Button
-            key={key}
-            type="button"
-            variant="tab"
-            disabled={busy}
-            aria-pressed={key === filter}
-            onClick={() => store.setLibraryFilter(key)}
-          >
-            {label}
-          </Button>
-        ))}
-      </fieldset>
+      <Segments
+        label="Filter agents by source"
+        choices={AGENT_LIBRARY_FILTERS}
+        value={filter}
+        disabled={busy}
+        onChoose={store.setLibraryFilter}
+      />
       {feedback && (
         <div role="status" className={`agent-notice is-${feedback.tone}`}>
           <strong>{feedback.title}</strong>
@@ -140,7 +134,7 @@ function DraftCard({ draft, busy }: { readonly draft: PersonalAgentDraft; readon
       name={name || 'Untitled agent'}
       description={description || 'Continue shaping this agent in the builder.'}
     >
-      <ActionButton variant="primary" label="Continue editing" busy={busy} run={() => store.open(draft)} />
+      <ActionButton label="Continue editing" busy={busy} run={() => store.open(draft)} />
       <ActionButton variant="quiet" label="Discard" busy={busy} run={() => store.discard(draft.id)} />
     </PersonalAgentCard>
   );
@@ -166,7 +160,7 @@ function SavedCard({ agent, state }: { readonly agent: SavedAgent; readonly stat
       name={name}
       description={profile?.description ?? ''}
     >
-      <ActionButton variant="primary" label="Start chat" busy={busy} run={() => store.start(agent)} />
+      <ActionButton label="Start chat" busy={busy} run={() => store.start(agent)} />
       <ActionButton label="Edit" busy={busy} run={() => store.create(agent.id)} />
       {!isSubmitted && (
         <ActionButton label={submitLabel} busy={busy || isChecking} run={() => store.submit(agent)} />
@@ -194,12 +188,7 @@ function CommunityCard({
       name={profile.name}
       description={profile.description}
     >
-      <ActionButton
-        variant="primary"
-        label="Add agent"
-        busy={busy}
-        run={() => feature('personalAgents').install(id)}
-      />
+      <ActionButton label="Add agent" busy={busy} run={() => feature('personalAgents').install(id)} />
       <AgentShareButton id={id} name={profile.name} disabled={busy} />
     </PersonalAgentCard>
   );

@@ -96,7 +96,7 @@ function AgentCatalogCard({ agent }: { readonly agent: CatalogAgent }) {
         <SurfaceButton
           surface="agents"
           id={Object.hasOwn(BUILT_IN_AGENT_RUN_IDS, id) ? BUILT_IN_AGENT_RUN_IDS[id]! : `agent-${id}-run`}
-          className="ui-button ui-button--primary"
+          className="ui-button ui-button--secondary"
           disabled={!canLaunch}
           data-agent-run={id}
           data-agent-url={agentDocumentUrl(id)}

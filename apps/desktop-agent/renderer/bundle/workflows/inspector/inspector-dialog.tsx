@@ -65,6 +65,8 @@ function WorkflowInspectorDialog({ inspection }: { readonly inspection: Inspecti
 
   const instruction = workflowInstruction(workflow);
   const isOwn = workflow.source === 'user';
+  /** There is nothing to show, test or save before its steps are planned. */
+  const isNew = workflow.source === 'new' && !shownDraft;
   const isCompact = isUnrecordedUserWorkflow(workflow) && !shownDraft;
   const isBlocked = command.trim() === '' || isReviewing;
   const isUnchanged = isOwn && command.trim() === instruction && !draft;
@@ -73,7 +75,11 @@ function WorkflowInspectorDialog({ inspection }: { readonly inspection: Inspecti
   return (
     <WorkflowSheet
       eyebrow={
-        shownDraft ? `Draft · version ${shownDraft.authoring?.revision}` : workflowSourceLabel(workflow)
+        shownDraft
+          ? `Draft · version ${shownDraft.authoring?.revision}`
+          : isNew
+            ? undefined
+            : workflowSourceLabel(workflow)
       }
       title={name || request || 'Automation steps'}
       description={workflowDescriptionLine(workflow)}
@@ -96,7 +102,7 @@ function WorkflowInspectorDialog({ inspection }: { readonly inspection: Inspecti
             Run automation
           </Button>
         </div>
-      ) : (
+      ) : isNew ? null : (
         <WorkflowStepList steps={workflowInspectorSteps(shownDraft ?? workflow)} />
       )}
       <details
@@ -105,8 +111,16 @@ function WorkflowInspectorDialog({ inspection }: { readonly inspection: Inspecti
         onToggle={(event) => inspection.state.patch({ editorOpen: event.currentTarget.open })}
       >
         <summary>
-          <strong>{editorOpen ? 'Editing instructions' : 'Edit instructions'}</strong>{' '}
-          <small>{editorOpen ? 'Update the saved instruction' : 'Change what this automation does'}</small>
+          {isNew ? (
+            <strong>What should it do?</strong>
+          ) : (
+            <>
+              <strong>{editorOpen ? 'Editing instructions' : 'Edit instructions'}</strong>{' '}
+              <small>
+                {editorOpen ? 'Update the saved instruction' : 'Change what this automation does'}
+              </small>
+            </>
+          )}
         </summary>
         <div>
           <textarea
@@ -126,19 +140,27 @@ function WorkflowInspectorDialog({ inspection }: { readonly inspection: Inspecti
           </small>
           <div role="status">{status}</div>
           <div className="ui-actions">
-            <Button disabled={isBlocked} onClick={inspection.review}>
-              Review changes
-            </Button>
-            <Button disabled={isBlocked} onClick={inspection.run}>
-              Test changes
-            </Button>
             <Button
-              variant="primary"
-              disabled={isBlocked || isUnchanged || isTurnedDown || isSaving}
-              onClick={inspection.save}
+              variant={isNew ? 'primary' : 'secondary'}
+              disabled={isBlocked}
+              onClick={inspection.review}
             >
-              {isOwn ? 'Save changes' : 'Save as my automation'}
+              {isNew ? 'Plan the steps' : 'Review changes'}
             </Button>
+            {!isNew && (
+              <>
+                <Button disabled={isBlocked} onClick={inspection.run}>
+                  Test changes
+                </Button>
+                <Button
+                  variant="primary"
+                  disabled={isBlocked || isUnchanged || isTurnedDown || isSaving}
+                  onClick={inspection.save}
+                >
+                  {isOwn ? 'Save changes' : 'Save as my automation'}
+                </Button>
+              </>
+            )}
           </div>
         </div>
       </details>

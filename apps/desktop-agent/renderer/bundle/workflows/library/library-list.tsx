@@ -4,17 +4,20 @@ import type { LibraryWorkflow } from '#shared/workflows/contract.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { classNames } from '../../core/controls/class-names.ts';
+import { Segments } from '../../core/controls/segments.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { useOpeningField } from '../../core/opening-field.ts';
 import { WorkflowLibraryRow } from './library-row.tsx';
 import { activeLibraryPolicy, type LibraryRow, libraryRows } from './library-rows.ts';
 import type { LibraryStore } from './library-store.ts';
 
-const FILTERS = [
-  { label: 'All', admits: () => true },
-  { label: 'Yours', admits: ({ isOwn }: LibraryRow) => isOwn },
-  { label: 'Templates', admits: ({ isOwn }: LibraryRow) => !isOwn },
-] as const;
+const FILTERS = {
+  All: () => true,
+  Yours: ({ isOwn }: LibraryRow) => isOwn,
+  Templates: ({ isOwn }: LibraryRow) => !isOwn,
+};
+type Filter = keyof typeof FILTERS;
+const FILTER_CHOICES = (Object.keys(FILTERS) as Filter[]).map((name) => [name, name] as const);
 
 interface ListProps {
   readonly store: LibraryStore;
@@ -27,7 +30,7 @@ export function WorkflowLibraryList({ store, onOpenPublishing }: ListProps) {
     useObservableStore(store.state);
   const field = useOpeningField();
   const [search, setSearch] = useState('');
-  const [filter, setFilter] = useState<(typeof FILTERS)[number]>(FILTERS[0]);
+  const [filter, setFilter] = useState<Filter>('All');
   const isSelecting = selectedIds !== null;
   useEscape(isSelecting, () => store.setSelecting(false));
   const added = useAdded(status === 'ready' ? workflows : null);
@@ -35,7 +38,7 @@ export function WorkflowLibraryList({ store, onOpenPublishing }: ListProps) {
     // An old search would hide what was just saved.
     if (!added) return;
     setSearch('');
-    setFilter(FILTERS[0]);
+    setFilter('All');
   }, [added]);
 
   const policy = activeLibraryPolicy(presentation);
@@ -43,7 +46,7 @@ export function WorkflowLibraryList({ store, onOpenPublishing }: ListProps) {
   const rows = libraryRows(kept, policy);
   const query = search.trim().toLocaleLowerCase();
   const shown = rows.filter(
-    (row) => row.searchText.includes(query) && (isSelecting ? row.isOwn : filter.admits(row)),
+    (row) => row.searchText.includes(query) && (isSelecting ? row.isOwn : FILTERS[filter](row)),
   );
   const selected = kept.filter(({ id }) => selectedIds?.includes(id));
 
@@ -98,19 +101,12 @@ export function WorkflowLibraryList({ store, onOpenPublishing }: ListProps) {
               value={search}
               onInput={(event) => setSearch(event.currentTarget.value)}
             />
-            <fieldset aria-label="Filter automations">
-              {FILTERS.map((one) => (
-                <Button
-                  key={one.label}
-                  variant="tab"
-                  size="compact"
-                  aria-pressed={one === filter}
-                  onClick={() => setFilter(one)}
-                >
-                  {one.label}
-                </Button>
-              ))}
-            </fieldset>
+            <Segments
+              label="Filter automations"
+              choices={FILTER_CHOICES}
+              value={filter}
+              onChoose={setFilter}
+            />
           </>
         )}
         {(isSelecting || rows.some(({ isOwn }) => isOwn)) && (
