@@ -1,6 +1,6 @@
 // Brings a fresh checkout to the point where the project's own Node can take over, then hands it the command.
 // Plain JavaScript without packages: it runs on whatever Node the machine has, from version 20 on.
-import { spawn, spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { constants } from 'node:os';
 import { delimiter, join } from 'node:path';
@@ -10,11 +10,20 @@ import { findBrowser, missingBrowserMessage } from '../apps/desktop-agent/shell/
 const root = fileURLToPath(new URL('..', import.meta.url));
 const projectNode = join(root, 'node_modules/node/bin', process.platform === 'win32' ? 'node.exe' : 'node');
 
+const HELP = `npm start                           opens Orvanta
+npm start -- https://example.com    opens an address, or an HTML or PDF file by its full path
+
+README.md tells how to connect a language model, docs/ what else can be set.`;
+
 const [command = 'start', ...args] = process.argv.slice(2);
 const startedBy = npmAbove();
 
-if (!packagesAreCurrent()) installPackages();
-if (!['build', 'package'].includes(command) && !findBrowser()) installBrowser();
+if (command === 'start' && args.some((word) => word === '--help' || word === '-h')) {
+  console.log(HELP);
+  process.exit();
+}
+if (!packagesAreCurrent()) await installPackages();
+if (!['build', 'package'].includes(command) && !findBrowser()) await installBrowser();
 handOver(join(root, 'scripts', `${command}.ts`), args);
 
 /** True when what is installed is what the lock file names; packages for other systems may be absent. */
@@ -41,44 +50,64 @@ function readPackages(file) {
   }
 }
 
-function installPackages() {
-  say('Installing the packages (once, and after they change)…');
+async function installPackages() {
+  say('Installing the packages. This takes about a minute, once and after they change.');
   const npm = process.env.npm_execpath;
   const flags = ['ci', '--no-fund', '--no-audit', '--loglevel=error'];
-  const result = npm
+  const result = await (npm
     ? run(process.execPath, [npm, ...flags])
-    : run('npm', flags, { shell: process.platform === 'win32' });
+    : run('npm', flags, { shell: process.platform === 'win32' }));
   if (result.ok && existsSync(projectNode)) return;
   fail(`The packages could not be installed.\n${result.output}`);
 }
 
-function installBrowser() {
+async function installBrowser() {
   const canInstall =
     process.platform === 'linux' && process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
   if (!canInstall || process.env.ORVAN_BROWSER) fail(missingBrowserMessage());
-  say('Installing Chromium, whose engine draws the application (once)…');
+  say('Installing Chromium, whose engine draws the application. This takes about a minute, once.');
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-  run('apt-get', ['update', '-q'], { env });
-  const result = run('apt-get', ['install', '-y', '-q', '--no-install-recommends', 'chromium'], { env });
+  await run('apt-get', ['update', '-q'], { env });
+  const result = await run('apt-get', ['install', '-y', '-q', '--no-install-recommends', 'chromium'], {
+    env,
+  });
   if (!findBrowser()) fail(`${missingBrowserMessage()}\n${result.output}`);
 }
 
 /**
+ * Waits for a program that says nothing, with a dot every few seconds for whoever waits, too.
  * @param {string} program
  * @param {string[]} programArgs
- * @param {import('node:child_process').SpawnSyncOptions} [options]
+ * @param {import('node:child_process').SpawnOptions} [options]
+ * @returns {Promise<{ ok: boolean, output: string }>}
  */
 function run(program, programArgs, options = {}) {
-  const done = spawnSync(program, programArgs, {
+  const child = spawn(program, programArgs, {
     cwd: root,
-    encoding: 'utf8',
-    maxBuffer: 1 << 26,
     ...options,
+    stdio: ['ignore', 'pipe', 'pipe'],
     // What installs packages runs other people's scripts.
     env: { ...(options.env ?? process.env), ORVAN_MODEL_KEY: undefined },
   });
-  const output = done.error ? done.error.message : `${done.stdout}${done.stderr}`.trim();
-  return { ok: done.status === 0, output: output.split('\n').slice(-20).join('\n') };
+  let output = '';
+  for (const stream of [child.stdout, child.stderr])
+    stream?.setEncoding('utf8').on('data', (text) => {
+      output += text;
+    });
+  const dots = process.stdout.isTTY ? setInterval(() => process.stdout.write('.'), 3_000) : undefined;
+  return new Promise((resolve) => {
+    /** @param {boolean} ok */
+    const end = (ok) => {
+      clearInterval(dots);
+      if (dots) console.log();
+      resolve({ ok, output: output.trim().split('\n').slice(-20).join('\n') });
+    };
+    child.once('error', (error) => {
+      output = error.message;
+      end(false);
+    });
+    child.once('close', (code) => end(code === 0));
+  });
 }
 
 /**

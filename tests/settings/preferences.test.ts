@@ -101,6 +101,7 @@ test('an address is verified, a lost account comes back by its code, and feedbac
 
   await shell.getByRole('tab', { name: 'Account access' }).click();
   await press(page, /^Help & support/);
+  await press(page, 'Send feedback');
   await page.getByLabel('Your message').fill('The sky is green.');
   await page.getByText('Up to 6 files').waitFor();
   const buffer = Buffer.alloc(3 * 1024 * 1024, 'log');

@@ -10,7 +10,10 @@ export async function drawImage(
   model: ModelServer | undefined,
   question: OperationQuestion,
 ): Promise<OperationReply> {
-  if (!model) return failure('No image model is connected. Set ORVAN_IMAGE_MODEL_NAME; README.md tells how.');
+  if (!model)
+    return failure(
+      'No image model is connected. Set ORVAN_IMAGE_MODEL_NAME; docs/language-model.md tells how.',
+    );
   const { prompt, size, document } = membersOf(question.facts);
   const { instruction, title } = membersOf(document);
   const request = {

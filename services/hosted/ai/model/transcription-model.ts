@@ -11,7 +11,9 @@ export async function transcribe(
   question: OperationQuestion,
 ): Promise<OperationReply> {
   if (!model) {
-    return failure('No transcription model is connected. Set ORVAN_TRANSCRIPTION_NAME; README.md tells how.');
+    return failure(
+      'No transcription model is connected. Set ORVAN_TRANSCRIPTION_NAME; docs/language-model.md tells how.',
+    );
   }
   const { file, prompt } = membersOf(question.facts);
   if (!(file instanceof File)) return failure('There is no recording in this request.');

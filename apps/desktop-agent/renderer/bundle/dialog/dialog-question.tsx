@@ -174,6 +174,9 @@ interface ActionsProps extends InputProps {
   readonly children: ComponentChildren;
 }
 
+/** Where the main button says no more than this, a second way out would do the same. */
+const ONLY_CLOSES = ['Close', 'Done', 'Got it', 'OK'];
+
 /** Choices that are buttons answer by themselves; only the folder dialog keeps a way out beside them. */
 function Actions({ options, isBlocked, onConfirm, children }: ActionsProps) {
   const { choiceButtons, variant, cancelLabel = 'Cancel', confirmLabel = 'Continue', tone } = options;
@@ -183,7 +186,11 @@ function Actions({ options, isBlocked, onConfirm, children }: ActionsProps) {
       as="footer"
       className="ui-actions"
       tone={tone === 'danger' ? 'danger' : undefined}
-      secondary={{ label: cancelLabel, className: 'dialog-cancel', onClick: () => options.onCancel?.() }}
+      secondary={
+        ONLY_CLOSES.includes(confirmLabel)
+          ? null
+          : { label: cancelLabel, className: 'dialog-cancel', onClick: () => options.onCancel?.() }
+      }
       primary={
         choiceButtons
           ? null

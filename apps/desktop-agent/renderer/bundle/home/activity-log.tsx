@@ -74,7 +74,6 @@ async function clearAuditLog(): Promise<void> {
       title: 'Activity could not be cleared',
       detail,
       confirmLabel: 'OK',
-      cancelLabel: 'Close',
     });
   }
 }
@@ -131,7 +130,7 @@ export function AuditPanel() {
         <section key={label} className="audit-day">
           <header>
             <h2>{label}</h2>
-            <small>{pluralize(entries.length, 'chat')}</small>
+            <small>{pluralize(entries.length, 'task')}</small>
           </header>
           <div className="ui-card">
             {entries.map((task) => (

@@ -20,8 +20,8 @@ export const personalShortcuts: PersonalShortcutsFeature = {
 export function ConnectedAppsMenu() {
   const { shortcuts, handlers } = useObservableStore(store);
   const [isOpen, setOpen] = useState(false);
-  useEffect(() => setOpen(false), [shortcuts === null]);
-  if (!shortcuts) return null;
+  useEffect(() => setOpen(false), [!shortcuts?.length]);
+  if (!shortcuts?.length) return null;
 
   return (
     <fieldset id="personal-shortcuts" aria-label="Personal shortcuts">
@@ -62,7 +62,7 @@ export function ConnectedAppsMenu() {
               {label || title}
             </button>
           ))}
-          {shortcuts.length > 0 && <hr className="ui-menu-separator" />}
+          <hr className="ui-menu-separator" />
           <button
             type="button"
             role="menuitem"

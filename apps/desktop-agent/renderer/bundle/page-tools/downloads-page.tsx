@@ -91,17 +91,17 @@ export function DownloadsPage() {
       </aside>
       <div className="browser-library-content">
         <header>
-          <h1>All files</h1>
-          <Button disabled={!newestPath} onClick={() => newestPath && reveal(newestPath)}>
-            Open downloads folder
-          </Button>
-          <ClearButton
-            label="Clear all"
-            title="Clear downloads list?"
-            detail="This clears the list. Downloaded files will stay on your device."
-            confirmLabel="Clear list"
-            onConfirmed={() => change(host?.clearDownloads?.())}
-          />
+          <h1>{DOWNLOAD_CATEGORIES.find(({ key }) => key === category)?.label}</h1>
+          {newestPath && <Button onClick={() => reveal(newestPath)}>Open downloads folder</Button>}
+          {entries.length > 0 && (
+            <ClearButton
+              label="Clear all"
+              title="Clear downloads list?"
+              detail="This clears the list. Downloaded files will stay on your device."
+              confirmLabel="Clear list"
+              onConfirmed={() => change(host?.clearDownloads?.())}
+            />
+          )}
         </header>
         <div aria-busy={isLoading}>
           {!isLoading && visible.length === 0 && (

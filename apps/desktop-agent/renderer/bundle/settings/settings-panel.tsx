@@ -1,6 +1,7 @@
-import { LifeBuoy } from 'lucide-preact';
+import { Keyboard, LifeBuoy } from 'lucide-preact';
 import { useEffect } from 'preact/hooks';
 import { BRAND_NAME, brand } from '#shared/brand-config.ts';
+import { shortcutText } from '../../page/utilities/platform.ts';
 import { Button } from '../core/controls/button.tsx';
 import { useObservableStore } from '../core/observable-store.ts';
 import { AccountCard, SessionRecoveryCard } from './cards/account-cards.tsx';
@@ -69,13 +70,39 @@ export function SettingsPanel() {
   );
 }
 
-/** What lies behind the feedback dialog, and stays when it is closed. */
+const KEYS: readonly (readonly [what: string, key: () => string])[] = [
+  ['Open the menu', () => 'F10'],
+  ['Go to the address box', () => shortcutText('L')],
+  ['Open a new tab', () => shortcutText('T')],
+  ['Search your tabs', () => shortcutText('A', { shift: true })],
+  ['Start a new task', () => shortcutText('N')],
+  ['Find in page', () => shortcutText('F')],
+];
+
+/** The keys that help most, and the way to the makers. */
 export function HelpPage() {
   const { route } = useObservableStore(settingsState);
   if (route !== 'help') return null;
   return (
     <div className="settings-stack">
       <PreferencesPageHeader title="Help & support" description={`Get help or contact ${BRAND_NAME}.`} />
+      <SettingCard
+        icon={Keyboard}
+        title="Keys"
+        text="The menu shows the keys of everything in it."
+        below={
+          <dl className="help-keys">
+            {KEYS.map(([what, key]) => (
+              <div key={what}>
+                <dt>{what}</dt>
+                <dd>
+                  <kbd>{key()}</kbd>
+                </dd>
+              </div>
+            ))}
+          </dl>
+        }
+      />
       <SettingCard
         icon={LifeBuoy}
         title="Send us a message"

@@ -28,11 +28,12 @@ export const settingsArea: ControllerArea<SettingsParts> = {
   },
 };
 
-/** Feedback that waits for this page comes first, then the support site, and without one the application's own form. */
+/** Opens the form with feedback that waits for it, or the support site. Without either, the page itself is the help. */
 async function offerHelp({ settings }: PageParts): Promise<void> {
   const host = window.orvanBrowser;
   const waiting = await host?.consumePendingTaskFeedback?.().catch(() => null);
   const info = await host?.getAppInfo?.().catch(() => null);
+  if (!waiting && !info?.accountUrl) return;
   const description = waiting?.description ?? '';
   await settings.openHelpAndSupport({ taskFeedback: description !== '' || !info?.accountUrl, description });
 }

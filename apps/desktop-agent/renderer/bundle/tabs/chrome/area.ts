@@ -10,7 +10,6 @@ import {
   OpenExternally,
   PageNewTab,
   TabStripNewTab,
-  ToolbarNewTab,
 } from './toolbar/browser-chrome.tsx';
 import { createExecutionStatus } from './toolbar/execution-status.tsx';
 import { createMoreMenu } from './toolbar/more-menu.tsx';
@@ -36,7 +35,6 @@ export const tabsChromeArea: BundleArea<TabsChromeContract> = {
     'browser-back': BackButton,
     'browser-forward': ForwardButton,
     'browser-tab-new': TabStripNewTab,
-    'new-browser-tab': ToolbarNewTab,
     'browser-incognito-indicator': IncognitoIndicator,
     'browser-new-tab': PageNewTab,
     'browser-open-external': OpenExternally,

@@ -24,7 +24,6 @@ export interface TabsChromeContract {
     browserNavigation: 'browser-back' | 'browser-forward' | 'browser-reload';
     browserChrome:
       | 'browser-tab-new'
-      | 'new-browser-tab'
       | 'browser-incognito-indicator'
       | 'browser-new-tab'
       | 'browser-open-external';

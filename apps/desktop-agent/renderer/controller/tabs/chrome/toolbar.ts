@@ -129,10 +129,6 @@ export function wireToolbar(page: PageParts): void {
   listenNewTabPress(page, 'browser-new-tab', () =>
     openTab({ taskContext: workspace.presentation().taskOwnsBrowserDocument }),
   );
-  listenNewTabPress(page, 'new-browser-tab', () => {
-    page.overlays.closeToolbarPopovers();
-    void openTab({ taskContext: false });
-  });
   page.lifetime.add(
     controls.on('browser-open-external', 'click', () => {
       const url = browser.snapshot().currentBrowserUrl;

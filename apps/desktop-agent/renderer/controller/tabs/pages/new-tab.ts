@@ -64,8 +64,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
   function countCreations(change: 1 | -1): void {
     creations += change;
     const isBusy = creations > 0;
-    for (const id of ['new-browser-tab', 'browser-new-tab'] as const)
-      window.OrvanRenderer.surfaceState('browserChrome').patch(id, { disabled: isBusy });
+    window.OrvanRenderer.surfaceState('browserChrome').patch('browser-new-tab', { disabled: isBusy });
     page.browser.updateMoreMenu({ incognitoBusy: isBusy });
   }
 

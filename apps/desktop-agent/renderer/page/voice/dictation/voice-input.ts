@@ -316,7 +316,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     if (again) unwritten = capture;
     show.error(pair, message, again);
     announce(pair.field, 'voice-capture-error', { message, lacksMicrophone });
-    if (isVoiceMode(pair.field)) renderVoiceModeState?.('retry', { message });
+    if (isVoiceMode(pair.field)) renderVoiceModeState?.(lacksMicrophone ? 'error' : 'retry', { message });
   }
 
   /** The field is free for others. What was said until now still comes into the draft that it was meant for. */

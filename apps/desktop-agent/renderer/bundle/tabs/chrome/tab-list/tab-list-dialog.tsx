@@ -152,7 +152,7 @@ export function TabListDialog({ pages, closed, onDismiss, onRestore, onClose }: 
                   disabled={isBusy}
                   onToggle={() => setSelectedIds(areAllSelected ? [] : closable.map(({ id }) => id))}
                 />
-                <h3>Tabs</h3>
+                <h3>Open</h3>
               </div>
               {openRows.map(row)}
             </section>
@@ -238,6 +238,8 @@ function TabRow({ entry, isBusy, isSelected, closesByKey, onToggle, onRestore, o
 function minimizedTabHostLabel({ incognito, url }: TabListEntry): string {
   if (incognito) return 'Incognito';
   const address = URL.parse(url);
+  // The application's own pages say all in their title.
+  if (address?.protocol === 'orvanta:') return '';
   return address ? address.host || 'New tab' : '';
 }
 

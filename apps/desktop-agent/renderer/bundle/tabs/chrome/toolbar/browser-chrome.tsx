@@ -1,5 +1,5 @@
-import { AppWindow, ArrowLeft, ArrowRight, HatGlasses, Plus, SquareArrowOutUpRight } from 'lucide-preact';
-import { isMac, shortcutText } from '../../../../page/utilities/platform.ts';
+import { ArrowLeft, ArrowRight, HatGlasses, Plus, SquareArrowOutUpRight } from 'lucide-preact';
+import { isMac } from '../../../../page/utilities/platform.ts';
 import { SurfaceButton } from '../../../core/surface-button.tsx';
 import { SurfaceElement } from '../../../core/surface-element.tsx';
 
@@ -12,30 +12,9 @@ export function TabStripNewTab() {
       id="browser-tab-new"
       className="ui-icon-button browser-tab-new"
       label="New tab"
-    >
-      <Plus size={18} aria-hidden="true" />
-    </SurfaceButton>
-  );
-}
-
-export function ToolbarNewTab() {
-  const hint = `Open a browser tab · ${shortcutText('T')}`;
-  return (
-    <SurfaceButton
-      surface="browserChrome"
-      id="new-browser-tab"
-      className="ui-icon-button toolbar-tool tab-tool"
-      label="Open tab"
-      title={hint}
       aria-keyshortcuts={isMac() ? 'Meta+T' : 'Control+T'}
     >
-      <span className="browse-tool-icon">
-        <AppWindow size={18} aria-hidden="true" />
-      </span>
-      <span className="browse-tool-copy">
-        <strong>Open tab</strong>
-        <small>{hint}</small>
-      </span>
+      <Plus size={18} aria-hidden="true" />
     </SurfaceButton>
   );
 }

@@ -214,12 +214,14 @@ function MenuEntries({ handlers, setOpen, fullscreen, cast, ...state }: MenuProp
         id="browser-history"
         icon={History}
         text="History"
+        shortcut={isMac() ? '⌃H' : 'Ctrl+H'}
         onClick={closing(() => handlers.own?.openInternal?.('history'))}
       />
       <MenuEntry
         id="browser-downloads-menu"
         icon={Download}
         text="Downloads"
+        shortcut={isMac() ? '⌃J' : 'Ctrl+J'}
         onClick={closing(() => handlers.own?.openInternal?.('downloads'))}
       />
       <MenuEntry

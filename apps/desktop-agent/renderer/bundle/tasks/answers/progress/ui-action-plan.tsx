@@ -32,15 +32,25 @@ function Plan({ steps, owner, showProgress = true }: UiActionPlanProps) {
           {line.detail && <small>{line.detail}</small>}
         </p>
       )}
-      <Trace trace={browserActionTrace(listOf(steps).length > 0 ? steps : liveSteps)} />
+      {listOf(steps).length > 0 ? (
+        <Trace trace={browserActionTrace(steps)} />
+      ) : (
+        <Trace trace={browserActionTrace(liveSteps)} isOpen />
+      )}
     </>
   );
 }
 
-function Trace({ trace }: { readonly trace: readonly BrowserActionTraceEntry[] }) {
+interface TraceProps {
+  readonly trace: readonly BrowserActionTraceEntry[];
+  /** While the agent works there is nothing better to look at. */
+  readonly isOpen?: boolean;
+}
+
+function Trace({ trace, isOpen }: TraceProps) {
   if (trace.length === 0) return null;
   return (
-    <details className="browser-action-trace">
+    <details className="browser-action-trace" open={isOpen}>
       <summary>
         UI action plan · {trace.length} {trace.length === 1 ? 'step' : 'steps'}
       </summary>
