@@ -69,7 +69,7 @@ function describe(item: MenuItem): ShownItem | null {
     kind: 'command',
     label: item.label,
     keys: item.accelerator ? describeAccelerator(item.accelerator) : '',
-    enabled: item.enabled ?? true,
+    enabled: typeof item.enabled === 'function' ? item.enabled() : (item.enabled ?? true),
     checked: item.checked ?? false,
   };
 }

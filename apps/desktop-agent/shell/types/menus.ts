@@ -32,7 +32,8 @@ export interface MenuCommand {
   readonly accelerator?: string;
   /** Shows the accelerator but leaves the key alone. */
   readonly acceleratorIsHint?: boolean;
-  readonly enabled?: boolean;
+  /** A function is asked whenever the menu opens; its key works all the time. */
+  readonly enabled?: boolean | (() => boolean);
   readonly hidden?: boolean;
   readonly checked?: boolean;
   /** Gets the window from which it was chosen, if there is one. */

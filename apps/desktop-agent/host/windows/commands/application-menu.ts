@@ -46,6 +46,9 @@ export function applicationMenu(parts: MenuParts): readonly Submenu[] {
       return tab && command(tab);
     };
   }
+  /** Grey while there is no page that it could act on. */
+  const ofTab = (command: MenuCommand | undefined): MenuCommand | undefined =>
+    command && { ...command, enabled: () => parts.selectedIn(workspace.current) !== undefined };
   const edit = (label: string, accelerator: string | undefined, command: EditCommand) =>
     hinted(label, accelerator, (from) => from && parts.typedIn(from).edit(command));
   const closeWindow: Action = (from) => from?.close();
@@ -62,8 +65,8 @@ export function applicationMenu(parts: MenuParts): readonly Submenu[] {
       hinted('New Incognito Tab', 'CommandOrControl+Shift+N', commands.requestNewIncognitoBrowserTab),
       item('Reopen Closed Tab', 'CommandOrControl+Shift+T', commands.requestReopenBrowserTab),
       SEPARATOR,
-      hinted('Save Page As…', 'CommandOrControl+S', onTab(offered.savePage)),
-      item('Print…', 'CommandOrControl+P', onTab(offered.print)),
+      ofTab(hinted('Save Page As…', 'CommandOrControl+S', onTab(offered.savePage))),
+      ofTab(item('Print…', 'CommandOrControl+P', onTab(offered.print))),
       SEPARATOR,
       isMac ? item('Close Window', 'Command+W', closeWindow) : item('Quit', undefined, parts.quit),
     ]),
@@ -87,14 +90,16 @@ export function applicationMenu(parts: MenuParts): readonly Submenu[] {
       ),
       !isMac && item('Toggle Full Screen', 'F11', (from) => from?.setFullScreen(!from.state.fullScreen)),
       submenu('Developer', [
-        hinted(
-          'Developer tools',
-          isMac ? 'Command+Alt+I' : 'Control+Shift+I',
-          onTab(offered.openDeveloperTools),
+        ofTab(
+          hinted(
+            'Developer tools',
+            isMac ? 'Command+Alt+I' : 'Control+Shift+I',
+            onTab(offered.openDeveloperTools),
+          ),
         ),
       ]),
     ]),
-    submenu('Find', [hinted('Find in Page', 'CommandOrControl+F', onTab(offered.find))]),
+    submenu('Find', [ofTab(hinted('Find in Page', 'CommandOrControl+F', onTab(offered.find)))]),
     submenu('Window', [
       item('Minimize', isMac ? 'Command+M' : undefined, (from) => minimizeMainWindow(from, platform)),
       item(isMac ? 'Zoom' : 'Maximize or Restore', undefined, (from) =>
