@@ -76,6 +76,9 @@ test('a page that only loads again would lose anything that was typed, also a wo
   expect(await holdsTypedText(tab, 'moved')).toBe(false);
   await type('name', ', who wrote to us');
   expect([await holdsTypedText(tab, 'moved'), await holdsTypedText(tab, 'closed')]).toEqual([true, true]);
+  // As an editor does that saves by itself.
+  await view.evaluate('localStorage.draft = JSON.stringify(document.getElementById("name").value)');
+  expect([await holdsTypedText(tab, 'moved'), await holdsTypedText(tab, 'closed')]).toEqual([false, false]);
 });
 
 test('whoever reloads or leaves a page is asked before a text is lost, and not about what Back brings again', async () => {

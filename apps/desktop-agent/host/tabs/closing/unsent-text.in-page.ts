@@ -33,7 +33,8 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): void {
     element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
 
   function textIn(element: HTMLElement): string {
-    return (isField(element) ? element.value : (element.textContent ?? '')).trim();
+    // biome-ignore lint/performance/useDomNodeTextContent: the lines of an editor are elements.
+    return (isField(element) ? element.value : element.innerText).trim();
   }
 
   function isMissed(element: HTMLElement, end: DocumentEnd): boolean {
@@ -42,15 +43,25 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): void {
     return !(element instanceof HTMLInputElement) || (element.type === 'text' && /\s/.test(textIn(element)));
   }
 
-  /** How much of the text is new. */
-  function lengthWritten(element: HTMLElement, before: string): number {
+  /** Where the text differs from what was there before. */
+  function newTextIn(element: HTMLElement, before: string): string {
     const now = textIn(element);
     const shorter = Math.min(now.length, before.length);
     let start = 0;
     while (start < shorter && now[start] === before[start]) start++;
     let end = 0;
     while (end < shorter - start && now.at(-1 - end) === before.at(-1 - end)) end++;
-    return now.length - start - end;
+    return now.slice(start, now.length - end);
+  }
+
+  /** An editor that saves by itself, in whatever format, finds it there again. */
+  function isStored(text: string): boolean {
+    try {
+      const stored = Object.values(localStorage).join('\n');
+      return text.split(/[\n\xa0\\"<>&]/).every((part) => stored.includes(part));
+    } catch {
+      return false;
+    }
   }
 
   function note(element: HTMLElement, before: string): void {
@@ -100,10 +111,11 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): void {
   // The engine fills them in after the event.
   addEventListener('load', () => setTimeout(loaded));
   (globalThis as UnsentTextWorld).__orvantaHoldsUnsentText = (end) => {
-    const lengths = [...typedInto]
+    const texts = [...typedInto]
       .filter(([element]) => element.isConnected && isMissed(element, end))
-      .map(([element, before]) => lengthWritten(element, before));
-    return lengths.reduce((sum, length) => sum + length, 0) >= (end === 'moved' ? 1 : SHORTEST);
+      .map(([element, before]) => newTextIn(element, before));
+    const length = texts.reduce((sum, text) => sum + text.length, 0);
+    return length >= (end === 'moved' ? 1 : SHORTEST) && !texts.every(isStored);
   };
 }
 
