@@ -89,7 +89,7 @@ test(
     });
     await page.fill('#command', 'Look again');
     await page.click('#followup-send');
-    await expect.poll(answerOf(page), PATIENT).toContain('I was only allowed to read here.');
+    await expect.poll(answerOf(page), PATIENT).toContain('It has not been submitted.');
     expect(site.requests.filter(({ method }) => method === 'POST')).toEqual([]);
   },
 );

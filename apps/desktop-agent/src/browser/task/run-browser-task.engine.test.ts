@@ -492,6 +492,24 @@ test('a press outside any form sends nothing unasked, but a page goes on saving 
   expect(sent).toContain('share');
 });
 
+test('a press is known again in other words, and on the button that the page has made anew', async () => {
+  const sent: string[] = [];
+  const to = tabs.serve((request, response) => {
+    request.on('data', (data) => sent.push(String(data))).on('end', () => response.end('Shared'));
+  });
+  const html = `<textarea aria-label="Note">Hello</textarea><p id="box"></p><script>const draw = () => { box.innerHTML = '<button onclick="share()">Share</button>'; };
+    const share = () => { draw(); fetch('${to}', { method: 'POST', body: 'share' }); }; draw()</script>`;
+  const share =
+    (element: string): Move =>
+    (ref) =>
+      act('prepare', 'browser_click', { target: ref('Share'), element });
+  await using task = await openTask(html, [share('Share'), share('The button'), done('Share')]);
+  const paused = await task.run();
+  expect([paused.reason, task.steps.length, sent]).toEqual(['permission_required', 2, []]);
+  await task.approve(paused);
+  expect(sent).toEqual(['share']);
+});
+
 test('the pages of a form lead on, and the last one asks for all of it', async () => {
   const sent: string[] = [];
   const to: string = tabs.serve((request, response) => {

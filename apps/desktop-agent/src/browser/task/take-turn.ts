@@ -1,5 +1,9 @@
 // One turn of a browser task: propose, validate, review, look again, act.
+import { isDeepStrictEqual } from 'node:util';
+
 import type { BrowserEffect } from '#shared/browser/task.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
 import type { BrowserActionTraceEntry } from '#shared/tasks/browser-action-trace.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
@@ -58,9 +62,10 @@ export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
   const proposal = await nextProposal(run, isExhausted);
   if (!proposal) return refuseBatch(run);
   const step = announce(run, proposal);
-  if (run.held && needsHeldRequest(run, run.held, proposal)) {
+  const wanted = run.held && heldStepFor(run, run.held, proposal);
+  if (wanted) {
     step.diagnostic.status = 'replanned';
-    return askWhetherToSend(run, run.held);
+    return askWhetherToSend(run, wanted);
   }
   if (proposal.status === 'blocked') return heedBlock(run, step);
   if (proposal.status === 'complete') return verifyCompletion(run, step);
@@ -276,14 +281,29 @@ const HELD_READING =
 const HELD_FORM =
   'The last action would have sent something, so its request was held and nothing was sent. If goal does not ask for that, go on without it. If it does, propose the very same action again: the person is then asked.';
 
-/** The planner can't do without it, or wants the same again. */
-const needsHeldRequest = (
-  { readOnly }: BrowserRun,
-  { step }: HeldInput,
-  { status, tool, arguments: args }: BrowserProposal,
-) =>
-  (status === 'blocked' && readOnly) ||
-  (status === 'action' && tool === step.proposal.tool && args === step.proposal.arguments);
+/** The held step when the planner can't do without it, or wants the same again. Null for any other. */
+function heldStepFor(
+  { readOnly, observation }: BrowserRun,
+  held: HeldInput,
+  next: BrowserProposal,
+): HeldInput | null {
+  const { step, seen } = held;
+  if (next.status === 'blocked') return readOnly ? held : null;
+  if (next.status !== 'action' || next.tool !== step.proposal.tool) return null;
+  // A model may describe the same element in other words.
+  const { element: _, target, ...input } = step.args;
+  const { element: __, target: again, ...wanted } = membersOf(parseJson(next.arguments));
+  if (!isDeepStrictEqual(input, wanted)) return null;
+  if (again === target) return held;
+  // The page may have made it anew, and then nothing but its name tells.
+  const [was, is] = [findNode(seen.snapshot, target), findNode(observation.snapshot, textOf(again))];
+  const isReplaced =
+    Boolean(is?.text) &&
+    !findNode(observation.snapshot, target) &&
+    was?.role === is?.role &&
+    was?.text === is?.text;
+  return isReplaced ? { ...held, step: { ...step, args: { ...step.args, target: textOf(again) } } } : null;
+}
 
 /** Only the person can want that. */
 async function askWhetherToSend(run: BrowserRun, held: HeldInput): TurnEnd {
