@@ -68,6 +68,17 @@ test.skipIf(process.platform === 'win32')(
       return asking;
     }
 
+    // The page keeps the keyboard. On the way out of it the question comes first, and nothing that answers it.
+    const byKeyboard = capture(tab, { video: true });
+    const menu = ui.locator('#browser-notification-permission-menu:not(.is-pending, [aria-disabled])');
+    await menu.waitFor();
+    await ui.locator('#browser-address').focus();
+    await ui.keyboard.press('Shift+Tab');
+    await menu.locator('[aria-label="Dismiss permission request"]:focus').waitFor();
+    await ui.keyboard.press('Enter');
+    expect(await byKeyboard).toBe('NotAllowedError');
+    expect(await stateOf(tab, 'camera')).toBe('prompt');
+
     // For this visit only.
     expect(await answer(capture(tab, { video: true }), 'Allow camera?', 'Allow this time')).toBe('video');
     expect(await stateOf(tab, 'camera')).toBe('granted');

@@ -4,6 +4,7 @@ import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
 import type { LinkedPageMessage, TabState, TabStateChange, TabStateMessage } from '#shared/tabs/pages.ts';
 import type { HostBridge } from '../../../contracts/globals/host.ts';
 import { browserUrlForState } from '../../../page/workspace/page-addresses.ts';
+import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { showsNativeWebPage } from './page-list.ts';
 import { activatePage, enterBrowser, rememberPage, surfaceOfPage } from './page-steps.ts';
@@ -19,8 +20,23 @@ export function listenForPageEvents(page: PageParts, host: HostBridge): void {
   const endings = [
     host.onLinkedPage?.((linked) => void handleLinkedPage(linked)),
     host.onState?.((state) => void handlePageState(page, state)),
+    host.onState?.(createTitleReader(page)),
   ];
   for (const end of endings) if (end) page.lifetime.add(end);
+}
+
+/** Has a screen reader say that a page has come: by itself it notices only new windows. */
+function createTitleReader({ stores: { browser } }: PageParts) {
+  let awaited = '';
+  return (state: TabStateMessage): void => {
+    if ('authorizationNavigation' in state || !browser.isPageShown(state.id)) return;
+    const navigation = `${state.id} ${state.loadState.navigation}`;
+    if (state.loading) awaited = navigation;
+    else if (awaited === navigation && state.title) {
+      awaited = '';
+      feature('announcements').announce(state.title);
+    }
+  };
 }
 
 /** Shows a page that another page opened, or that the host returns to from a temporary tab. */

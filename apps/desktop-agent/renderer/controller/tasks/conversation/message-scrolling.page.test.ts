@@ -7,9 +7,9 @@ function place(element: Element | null, top: number, bottom: number): Element {
   return element;
 }
 
-function scrollingIn(scroller: Element) {
+function scrollingIn(scroller: Element, latest: Element | null = null) {
   return createMessageScrolling({
-    conversation: { revealMessage: () => undefined, lastMessageElement: () => null },
+    conversation: { revealMessage: () => undefined, lastMessageElement: () => latest },
     taskViewportScroller: () => scroller,
     resetViewportPosition: () => undefined,
     taskOwnsBrowserDocument: () => false,
@@ -71,4 +71,12 @@ test('at the end of a turn the approval that waits comes into view, not the mess
   const scroller = place(document.querySelector('main'), 0, 800);
   scrollingIn(scroller).settleCompletedConversationViewport(false);
   expect(shown).toEqual([approval]);
+});
+
+test('the answers to a review in the first message come into view, also in a small window', () => {
+  document.body.innerHTML = '<main><article><section class="action-review"></section></article></main>';
+  const scroller = place(document.querySelector('main'), 0, 400);
+  place(document.querySelector('section'), 200, 500);
+  scrollingIn(scroller, document.querySelector('article')).settleCompletedConversationViewport(false);
+  expect(scroller.scrollTop).toBe(112);
 });

@@ -89,9 +89,12 @@ export function createMessageScrolling({
       // What waits for an answer is more urgent than what was said before it.
       const approval = document.getElementById('task-inline-approval');
       if (approval?.hasChildNodes()) return approval.scrollIntoView({ block: 'nearest' });
-      if (!isFollowUp) return resetViewportPosition();
+      if (!isFollowUp) resetViewportPosition();
       const latest = conversation.lastMessageElement();
-      if (alignLatestMessageStart) scrollConversationMessageStartIntoView(latest);
+      const review = latest?.querySelector('.action-review');
+      if (review) scrollConversationMessageIntoView(review);
+      else if (!isFollowUp) return;
+      else if (alignLatestMessageStart) scrollConversationMessageStartIntoView(latest);
       else if (!latest?.matches('.is-progressively-revealing')) scrollConversationMessageIntoView(latest);
     },
   });
