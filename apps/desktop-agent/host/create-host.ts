@@ -89,6 +89,10 @@ export function createHost(
     automation: shell.automation,
     port: settings.requestedDebuggingPort,
     isOwnPage: ({ partition }) => OWN_PARTITIONS.has(partition),
+    mayLeave(view) {
+      const tab = areas.tabs.forView(view);
+      return !tab || tab.taskOwnerId !== null || areas.tabs.mayLeavePage(tab);
+    },
   });
   const processes = createProcesses({
     installation,

@@ -13,15 +13,17 @@ export function createPageAutomation(options: {
   readonly port: number | null;
   /** The application's own pages are nobody's to automate: they show settings, secrets and questions to the person. */
   readonly isOwnPage: (view: PageView) => boolean;
+  /** Before an agent takes a page elsewhere: false when the person wants to keep what they typed there. */
+  readonly mayLeave: (view: PageView) => boolean | Promise<boolean>;
 }): PageAutomation {
-  const { automation, port, isOwnPage } = options;
+  const { automation, port, isOwnPage, mayLeave } = options;
   let url = '';
 
   async function open(): Promise<void> {
     if (port === null) return;
     const secret = randomBytes(24).toString('base64url');
     const openAt = (wanted: number) =>
-      automation.open({ port: wanted, secret, offers: (view) => !isOwnPage(view) });
+      automation.open({ port: wanted, secret, offers: (view) => !isOwnPage(view), mayLeave });
     // Nobody has looked whether the port is free, and the runtime is told the address anyway.
     const endpoint = await openAt(port).catch(() => openAt(0));
     url = endpoint.url;

@@ -40,6 +40,7 @@ interface PageLink {
 
 const NO_SESSION = -32001;
 const FAILED = -32000;
+const WRITES = /^Input\.(dispatchKeyEvent|insertText|imeSetComposition)$/;
 
 export function createClient(parts: ClientParts): Client {
   const { engine, options, sessions, views } = parts;
@@ -50,6 +51,8 @@ export function createClient(parts: ClientParts): Client {
   const browserSessions = new Set(['']);
   /** The session that announced a view's page to the client, by target. */
   const announced = new Map<string, Promise<string>>();
+  /** The address at which the client last wrote in a page. */
+  const writtenIn = new WeakMap<PageView, string>();
   let follows = false;
   let closed = false;
   let root = '';
@@ -87,8 +90,12 @@ export function createClient(parts: ClientParts): Client {
 
   function callPage(link: PageLink, method: string, params: Params, answer: (reply: Reply) => void): void {
     const own = pageCalls[method];
+    const { view } = link;
+    if (WRITES.test(method)) writtenIn.set(view, view.state.url);
+    const mayLeave = async () =>
+      writtenIn.get(view) === view.state.url || (await options.mayLeave?.(view)) !== false;
     const pass = () => promised((settled) => link.forward(method, params, settled));
-    if (own) settle(() => own({ view: link.view, params, keyboard, sessions, pass }), answer);
+    if (own) settle(() => own({ view, params, keyboard, sessions, mayLeave, pass }), answer);
     else if (isForPages(method)) {
       // Not awaited: answers have to keep their place among the events.
       try {

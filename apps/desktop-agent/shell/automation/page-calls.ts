@@ -9,6 +9,8 @@ export interface PageCallRequest {
   readonly params: Params;
   readonly keyboard: Keyboard;
   readonly sessions: PageSessions;
+  /** False when the person wants to keep what they have in the page. */
+  readonly mayLeave: () => Promise<boolean>;
   /** Lets the engine do it. */
   readonly pass: () => Promise<unknown>;
 }
@@ -17,6 +19,10 @@ export type PageCall = (request: PageCallRequest) => unknown;
 
 /** Calls that would reach the whole window, or that views answer in a way of their own. */
 export const pageCalls: Partial<Record<string, PageCall>> = {
+  async 'Page.navigate'({ mayLeave, pass }) {
+    if (!(await mayLeave())) throw new Error('The person keeps this page as it is.');
+    return pass();
+  },
   'Page.reload': ({ view, params }) => view.reload({ ignoreCache: params.ignoreCache === true }),
   'Page.close': ({ view }) => closePage(view),
   // The person decides what they look at.

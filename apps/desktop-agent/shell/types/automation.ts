@@ -15,6 +15,8 @@ export interface AutomationOptions {
   readonly secret: string;
   /** Asked again whenever a view appears or navigates. */
   readonly offers: (view: PageView) => boolean;
+  /** Asked before the library takes a page elsewhere in which it has written nothing itself. */
+  readonly mayLeave?: (view: PageView) => boolean | Promise<boolean>;
   /** Makes the view when the library opens a page; without it the library cannot. */
   readonly newView?: () => ViewOptions | Promise<ViewOptions>;
 }

@@ -1,3 +1,4 @@
+import { chromium } from 'playwright-core';
 import { expect, test } from 'vitest';
 
 import { createPerson } from '#shell/testing/person.ts';
@@ -110,6 +111,19 @@ test('whoever reloads or leaves a page is asked before a text is lost, and not a
     await leaving;
     expect([tab.currentUrl, await textIn('editor')]).toEqual([letter, TEXT]);
   }
+
+  // An agent, too.
+  const endpoint = await stage.shell.automation.open({
+    port: 0,
+    secret: 'test',
+    offers: (view) => view === tab.view,
+    mayLeave: () => stage.tabs.mayLeavePage(tab),
+  });
+  await using browser = await chromium.connectOverCDP(endpoint.url);
+  const going = browser.contexts()[0]?.pages()[0]?.goto(`${site.origin}/other`);
+  await Promise.all([expect(going).rejects.toThrow('The person keeps this page'), person.press('Cancel')]);
+  expect(await textIn('editor')).toBe(TEXT);
+
   const reloading = stage.tabs.reloadBrowserPage(tab);
   await person.press('Reload');
   await reloading;
