@@ -17,6 +17,7 @@ import {
   type BrowserRun,
   type CacheReceipt,
   type Observation,
+  type SentPage,
   type TaskRecord,
 } from './run-state.ts';
 import { tellVoidApproval } from './void-approvals.ts';
@@ -71,6 +72,7 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
   const { message: label } = step.proposal;
   const seen = { ...observation, url };
   const fields = reviewedContent(step, seen);
+  const sentBefore = task.sentBefore.filter((page) => !isStillShown(page, observation));
   const isNew = ({ label }: { label: string }) => !fields.some((field) => field.label === label);
   const risk = 'state_change';
   const plan: SandboxBrowserPlan = {
@@ -98,7 +100,7 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
     approvalPreview: {
       kind: 'page_action',
       summary: label,
-      fields: [...fields, ...task.sentBefore.filter(isNew)],
+      fields: [...fields, ...sentBefore.flatMap((page) => page.fields).filter(isNew)],
     },
     sandboxPlan: { ok: true, source: 'playwright_mcp', data: plan },
   };
@@ -118,6 +120,11 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
   void hold.barrier.remove();
   return request;
 }
+
+/** A "Next" may also turn the pages of a calendar. */
+const isStillShown = ({ document, fieldState }: SentPage, now: Observation) =>
+  document === now.document &&
+  fieldState.some(({ target }) => now.fieldState.some((field) => field.target === target));
 
 /** Uses an approval up, without any wait, so that of two grants only one gets it. Its hold is then the taker's. */
 export function takeApproval({ mcpApproval = '' }: PausedPlan): BrowserApproval | null {

@@ -34,13 +34,18 @@ const LONGEST_REMARK = 300;
 
 /** Empty where nothing around the control tells. With `hasFields`, the fields tell most of it by themselves. */
 export function pressSummary(snapshot: string, control: string, hasFields = false): string {
-  const { item, around } = lookAround(snapshot, control);
+  const around = lookAround(snapshot, control);
   const whole = [around.find(({ isWhole }) => isWhole), around.at(-1)].find(
     (part) => part && hasPrice(part.text),
   );
   // The price beside the button may be just the total, or that of the delivery.
-  const order = whole && SUM.test(whole.text) ? whole : around.find(({ text }) => hasPrice(text));
-  const { text } = item ?? order ?? around.find((part) => part.text) ?? { text: '' };
+  const order = whole && SUM.test(whole.text) ? whole : undefined;
+  // The steps of an order may be a list, too.
+  const item = around.find(({ isOne }) => isOne === 'surely' || (isOne && !order));
+  const { text } = item ??
+    order ??
+    around.find((part) => hasPrice(part.text)) ??
+    around.find((part) => part.text) ?? { text: '' };
   if (hasPrice(text)) return pricesOf(text);
   // Of what the fields leave out, a day or a number matters.
   const isRemark = text.length <= LONGEST_REMARK && (item !== undefined || /\d/.test(text));
@@ -49,22 +54,32 @@ export function pressSummary(snapshot: string, control: string, hasFields = fals
 
 /** The nearest ones, which may not change under an approval. */
 export function pricesBeside(snapshot: string, control: string): string {
-  const { item, around } = lookAround(snapshot, control);
-  const { text } = item ?? around.find((part) => hasPrice(part.text)) ?? { text: '' };
-  return (text.match(PRICE) ?? []).join(' ');
+  const part = lookAround(snapshot, control).find(({ text, isOne }) => isOne || hasPrice(text));
+  return (part?.text.match(PRICE) ?? []).join(' ');
 }
 
-/** What the parts say in which the control lies, the nearest first, and which of them is one thing of several. */
-function lookAround(snapshot: string, control: string) {
+interface Around {
+  readonly text: string;
+  readonly isWhole: boolean;
+  /** It is one thing of several, such as a product. */
+  readonly isOne: 'surely' | 'perhaps' | null;
+}
+
+/** What the parts say in which the control lies, the nearest first. */
+function lookAround(snapshot: string, control: string): Around[] {
   const parts = partsOf(snapshot);
   const pressed = parts.find(({ reference }) => reference === control);
   const labels = new Set(parts.flatMap(({ role, name }) => (isFieldRole(role) && name ? [name.trim()] : [])));
-  const around: { readonly text: string; readonly isWhole: boolean; readonly isItem: boolean }[] = [];
+  const around: Around[] = [];
   for (let part = pressed?.above; part; part = part.above) {
     const text = linesOf(part, pressed!, labels).join('\n');
-    around.push({ text, isWhole: WHOLE.has(part.role), isItem: text !== '' && isItem(part, pressed!, text) });
+    around.push({
+      text,
+      isWhole: WHOLE.has(part.role),
+      isOne: text ? isOneOfSeveral(part, pressed!, text) : null,
+    });
   }
-  return { around, item: around.find((part) => part.isItem) };
+  return around;
 }
 
 /** All that the nearest item says which has any text. */
@@ -93,18 +108,17 @@ function partsOf(snapshot: string): Part[] {
   return parts;
 }
 
-/** Some write a form as a list of its fields. */
-function isItem(part: Part, pressed: Part, text: string): boolean {
+function isOneOfSeveral(part: Part, pressed: Part, text: string): Around['isOne'] {
   const others = part.above?.inside.filter((one) => one !== part && one.role === part.role) ?? [];
   const holds = (one: Part, isMeant: (inner: Part) => boolean): boolean =>
     isMeant(one) || one.inside.some((inner) => holds(inner, isMeant));
-  if (!ITEMS.has(part.role))
-    return (
-      hasPrice(text) &&
-      others.some((one) => holds(one, ({ role, text }) => role === pressed.role && text === pressed.text))
-    );
+  const isListed = ITEMS.has(part.role);
+  const isAlike = (one: Part) => one.role === pressed.role && one.text === pressed.text;
+  if ((isListed || hasPrice(text)) && others.some((one) => holds(one, isAlike))) return 'surely';
+  // Some write a form as a list of its fields.
   const isForm = others.some((one) => holds(one, ({ role }) => isFieldRole(role)));
-  return !isForm || others.some((one) => holds(one, ({ role }) => role === pressed.role));
+  const hasLike = others.some((one) => holds(one, ({ role }) => role === pressed.role));
+  return isListed && (!isForm || hasLike) ? 'perhaps' : null;
 }
 
 /** Its text, without what is told elsewhere: the control itself, the fields with their labels, and other buttons. */

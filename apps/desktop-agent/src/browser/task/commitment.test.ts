@@ -151,6 +151,13 @@ test.each([
     'e17',
     'Mug × 3 €36\nTotal €36',
   ],
+  [
+    'an order whose steps are a list',
+    'the goods and the total',
+    `${CHECKOUT.replace('- button "Order" [ref=e17]', '- list:\n      - listitem:\n        - button "Edit"\n      - listitem:\n        - text: Pay by invoice\n        - button "Order" [ref=e17]')}`,
+    'e17',
+    'Mug × 3 €36\nTotal €36\nPay by invoice',
+  ],
   ['one of several products', 'just that one', PRODUCTS, 'e13', 'Towel €9'],
   ['a message', 'no page full of text', ARTICLE, 'e3', ''],
 ])('the card of %s with filled fields shows %s', (_, _what, snapshot, target, shown) => {

@@ -121,7 +121,8 @@ async function watchFor(run: BrowserRun, step: Step, effect: BrowserEffect): Pro
   if (tool !== 'browser_click' || !args.target || run.hold.session.dialogOpen) return null;
   if (leadsOn(run, args)) {
     // The last page may no longer show it.
-    run.task.sentBefore.push(...filledFields(step, run.observation));
+    const { document, fieldState } = run.observation;
+    run.task.sentBefore.push({ document, fieldState, fields: filledFields(step, run.observation) });
     return null;
   }
   const element = await findElement(run.page, args.target);

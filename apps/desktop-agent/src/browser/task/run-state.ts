@@ -117,7 +117,11 @@ export interface TaskRecord {
   /** One for each proposal, to be shown. */
   readonly diagnostics: BrowserActionTraceEntry[];
   /** What the earlier pages of a form have taken along. The person approves it with the last one. */
-  readonly sentBefore: { readonly label: string; readonly value: string }[];
+  readonly sentBefore: SentPage[];
+}
+
+export interface SentPage extends Pick<Observation, 'document' | 'fieldState'> {
+  readonly fields: readonly { readonly label: string; readonly value: string }[];
 }
 
 export interface Observation {
