@@ -289,7 +289,8 @@ function heldStepFor(
 ): HeldInput | null {
   const { step, seen } = held;
   if (next.status === 'blocked') return readOnly ? held : null;
-  if (next.status !== 'action' || next.tool !== step.proposal.tool) return null;
+  const isSamePage = observation.document === seen.document;
+  if (next.status !== 'action' || next.tool !== step.proposal.tool || !isSamePage) return null;
   // A model may describe the same element in other words.
   const { element: _, target, ...input } = step.args;
   const { element: __, target: again, ...wanted } = membersOf(parseJson(next.arguments));
