@@ -150,6 +150,8 @@ export interface SkillsContract extends AreaContract {
     personalAgentId?: string | null;
     personalAgentDraftId?: string | null;
     personalAgentRevision?: number;
+    /** Of a task that an agent or automation of the catalog was launched in. */
+    launchedId?: string | null;
     agentBrief?: AgentBrief;
   };
 }

@@ -65,6 +65,8 @@ export interface AgentTurnRequest {
   personalAgentId?: string | null;
   personalAgentRevision?: number | null;
   personalAgentDraftId?: string | null;
+  /** The agent or automation of the catalog that the task was launched with. */
+  launchedId?: string | null;
   preferredMusicService?: MusicService | null;
   responseMode?: 'voice' | 'display';
 

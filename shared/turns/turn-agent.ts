@@ -1,10 +1,12 @@
 import type { TaskExecution } from './execution.ts';
 
-/** The user's own agent that a turn is for, as it was saved or as it is being drafted. */
+/** Whom a turn is for: the user's own agent, as it was saved or as it is being drafted, or one of the catalog. */
 export interface TurnAgent {
   readonly personalAgentId?: string | null;
   readonly personalAgentRevision?: number | null;
   readonly personalAgentDraftId?: string | null;
+  /** The agent or automation of the catalog that the task was launched with. */
+  readonly launchedId?: string | null;
 }
 
 interface Ended {
@@ -13,12 +15,12 @@ interface Ended {
 }
 
 export const namesAgent = (named: TurnAgent | null | undefined): boolean =>
-  Boolean(named?.personalAgentId || named?.personalAgentDraftId);
+  Boolean(named?.personalAgentId || named?.personalAgentDraftId || named?.launchedId);
 
 /** A turn that failed or was stopped names nobody. Its conversation is still one with the agent that was asked. */
 export function withTurnAgent<Result extends Ended>(result: Result, agent: TurnAgent): Result {
   if (!namesAgent(agent) || namesAgent(result.execution)) return result;
-  const { personalAgentId = null, personalAgentRevision, personalAgentDraftId = null } = agent;
+  const { personalAgentId = null, personalAgentRevision, personalAgentDraftId = null, launchedId } = agent;
   const execution = {
     ok: result.ok === true,
     presentation: 'conversation',
@@ -26,6 +28,7 @@ export function withTurnAgent<Result extends Ended>(result: Result, agent: TurnA
     personalAgentId,
     personalAgentRevision: personalAgentRevision ?? undefined,
     personalAgentDraftId,
+    ...(launchedId && { launchedId }),
   };
   return { ...result, execution };
 }

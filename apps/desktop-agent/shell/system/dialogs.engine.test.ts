@@ -120,6 +120,14 @@ test('files, folders and new files are chosen by their paths', async () => {
   await person.press('Save');
   expect(await saved).toBe(join(notes, 'new.txt'));
 
+  const moved = dialogs.saveFile({ window, defaultPath: join(notes, 'proposed.txt') });
+  await expect.poll(person.read).toContain('b.txt');
+  await person.type('mine.txt');
+  await person.press('↑');
+  await expect.poll(person.read).not.toContain('b.txt');
+  await person.press('Save');
+  expect(await moved).toBe(join(folder, 'mine.txt'));
+
   const cancelled = dialogs.saveFile({ window });
   await person.press('Cancel');
   expect(await cancelled).toBeUndefined();

@@ -53,7 +53,7 @@ export function createFileChoice(panels: Panels, ask: Dialogs['message']): FileD
       const [first = folder] = paths;
       if (act.act === 'open' || (purpose !== 'folder' && paths.length === 1 && (await isFolder(first)))) {
         folder = first;
-        if (purpose !== 'save') name = '';
+        name = purpose === 'save' ? (act.name ?? name) : '';
         continue;
       }
       const chosen = await accept(paths, filter);

@@ -7,13 +7,16 @@ import type { SkillsForWorkflows } from './skills-for-workflows.ts';
 /** The code of the error when it, or the draft of it, was deleted. */
 export const PERSONAL_AGENT_GONE = 'PERSONAL_AGENT_GONE';
 
-/** An agent that the user made, as it answers one turn. */
+/** An agent that the user made, or has launched from the catalog, as it answers one turn. */
 export interface PersonalAgent {
   readonly id: string;
+  /** For one that was launched from the catalog `catalog`, or `automation` where it is no agent. */
   readonly source: string;
   /** 0 for a draft. */
   readonly revision: number;
   readonly profile: PersonalAgentProfile;
+  /** What the panel beside its conversation says of it. */
+  readonly capabilities?: readonly string[];
 }
 
 /** What a turn needs of agents and skills. */

@@ -81,8 +81,7 @@ export function promptMessages(material: Material): ChatMessage[] {
       ? { role, content: [{ type: 'text', text: content } as const, ...shown] }
       : { role, content },
   );
-  const agent =
-    personalAgent && `You speak as a personal agent that the person made: ${JSON.stringify(personalAgent)}`;
+  const agent = personalAgent && `You speak as this agent of the person’s: ${JSON.stringify(personalAgent)}`;
   const system = [ROLE, agent, guide.common ?? taskOf(guide)].filter(Boolean).join('\n\n');
   return [{ role: 'system', content: system }, ...messages];
 }

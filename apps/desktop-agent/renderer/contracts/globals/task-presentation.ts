@@ -22,6 +22,8 @@ export interface ExecutionPresentationInputs extends PresentationInputs {
 export interface AgentDetails {
   readonly agentBrief?: AgentBriefDetails | null;
   readonly visibility?: TaskTurnOptions['agentDetails'];
+  /** What was known of the task when it was asked: its agent stays, answer after answer. */
+  readonly asked?: Execution;
 }
 
 /** Which of its few looks a task has, and the record by which it keeps it. */

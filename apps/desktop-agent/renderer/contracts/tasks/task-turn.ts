@@ -61,6 +61,8 @@ export interface TaskTurnOptions {
   readonly personalAgentId?: string;
   readonly personalAgentRevision?: number;
   readonly personalAgentDraftId?: string;
+  /** The agent or automation of the catalog that the task is launched with. */
+  readonly launchedId?: string | undefined;
   readonly todoId?: string;
   readonly presentation?: TaskPresentationContract | null;
   readonly onTaskCreated?: (taskId: string) => void;

@@ -15,7 +15,10 @@ export function createHomeCardLaunch(page: PageParts) {
   const launches: Partial<Record<Interaction, Launch>> = { browser: () => page.websiteQuestion.begin() };
 
   const runPrompt: Launch = ({ command = '', title, launchContext }) =>
-    page.home.runHomeTask(command, { taskTitle: title, displayMessage: title, launchContext });
+    page.home.runHomeTask(command, {
+      ...{ taskTitle: title, displayMessage: title },
+      ...{ launchContext, launchedId: launchContext?.id },
+    });
 
   function launchOf({ interaction, workflowId }: HomeCard): Launch | undefined {
     const kind = interaction === 'url_context' && workflowId ? 'workflow' : interaction;

@@ -15,6 +15,7 @@ export interface HomeTaskOptions
     | 'suppressInitialUserMessage'
     | 'goalEffect'
     | 'launchContext'
+    | 'launchedId'
     | 'pendingExecution'
     | 'presentation'
     | 'execute'

@@ -80,5 +80,6 @@ it('adds what describes the agent, or takes it away where it is hidden', () => {
   const { applyAgentDetails: apply } = taskPresentation;
   const described = apply({ execution: { ok: true } }, { agentBrief });
   expect(described).toEqual({ execution: { ok: true, agentBrief } });
+  expect(apply({ execution: { ok: true } }, { asked: { agentBrief } })).toEqual(described);
   expect(apply(described, { agentBrief, visibility: 'hidden' })).toEqual({ execution: { ok: true } });
 });

@@ -53,10 +53,11 @@ export const taskPresentation: TaskPresentationGlobal = {
     };
   },
 
-  applyAgentDetails(result, { agentBrief, visibility }) {
+  applyAgentDetails(result, { agentBrief: given, visibility, asked }) {
     if (!isRecord(result?.execution)) return result;
-    const { agentBrief: _, ...execution } = result.execution;
+    const { agentBrief: answering, ...execution } = result.execution;
     if (visibility === 'hidden') return { ...result, execution };
+    const agentBrief = given ?? answering ?? asked?.agentBrief;
     return isRecord(agentBrief) ? { ...result, execution: { ...execution, agentBrief } } : result;
   },
 };

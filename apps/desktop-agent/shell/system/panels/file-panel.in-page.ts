@@ -23,6 +23,8 @@ export interface FilePanelAct {
   /** Names in the folder, or whole paths. */
   readonly paths: readonly string[];
   readonly filter: number;
+  /** What the field for the name said when another folder was opened. */
+  readonly name?: string;
 }
 
 export function showFilePanel(view: FilePanelView): Promise<FilePanelAct | undefined> {
@@ -31,7 +33,8 @@ export function showFilePanel(view: FilePanelView): Promise<FilePanelAct | undef
 
   return open<FilePanelAct>(view.id, 'file-panel', ({ dialog, answer }) => {
     const chosen = new Set<string>();
-    const go = (path: string) => answer({ act: 'open', paths: [path], filter: kind.selectedIndex });
+    const go = (path: string) =>
+      answer({ act: 'open', paths: [path], filter: kind.selectedIndex, name: name.value });
     const choose = (paths: readonly string[]) =>
       answer({ act: 'choose', paths, filter: Math.max(kind.selectedIndex, 0) });
 

@@ -1,4 +1,5 @@
 import { isFilledText, type JsonRecord, listOf, matches, membersOf, textOf } from '#shared/checks.ts';
+import type { PersonalAgent } from '../../skills/agents-and-skills.ts';
 import type { TrustedLaunchContext } from '../../turns/core/types.ts';
 
 /** Where the catalogs' own records come from. Each may fail, and finds nothing then. */
@@ -36,6 +37,38 @@ export async function resolveTrustedLaunchContext(
     capability: 'direct_answer.research',
     instruction: command.trim(),
   });
+}
+
+/**
+ * What a task was launched with, as the catalog words it by now: the conversation shows only a name. Null while it
+ * cannot be read.
+ */
+export async function resolveLaunchedAgent(
+  id: string,
+  catalogs: LaunchCatalogs,
+): Promise<PersonalAgent | null> {
+  const isAgent = AGENT_ID.test(id);
+  if (!isAgent && !WORKFLOW_ID.test(id)) return null;
+  const found = await (isAgent ? catalogs.resolveAgent(id) : catalogs.getCatalogWorkflow(id)).catch(
+    () => null,
+  );
+  const { agent, workflow } = isAgent ? membersOf(found) : { agent: found, workflow: found };
+  const { risk, command } = membersOf(workflow);
+  if (!isFilledText(command)) return null;
+  const { name, description, facts } = membersOf(agent);
+  return {
+    id,
+    source: isAgent ? 'catalog' : 'automation',
+    revision: 0,
+    profile: {
+      name: textOf(name),
+      description: textOf(description),
+      // What changes something is done when it is launched, and not once more with a later message.
+      instructions: risk === 'read_only' ? command.trim() : '',
+      boundaries: '',
+    },
+    capabilities: listOf(facts).map(textOf),
+  };
 }
 
 async function findWorkflow(workflowId: string, launch: JsonRecord, catalogs: LaunchCatalogs) {

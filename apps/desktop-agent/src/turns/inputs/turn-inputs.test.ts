@@ -117,6 +117,40 @@ test("an answer of the user's own agent says so", async () => {
   });
 });
 
+test.each([
+  [
+    'orvanta.films',
+    { profile: { name: 'Movie night', instructions: 'Name three.' } },
+    { agentName: 'Movie night', agentBrief: { brief: { capabilities: ['Short'] } } },
+  ],
+  ['default.films', { profile: { name: 'Films', instructions: 'Name three.' } }, {}],
+  // What changes something is not to be done once more.
+  ['default.order', { profile: { name: 'Order', instructions: '' } }, {}],
+  // It may be out of reach: the conversation goes on all the same.
+  ['orvanta.gone', null, {}],
+])('every turn of a task knows what %s was told that it was launched with', async (id, agent, answered) => {
+  const films = { name: 'Films', risk: 'read_only', command: 'Name three.' };
+  const order = { name: 'Order', risk: 'state_change', command: 'Order popcorn.' };
+  const { ask, core, find } = await openTestTurn(undefined, {
+    agentsAndSkills: {
+      ...noAgentsAndSkills,
+      async resolveInstalledAgent(agentId) {
+        if (agentId !== 'orvanta.films') throw new Error('Unknown.');
+        return { agent: { name: 'Movie night', facts: ['Short'] }, workflow: films } as never;
+      },
+    },
+    savedWorkflows: {
+      ...vacantAreas.savedWorkflows,
+      getWorkflow: async (workflowId) => (workflowId === 'default.order' ? order : films) as never,
+    },
+  });
+  await ask({ message: 'Another one', launchedId: id });
+  expect(core.mock.lastCall?.[1].personalAgentProfile ?? null).toEqual(
+    agent && { description: '', boundaries: '', ...agent.profile },
+  );
+  expect((await find()).task).toMatchObject({ result: { execution: { launchedId: id, ...answered } } });
+});
+
 const parsed = (members: object) => parseTurnRequest({ threadId: 'thread-1', ...members });
 const agent = `user-agent-${'0'.repeat(36)}`;
 

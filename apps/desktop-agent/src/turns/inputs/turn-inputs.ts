@@ -7,7 +7,11 @@ import type { MusicService, ScreenContext, TurnContinuation } from '#shared/turn
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
 import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
-import { resolveTrustedLaunchContext } from '../../planner/conversation/trusted-launch-context.ts';
+import {
+  type LaunchCatalogs,
+  resolveLaunchedAgent,
+  resolveTrustedLaunchContext,
+} from '../../planner/conversation/trusted-launch-context.ts';
 import { browserRecoveryTask } from '../../planner/retained-task.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { PERSONAL_AGENT_GONE, type PersonalAgent } from '../../skills/agents-and-skills.ts';
@@ -70,9 +74,15 @@ export async function readTurnInputs(
   }
   logRequest(turn);
 
-  const personalAgent = await raceRequestCancellation(signal, () =>
-    choosePersonalAgent(request, agentsAndSkills.personalAgents),
-  ).catch((error) => {
+  const catalogs: LaunchCatalogs = {
+    getCatalogWorkflow: services.savedWorkflows.getWorkflow,
+    resolveAgent: agentsAndSkills.resolveInstalledAgent,
+  };
+  const personalAgent = await raceRequestCancellation(signal, async () => {
+    const { launchedId } = request;
+    const own = await choosePersonalAgent(request, agentsAndSkills.personalAgents);
+    return own ?? (launchedId ? resolveLaunchedAgent(launchedId, catalogs) : null);
+  }).catch((error) => {
     if (errorCode(error) === PERSONAL_AGENT_GONE) return 'gone' as const;
     throw error;
   });
@@ -119,7 +129,7 @@ export async function readTurnInputs(
       goalEffect: request.goalEffect,
       providerRouteChoice: isWebsiteChosen(request, pendingTask, page) ? 'browser' : null,
       applicationFill: request.applicationFill,
-      launchContext: await readLaunchContext(request, services),
+      launchContext: await resolveTrustedLaunchContext(request.launchContext, catalogs),
       preferredMusicService: request.preferredMusicService,
     },
   };
@@ -180,16 +190,6 @@ function isWebsiteChosen(
 ): boolean {
   if (providerRouteChoice !== 'browser') return false;
   return pendingTask ? browserRecoveryTask(pendingTask) !== null : activePageContext;
-}
-
-function readLaunchContext(
-  { launchContext }: TurnRequest,
-  { savedWorkflows, agentsAndSkills }: RuntimeServices,
-): Promise<TrustedLaunchContext | null> {
-  return resolveTrustedLaunchContext(launchContext, {
-    getCatalogWorkflow: savedWorkflows.getWorkflow,
-    resolveAgent: agentsAndSkills.resolveInstalledAgent,
-  });
 }
 
 function logRequest({ request, threadId, privateSession }: Turn): void {

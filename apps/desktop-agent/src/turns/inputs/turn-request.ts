@@ -89,6 +89,7 @@ const Members = v.object({
   personalAgentId: filledText,
   personalAgentRevision: readBy(Number),
   personalAgentDraftId: filledText,
+  launchedId: filledText,
   preferredMusicService: orNull(v.picklist(MUSIC_SERVICES)),
   responseMode: v.fallback(v.picklist(['voice', 'display']), 'display'),
 

@@ -130,6 +130,7 @@ export function agentOfTurn({ options, execution }: Pick<RequestedTurn, 'options
     personalAgentId,
     personalAgentRevision: personalAgentId ? personalAgentRevision : null,
     personalAgentDraftId,
+    launchedId: agent.launchedId ?? null,
   };
 }
 

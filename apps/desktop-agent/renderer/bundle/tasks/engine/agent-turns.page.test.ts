@@ -226,8 +226,15 @@ it.each(['the match of an automation', 'the page that closes'])(
   },
 );
 
-it.each(['on screen', 'in a tab'])('a task %s stays with its agent after a failure', async (place) => {
-  const agent = { personalAgentId: 'user-agent-1', personalAgentRevision: 2 };
+const ownAgent = { personalAgentId: 'user-agent-1', personalAgentRevision: 2 };
+const launched = { launchedId: 'orvanta.films' };
+
+it.each([
+  ['on screen', ownAgent],
+  ['in a tab', ownAgent],
+  ['on screen', launched],
+  ['in a tab', launched],
+])('a task %s stays with its agent after a failure', async (place, agent) => {
   const asked: Record<string, unknown>[] = [];
   const { engine, session } = openTestEngine((body) => {
     asked.push(body);

@@ -107,6 +107,7 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
     const options: TaskTurnOptions = {
       ...identityOf(workflow),
       ...work,
+      launchedId: workflow.agentId ?? workflow.id,
       taskTitle: title,
       displayMessage: ownWords || `@${title}`,
       // The task that asked began with its name.

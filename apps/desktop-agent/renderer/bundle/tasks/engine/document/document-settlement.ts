@@ -47,7 +47,7 @@ export function createDocumentSettlement(
     const contract = presentation.createPresentationContract({ execution: asked });
     const execution = result.execution && presentation.applyPresentationContract(result.execution, contract);
     const named = { ...result, execution: execution ?? result.execution };
-    const details = { agentBrief: options.agentBrief, visibility: options.agentDetails };
+    const details = { agentBrief: options.agentBrief, visibility: options.agentDetails, asked };
     return presentation.applyAgentDetails(named, details) ?? named;
   }
 

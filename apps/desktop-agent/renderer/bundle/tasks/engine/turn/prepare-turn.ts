@@ -52,7 +52,7 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
 
     const brief = given.agentDetails === 'hidden' ? null : (given.agentBrief ?? null);
     const execution = turnExecution(isFollowUp, given, brief);
-    clearQuestions(isFollowUp, execution, brief);
+    clearQuestions(isFollowUp, execution);
     if (brief) {
       parts.setTaskAgentName(execution?.agentName);
       registry.getFeature('agentPreferences')?.render(execution?.agentBrief);
@@ -125,16 +125,11 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
     };
   }
 
-  function clearQuestions(
-    isFollowUp: boolean,
-    execution: PreparedTurn['execution'],
-    brief: PreparedTurn['brief'],
-  ): void {
+  function clearQuestions(isFollowUp: boolean, execution: PreparedTurn['execution']): void {
     const isJobSearch = isFollowUp && Boolean(execution?.jobSearchState);
-    // Settings stay beside the conversation that changes them.
-    const isBesideSettings = execution?.agentBrief?.presentation === 'settings';
     page.taskLifecycle.clearTaskInteractions({
-      preserveAgentPreferences: isFollowUp && (brief !== null || isBesideSettings),
+      // An agent's panel stays beside its conversation.
+      preserveAgentPreferences: isFollowUp && Boolean(execution?.agentBrief),
       preserveTaskInteractions: isJobSearch,
     });
     if (isJobSearch) showJobSearch(page, execution);

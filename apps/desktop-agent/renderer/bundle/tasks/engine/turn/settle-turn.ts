@@ -43,7 +43,8 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
     const execution =
       answered.execution && presentation.applyPresentationContract(answered.execution, turn.contract);
     const identified = { ...answered, execution: execution ?? answered.execution };
-    const details = { agentBrief: turn.options.agentBrief, visibility: turn.options.agentDetails };
+    const { agentBrief, agentDetails: visibility } = turn.options;
+    const details = { agentBrief, visibility, asked: turn.execution };
     const detailed = presentation.applyAgentDetails(identified, details) ?? identified;
     return page.billing.resolveAskBillingResult(page.resultFormat.normalizeUserFacingResult(detailed));
   }
