@@ -103,7 +103,7 @@ it('shows a plan once there is one to look at, and opens it when it needs the us
   const steps = [{ title: 'Find', detail: '', status: 'in_progress' as const }];
   plan.render(steps, { status: 'working' });
   expect(surface.get('plan-block')).toEqual({ hidden: true, open: false });
-  expect(browserStatus.setText).toHaveBeenCalledWith('Find', 'Running the next browser action.');
+  expect(browserStatus.setText).toHaveBeenCalledWith('Find', '');
   plan.render(steps, { status: 'needs_input' });
   expect(surface.get('plan-block')).toEqual({ hidden: false, open: true });
   expect(surface.get('plan-count').children).toBe('1 step');

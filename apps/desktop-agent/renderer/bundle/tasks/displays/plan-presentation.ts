@@ -18,10 +18,10 @@ export function createPlanPresentation({
       shown = Array.isArray(steps) ? [...steps] : [];
       const current = shown.find((step) => CURRENT.includes(step.status)) ?? shown.at(-1);
       if (current) {
-        browserStatus.setText(
-          current.title || 'Executing task',
-          current.detail || 'Running the next browser action.',
-        );
+        // A step with a name needs no general words beside it, which might say something else.
+        const { title, detail = '' } = current;
+        if (title) browserStatus.setText(title, detail);
+        else browserStatus.setText('Executing task', detail || 'Running the next browser action.');
       }
       const isVisible = shown.length > 0 && status !== 'working';
       surface.patch('plan-count', { children: `${shown.length} ${shown.length === 1 ? 'step' : 'steps'}` });

@@ -1,4 +1,4 @@
-import { Search } from 'lucide-preact';
+import { PanelsTopLeft } from 'lucide-preact';
 import type { MinimizedTabsFeature, TabListState } from '../../../../contracts/tabs/chrome/tab-strip.ts';
 import { isMac, shortcutText } from '../../../../page/utilities/platform.ts';
 import { flushSync } from '../../../core/flush-sync.ts';
@@ -41,7 +41,7 @@ export function TabsButton() {
       data-tooltip-always="true"
       onClick={() => onOpen?.()}
     >
-      <Search size={18} aria-hidden="true" />
+      <PanelsTopLeft size={18} aria-hidden="true" />
       <span className="minimized-tabs-label">Tabs</span>{' '}
       {pages.length > 0 && <span className="pill">{pages.length}</span>}
     </button>
