@@ -127,7 +127,7 @@ test('a Space is made, takes tabs and apps, and is deleted in two windows with n
   await again.getByRole('tab', { name: '/hotel' }).waitFor();
 });
 
-test('Home offers a newcomer quick actions, the connections and an invitation link', { timeout }, async ({
+test('Home offers a newcomer quick actions and an invitation link', { timeout }, async ({
   application,
   service,
 }) => {
@@ -147,7 +147,6 @@ test('Home offers a newcomer quick actions, the connections and an invitation li
   await page.keyboard.press('Escape');
   await page.locator('[aria-label="Invite a friend"]:focus').waitFor();
 
-  await page.getByRole('button', { name: 'Connected' }).click();
-  await page.getByRole('menuitem', { name: 'Manage connections' }).click();
-  await expect.poll(() => page.locator('#browser-address').inputValue(), PATIENT).toContain('connections');
+  // Nothing is connected, so there is no menu of it.
+  expect(await page.getByRole('button', { name: 'Connected' }).count()).toBe(0);
 });
