@@ -59,7 +59,7 @@ test('a to-do is added, run, stopped, finished in its task, prepared and ticked 
   await page.locator('#messages').getByText('It is 8,849 m high.').waitFor();
 
   await page.getByRole('button', { name: 'Open profile and Control Center' }).click();
-  await page.getByRole('button', { name: /^Activity log/ }).click();
+  await page.getByRole('menuitem', { name: 'Activity log' }).click();
   const browser = await application.browser();
   const findLog = () =>
     browser
