@@ -1,5 +1,5 @@
 import type { ComponentChildren } from 'preact';
-import { useState } from 'preact/hooks';
+import { useRef, useState } from 'preact/hooks';
 import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
@@ -45,12 +45,14 @@ export function ConnectedActionReview({ approvalAction, ...given }: ConnectedAct
   const standing = useProposal(token);
   const [isApproving, setApproving] = useState(false);
   const [refusal, setRefusal] = useState<'sent' | 'lost'>();
+  const wasAsked = useRef(false);
   const { onApprove } = given;
 
   const subject = subjectOf(permission);
   const decision = decisionOn(standing, subject);
   // Whoever has approved it here sees on the button how far it is.
-  if (decision && !isApproving) return <DecidedProposal {...decision} />;
+  if (decision && !isApproving) return <DecidedProposal {...decision} isNews={wasAsked.current} />;
+  wasAsked.current = true;
   if (approvalPreviewUnavailable(preview)) return <p role="status">{UNAVAILABLE_PROPOSAL_NOTE}</p>;
 
   const handlers: ApprovalHandlers = {

@@ -57,12 +57,18 @@ function Reach({ where, toWhom }: ProposalSubject) {
   );
 }
 
-/** What is left of the card once it was answered. */
-export function DecidedProposal({ what, text, isApproved, at }: ProposalDecision) {
+/** What is left of the card once it was answered. A screen reader says it when that has just happened. */
+export function DecidedProposal({
+  what,
+  text,
+  isApproved,
+  at,
+  isNews = false,
+}: ProposalDecision & { readonly isNews?: boolean }) {
   const Icon = isApproved ? Check : Ban;
   const time = at && formatClockTime(at);
   return (
-    <p className="decided-proposal" role="status">
+    <p className="decided-proposal" role={isNews ? 'status' : undefined}>
       <Icon size={16} aria-hidden="true" />
       <span>
         {[text, time].filter(Boolean).join(' ')}
