@@ -54,7 +54,7 @@ test('from a résumé to jobs with their links, and on by itself after a restart
   const page = await (await first.firstWindow()).page();
   const { library } = await openAgents(first);
   await press(library, 'Find jobs');
-  await page.getByText('What kind of role would you like').waitFor();
+  await page.getByText('What kind of role would you like').first().waitFor();
   await page.locator('#command').click();
   await say(page, 'Gardener');
   await page.getByRole('button', { name: /^Upload resume/ }).waitFor();

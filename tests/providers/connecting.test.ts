@@ -113,7 +113,7 @@ test(
     await page.getByText('Connect a blog').click();
     await page.getByLabel('Hosting').selectOption('WordPress.com');
     await press(page, 'Connect WordPress.com');
-    await ui.getByText('Find an MCP connection for wordpress.').waitFor();
+    await ui.getByText('Find an MCP connection for wordpress.').first().waitFor();
   },
 );
 

@@ -61,7 +61,7 @@ test('a no holds in every tab and after a reload, and the tab of a task that wai
   await card.getByRole('button', { name: 'Discard' }).click();
   const isRefused = async () => {
     await page.getByText(/^Discarded .*Create shopping\.txt$/).waitFor();
-    await page.getByText('Proposal discarded. No changes were made.').waitFor();
+    await page.locator('#messages').getByText('Proposal discarded. No changes were made.').waitFor();
     expect([await card.count(), await waiting.count()]).toEqual([0, 0]);
   };
   await isRefused();

@@ -4,7 +4,6 @@ import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
 import type { LinkedPageMessage, TabState, TabStateChange, TabStateMessage } from '#shared/tabs/pages.ts';
 import type { HostBridge } from '../../../contracts/globals/host.ts';
 import { browserUrlForState } from '../../../page/workspace/page-addresses.ts';
-import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { showsNativeWebPage } from './page-list.ts';
 import { activatePage, enterBrowser, rememberPage, surfaceOfPage } from './page-steps.ts';
@@ -27,6 +26,7 @@ export function listenForPageEvents(page: PageParts, host: HostBridge): void {
 
 /** Has a screen reader say that a page has come: by itself it notices only new windows. */
 function createTitleReader({ stores: { browser } }: PageParts) {
+  const line = document.getElementById('page-read-out');
   let awaited = '';
   return (state: TabStateMessage): void => {
     if ('authorizationNavigation' in state || !browser.isPageShown(state.id)) return;
@@ -34,7 +34,7 @@ function createTitleReader({ stores: { browser } }: PageParts) {
     if (state.loading) awaited = navigation;
     else if (awaited === navigation && state.title) {
       awaited = '';
-      feature('announcements').announce(state.title);
+      if (line) line.textContent = state.title;
     }
   };
 }
