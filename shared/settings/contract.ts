@@ -51,6 +51,7 @@ export interface SettingsContract extends AreaContract {
   };
 }
 
+/** What the application thinks with: the hosted service's language model, the person's own, or nothing. */
 export type LanguageModel = 'service' | 'own' | 'none';
 
 export interface AppInfo {

@@ -13,7 +13,6 @@ export interface HostedAccess {
   broker(): Promise<BrokerConfig>;
   /** Address of the local service; empty while none runs. */
   readonly localUrl: string;
-  /** What the application thinks with: the hosted service's language model, the person's own, or nothing. */
   readonly languageModel: LanguageModel;
   stop(): Promise<void>;
 }
