@@ -31,7 +31,7 @@ test.each(['what is 2+2', 'write to ada@example.com', 'open the report for me', 
     expect(await ask('planConversationTurn', { message })).toMatchObject({
       data: {
         status: 'unsupported',
-        assistant_message: expect.stringMatching(/^No language model is connected.*ORVAN_MODEL_URL/),
+        assistant_message: expect.stringMatching(/^No language model is connected.*Home shows how/),
       },
     });
   },

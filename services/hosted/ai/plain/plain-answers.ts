@@ -6,9 +6,7 @@ import type { AnsweredOperation, AnswerOperation, OperationReply, OperationResul
 import { namedDestination } from './named-destination.ts';
 import { quoteWithPages } from './quote-passages.ts';
 
-const NO_MODEL = `No language model is connected, so ${BRAND_NAME} can’t answer this. Set ORVAN_MODEL_URL and ORVAN_MODEL_NAME before you start it to connect one.`;
-/** In a conversation, which is Markdown. */
-const NO_MODEL_ANSWER = NO_MODEL.replace(/ORVAN_\w+/g, '`$&`');
+const NO_MODEL = `No language model is connected, so ${BRAND_NAME} can’t answer this. Home shows how to connect one, below the field for tasks.`;
 
 /** Does what needs no language model, and says so of everything else. Nothing is ever made up. */
 export const answerPlainly: AnswerOperation = ({ operation, facts }) => {
@@ -51,7 +49,7 @@ function planPlainly(facts: JsonRecord): OperationResult {
   if (facts.activePageContext === true) {
     return { result: { ok: true, data: conversationPlan({ status: 'ready', action: 'direct_answer' }) } };
   }
-  return refusedPlan(NO_MODEL_ANSWER);
+  return refusedPlan(NO_MODEL);
 }
 
 function quote(
@@ -60,7 +58,7 @@ function quote(
 ): OperationResult<WrittenReply<'answerWithOpenAI'>> {
   const passages = quoteWithPages(textOf(message), sources.map(textIn).join('\n'));
   const accepted = passages.length > 0;
-  const answer = accepted ? passages.map((passage) => `> ${passage}`).join('\n\n') : NO_MODEL_ANSWER;
+  const answer = accepted ? passages.map((passage) => `> ${passage}`).join('\n\n') : NO_MODEL;
   const pages = sources.map(membersOf).filter(({ url }) => /^https?:/.test(textOf(url)));
   const quoted = accepted
     ? pages.map(({ title, url }) => ({ title: textOf(title ?? url), url: textOf(url) }))

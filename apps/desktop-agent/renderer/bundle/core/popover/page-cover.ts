@@ -88,8 +88,9 @@ function tellOpenings(): void {
   hiding?.open(now.map(([, opening]) => opening));
 }
 
+/** Where it comes to rest: while it fades in it is a little smaller. */
 function openingOf(element: HTMLElement): PageOpening {
-  const { x, y, width, height } = element.getBoundingClientRect();
+  const { offsetLeft: x, offsetTop: y, offsetWidth: width, offsetHeight: height } = element;
   const radius = Number.parseFloat(getComputedStyle(element).borderTopLeftRadius) || 0;
   return { x, y, width, height, radius };
 }

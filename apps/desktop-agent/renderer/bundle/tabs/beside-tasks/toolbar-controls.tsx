@@ -39,6 +39,9 @@ export function createAskControl(): AskControlFeature {
   });
 }
 
+/** Pixels for the widest introduction, its gap and the window’s edge. */
+const INTRODUCTION_ROOM = 238;
+
 function BrowserAskButton(ask: Ask) {
   const { toolbarVisible, available, visible = false, introduction } = ask;
   const [label, title = label] = askWording(ask).map((text) => brandText(text));
@@ -69,7 +72,7 @@ function BrowserAskButton(ask: Ask) {
         <Popover
           open
           anchor="browser-ask-orvan"
-          placement="bottom-end"
+          placement={hasRoomBeside() ? 'left-start' : 'bottom-start'}
           role="status"
           className="browser-ask-introduction"
           opensItself="unasked"
@@ -84,6 +87,12 @@ function BrowserAskButton(ask: Ask) {
       )}
     </>
   );
+}
+
+/** Over the sidebar it hides nothing of the page that the person has come to read. */
+function hasRoomBeside(): boolean {
+  const button = document.getElementById('browser-ask-orvan');
+  return (button?.getBoundingClientRect().left ?? 0) >= INTRODUCTION_ROOM;
 }
 
 function askWording({ available, visible, home, settings }: Ask): string[] {
