@@ -27,9 +27,9 @@ export function createDefaultBrowser(host: Host) {
     publish: (snapshot) => bridge.events.pushToAll('orvan-default-browser:rewards', snapshot),
     readNotices: () => preferences.getUiPreference('defaultBrowserRewardNotices'),
     writeNotices: (notices) => preferences.writeUiPreference('defaultBrowserRewardNotices', notices),
-    // Whoever brings a language model of their own gains nothing from credits.
+    // Credits are of use only with the hosted service's language model.
     readReminder: () =>
-      processes.hostedAccess.languageModel === 'own' ? 'never' : preferences.getUiPreference(REMINDER),
+      processes.hostedAccess.languageModel === 'service' ? preferences.getUiPreference(REMINDER) : 'never',
   });
   /** Nobody waits for it while the application opens. */
   let isOpen = false;
