@@ -92,7 +92,6 @@ export function PersonalDetailsPanel() {
                       key={field.key}
                       field={field}
                       value={details[field.key]}
-                      isDisabled={isSaving}
                       onInput={(value) => edit({ [field.key]: value })}
                     />
                   ))}
@@ -131,11 +130,10 @@ export function PersonalDetailsPanel() {
 interface DetailFieldProps {
   readonly field: PersonalDetailField;
   readonly value: string;
-  readonly isDisabled: boolean;
   readonly onInput: (value: string) => void;
 }
 
-function DetailField({ field, value, isDisabled, onInput }: DetailFieldProps) {
+function DetailField({ field, value, onInput }: DetailFieldProps) {
   const { key, label, type, sensitive } = field;
   const example = key === 'linkedin' ? 'https://www.linkedin.com/in/your-name' : undefined;
   const kind: object = { type: sensitive ? 'password' : (type ?? 'text') };
@@ -148,7 +146,6 @@ function DetailField({ field, value, isDisabled, onInput }: DetailFieldProps) {
         placeholder={type === 'date' ? 'YYYY-MM-DD' : example}
         autocomplete="off"
         maxLength={LONGEST_VALUE}
-        disabled={isDisabled}
         value={value}
         onInput={(event) => onInput(event.currentTarget.value)}
       />
@@ -193,9 +190,12 @@ function usePersonalDetails() {
     try {
       const saved = await host?.savePersonalDetails?.(details);
       if (!saved) throw new Error(NOT_SAVED);
-      unsaved = undefined;
-      setDetails(saved);
-      setSaved(true);
+      // What was typed meanwhile is still to be saved.
+      if (!unsaved || unsaved === details) {
+        unsaved = undefined;
+        setDetails(saved);
+        setSaved(true);
+      }
     } catch (failure) {
       setError(errorMessage(failure) || NOT_SAVED);
     }

@@ -12,7 +12,7 @@ export function SiteForm({
   children,
 }: {
   readonly label: string;
-  /** Whether the site was taken; if not, the text stays to be corrected. */
+  /** Whether the site was taken; if not, the text comes back to be corrected. */
   readonly add: (site: string) => Promise<boolean>;
   readonly disabled?: boolean;
   /** What else is asked, between the site and the button. */
@@ -22,7 +22,8 @@ export function SiteForm({
 
   async function submit(event: SubmitEvent): Promise<void> {
     event.preventDefault();
-    if (await add(site)) setSite('');
+    setSite('');
+    if (!(await add(site))) setSite((typedSince) => typedSince || site);
   }
 
   return (

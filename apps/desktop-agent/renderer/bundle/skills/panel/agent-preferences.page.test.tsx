@@ -28,14 +28,18 @@ async function show(panel: PanelDescriptor) {
 
 const find = <Found extends HTMLElement = HTMLInputElement>(label: string) =>
   document.querySelector<Found>(`[aria-label="${label}"]`)!;
+const editor = () => document.querySelector('textarea') as unknown as HTMLInputElement;
 const button = (text: string) =>
   [...document.querySelectorAll('button')].find((one) => one.textContent === text);
 
-async function type(field: HTMLInputElement, text: string): Promise<void> {
-  await act(() => {
+const write = (field: HTMLInputElement, text: string) =>
+  act(() => {
     field.value = text;
     field.dispatchEvent(new InputEvent('input', { bubbles: true }));
   });
+
+async function type(field: HTMLInputElement, text: string): Promise<void> {
+  await write(field, text);
   await act(() => field.form?.requestSubmit());
 }
 
@@ -52,9 +56,53 @@ test('a list takes each text once, and none beyond its limit', async () => {
   expect(find('Add Roles').disabled).toBe(true);
 });
 
+test('whoever adds several does not wait for the first, and a refusal loses none', async () => {
+  const first = Promise.withResolvers<void>();
+  const onSave = vi.fn(async () => {});
+  onSave.mockReturnValueOnce(first.promise).mockRejectedValueOnce(new Error('Not now.'));
+  const panel = { agentName: 'Jobs', taskId: 'several', onSave };
+  const places = (value: readonly string[]) => ({ ...panel, fields: [{ ...roles, maxItems: 8, value }] });
+  const preferences = await show(places([]));
+  const box = find('Add Roles');
+  for (const place of ['Berlin', 'London', 'Paris']) await type(box, place);
+  expect(onSave.mock.calls).toEqual([['roles', ['Berlin']]]);
+  await act(() => preferences.render(places(['Berlin'])));
+  await act(() => first.resolve());
+  await vi.waitFor(() => expect(button('Retry')).toBeTruthy());
+  expect(document.querySelector('ul')?.textContent).toBe('BerlinLondon (not saved)Paris (not saved)');
+  await act(() => button('Retry')?.click());
+  const all = ['roles', ['Berlin', 'London', 'Paris']];
+  expect(onSave.mock.calls).toEqual([['roles', ['Berlin']], all, all]);
+});
+
+test('what stands half-written in a panel is there again when the panel is', async () => {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const onSave = vi.fn(() => promise);
+  const panel = { agentName: 'Jobs', taskId: 'left', fields: [roles, about], onSave };
+  const preferences = await show(panel);
+  await act(() => find('Edit About').click());
+  await write(editor(), 'Half');
+  await write(find('Add Roles'), 'Sea');
+  await act(() => preferences.clear());
+  await act(() => preferences.render({ ...panel, taskId: 'another' }));
+  expect([editor(), find('Add Roles').value]).toEqual([null, '']);
+  await act(() => preferences.render(panel));
+  expect([editor().value, find('Add Roles').value]).toEqual(['Half', 'Sea']);
+
+  await act(() => button('Apply changes')?.click());
+  await write(editor(), 'Half and more');
+  resolve();
+  await vi.waitFor(() => expect(button('Apply changes')).toBeTruthy());
+  expect(onSave.mock.calls).toEqual([['about', 'Half']]);
+  expect(editor().value).toBe('Half and more');
+  await act(() => button('Apply changes')?.click());
+  await vi.waitFor(() => expect(editor()).toBeNull());
+});
+
 test('a text that could not be saved stays in its editor, also when the agent’s state changes', async () => {
   const onSave = vi.fn().mockRejectedValue(new Error('Not now.'));
-  const preferences = await show({ agentName: 'Jobs', fields: [about], onSave });
+  const refused = { agentName: 'Jobs', taskId: 'refused', fields: [about], onSave };
+  const preferences = await show(refused);
   await act(() => find('Edit About').click());
   await type(document.querySelector('textarea') as never, 'New');
   expect(document.querySelector('[role=alert]')?.textContent).toBe('Not now.');
@@ -62,17 +110,19 @@ test('a text that could not be saved stays in its editor, also when the agent’
   expect(document.querySelector('textarea')?.value).toBe('New');
   expect(button('Apply changes')?.disabled).toBe(true);
   // The agent has learned something else meanwhile.
-  const learned = { agentName: 'Jobs', fields: [{ ...about, value: 'Newer' }], onSave };
-  await act(() => preferences.render(learned));
+  await act(() => preferences.render({ ...refused, fields: [{ ...about, value: 'Newer' }] }));
   expect(document.querySelector('textarea')?.value).toBe('New');
-  await act(() => preferences.render({ ...learned, taskId: 'another' }));
-  expect(document.querySelector('textarea')).toBeNull();
 });
 
 test('only a text that the agent can do without is emptied', async () => {
   const onSave = vi.fn(async () => {});
   for (const canBeEmptied of [false, true]) {
-    await show({ agentName: 'Jobs', fields: [{ ...about, canBeEmptied }], onSave });
+    await show({
+      agentName: 'Jobs',
+      taskId: `${canBeEmptied}`,
+      fields: [{ ...about, canBeEmptied }],
+      onSave,
+    });
     await act(() => find('Edit About').click());
     await type(document.querySelector('textarea') as never, ' ');
     expect(onSave.mock.calls).toEqual(canBeEmptied ? [['about', '']] : []);

@@ -3,6 +3,8 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import { textOf } from '#shared/checks.ts';
 import { ActionButtons } from '../../core/controls/action-buttons.tsx';
 import { Button } from '../../core/controls/button.tsx';
+import { flushSync } from '../../core/flush-sync.ts';
+import { usePanelDraft } from './panel-drafts.ts';
 import type { FieldProps } from './panel-updates.ts';
 
 const LONGEST_TEXT = 30_000;
@@ -25,54 +27,66 @@ export function PanelField(props: FieldProps) {
 
 function TextField({ field, panel, updates }: FieldProps) {
   const { id, label, value, emptyLabel, maxLength = LONGEST_TEXT } = field;
-  const [draft, setDraft] = useState<string | null>(null);
+  const [draft, change] = usePanelDraft<string>(panel, id);
+  const box = useRef<HTMLTextAreaElement>(null);
   const text = textOf(value);
   const canBeEmptied = field.canBeEmptied === true && text !== '';
 
-  function edit(next: string | null): void {
+  function open(): void {
     updates.clearError();
-    setDraft(next);
+    flushSync(() => change(() => text));
+    box.current?.focus();
+  }
+
+  function cancel(): void {
+    updates.clearError();
+    change(() => undefined);
   }
 
   async function apply(event: SubmitEvent): Promise<void> {
     event.preventDefault();
     const typed = draft?.trim();
     if (typed === undefined || (typed === '' && !canBeEmptied)) return;
-    if (await updates.run(() => panel.onSave?.(id, typed))) setDraft(null);
+    const isApplied = await updates.run(() => panel.onSave?.(id, typed));
+    // What was written meanwhile is still to be applied.
+    if (isApplied) change((newest) => (newest === draft ? undefined : newest));
   }
 
   return (
     <>
       <div className="agent-field-heading">
         <h3>{label}</h3>
-        {field.editable && panel.onSave && draft === null && (
+        {field.editable && panel.onSave && draft === undefined && (
           <Button
             type="button"
             variant="quiet"
             size="compact"
             aria-label={`Edit ${label}`}
             disabled={updates.isBlocked}
-            onClick={() => edit(text)}
+            onClick={open}
           >
             Edit
           </Button>
         )}
       </div>
-      {draft === null ? (
+      {draft === undefined ? (
         <p className="agent-field-value">{text || emptyLabel || 'Not set yet'}</p>
       ) : (
         <form onSubmit={apply}>
-          <FocusedText
-            label={label}
+          <textarea
+            ref={box}
+            className="ui-field"
+            rows={6}
+            required={!canBeEmptied}
+            aria-label={label}
             value={draft}
             maxLength={maxLength}
-            required={!canBeEmptied}
-            onInput={setDraft}
+            onInput={({ currentTarget }) => change(() => currentTarget.value)}
           />
           <ActionButtons
             className="ui-actions"
             size="compact"
-            secondary={{ label: 'Cancel', disabled: updates.isBusy, onClick: () => edit(null) }}
+            secondary={{ label: 'Cancel', disabled: updates.isBusy, onClick: cancel }}
             primary={{
               label: updates.isBusy ? 'Updating…' : 'Apply changes',
               type: 'submit',
@@ -86,45 +100,43 @@ function TextField({ field, panel, updates }: FieldProps) {
   );
 }
 
-interface FocusedTextProps {
-  readonly label: string;
-  readonly value: string;
-  readonly maxLength: number;
-  readonly required: boolean;
-  readonly onInput: (text: string) => void;
-}
-
-function FocusedText({ label, value, maxLength, required, onInput }: FocusedTextProps) {
-  const own = useRef<HTMLTextAreaElement>(null);
-  useEffect(() => own.current?.focus(), []);
-  return (
-    <textarea
-      ref={own}
-      className="ui-field"
-      rows={6}
-      required={required}
-      aria-label={label}
-      value={value}
-      maxLength={maxLength}
-      onInput={(event) => onInput(event.currentTarget.value)}
-    />
-  );
-}
+const NONE: readonly string[] = [];
+const isSameToken = (one: string, other: string) => one.toLocaleLowerCase() === other.toLocaleLowerCase();
 
 function TokenListField({ field, panel, updates }: FieldProps) {
   const { id, label, maxItems = MOST_TOKENS, itemMaxLength = LONGEST_TOKEN } = field;
-  const tokens = Array.isArray(field.value) ? (field.value as readonly string[]) : [];
-  const [typed, setTyped] = useState('');
+  const saved = Array.isArray(field.value) ? (field.value as readonly string[]) : [];
+  const [typed = '', changeTyped] = usePanelDraft<string>(panel, `${id}: typed`);
+  const [added = NONE, changeAdded] = usePanelDraft<readonly string[]>(panel, `${id}: added`);
+  const [tried, setTried] = useState(NONE);
+  const waiting = added.filter((token) => !saved.some((known) => isSameToken(known, token)));
+  const tokens = [...saved, ...waiting];
   const isFull = tokens.length >= maxItems;
-  const save = (next: readonly string[]) => updates.run(() => panel.onSave?.(id, next));
+  const isRefused = added.length > 0 && added === tried && !updates.isBusy;
 
-  async function add(event: SubmitEvent): Promise<void> {
+  // Whoever adds several need not wait: all that came meanwhile is saved together.
+  useEffect(() => {
+    if (added.length === 0 || added === tried || updates.isBlocked) return;
+    void updates.run(async () => {
+      setTried(added);
+      await panel.onSave?.(id, tokens);
+      changeAdded((newest) => newest?.filter((token) => !added.includes(token)));
+    });
+  }, [added, tried, updates.isBlocked]);
+
+  function add(event: SubmitEvent): void {
     event.preventDefault();
     const token = typed.trim().replace(/\s+/g, ' ');
-    const isKnown = tokens.some((known) => known.toLocaleLowerCase() === token.toLocaleLowerCase());
-    if (!token || isKnown || isFull || updates.isBlocked) return;
-    setTyped('');
-    if (!(await save([...tokens, token]))) setTyped(token);
+    if (!token) setTried(NONE);
+    if (!token || isFull || tokens.some((known) => isSameToken(known, token))) return;
+    changeTyped(() => undefined);
+    changeAdded((newest = NONE) => [...newest, token]);
+  }
+
+  function remove(token: string): void {
+    const others = (list: readonly string[] = NONE) => list.filter((other) => other !== token);
+    if (waiting.includes(token)) changeAdded(others);
+    else void updates.run(() => panel.onSave?.(id, others(saved)));
   }
 
   return (
@@ -137,11 +149,12 @@ function TokenListField({ field, panel, updates }: FieldProps) {
           {tokens.map((token) => (
             <li key={token} className="pill">
               {token}
+              {isRefused && waiting.includes(token) && ' (not saved)'}
               <button
                 type="button"
                 aria-label={`Remove ${token}`}
                 disabled={updates.isBlocked}
-                onClick={() => save(tokens.filter((other) => other !== token))}
+                onClick={() => remove(token)}
               >
                 <X size={12} aria-hidden="true" />
               </button>
@@ -155,15 +168,17 @@ function TokenListField({ field, panel, updates }: FieldProps) {
           aria-label={`Add ${label}`}
           placeholder={field.placeholder || `Add ${label.toLowerCase()}`}
           maxLength={itemMaxLength}
-          // Whoever adds several keeps the focus while one is saved.
-          readOnly={updates.isBusy}
-          disabled={(updates.isBlocked && !updates.isBusy) || isFull}
+          disabled={isFull}
           value={typed}
-          onInput={(event) => setTyped(event.currentTarget.value)}
+          onInput={({ currentTarget }) => changeTyped(() => currentTarget.value || undefined)}
         />
-        <Button type="submit" disabled={updates.isBlocked || isFull || typed.trim() === ''}>
-          Add
-        </Button>
+        {isRefused && typed.trim() === '' ? (
+          <Button type="submit">Retry</Button>
+        ) : (
+          <Button type="submit" disabled={isFull || typed.trim() === ''}>
+            Add
+          </Button>
+        )}
       </form>
     </>
   );

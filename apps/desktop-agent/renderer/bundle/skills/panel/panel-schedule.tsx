@@ -3,7 +3,8 @@ import type { AgentPanelSchedule, PanelDescriptor } from '../../../contracts/ski
 import { ActionButtons } from '../../core/controls/action-buttons.tsx';
 import { Button } from '../../core/controls/button.tsx';
 import { Select } from '../../core/controls/select.tsx';
-import type { PanelUpdates } from './panel-updates.ts';
+import { usePanelDraft } from './panel-drafts.ts';
+import type { FieldProps } from './panel-updates.ts';
 
 const CADENCES = [
   { id: 'daily', label: 'Daily' },
@@ -14,20 +15,28 @@ const PRESSABLE = ['daily', 'weekly', 'off'];
 /** While a choice waits for one of these, nothing else is asked. */
 const SETTLING = ['confirm', 'cancel'];
 
-interface ScheduleProps {
+interface ScheduleProps extends Pick<FieldProps, 'panel' | 'updates'> {
   readonly schedule: AgentPanelSchedule;
-  readonly onSchedule: PanelDescriptor['onSchedule'];
-  readonly updates: PanelUpdates;
+}
+
+/** What the editor holds until it is sent. */
+interface ScheduleDraft {
+  readonly cadence: string;
+  readonly time: string;
+  readonly timeZone: string;
+  readonly weekday: number;
 }
 
 /** When the agent works by itself. */
-export function PanelSchedule({ schedule, onSchedule, updates }: ScheduleProps) {
-  const [isEditing, setEditing] = useState(false);
+export function PanelSchedule({ schedule, panel, updates }: ScheduleProps) {
+  const [draft, change] = usePanelDraft<ScheduleDraft>(panel, 'schedule');
+  const [wasEditing] = useState(draft !== undefined);
   const { status, timingLabel, nextRunAt, lastRunAt, value, choices = [], editableTime, note } = schedule;
   const isDisabled = updates.isBlocked || schedule.disabled;
 
   const choose: NonNullable<PanelDescriptor['onSchedule']> = async (id, timing) => {
-    if (await updates.run(() => onSchedule?.(id, timing))) setEditing(false);
+    const isChosen = await updates.run(() => panel.onSchedule?.(id, timing));
+    if (isChosen) change((newest) => (newest === draft ? undefined : newest));
   };
 
   const buttons = choices.length > 0 && (
@@ -64,18 +73,25 @@ export function PanelSchedule({ schedule, onSchedule, updates }: ScheduleProps) 
       )}
       {mustSettle && buttons}
       {!mustSettle && (editableTime || buttons) && (
-        <details>
+        <details open={wasEditing}>
           <summary>Change schedule</summary>
           {editableTime &&
-            (isEditing ? (
+            (draft ? (
               <AgentScheduleEditor
-                schedule={schedule}
+                cadences={cadencesOf(schedule)}
+                draft={draft}
                 isDisabled={isDisabled}
-                onCancel={() => setEditing(false)}
+                onChange={(changes) => change((newest = draft) => ({ ...newest, ...changes }))}
+                onCancel={() => change(() => undefined)}
                 onSchedule={choose}
               />
             ) : (
-              <Button type="button" size="compact" disabled={isDisabled} onClick={() => setEditing(true)}>
+              <Button
+                type="button"
+                size="compact"
+                disabled={isDisabled}
+                onClick={() => change(() => savedSchedule(schedule))}
+              >
                 Set time
               </Button>
             ))}
@@ -92,25 +108,33 @@ export function PanelSchedule({ schedule, onSchedule, updates }: ScheduleProps) 
   );
 }
 
+const cadencesOf = ({ cadenceChoices = CADENCES }: AgentPanelSchedule) =>
+  cadenceChoices.filter(({ id }) => CADENCES.some((known) => known.id === id));
+
+function savedSchedule(schedule: AgentPanelSchedule): ScheduleDraft {
+  const { value = {} } = schedule;
+  const cadences = cadencesOf(schedule);
+  return {
+    cadence: (cadences.find(({ id }) => id === value.cadence) ?? cadences[0])?.id ?? '',
+    time: value.time || '09:00',
+    timeZone: value.timeZone || Intl.DateTimeFormat().resolvedOptions().timeZone,
+    weekday: value.weekday ?? new Date().getDay(),
+  };
+}
+
 interface EditorProps {
-  readonly schedule: AgentPanelSchedule;
+  readonly cadences: AgentPanelSchedule['cadenceChoices'];
+  readonly draft: ScheduleDraft;
   readonly isDisabled: boolean;
+  readonly onChange: (changes: Partial<ScheduleDraft>) => void;
   readonly onCancel: () => void;
   readonly onSchedule: NonNullable<PanelDescriptor['onSchedule']>;
 }
 
-function AgentScheduleEditor({ schedule, isDisabled, onCancel, onSchedule }: EditorProps) {
-  const { value = {}, cadenceChoices = CADENCES } = schedule;
-  const cadences = cadenceChoices.filter(({ id }) => CADENCES.some((known) => known.id === id));
-  const ownZone = value.timeZone || Intl.DateTimeFormat().resolvedOptions().timeZone;
-  const [cadence, setCadence] = useState(
-    () => (cadences.find(({ id }) => id === value.cadence) ?? cadences[0])?.id ?? '',
-  );
-  const [time, setTime] = useState(value.time || '09:00');
-  const [timeZone, setTimeZone] = useState(ownZone);
-  const [weekday, setWeekday] = useState(value.weekday ?? new Date().getDay());
+function AgentScheduleEditor({ cadences, draft, isDisabled, onChange, onCancel, onSchedule }: EditorProps) {
+  const { cadence, time, timeZone, weekday } = draft;
   const [zones] = useState(() =>
-    [...new Set([ownZone, 'UTC', ...Intl.supportedValuesOf('timeZone')])].toSorted(),
+    [...new Set([timeZone, 'UTC', ...Intl.supportedValuesOf('timeZone')])].toSorted(),
   );
 
   function submit(event: SubmitEvent): void {
@@ -124,16 +148,14 @@ function AgentScheduleEditor({ schedule, isDisabled, onCancel, onSchedule }: Edi
         label="Frequency"
         value={cadence}
         options={cadences.map(({ id, label }) => [id, label])}
-        disabled={isDisabled}
-        onChange={setCadence}
+        onChange={(id) => onChange({ cadence: id })}
       />
       {cadence === 'weekly' && (
         <Choice
           label="Day"
           value={String(weekday)}
           options={WEEKDAYS.map((day, index) => [String(index), day])}
-          disabled={isDisabled}
-          onChange={(day) => setWeekday(Number(day))}
+          onChange={(day) => onChange({ weekday: Number(day) })}
         />
       )}
       <label>
@@ -143,16 +165,14 @@ function AgentScheduleEditor({ schedule, isDisabled, onCancel, onSchedule }: Edi
           className="ui-field"
           required
           value={time}
-          disabled={isDisabled}
-          onInput={(event) => setTime(event.currentTarget.value)}
+          onInput={({ currentTarget }) => onChange({ time: currentTarget.value })}
         />
       </label>
       <Choice
         label="Timezone"
         value={timeZone}
         options={zones.map((zone) => [zone, zone])}
-        disabled={isDisabled}
-        onChange={setTimeZone}
+        onChange={(zone) => onChange({ timeZone: zone })}
       />
       <ActionButtons
         className="ui-actions"
@@ -168,21 +188,15 @@ interface ChoiceProps {
   readonly label: string;
   readonly value: string;
   readonly options: readonly (readonly [value: string, label: string])[];
-  readonly disabled: boolean;
   readonly onChange: (value: string) => void;
 }
 
-function Choice({ label, value, options, disabled, onChange }: ChoiceProps) {
+function Choice({ label, value, options, onChange }: ChoiceProps) {
   const id = useId();
   return (
     <label htmlFor={id}>
       {label}
-      <Select
-        id={id}
-        value={value}
-        disabled={disabled}
-        onChange={(event) => onChange(event.currentTarget.value)}
-      >
+      <Select id={id} value={value} onChange={(event) => onChange(event.currentTarget.value)}>
         {options.map(([key, text]) => (
           <option key={key} value={key}>
             {text}

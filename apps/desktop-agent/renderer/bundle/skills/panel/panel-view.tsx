@@ -113,7 +113,7 @@ function AgentDetails({ panel, onConversation }: PanelProps) {
         {fields.map((field) => (
           <PanelField key={field.id} {...{ field, panel, updates }} />
         ))}
-        {schedule && <PanelSchedule schedule={schedule} onSchedule={panel.onSchedule} updates={updates} />}
+        {schedule && <PanelSchedule {...{ schedule, panel, updates }} />}
         {updates.error && (
           <p role="alert" className="agent-panel-error">
             {updates.error}

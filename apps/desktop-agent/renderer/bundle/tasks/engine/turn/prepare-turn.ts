@@ -129,7 +129,7 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
     const isJobSearch = isFollowUp && Boolean(execution?.jobSearchState);
     page.taskLifecycle.clearTaskInteractions({
       // An agent's panel stays beside its conversation.
-      preserveAgentPreferences: isFollowUp && Boolean(execution?.agentBrief),
+      preserveAgentPreferences: isJobSearch || (isFollowUp && Boolean(execution?.agentBrief)),
       preserveTaskInteractions: isJobSearch,
     });
     if (isJobSearch) showJobSearch(page, execution);
