@@ -71,8 +71,8 @@ export async function prepareWordpressTask(
   const { label, siteUrl, siteId } = descriptor;
   const destination = siteUrl ?? siteId ?? '';
   const isPublic = requestedStatus === 'publish';
-  const wordpressPlan = {
-    ...{ documentId, revision: draft.revision, connectionId: descriptor.id },
+  const reviewed = {
+    ...{ revision: draft.revision, connectionId: descriptor.id },
     ...{ connectionRevision: wordpressConnectionRevision(descriptor), status: requestedStatus },
   };
   const outcome = isPublic ? 'Publishing makes the post public.' : 'The post will be saved as a draft.';
@@ -82,10 +82,11 @@ export async function prepareWordpressTask(
       'permission_required',
       `Review “${draft.title}” for ${label} (${destination}). ${[outcome, warning].filter(Boolean).join(' ')}`,
     ),
-    ...{ action, pendingTask, wordpressPlan },
+    ...{ action, pendingTask, wordpressPlan: { documentId, ...reviewed } },
     permission: {
       ...{ action, risk: 'state_change', domain: new URL(descriptor.apiBase).hostname },
-      scope: createHash('sha256').update(JSON.stringify(wordpressPlan)).digest('hex'),
+      // Whoever is asked again about the same post is told so, also when its text was saved as another draft.
+      scope: createHash('sha256').update(JSON.stringify(reviewed)).digest('hex'),
       label: `${isPublic ? 'Publish' : 'Save draft'}: ${draft.title} on ${label}`,
     },
     subject: {

@@ -195,6 +195,8 @@ test('a task asks for the blog, for draft or post, and for leave to do exactly t
     permission: { label: 'Save draft: Launch on Notes', domain: 'blog.test' },
     approvalPreview: { document: { html: '<p>In May.</p>\n' } },
   });
+  // Each time the text is a new draft, yet it is the same post.
+  expect((await ask({ status: 'draft' })).permission).toEqual(review.permission);
   expect((await ask({ status: 'publish' })).permission).not.toMatchObject({
     scope: review.permission?.scope,
   });

@@ -30,7 +30,7 @@ export interface ApprovalOrigin
 }
 
 /** Said to somebody who agrees in words, which never starts a step. */
-const PRESS = 'Press Approve to go ahead.';
+const PRESS = 'Press the button below to go ahead.';
 
 /**
  * Puts a step that needs leave before the user, and gives them a token in place of its plans. Any other execution is

@@ -102,7 +102,7 @@ test('who agrees in words is told what to press, and the planner hears of a no',
   );
   await say('Save a shopping list');
   const agreed = await say('Yes, do it');
-  expect(agreed.assistantMessage).toMatch(/list\.txt\. Press Approve to go ahead\.$/);
+  expect(agreed.assistantMessage).toMatch(/list\.txt\. Press the button below to go ahead\.$/);
 
   const { approvalToken } = membersOf(membersOf(agreed.execution).permission);
   await post('/api/permissions/refuse', { approvalToken });
