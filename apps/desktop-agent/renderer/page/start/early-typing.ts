@@ -60,6 +60,7 @@ function write(text: string): void {
   if (!text.trim() || !composer?.checkVisibility()) return;
   composer.focus({ preventScroll: true });
   composer.setSelectionRange(composer.value.length, composer.value.length);
+  const gap = /\S$/.test(composer.value) ? ' ' : '';
   // As if it were typed now: the composer hears of it, and the person can take it back.
-  document.execCommand('insertText', false, text);
+  document.execCommand('insertText', false, gap + text.trimStart());
 }
