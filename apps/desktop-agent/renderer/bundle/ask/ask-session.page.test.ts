@@ -136,7 +136,7 @@ test.each([
   expect([session.thread().task?.status, said()]).toEqual([status, ['Write', text]]);
 });
 
-test('an answer to a page that was left is saved, and neither it nor what waited behind it reaches the next page', async () => {
+test('an answer to a page that was left is saved, and what waited behind it is in the field, not asked about the next page', async () => {
   const { session, send, said, saved, turns } = openSession();
   const turn = await send('About A');
   expect(await session.runAssistantTask('And then', ON_PAGE)).toEqual({ queued: true });
@@ -144,6 +144,7 @@ test('an answer to a page that was left is saved, and neither it nor what waited
   turn.answer({ ok: true, status: 'completed', assistantMessage: 'A it is.' });
   await turn.done;
   expect([said(), session.drainBrowserAssistantFollowUps(), turns.length]).toEqual([[], false, 1]);
+  expect(session.thread().draft).toBe('And then');
   expect(saved.at(-1)).toMatchObject({
     browserContext: { url: A },
     result: { assistantMessage: 'A it is.' },
@@ -208,7 +209,18 @@ test('what waits beside a page can be handed to the next page of the window, whi
   expect(next.session.thread().draft).toBe('Two\n\nThree');
   next.show('a', B);
   next.session.putBackText(left[0]!);
-  expect(next.session.thread().draft).toBe('');
+  expect(next.session.thread().draft).toBe('Two\n\nThree');
+});
+
+test('what waited beside a closed tab stands in the field again when the tab is reopened', async () => {
+  const { session, show, send } = openSession();
+  void send('One');
+  await session.runAssistantTask('Two', ON_PAGE);
+  session.threads.patch('a', { draft: 'Three' });
+  session.releasePageChat('a', { keepForUrl: A });
+  session.reopenPageChat('b', A);
+  show('b', A);
+  expect(session.thread().draft).toBe('Two\n\nThree');
 });
 
 test('a question for leave that was answered in words is saved with what was decided', async () => {

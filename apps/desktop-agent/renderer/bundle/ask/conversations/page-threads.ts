@@ -55,11 +55,11 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     const isOtherSpace = thread.spaceId !== undefined && spaceId !== undefined && thread.spaceId !== spaceId;
     const isOtherPage = thread.chatKey !== chatKey;
     const movesAlong = isOtherPage && goesAlong(thread, viewId);
-    if (fresh || isOtherSpace) forget(viewId, false);
-    else if (isOtherPage && !movesAlong) forget(viewId, true);
+    const isLeft = fresh || isOtherSpace || (isOtherPage && !movesAlong);
+    if (isLeft) forget(viewId, !fresh && !isOtherSpace);
     else if (!isOtherPage && thread.spaceId === spaceId) return false;
-    // Who begins a new chat about the page takes along what is written and not sent.
-    threads.patch(viewId, { chatKey, spaceId, ...(fresh && !isOtherPage && { draft: thread.draft }) });
+    // What is written and not sent stays in the field, beside the next page as in a new chat about this one.
+    threads.patch(viewId, { chatKey, spaceId, ...(isLeft && { draft: unsentTextOf(thread) }) });
     if (movesAlong && thread.task && chatKey) {
       const browserContext = { siteUrl: url, ...thread.task.browserContext, kind: 'page_chat', url } as const;
       threads.updateTurn(thread.task, { browserContext });
@@ -129,21 +129,13 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   }
 
   function unsentIn(viewId: string): TextBesidePage[] {
-    const { queue, draft, chatKey, spaceId } = threads.get(viewId);
+    const thread = threads.get(viewId);
+    const { chatKey, spaceId } = thread;
     const isListed = viewId === HOME_VIEW_ID || browser.listedPage(viewId)?.incognito === false;
     if (isListed) notPrivate.add(viewId);
     // A private page that closes leaves the list before its text is gone.
     if (!notPrivate.has(viewId) || view.isPrivate(viewId)) return [];
-    const typed = queue
-      .filter(({ options }) => !options.suppressInitialUserMessage)
-      .map(({ command, options: { attachments = [] } }) =>
-        withFilesNamed(
-          command,
-          attachments.map(({ filename }) => filename),
-        ),
-      );
-    const files = registry.getFeature('chatAttachments')?.names(viewId) ?? [];
-    const text = [...typed, withFilesNamed(draft, files)].filter(Boolean).join('\n\n');
+    const text = unsentTextOf(thread, registry.getFeature('chatAttachments')?.names(viewId));
     return text ? [{ viewId, chatKey, spaceId, text }] : [];
   }
 
@@ -210,8 +202,10 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     releasePageChat(pageId, { keepForUrl } = {}) {
       const thread = threads.get(pageId);
       const isPrivate = view.isPrivate(pageId);
-      if (keepForUrl && !isPrivate && (thread.threadId || thread.draft))
-        recentlyClosed.set(keepForUrl, thread);
+      // What waited behind a turn stands in the field again when the tab does.
+      const draft = unsentTextOf(thread);
+      if (keepForUrl && !isPrivate && (thread.threadId || draft))
+        recentlyClosed.set(keepForUrl, { ...thread, draft });
       for (const oldest of recentlyClosed.keys())
         if (recentlyClosed.size > MOST_KEPT_CLOSED) recentlyClosed.delete(oldest);
       void bindings.delete(pageId);
@@ -232,6 +226,19 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       if (kept.task?.status !== 'working') threads.patch(pageId, conversationOf(kept));
     },
   };
+}
+
+/** All that the person has written there and nobody has answered: the queue, then the field with its files' names. */
+function unsentTextOf({ queue, draft }: AskThread, files: readonly string[] = []): string {
+  const waiting = queue
+    .filter(({ options }) => !options.suppressInitialUserMessage)
+    .map(({ command, options: { attachments = [] } }) =>
+      withFilesNamed(
+        command,
+        attachments.map(({ filename }) => filename),
+      ),
+    );
+  return [...waiting, withFilesNamed(draft, files)].filter(Boolean).join('\n\n');
 }
 
 /**
