@@ -61,8 +61,8 @@ export async function resolveLaunchedAgent(
     source: isAgent ? 'catalog' : 'automation',
     revision: 0,
     profile: {
-      name: textOf(name),
-      description: textOf(description),
+      name: textOf(name).slice(0, 160),
+      description: textOf(description).slice(0, 500),
       // What changes something is done when it is launched, and not once more with a later message.
       instructions: risk === 'read_only' ? command.trim() : '',
       boundaries: '',

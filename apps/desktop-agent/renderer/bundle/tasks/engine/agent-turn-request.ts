@@ -122,15 +122,16 @@ function requestBody(
   };
 }
 
-/** Whoever answered before goes on answering. */
+/** Whoever answered before goes on answering. An automation that is launched in between sends no personal agent away. */
 export function agentOfTurn({ options, execution }: Pick<RequestedTurn, 'options' | 'execution'>) {
-  const agent: TurnAgent = namesAgent(options) ? options : (execution ?? {});
+  const { launchedId, ...own } = options;
+  const agent: TurnAgent = namesAgent(own) ? own : (execution ?? {});
   const { personalAgentId = null, personalAgentRevision = null, personalAgentDraftId = null } = agent;
   return {
     personalAgentId,
     personalAgentRevision: personalAgentId ? personalAgentRevision : null,
     personalAgentDraftId,
-    launchedId: agent.launchedId ?? null,
+    launchedId: launchedId ?? agent.launchedId ?? null,
   };
 }
 

@@ -244,7 +244,9 @@ it.each([
   const taskId = place === 'in a tab' ? (session.snapshot().currentTaskId ?? '') : undefined;
   await engine.runAgentTurn('Again', { taskId });
   await engine.runAgentTurn('And again', { taskId });
-  expect(asked).toMatchObject([agent, agent, agent]);
+  const launched = { launchedId: 'default.brief' };
+  await engine.runAgentTurn('Brief me', { taskId, ...launched });
+  expect(asked).toMatchObject([agent, agent, agent, { ...agent, ...launched }]);
 });
 
 it('lets a personal agent speak first without asking the runtime', async () => {
