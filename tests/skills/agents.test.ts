@@ -25,7 +25,7 @@ test('an agent is built in conversation, saved, and used', async ({ application,
   await expect.poll(() => chat.evaluate((field) => field === document.activeElement)).toBe(true);
   await builder.keyboard.type('A Spanish tutor');
   await builder.keyboard.press('Enter');
-  await builder.getByText('Here is your tutor.').waitFor();
+  await builder.getByRole('region', { name: 'Conversation' }).getByText('Here is your tutor.').waitFor();
   await builder.getByText('Ready to save').waitFor();
   // What is typed is kept before the field is left.
   await builder.getByLabel('Agent name').fill('Spanish tutor');
