@@ -73,3 +73,23 @@ test('a stored security code goes when it is no longer wanted, and a refusal kee
     cardSecurityCode: '',
   });
 });
+
+test('what is typed while the details are saved stays, and can be saved next', async () => {
+  const { savePersonalDetails } = await open();
+  const saving = Promise.withResolvers<PersonalDetails>();
+  savePersonalDetails.mockReturnValueOnce(saving.promise);
+  await press('Manage personal details');
+  await vi.waitFor(() => expect(field('City')).toBeTruthy());
+  const write = (text: string) =>
+    act(() => {
+      Object.assign(field('City') as HTMLInputElement, { value: text });
+      field('City')?.dispatchEvent(new InputEvent('input', { bubbles: true }));
+    });
+  await write('Linz');
+  await press('Save personal details');
+  await write('Linz-Urfahr');
+  saving.resolve(savePersonalDetails.mock.lastCall?.[0] as PersonalDetails);
+  const save = () => [...document.querySelectorAll('button')].find(({ type }) => type === 'submit');
+  await vi.waitFor(() => expect(save()?.disabled).toBe(false));
+  expect(field('City')?.value).toBe('Linz-Urfahr');
+});

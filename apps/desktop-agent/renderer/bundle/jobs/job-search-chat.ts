@@ -25,7 +25,7 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
     { signal, onAnswerDelta, userMessageId }: JobSearchTurnOptions = {},
   ): Promise<TaskResult> {
     const owner = task.capture();
-    const taskId = owner.taskId || task.snapshot().currentTaskId || undefined;
+    const taskId = body.taskId || owner.taskId || task.snapshot().currentTaskId || undefined;
     const tell = (text: string) => {
       if (onAnswerDelta) onAnswerDelta(text, AGENT_NAME);
       else if (task.isCurrent(owner)) chat.renderStreamDelta(text, AGENT_NAME);
@@ -91,8 +91,10 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
     return {
       onChoice,
       async onSave(field, value) {
+        if (field !== 'experience' || task.hasPendingTurn(owner.taskId)) {
+          return save(field, value, state, owner.taskId);
+        }
         if (!isCurrent()) throw new Error('This Job Search task is no longer active.');
-        if (field !== 'experience' || task.hasPendingTurn(owner.taskId)) return save(field, value, state);
         const message = `Update my professional background to:\n${value}`;
         return runTurn(message, { state, message });
       },
@@ -124,13 +126,14 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
     });
   }
 
-  /** The runtime keeps the change, also against the answer of a turn that runs meanwhile. */
+  /** The runtime keeps the change, also against the answer of a turn that runs meanwhile, and for a task that was left. */
   async function save(
     field: PreferenceField,
     value: string | readonly string[],
     state: JobSearchState,
+    taskId: string,
   ): Promise<void> {
-    const reply = await request({ state, preferenceUpdates: { [field]: value } });
+    const reply = await request({ state, preferenceUpdates: { [field]: value }, taskId });
     const { inputs = {} } = reply.execution?.jobSearchState ?? {};
     const isRefused =
       field === 'linkedinUrl' &&

@@ -96,6 +96,10 @@ it('shows a changed wish as the runtime keeps it, without a message', async () =
   expect(shownPanel().fields.find(({ id }) => id === 'locations')?.value).toEqual(['Oslo', 'Bergen']);
   await expect(shownPanel().onSave('linkedinUrl', 'example.com')).rejects.toThrow('Not an address.');
   expect(sources.chat.runTurn).not.toHaveBeenCalled();
+  // Whoever has turned to another task meanwhile has still made the wish for this one.
+  Object.assign(sources.task, { capture: () => ({ taskId: 'another', epoch: 1 }), isCurrent: () => false });
+  await shownPanel().onSave('locations', ['Oslo', 'Bodø']);
+  expect(asked.at(-1)).toMatchObject({ taskId: 'task' });
 });
 
 it('tells the panel of the background, the résumé and the schedule', async () => {

@@ -147,7 +147,8 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
   function showResult({ entry, result }: ReconciledTask, restore: Restore): void {
     const { options, leftTaskId, isCompact } = restore;
     // The agent's panel comes with the result; the same one stays as the user has it.
-    if (!result.execution?.agentBrief) registry.getFeature('agentPreferences')?.clear();
+    const { agentBrief, jobSearchState } = result.execution ?? {};
+    if (!agentBrief && !jobSearchState) registry.getFeature('agentPreferences')?.clear();
     whileRestoring(() => turns.renderResult(result));
     if (entry.browserContext?.kind === 'task' && result.status === 'needs_input') {
       surfaceState('taskComposer').patch('command', { placeholder: 'Ask about this website…' });

@@ -183,13 +183,16 @@ it.each<[string, object, string, number]>([
 it('leaves an agent in its panel when its task is shown again, and removes it for another task', async () => {
   const clear = vi.fn();
   registerFeature('agentPreferences', { clear, setStatus() {}, render() {} } as never);
-  const result = { status: 'completed', execution: { agentBrief: {} } };
-  const { restore } = openRestore({ agent: { ...working, result }, other: working });
-  await restore('agent');
-  await restore('agent');
-  expect(clear).not.toHaveBeenCalled();
-  await restore('other');
-  expect(clear).toHaveBeenCalled();
+  for (const execution of [{ agentBrief: {} }, { jobSearchState: { stage: 'results' } }]) {
+    clear.mockClear();
+    const result = { status: 'completed', execution };
+    const { restore } = openRestore({ agent: { ...working, result }, other: working });
+    await restore('agent');
+    await restore('agent');
+    expect(clear).not.toHaveBeenCalled();
+    await restore('other');
+    expect(clear).toHaveBeenCalled();
+  }
 });
 
 it('leaves the messages that are on screen where they are, with what was opened in them', async () => {
