@@ -1,19 +1,27 @@
 // No model is told a secret, whoever typed or shows it: a password, a key, a code. It works with stand-ins.
+import { MODEL_FAILED } from '../ai/operations.ts';
 import { isRecord, textOf } from '../checks.ts';
+import { codedError } from '../coded-error.ts';
 import { parseJson } from '../parse-json.ts';
 import { MASK, SECRET_NAMES, secretsIn } from './typed-secrets.ts';
 
-const STAND_IN = /\bhidden-secret-(\d+)\b/g;
+/** Models write one as their sentence wants it: "Hidden-secret-1 is …", "HIDDEN SECRET 1". */
+const STAND_IN = /(?<![a-z\d])hidden[\s_\\\p{Pd}]{1,2}secret[\s_\\\p{Pd}]{1,2}(\d{1,4})(?!\d)/giu;
+const EXACT_STAND_IN = /^hidden-secret-\d+$/i;
 /** Pictures travel as text too, and have no words. */
 const PICTURE = /^(?:data:image\/[^,]{0,40},)?[\w+/=]{1000}/;
 
 /**
  * A question in which stand-ins are in place of all secrets: those that one of its texts tells, and those that the person
- * is known to have typed. `restore` puts them back into what is answered, so that a step types what was meant.
+ * is known to have typed. `restore` puts them back into what is answered, so that a step types what was meant. It fails
+ * for an answer with a stand-in for nothing: nobody's form or file should get that word.
  */
 export function hideSecrets<Question>(question: Question, typed: readonly string[] = []) {
   const told = new Set<string>();
+  /** The person may speak of such words, too. */
+  let spokenOf = 0;
   mapTexts(question, (text, name) => {
+    for (const [, number] of text.matchAll(STAND_IN)) spokenOf = Math.max(spokenOf, Number(number));
     // What a member is called tells of its text as the words before it do.
     for (const secret of secretsIn(`${name}: ${text}`)) told.add(secret);
     return text;
@@ -22,13 +30,35 @@ export function hideSecrets<Question>(question: Question, typed: readonly string
   // A word that the person gave as a password in this conversation is one wherever it stands.
   const replace = createReplacer(secrets, (secret) => told.has(secret) && typed.includes(secret));
   const hide = (text: string, name?: string) =>
-    replace(text, (secret) => `hidden-secret-${secrets.indexOf(secret) + 1}`, name);
+    replace(text, (secret) => `hidden-secret-${spokenOf + secrets.indexOf(secret) + 1}`, name);
   const show = (text: string) =>
-    text.replace(STAND_IN, (standIn, number) => secrets[Number(number) - 1] ?? standIn);
+    text.replace(STAND_IN, (standIn, number) => {
+      const secret = secrets[Number(number) - spokenOf - 1];
+      if (secret === undefined && Number(number) > spokenOf && EXACT_STAND_IN.test(standIn)) {
+        throw codedError(MODEL_FAILED, 'The answer of the language model could not be used. Try again.');
+      }
+      return secret ?? standIn;
+    });
   return {
     question: mapTexts(question, hide) as Question,
     restore: (answer: unknown) => mapTexts(answer, show),
   };
+}
+
+/**
+ * Whether a text still has what is secret in the one that it is to replace, and none of it more often. Either may have
+ * stand-ins for them.
+ */
+export function keepsSecrets(before: string, after: string): boolean {
+  const [source, text] = [before, after].map((one) => one.replace(STAND_IN, 'hidden-secret-$1')) as [
+    string,
+    string,
+  ];
+  const secrets = new Set([...secretsIn(source), ...(source.match(STAND_IN) ?? [])]);
+  return [...secrets].every((secret) => {
+    const count = text.split(secret).length - 1;
+    return count > 0 && count <= source.split(secret).length - 1;
+  });
 }
 
 /** Takes these secrets out of texts, for where they are kept. Those that are `isSure` go wherever they stand. */

@@ -55,6 +55,22 @@ test.each([
   expect(checked).toMatchObject(isTaken ? { ok: true, text } : { ok: false, reason: 'introduced' });
 });
 
+test.each([
+  ['fix_grammar', 'Tulip2024 is the password.', false],
+  ['fix_grammar', 'The password is tulip2024.', true],
+  ['clarity', 'You know the password.', false],
+  ['clarity', 'The password is tulip2024. So, tulip2024.', false],
+  ['summarize', 'You know the password.', true],
+  ['custom', 'You know the password.', true],
+] as const)('%s of a text with a password as %j is taken: %s', (action, text, isTaken) => {
+  const checked = checkWritingRewriteResult('tulip2024 is the password', action, { text });
+  expect(checked).toMatchObject(isTaken ? { ok: true, text } : { ok: false, reason: 'secret_changed' });
+  // The service sees only what stands for it.
+  const hidden = text.replaceAll('tulip2024', 'Hidden-secret-1');
+  const source = 'hidden-secret-1 is the password';
+  expect(checkWritingRewriteResult(source, action, { text: hidden }).ok).toBe(isTaken);
+});
+
 test('keeps the spacing around the text, and notices that nothing changed', () => {
   const check = (text: string) =>
     checkWritingRewriteResult('  It is fine.\n', 'spelling', { text, subject: null });

@@ -1,5 +1,6 @@
 // Judges what the model made of a text. An answer that doesn't pass is refused, never repaired.
 import { isOneOf, isRecord, matches } from '../checks.ts';
+import { keepsSecrets } from '../secrets/hide-secrets.ts';
 import {
   hasForbiddenCharacters,
   validWritingRewriteText,
@@ -35,6 +36,7 @@ export type WritingRewriteFault =
   | 'too_long'
   | 'forbidden_characters'
   | 'introduced'
+  | 'secret_changed'
   | 'not_shorter'
   | 'not_longer'
   | 'out_of_proportion';
@@ -72,6 +74,8 @@ const SHRINKING: readonly WritingRewriteAction[] = [
   'remove_redundancy',
 ];
 const GROWING: readonly WritingRewriteAction[] = ['expand', 'elaborate'];
+/** What they leave out is for them to say, or for the person. */
+const LEAVING_OUT: readonly WritingRewriteAction[] = ['summarize', 'custom'];
 /** They change nothing but mistakes. */
 export const CORRECTING: readonly WritingRewriteAction[] = ['fix_grammar', 'spelling', 'punctuation'];
 
@@ -105,6 +109,9 @@ export function checkWritingRewriteResult(
   if (hasForbiddenCharacters(text)) return fault('forbidden_characters');
   if (isInsertAction(action)) return { ok: true, mode: 'insert', text, unchanged: false };
   if (CORRECTING.includes(action) && isIntroduced(text, source)) return fault('introduced');
+  if (!LEAVING_OUT.includes(action) && !isEmailFromWish(action, source) && !keepsSecrets(source, text)) {
+    return fault('secret_changed');
+  }
 
   const misfit = isEmailFromWish(action, source)
     ? undefined

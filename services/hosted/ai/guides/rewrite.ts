@@ -75,6 +75,7 @@ const FAULTS: Readonly<Partial<Record<WritingRewriteFault, string>>> = {
   empty: 'Write the text itself.',
   forbidden_characters: 'Use no control characters.',
   introduced: ALONE,
+  secret_changed: 'Write every hidden-secret exactly as often as the text does, and unchanged.',
 };
 
 /** It would stand in place of the person's text. */

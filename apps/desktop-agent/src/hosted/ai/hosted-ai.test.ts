@@ -203,6 +203,26 @@ test.each([
   expect(JSON.stringify(asked(operation))).not.toContain('4711');
 });
 
+test('what stands for a secret comes back as a sentence spells it, and one for nothing is no answer', async () => {
+  const { ai, service } = await openTestAI();
+  const facts = {
+    action: 'fix_grammar',
+    text: 'tulip2024 is the password. What is hidden-secret-3?',
+  } as const;
+  const answered = (text: string) => {
+    service.reply('rewriteWritingWithAI', { result: { text } });
+    return ai.requestAIOperation('rewriteWritingWithAI', facts);
+  };
+  const spelled = 'Hidden-secret-4 is it. “hidden\u2011secret\u20114”, HIDDEN SECRET 4, _hidden_secret_4_';
+  expect(await answered(spelled)).toEqual({
+    text: 'tulip2024 is it. “tulip2024”, tulip2024, _tulip2024_',
+  });
+  expect(await answered('Hidden-secret-3 is a word.')).toEqual({ text: 'Hidden-secret-3 is a word.' });
+  await expect(answered('Hidden-secret-5 is the password.')).rejects.toMatchObject({
+    code: 'AI_MODEL_FAILED',
+  });
+});
+
 test('addresses that differ only in what a model may not know stay apart', async () => {
   const { ai, service, asked } = await openTestAI();
   const [plain, first, second] = ['', '?code=005930', '?code=000660'].map(

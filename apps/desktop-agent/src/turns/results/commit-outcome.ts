@@ -6,6 +6,7 @@ import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { logAction } from '../../storage/action-log.ts';
 import { redactKeptText } from '../redaction/message.ts';
+import { storedForm } from '../redaction/task-history-entry.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
 import type { TurnOutcome } from '../run/turn-stages.ts';
 import { commitThread } from '../thread/commit-thread.ts';
@@ -27,7 +28,13 @@ export async function commitOutcome(
     return { result, thread: await updateThread(prepared, result, services) };
   });
   const requestTimings = turn.clock.timings();
-  const result = { ...shaped, details: { ...shaped.details, requestTimings } };
+  const { pendingTask } = shaped;
+  const result = {
+    ...shaped,
+    // The thread has it as it was typed. Whoever reads the answer needs no secret of it.
+    ...(pendingTask && { pendingTask: storedForm(pendingTask, turn.threadId) }),
+    details: { ...shaped.details, requestTimings },
+  };
   throwIfRequestCancelled(turn.signal);
   return {
     result,
