@@ -1,5 +1,5 @@
 // Which fields on pages are for secrets.
-import { SECRET_NAMES } from '../secrets/typed-secrets.ts';
+import { SECRET_NAMES } from '../secrets/secret-names.ts';
 import { isSecretName, judgeField } from './secret-field.in-page.ts';
 
 /** Set by the shell on a field that was for a password before the site showed its text. */

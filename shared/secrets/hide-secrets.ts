@@ -3,7 +3,8 @@ import { MODEL_FAILED } from '../ai/operations.ts';
 import { isRecord, textOf } from '../checks.ts';
 import { codedError } from '../coded-error.ts';
 import { parseJson } from '../parse-json.ts';
-import { MASK, SECRET_NAMES, secretsIn } from './typed-secrets.ts';
+import { SECRET_NAMES } from './secret-names.ts';
+import { MASK, secretsIn } from './typed-secrets.ts';
 
 /** Models write one as their sentence wants it: "Hidden-secret-1 is …", "HIDDEN SECRET 1". */
 const STAND_IN = /(?<![a-z\d])hidden[\s_\\\p{Pd}]{1,2}secret[\s_\\\p{Pd}]{1,2}(\d{1,4})(?!\d)/giu;

@@ -11,6 +11,10 @@ const REMARK = whole(
   'please|only|instead|manager|field|box|reset|policy|page|form|hint|change|login|first|then|below|above|e-?mail',
   'case-?sensitive|old|new|fine|ok|okay|good|bad|public|private|different|same|simple|blank|unknown|unique|next|back|up|out|off',
   'nicht|kein|falsch|richtig|zu|sehr|leer|weg|schwach|stark|sicher|unsicher|ungültig|gültig|jetzt|noch|auch',
+  'oubliée?|perdue?|expirée?|incorrecte?|faux|faible|trop|bloquée?|changée?|refusée?|obligatoire|le|la|un|une|pas|toujours|bien|vide',
+  'olvidada|caducada|débil|muy|demasiado|incorrecta|correcta|segura|errata|scaduta|dimenticata|sbagliata|troppo|debole|sicura|el|il|lo',
+  'incorreta|errada|expirada|esquecida|muito|fraca|correta|vergeten|verlopen|onjuist|fout|te|niet|zwak|kwijt|verplicht|juist|het|een',
+  'fel|glömt|för|inte|forkert|glemt|ikke|feil|svagt|nieprawidłowe|błędne|za|nie|słabe|złe',
   'ein|eine|das|der|die|den|in|im|auf|bei|für|wichtig|lang|kurz|neu|alt|bitte|feld|ändern|anmelden|oder|und|ist',
 );
 

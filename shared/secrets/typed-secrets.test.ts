@@ -46,6 +46,69 @@ test.each([
   expect(maskTypedSecrets(text)).toBe(text);
 });
 
+/** Each secret stands between braces. */
+test.each([
+  'dear guests, {tulip2024} is the password. breakfast is at 8',
+  '{hunter22} is my Netflix password',
+  '{Sunflower5} is my LinkedIn password, log in there.',
+  '{4711} is my bank PIN',
+  '{sunflower} is my password',
+  '{hunter22} = netflix password',
+  'the pin for the bike lock: {4711}',
+  'Das Passwort von meinem Router steht hinten drauf und lautet {Fluss-77}',
+  'contraseña del wifi: {verano88}',
+  '{Fluss77x} ist mein WLAN-Passwort',
+  'The password they gave me at the desk is {Harbor-88}, thanks.',
+  'My password for the tax office website is {Kite#19}.',
+  'Wi-Fi key {84721193}',
+  'WLAN-Schlüssel {8472 1193 5520 1736 4890}',
+  'The network key is {8472 1193 5520 1736}.',
+  'the one-time code they texted me is {593017}',
+  'I got the code {593017} by SMS, use it to log in',
+  'They sent an SMS with code {593017}.',
+  '{593017} is the code from my authenticator',
+  'Your recovery codes: {4821-9930}, {1177-2041}',
+  'Mon mot de passe est {soleil99}',
+  'Mot de passe : {lune4521}',
+  'Mon mot de passe est {soleil}.',
+  '{soleil99} est mon mot de passe',
+  'Le code PIN de ma carte est {4711}',
+  'wachtwoord: {zomer2024}',
+  'Mijn wachtwoord is {zomer2024}',
+  'Mi contraseña es {verano88}, gracias',
+  'La mia password è {estate88}',
+  'A minha senha é {verao88}',
+  'Moje hasło to {lato2024x}',
+  'Mitt lösenord är {sommar88}',
+  'Min adgangskode er {sommer88}',
+  'Мой пароль: {leto2024}',
+  'パスワードは {sakura77}',
+  '- paragraph [ref=e3]:\n  - text: "Your API key:"\n  - code [ref=e5]: {wk9f8e7d6c5b4a39281706}\n- text: Plan 2026',
+  '- paragraph:\n  - text: "Recovery codes:"\n  - code [ref=e6]: {4821-9930}\n  - code [ref=e7]: {1177-2041}',
+  '- cell "API key" [ref=e7]\n  - cell "{wk9f8e7d6c5b4a39}" [ref=e8]',
+  '- textbox "Password" [ref=e5]: {rosebud}',
+  // Ordinary texts.
+  'Sign in to see order 20261203. What is my password? Nothing is my password.',
+  'I forgot my password on 12.03.2026 and the new order is A4711B.',
+  'J’ai oublié mon mot de passe. Mon mot de passe est expiré. Mot de passe oublié ?',
+  'Mi contraseña es incorrecta, y el pedido es A4711B por 49,90 €.',
+  'Ik ben mijn wachtwoord vergeten; bestelling 20261203 kost € 1299.',
+  'Office365 is the best password manager for 12 people, and Version2026 is a password generator.',
+  'The password page of the order 20261203 is slow since 2024.',
+  'Room204 is where the password list of the network from 2025 hangs.',
+  'I got the discount code 482913 by SMS. The code 4829 is on the box.',
+  'The SMS said that order 482913 comes on 2026-12-03 at 10:30 for $1299.',
+  'The wifi in room 84721193 is slow; the key is under the mat of house 12.',
+  'The network is from 2024, and invoice 84721193 is paid.',
+  '- textbox "Password" [ref=e5]\n- link "Forgot password?" [ref=e6]:\n  - /url: /reset2\n- text: Order 4711',
+  '- text: Password\n- text: Minimum 12 characters\n- button "Save" [ref=e9]',
+  'La parola giusta è verde, la clave del éxito es 2026.',
+])('finds what is told in %j', (marked) => {
+  const secrets = [...marked.matchAll(/\{(.+?)\}/g)].map(([, secret]) => secret);
+  expect(secretsIn(marked.replace(/[{}]/g, ''))).toEqual(secrets);
+  if (secrets.length === 0) expect(maskTypedSecrets(marked)).toBe(marked);
+});
+
 test('in a record a secret is known by its name, whatever its form', () => {
   const record = {
     otp: 482913,

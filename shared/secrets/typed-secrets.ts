@@ -1,5 +1,6 @@
-// What counts as a secret in a text, in English and German. Whoever stores, logs or exports a text asks here.
+// What counts as a secret in a text. Whoever stores, logs or exports a text asks here.
 import { BEFORE_A_SECRET, JIRA_CREDENTIAL } from '../text/before-a-secret.ts';
+import { AS_PASSWORD, CODE, FOR_LOCK, IS, IS_MINE, LEADS_TO, NAMES } from './secret-names.ts';
 import { isCode, isRemark, looksLikeKey, looksSecret, phraseIn } from './secret-words.ts';
 
 export const MASK = '[redacted]';
@@ -34,26 +35,15 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
     )
     .replace(IBAN, (number) => (isAccountNumber(number) ? mask(number) : number))
     .replace(BEHIND_ADDRESS, (whole, address, word) => (looksSecret(word) ? address + mask(word) : whole))
-    .replace(TOLD_FIRST, (word) => (looksSecret(word) || /^\d{3}$/.test(word) ? mask(word) : word));
-  return maskNamed(masked, mask).replace(CODE_BESIDE, (_whole, lead, code) => lead + mask(code));
+    .replace(TOLD_FIRST, (word, at: number, all: string) => {
+      const isNamed =
+        word.length > 4 && isWord(word) && !isRemark(word) && IS_MY.test(all.slice(at + word.length));
+      return looksSecret(word) || /^\d{3}$/.test(word) || isNamed ? mask(word) : word;
+    });
+  return maskNamed(masked, mask)
+    .replace(CODE_BESIDE, (_whole, lead, code) => lead + mask(code))
+    .replace(PLAIN_CODE, (code, at: number, all: string) => (isForSignIn(all, at) ? mask(code) : code));
 }
-
-/** "Password", also as people in a hurry write it: "pasword", "passwrod", "pass word". */
-const PASSWORD = `pa?s+a?s*(?:w[or]{0,3}|o[wr]{1,3})[dt]|pass[ -]word|ken+w[or]{1,3}t|passcode`;
-/** What a code may open. */
-const LOCKS = 'door|gate|alarm|garage|safe|lock|building';
-/** Not one that has a name of its own, such as "country code". */
-const CODE = String.raw`(?<![a-z] )\bcode|(?<=\b(?:the|my|our|der|den|mein) )code`;
-const FOR_LOCK = `(?:for|to|of|für|zu[rm]?) (?:(?:the|my|our|die|das|den|meine?|unsere?) )?(?:[a-z]{2,10} )?(?:${LOCKS}|phone|(?:haus)?tür|tor|alarmanlage|tresor|handy)(?![a-z])`;
-const OPENING = `verifi?cati?on|security|access|entry|unlock|log-?in|sign-?in|sms|2fa|one[ -]?time|${LOCKS}`;
-const OPENING_IN_GERMAN = 'sicherheits|bestätigungs|zugangs|entsperr|alarm|tür|einmal|prüf|sms-?';
-
-/** "… is my password", "… als Passwort", "… in the password field" */
-const AS_PASSWORD = [
-  '[ \\t](?:(?:is|as|ist|als)[ \\t](?:(?:my|your|the|our|a|new|mein|ihr|dein|das|unser|neues)[ \\t]){0,2}',
-  `(?:${PASSWORD}|pw|pin|tan|otp|cvv2?|cvc2?|(?:${OPENING})[ -]code|(?:${OPENING_IN_GERMAN})code)`,
-  `|(?:in|into|im|ins)[ \\t](?:(?:the|das)[ \\t])?(?:${PASSWORD}|pin)[ -]?(?:field|box|feld))\\b`,
-].join('');
 
 /** Secrets that show what they are: what leads up to one, then the secret. None looks far ahead: whole pages pass here. */
 const SHAPES: readonly RegExp[] = [
@@ -103,6 +93,7 @@ const IBAN = /(?<![\w/=#.-])[A-Z]{2}\d\d(?: ?[A-Z\d]{4}){2,7}(?: ?[A-Z\d]{1,3})?
 const BEHIND_ADDRESS =
   /(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}(?: ?[/|:,;] |:))([^\s"',;/]{3,63}[^\s"',;/.)])/g;
 
+const IS_MY = /^ (?:is my|ist mein) /i;
 /** "hunter2 is my password", "mit hunter2 als Passwort" */
 const TOLD_FIRST = new RegExp(`(?<![^\\s"'„“(])[^\\s"'“”„([]{3,64}(?=["'“”]?${AS_PASSWORD})`, 'gi');
 
@@ -110,27 +101,21 @@ const TOLD_FIRST = new RegExp(`(?<![^\\s"'„“(])[^\\s"'“”„([]{3,64}(?=[
 const CODE_BESIDE =
   /(\[redacted\][,;]? (?:(?:and|und) )?(?:(?:the|my|der|mein) )?code(?: is| ist|:)? )(\d{4,8})(?![\w%€$]|[.,:-]\d)/gi;
 
-/** Words by which people call their secrets. What may follow differs from kind to kind. */
-const NAMES = {
-  phrase: '(?:seed|recovery|backup|wiederherstellungs)[ -]?(?:phrase|words|wörter)|pass?[ -]?phrase',
-  password: String.raw`(?:${PASSWORD})(?!s)|passwd|pswd?|(?:secret|security) answer|answer to (?:the|my) security question|(?<![a-z\d._?&-])pwd?(?![a-z\d])`,
-  /** Also a verb, and a card for the train. */
-  pass: String.raw`(?<![a-z\d._-])pass(?![a-z\d])`,
-  key: [
-    '(?:api|acc?ess?|secret|private|client|auth|refresh|bot|licen[sc]e|wi-?fi|wlan|zugriffs?|zugangs|lizenz)[ _-]?(?:key|kye|token|secret|schlüssel)',
-    '(?:recovery|backup|wiederherstellungs)[ -]?codes?',
-    '(?<![a-z])(?:token|secret)(?![a-z])',
-  ].join('|'),
-  digits: [
-    String.raw`(?<![a-zäöü\d])(?:(?:sim|ec|giro|karten|card)-?)?(?:pin|puk|tan|otp|cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
-    String.raw`\b(?:${OPENING}|confirmation|authentication)[ -]?code`,
-    `(?:${OPENING_IN_GERMAN})(?:code|ziffer|nummer)|geheimzahl`,
-    `(?:${CODE}) ${FOR_LOCK}`,
-    String.raw`(?<![a-z])ssn(?![a-z])|social security (?:number|no\.?)`,
-    String.raw`konto-?(?:nummer|nr\.?)|\b(?:account|routing)[ -]?(?:number|no\.?)`,
-  ].join('|'),
-  login: String.raw`\b(?:credentials|log-?in(?: data| details)?|log in|sign in|melde (?:mich|dich)|log (?:mich|dich)|zugang(?:sdaten)?|anmeldedaten)(?![a-z])`,
-} as const;
+/** "I got the code 593017 by SMS", "593017 is the code" */
+const PLAIN_CODE = new RegExp(
+  String.raw`(?<=(?:${CODE})(?:${LEADS_TO})?[ \t]+)\d{4,8}(?![\w%€$]|[.,:-]\d)|(?<![\w.,:/#-])\d{4,8}(?=(?:,|[ \t]+(?:${IS}))[ \t]+(?:the|my|your|der|mein|dein|ihr)[ \t]+code\b)`,
+  'gi',
+);
+const SIGN_IN_CODE =
+  /\b(?:sms|text(?:ed| message)|authenticator|log(?:ging)? ?in|sign(?:ing)? ?in|2fa|verify|einloggen|anmelden|anmeldung)\b/i;
+const OTHER_CODE = /\b(?:discount|promo|coupon|voucher|gutschein|rabatt|% off|zip|postal|area|error)/i;
+
+/** A code alone may be for anything: its sentence tells. */
+function isForSignIn(text: string, at: number): boolean {
+  const before = /[^.!?\n]*$/.exec(text.slice(Math.max(0, at - 100), at))?.[0] ?? '';
+  const sentence = before + (/^[^.!?\n]*/.exec(text.slice(at, at + 100))?.[0] ?? '');
+  return SIGN_IN_CODE.test(sentence) && !OTHER_CODE.test(sentence);
+}
 
 type Kind = keyof typeof NAMES;
 
@@ -140,12 +125,6 @@ const NAMED = new RegExp(
     .join('|'),
   'gi',
 );
-
-/** The names of what nobody but the person should read, also where no text introduces it, as a pattern. */
-export const SECRET_NAMES = [
-  ...[NAMES.phrase, NAMES.password, NAMES.key, NAMES.digits],
-  'iban|(?:credit|debit) ?card|card ?(?:number|no)(?![a-z])|kreditkarte|kartennummer',
-].join('|');
 
 /** How far around its name a secret may stand. */
 const REACH = { before: 60, after: 400 };
@@ -174,8 +153,21 @@ const SHORTEST = new Map([
 
 type Span = readonly [start: number, end: number];
 
+/** In the text of a page, what stands between a label and its value: `API key:"\n  - code [ref=e5]: `. */
+const TO_VALUE = /^:?["']?(?: \[[^\]\n]{1,40}\])*:?(?:\n[ \t]*- [a-z]+(?: \[[^\]\n]{1,40}\])*:?){0,3}[ \t]+/;
+
 /** Where in the rest of the text the secrets stand that a name introduces. */
 function secretsAfter(kind: Kind, name: string, rest: string, before: string): Span[] {
+  const [lead = ''] = TO_VALUE.exec(rest) ?? [];
+  if (!/[[\n]/.test(lead)) return secretsBehind(kind, name, rest, before);
+  const isTyped = /- textbox "[^"\n]*$/.test(before) && !lead.includes('\n');
+  const value = `: ${rest.slice(lead.length)}`;
+  return secretsBehind(kind, name, value, before)
+    .filter(([start, end]) => isTyped || /\d/.test(value.slice(start, end)))
+    .map(([start, end]) => [start + lead.length - 2, end + lead.length - 2]);
+}
+
+function secretsBehind(kind: Kind, name: string, rest: string, before: string): Span[] {
   switch (kind) {
     case 'login':
       return lastGroup(LOGIN, rest, looksSecret);
@@ -195,16 +187,57 @@ function secretsAfter(kind: Kind, name: string, rest: string, before: string): S
       const told = isList ? [] : toldPassword('password', name, rest, before);
       return told.length > 0 ? told : lastGroup(PHRASE, isList ? rest : (/^[^,;]*/.exec(rest)?.[0] ?? ''));
     }
-    default:
-      return toldPassword(kind, name, rest, before);
+    case 'codes':
+      return listedCodes(rest);
+    case 'network': {
+      const digits = lastGroup(NETWORK_KEY, rest);
+      return digits.length > 0 ? digits : toldPassword('key', name, rest, before);
+    }
+    default: {
+      const told = toldPassword(kind, name, rest, before);
+      if (kind === 'pass' || /^(?:token|secret)$/i.test(name)) return told;
+      const farOff = lastGroup(FAR_OFF, rest, kind === 'key' ? looksLikeKey : looksSecret);
+      // "The password from my router is …": those words are no password themselves.
+      const isPhrase = told.some(([start, end]) => rest.slice(start, end).includes(' '));
+      return told.length > 0 && !(isPhrase && farOff.length > 0) ? told : farOff;
+    }
   }
 }
 
 /** A name, then its password: "credentials: ada / hunter2". */
 const LOGIN =
-  /^(?:[ \t]*[:=])?(?:[ \t]+(?:are|is|as|with|mit|als|sind|(?:to|at|bei) \S{1,80})){0,3}[ \t]+(?!(?:to|at|on|in|bei|auf|with|mit|as|als|via|using|is|are|sind)\b)[\w.@+-]{1,80}(?:[ \t]?[/|:][ \t]?|,?[ \t]+(?:(?:with|and|mit|und)[ \t]+)?)(?!(?:19|20)\d\d\b)([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
-const DIGITS =
-  /^(?:\\?["']|\*{1,3}|['’]s)?(?:[ \t]+(?:for|of|für|von|der|des|zur|zum)(?:[ \t]+[\wäöüß]{1,20}){1,2}(?=[ \t]+(?:is|ist)|[ \t]?[:=：]))?(?:[ \t]+(?:is|ist|lautet))?(?:[ \t]*[:=：]\*{0,3})?[ \t]*\(?(?:\\?["'])?(\d{3}[ -]\d{2,3}(?:[ -]\d{4})?|\d{3,12})(?![\w%€$]|[.,:-]\d)/i;
+  /^(?:[ \t]*[:=])?(?:[ \t]+(?:are|is|as|with|mit|als|sind|(?:to|at|bei) \S{1,80})){0,3}[ \t]+(?!(?:to|at|on|in|bei|auf|with|mit|as|als|via|using|is|are|sind)\b)[\w.@+-]{1,80}(?:[ \t]?[/|:][ \t]?|,?[ \t]+(?:(?:with|and|mit|und)[ \t]+|(?!\d+(?!\w))))(?!(?:19|20)\d\d\b)([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
+const DIGITS = new RegExp(
+  [
+    String.raw`^(?:\\?["']|\*{1,3}|['’]s)?`,
+    `(?:${LEADS_TO})?`,
+    String.raw`(?:[ \t]*[:=：]\*{0,3})?[ \t]*\(?(?:\\?["'])?(\d{3}[ -]\d{2,3}(?:[ -]\d{4})?|\d{3,12})(?![\w%€$]|[.,:-]\d)`,
+  ].join(''),
+  'i',
+);
+const NETWORK_KEY = new RegExp(
+  String.raw`^(?:${LEADS_TO})?[ \t]*["']?(\d{4}(?:[ -]?\d{4}){1,15}|\d{8,63})(?![\w-])`,
+  'i',
+);
+/** "The password they gave me is hunter22" */
+const FAR_OFF = new RegExp(
+  String.raw`^${LEADS_TO}[ \t]+["'„“«]?([^\s"'“”„«»[]{3,63}[^\s"'“”„«».,;:!?)\]])`,
+  'i',
+);
+
+const LISTED =
+  /(?:^(?:[ \t]+(?:are|is|sind|lauten))?[ \t]*:?|[,;]|[ \t](?:and|und)|\n[ \t]*- [a-z]+(?: \[[^\]\n]{1,40}\])*:?)\s*["']?(?=[a-z-]{0,12}\d)([a-z\d]{4,16}(?:-[a-z\d]{3,12}){0,4})["']?(?![\w-])/iy;
+
+function listedCodes(rest: string): Span[] {
+  const spans: Span[] = [];
+  LISTED.lastIndex = 0;
+  for (let found = LISTED.exec(rest); found; found = LISTED.exec(rest)) {
+    const start = found.index + found[0].lastIndexOf(found[1] ?? '');
+    spans.push([start, start + (found[1]?.length ?? 0)]);
+  }
+  return spans;
+}
+
 const PHRASE =
   /^(?:[ \t]+(?:is|ist|lautet))?[ \t]*:?[ \t]+["']?([a-zäöüß]{2,20}(?:[ ,-]{1,2}[a-zäöüß]{2,20}){3,23})/i;
 
@@ -216,11 +249,11 @@ function lastGroup(pattern: RegExp, rest: string, isSecret = (_word: string) => 
 /** What leads from the name to the password. In between may stand whose it is: "for the shop". */
 const LEAD = new RegExp(
   [
-    `^(?:${whose('for|at|of|für|bei|von|vom|zum?')}(?:`,
-    String.raw`(?<sign>(?:\\?["'\x60](?=[:=])|\*{1,3}(?=:)|"(?= :))?[ \t]{0,4}(?::=|[:=：](?![=>]))(?:\*{1,3}(?=[ \t]))?[ \t]{0,4}(?:\n[ \t]{0,8})?)|`,
+    `^(?:${whose('for|at|of|für|bei|von|vom|zum?|du|del|do|da|van|till?|för')}(?:`,
+    String.raw`(?<sign>(?:\\?["'\x60](?=[:=])|\*{1,3}(?=:)|"(?= :))?[ \t\xa0\u202f]{0,4}(?::=|[:=：](?![=>]))(?:\*{1,3}(?=[ \t]))?[ \t]{0,4}(?:\n[ \t]{0,8})?)|`,
     String.raw`(?<cell>\*{0,3}[ \t]{0,40}\|[ \t]{0,40})|`,
-    String.raw`(?<says>(?:['’]s|[ \t]+(?:is|was|lautet|ist|war|are|sind|heißt|wäre))(?:[ \t]*:|[ \t]+(?:now|jetzt))?[ \t]+))|`,
-    whose('for|für|bei'),
+    String.raw`(?<says>(?:['’]s|[ \t]+(?:${IS}))(?:[ \t]*:|[ \t]+(?:now|jetzt))?[ \t]+|[ \t]?[は是][ \t]?))|`,
+    whose('for|für|bei|du|del|do|da'),
     String.raw`[ \t]+(?<loose>\(?(?:(?:(?:should|must|shall|soll)(?: be)?|(?:changed )?from|to|auf|von|zu|[–—-]>?|→)[ \t]+)?))`,
   ].join(''),
   'i',
@@ -278,8 +311,7 @@ function toldPassword(kind: 'password' | 'pass' | 'key', name: string, rest: str
     const after = rest.slice(end);
     if (sign !== undefined) return !(isName || isCode(value) || IN_TITLE.test(value + after));
     if (says !== undefined) {
-      const isMine = /\b(?:my|our|meine?|unser)[ \t]+(?:[^\s.]+[ \t]+)?$/i.test(before);
-      return isWord(value) ? isMine || /^(?:[.,;!)]|\s*$)/.test(after) : /^\d{4,}$/.test(value);
+      return isWord(value) ? IS_MINE.test(before) || /^(?:[.,;!)]|\s*$)/.test(after) : /^\d{4,}$/.test(value);
     }
     return isPlainlyTold(value, before, after);
   }

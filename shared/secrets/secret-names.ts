@@ -1,0 +1,81 @@
+// What people call their secrets, and how they say what one is, in the languages that are common among them.
+
+/** "Password", also as people in a hurry write it: "pasword", "passwrod", "pass word". */
+const PASSWORD = [
+  'pa?s+a?s*(?:w[or]{0,3}|o[wr]{1,3})[dt](?:et)?|pass[ -]word|passcode',
+  'ken+w[or]{1,3}t|wachtwoord(?!en)|adgangskoden?|kodeord(?:et)?|l[öo]senord(?:et)?|salasana(?:ni)?',
+  "mots? de passe|(?<![a-z])mdp(?![a-z])|contrase[ñn]a|palavra-passe|(?<![a-z])senha|parola d[’']ordine|parol[ăa] mea",
+  '(?<![a-z])has[łl](?:o|em)(?![a-z])|(?<![a-z])heslo|jelsz(?:ó|avam)|şifre(?:m|si)?|парол(?:ь|ем)|κωδικός|パスワード|密码|密碼|비밀번호',
+].join('|');
+
+/** "The password … is": what leads from a name to its secret, or back. */
+export const IS = 'is|was|are|sind|ist|war|lautet|heißt|wäre|est|es|è|é|er|är|jest';
+const MINE =
+  'my|our|meine?|unsere?|mon|ma|notre|mijn|onze?|mi|nuestr[ao]|mi[ao]|nostr[ao]|meu|minha|noss[ao]|min|mitt|vår|vores|moje|nasz[ea]?';
+/** Stands before the name of the person's own secret. */
+export const IS_MINE = new RegExp(String.raw`(?<![\p{L}\d])(?:${MINE})[ \t]+(?:[^\s.]+[ \t]+)?$`, 'iu');
+const ARTICLE = `${MINE}|the|an?|your|new|das|der|die|den|dein|ihr|neues|le|la|el|il|lo|o|het|de|un|une|una`;
+
+/** "My password manager": not the secret itself. */
+const ABOUT_IT =
+  'managers?|generators?|reset|polic(?:y|ies)|rules?|fields?|hints?|pages?|vault|protect(?:ion|ed)|length|prompt|strength';
+const CONJUNCTIONS = 'and|or|but|if|because|und|oder|aber|wenn|et|ou|mais|y|pero|och|og|maar|ale';
+/** A name behind one of these is not what the secret is. */
+const PREPOSITIONS =
+  'not?|for|of|in|on|at|to|by|with|without|from|that|which|who|where|when|than|nicht|kein|für|von|mit|zum?|pas|non|nie';
+
+/** Up to so many words of the same clause, each behind a blank. */
+const words = (most: number, but: string) =>
+  String.raw`(?:[ \t]+(?!(?:${but})(?![\wà-ž]))[^\s.,:;!?"|=()[\]–—-][^\s,:;!?"|=()[\]]{0,23}(?<!\.)){0,${most}}`;
+/** What leads from a name to its secret: whose it is or where it comes from, then "is" or a sign. */
+export const LEADS_TO = [
+  String.raw`(?![ \t-](?:${ABOUT_IT})\b)${words(7, CONJUNCTIONS)}`,
+  String.raw`(?:(?:[ \t]+(?:and|und))?[ \t]+(?:${IS})(?![^\s:=：])(?:[ \t]*[:=：])?|[ \t\xa0\u202f]*[:=：]|[ \t]+[–—→-](?=[ \t]))`,
+].join('');
+
+/** What a code may open. */
+const LOCKS = 'door|gate|alarm|garage|safe|lock|building';
+/** Not one that has a name of its own, such as "country code". */
+export const CODE = String.raw`(?<![a-z] )\bcode|(?<=\b(?:the|an?|my|our|with|der|den|mein|le|mon|el|il|o) )(?:code|código|codice)`;
+export const FOR_LOCK = `(?:for|to|of|für|zu[rm]?) (?:(?:the|my|our|die|das|den|meine?|unsere?) )?(?:[a-z]{2,10} )?(?:${LOCKS}|phone|(?:haus)?tür|tor|alarmanlage|tresor|handy)(?![a-z])`;
+const OPENING = `verifi?cati?on|security|access|entry|unlock|reset|log-?in|sign-?in|sms|2fa|one[ -]?time|${LOCKS}`;
+const OPENING_IN_GERMAN = 'sicherheits|bestätigungs|zugangs|entsperr|alarm|tür|einmal|prüf|sms-?';
+
+/** "… is my password", "… ist mein WLAN-Passwort", "… in the password field" */
+export const AS_PASSWORD = [
+  String.raw`[ \t](?:(?:(?:is|was|as|ist|war|als|est|es|è|é|er|är|jest|comme|como|come|som)(?:[ \t](?:${ARTICLE})${words(4, `${CONJUNCTIONS}|${PREPOSITIONS}`)})?|=${words(2, PREPOSITIONS)})[ \t](?:[\wäöüß]{1,15}-)?`,
+  `(?:[a-zäöüß]{0,15}(?:${PASSWORD})|pw|(?:code )?pin(?:code)?|tan|otp|cvv2?|cvc2?|(?:${OPENING})[ -]code|(?:${OPENING_IN_GERMAN})code)`,
+  String.raw`|(?:in|into|im|ins)[ \t](?:(?:the|das)[ \t])?(?:${PASSWORD}|pin)[ -]?(?:field|box|feld))(?![\wà-ž])(?![ -](?:${ABOUT_IT})\b)`,
+].join('');
+
+const WIFI = 'wi[- ]?fi|wlan|wpa[23]?|wireless|network|netzwerk|router|netwerk';
+
+/** Words by which people call their secrets. What may follow differs from kind to kind. */
+export const NAMES = {
+  phrase: '(?:seed|recovery|backup|wiederherstellungs)[ -]?(?:phrase|words|wörter)|pass?[ -]?phrase',
+  password: String.raw`(?:${PASSWORD})(?!s)|passwd|pswd?|(?:secret|security) answer|answer to (?:the|my) security question|(?<![a-z\d._?&-])pwd?(?![a-z\d])`,
+  /** Also a verb, and a card for the train. */
+  pass: String.raw`(?<![a-z\d._-])pass(?![a-z\d])`,
+  /** Often digits alone, in groups as the router has them on its back. */
+  network: `(?:${WIFI})[ _-]?(?:security )?(?:key|schlüssel|sleutel)|(?:clé|clave|chiave|chave) (?:d[a-z]{1,4} )?(?:${WIFI}|réseau|red|rete|rede)(?![a-z])`,
+  codes: '(?:recovery|backup|wiederherstellungs)[ -]?codes?',
+  key: [
+    '(?:api|acc?ess?|secret|private|client|auth|refresh|bot|licen[sc]e|zugriffs?|zugangs|lizenz)[ _-]?(?:key|kye|token|secret|schlüssel)',
+    '(?<![a-z])(?:token|secret)(?![a-z])',
+  ].join('|'),
+  digits: [
+    String.raw`(?<![a-zäöü\d])(?:(?:sim|ec|giro|karten|card)-?)?(?:pin|puk|tan|otp|cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
+    String.raw`\b(?:${OPENING}|confirmation|authentication)[ -]?code`,
+    `(?:${OPENING_IN_GERMAN})(?:code|ziffer|nummer)|geheimzahl`,
+    `(?:${CODE}) ${FOR_LOCK}`,
+    String.raw`(?<![a-z])ssn(?![a-z])|social security (?:number|no\.?)`,
+    String.raw`konto-?(?:nummer|nr\.?)|\b(?:account|routing)[ -]?(?:number|no\.?)`,
+  ].join('|'),
+  login: String.raw`\b(?:credentials|log-?in(?: data| details)?|log in|sign in|melde (?:mich|dich)|log (?:mich|dich)|zugang(?:sdaten)?|anmeldedaten)(?![a-z])`,
+} as const;
+
+/** The names of what nobody but the person should read, also where no text introduces it, as a pattern. */
+export const SECRET_NAMES = [
+  ...[NAMES.phrase, NAMES.password, NAMES.network, NAMES.codes, NAMES.key, NAMES.digits],
+  'iban|(?:credit|debit) ?card|card ?(?:number|no)(?![a-z])|kreditkarte|kartennummer',
+].join('|');
