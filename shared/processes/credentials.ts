@@ -11,6 +11,7 @@ export const SECURE_CREDENTIAL_SERVICES = Object.freeze([
   'jira',
   'spotify',
   'stripe',
+  'told_secrets',
   'website_passwords',
   'whatsapp',
   'youtube_music',

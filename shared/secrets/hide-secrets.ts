@@ -18,13 +18,11 @@ const PICTURE = /^(?:data:image\/[^,]{0,40},)?[\w+/=]{1000}/;
  * for an answer with a stand-in for nothing: nobody's form or file should get that word.
  */
 export function hideSecrets<Question>(question: Question, typed: readonly string[] = []) {
-  const told = new Set<string>();
+  const told = toldIn(question);
   /** The person may speak of such words, too. */
   let spokenOf = 0;
-  mapTexts(question, (text, name) => {
+  mapTexts(question, (text) => {
     for (const [, number] of text.matchAll(STAND_IN)) spokenOf = Math.max(spokenOf, Number(number));
-    // What a member is called tells of its text as the words before it do.
-    for (const secret of secretsIn(`${name}: ${text}`)) told.add(secret);
     return text;
   });
   const secrets = [...new Set([...told, ...typed])];
@@ -46,15 +44,29 @@ export function hideSecrets<Question>(question: Question, typed: readonly string
   };
 }
 
+/** A copy of any data with something else in place of each secret that one of its texts tells. */
+export function replaceToldSecrets<Value>(value: Value, standIn: (secret: string) => string): Value {
+  const replace = createReplacer([...toldIn(value)], () => true);
+  return mapTexts(value, (text, name) => replace(text, standIn, name)) as Value;
+}
+
+function toldIn(value: unknown): Set<string> {
+  const told = new Set<string>();
+  mapTexts(value, (text, name) => {
+    // What a member is called tells of its text as the words before it do.
+    for (const secret of secretsIn(`${name}: ${text}`)) told.add(secret);
+    return text;
+  });
+  return told;
+}
+
 /**
  * Whether a text still has what is secret in the one that it is to replace, and none of it more often. Either may have
  * stand-ins for them.
  */
 export function keepsSecrets(before: string, after: string): boolean {
-  const [source, text] = [before, after].map((one) => one.replace(STAND_IN, 'hidden-secret-$1')) as [
-    string,
-    string,
-  ];
+  const spelled = (one: string) => one.replace(STAND_IN, 'hidden-secret-$1');
+  const [source, text] = [spelled(before), spelled(after)] as const;
   const secrets = new Set([...secretsIn(source), ...(source.match(STAND_IN) ?? [])]);
   return [...secrets].every((secret) => {
     const count = text.split(secret).length - 1;
@@ -112,7 +124,12 @@ const isAlone = (text: string, start: number, end: number) =>
   (start === 0 || /(?:["'`]|\]: )$/.test(text.slice(Math.max(0, start - 3), start))) &&
   (end === text.length || /["'`\n]/.test(text.charAt(end)));
 
-function mapTexts(value: unknown, change: (text: string, name?: string) => string, name = ''): unknown {
+/** A copy of any data with its texts changed. `name` says what a text is called where it stands. */
+export function mapTexts(
+  value: unknown,
+  change: (text: string, name?: string) => string,
+  name = '',
+): unknown {
   if (Array.isArray(value)) return value.map((item) => mapTexts(item, change, name));
   if (isRecord(value)) {
     return Object.fromEntries(

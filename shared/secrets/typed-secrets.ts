@@ -4,6 +4,8 @@ import { AS_PASSWORD, CODE, FOR_LOCK, IS, IS_MINE, LEADS_TO, NAMES } from './sec
 import { isCode, isRemark, looksLikeKey, looksSecret, phraseIn } from './secret-words.ts';
 
 export const MASK = '[redacted]';
+/** What was taken out may have an id in the mask. */
+const MASKED = '[redacted';
 
 /**
  * Masks passwords, codes, keys, tokens, card and account numbers. Masking twice changes nothing more. The task itself
@@ -17,7 +19,7 @@ export function secretsIn(text: string): string[] {
   takeSecrets(text, (secret) => secrets.push(secret));
   // "Password: x" tells none.
   return secrets.filter(
-    (secret) => /\S{3}/.test(secret) && /[\p{L}\d]/u.test(secret) && !secret.includes(MASK),
+    (secret) => /\S{3}/.test(secret) && /[\p{L}\d]/u.test(secret) && !secret.includes(MASKED),
   );
 }
 
@@ -290,7 +292,7 @@ function toldPassword(kind: 'password' | 'pass' | 'key', name: string, rest: str
 
   const word = /^[^\s"`„“”«»]{1,200}/.exec(rest.slice(start))?.[0] ?? '';
   const value = word.replace(/[.,;)\]}'’]+$/, '');
-  if (!value || word.startsWith(MASK)) return [];
+  if (!value || word.startsWith(MASKED)) return [];
   const phrase =
     kind === 'password' &&
     cell === undefined &&

@@ -7,6 +7,7 @@ import { atomicWrite, atomicWriteJson } from './atomic-write.ts';
 import { reportDamage } from './damage-reports.ts';
 import { createFileQueue } from './file-queue.ts';
 import { STORE_TOO_NEW } from './storage-trouble.ts';
+import { withToldSecrets, writeWithoutSecrets } from './told-secrets.ts';
 
 /** One constant per store, passed to every call. */
 export interface VersionedStoreOptions<Document extends object> {
@@ -18,6 +19,8 @@ export interface VersionedStoreOptions<Document extends object> {
   createDefault?: () => Document;
   /** Brings a stored document to the current version. Also called for current ones, so it may tidy them. */
   migrate?: (document: Record<string, unknown>, storedVersion: number) => object;
+  /** The person writes there in their own words: what is secret in them is kept apart from the file. */
+  tellsSecrets?: boolean;
   /** Throws to refuse a document. */
   validate?: (document: Stored<Document>) => void;
 }
@@ -34,7 +37,8 @@ export async function readVersionedStore<Document extends object>(
   checkVersion(options);
   const document = await load(file, options);
   // A write may have replaced the damaged file meanwhile, so it is looked at again when no write can run.
-  return document ?? queue.run(file, () => loadOrStartAfresh(file, options));
+  const found = document ?? (await queue.run(file, () => loadOrStartAfresh(file, options)));
+  return options.tellsSecrets ? withToldSecrets(file, found) : found;
 }
 
 /** Replaces the whole document and returns it as written. */
@@ -55,7 +59,8 @@ export async function updateVersionedStore<Document extends object>(
 ): Promise<Stored<Document>> {
   checkVersion(options);
   return queue.run(file, async () => {
-    const next = await update(await loadOrStartAfresh(file, options));
+    const found = await loadOrStartAfresh(file, options);
+    const next = await update(options.tellsSecrets ? await withToldSecrets(file, found) : found);
     if (!isObject(next)) throw new Error('Store update must return an object.');
     return save(file, next, options);
   });
@@ -68,7 +73,8 @@ async function save<Document extends object>(
 ): Promise<Stored<Document>> {
   const document = stamp(structuredClone(value), options);
   options.validate?.(document);
-  await atomicWriteJson(file, document);
+  const write = (written: object) => atomicWriteJson(file, written);
+  await (options.tellsSecrets ? writeWithoutSecrets(file, document, write) : write(document));
   return document;
 }
 

@@ -29,6 +29,7 @@ const MOST_CONVERSATIONS = 20;
 
 const store: VersionedStoreOptions<WishesDocument> = {
   version: 1,
+  tellsSecrets: true,
   createDefault: () => ({ conversations: [] }),
   validate({ conversations }) {
     if (!Array.isArray(conversations)) throw new Error('Invalid job search wishes store.');

@@ -1,7 +1,9 @@
+import { keepSecretsOf } from '#common/storage/told-secrets.ts';
 import { type AreaEntry, createAreas, joinTables } from '#shared/areas.ts';
 import type { AreaParts, Runtime } from '../area.ts';
 import { RUNTIME_AREAS } from '../areas.ts';
 import { createHostedAI } from '../hosted/ai/hosted-ai.ts';
+import { createSecretKeeper } from '../hosted/credentials/secret-keeper.ts';
 import { createTaskBilling } from '../hosted/credits/task-billing.ts';
 import type { TurnAreas } from '../turns/areas.ts';
 import { createAgentTurnCore } from '../turns/core/agent-turn-core.ts';
@@ -33,6 +35,7 @@ export function openProfileServices(
   const stop = () => {
     for (const end of stops.splice(0).reverse()) end();
   };
+  stops.push(keepSecretsOf(profile.rootDir, createSecretKeeper(processServices.credentials)));
   try {
     const services = create({ ...processServices, ...profile, onStop: (end) => stops.push(end) });
     const areaRoutes = services.areaParts.flatMap((area) => area.routes ?? []);

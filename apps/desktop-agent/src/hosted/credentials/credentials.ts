@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 
 import { localProfileRoot } from '#common/local-profile.ts';
+import type { JsonRecord } from '#shared/checks.ts';
 import {
   type CredentialService,
   GLOBAL_SECURE_CREDENTIAL_SERVICES,
@@ -42,6 +43,7 @@ export function createCredentials(options: CredentialOptions) {
     ...createJiraCredential(saveCredential),
     ...createConnectionCredentials(access, saveCredential),
     ...createSecureStorageAccess(store.setup),
+    saveToldSecrets: (value: JsonRecord) => saveCredential('told_secrets', value),
   });
 }
 

@@ -152,6 +152,32 @@ test('a preview goes on with the agent that was saved from it, and says when tha
   expect((await post('/api/agent-turn', turn)).body.assistantMessage).toContain('This agent was deleted');
 });
 
+test('a password in instructions stays there, but in no file of the agents', async () => {
+  const { ask, newDraft, list, restart, rootDir } = await openAgents();
+  const fileOf = (name: string) => join(rootDir, 'data', `personal-${name}.json`);
+  const wifi = 'The wifi password is Guest-Lilac44.';
+  const draft = await newDraft();
+  // As an earlier version left it.
+  const written = await readFile(fileOf('agent-drafts'), 'utf8');
+  await writeFile(fileOf('agent-drafts'), written.replace('Answer in simple Spanish.', wifi));
+  expect(await list()).toMatchObject({ drafts: [{ profile: { instructions: wifi } }] });
+
+  await ask('draft/update', { ...draft, profile: { name: 'Host' } });
+  expect(await readFile(fileOf('agent-drafts'), 'utf8')).toMatch(/password is \[redacted:/);
+  restart();
+  expect(await list()).toMatchObject({ drafts: [{ profile: { instructions: wifi } }] });
+  const { agent } = await ask('save', draft);
+  restart();
+  expect(await list()).toMatchObject({ agents: [{ revisions: [{ profile: { instructions: wifi } }] }] });
+  expect(await readFile(fileOf('agents'), 'utf8')).not.toContain('Lilac44');
+
+  // The tests' runtime has no protected storage but this file.
+  const sealed = join(rootDir, 'data', 'credentials.local.json');
+  expect(await readFile(sealed, 'utf8')).toContain('Lilac44');
+  await ask('delete', { agentId: agent.id });
+  expect(await readFile(sealed, 'utf8')).not.toContain('Lilac44');
+});
+
 test('no save loses an edit or a revision', async () => {
   const { ask, newDraft, list, service, rootDir } = await openAgents();
   const draft = await newDraft();

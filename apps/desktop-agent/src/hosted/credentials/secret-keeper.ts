@@ -1,0 +1,50 @@
+import { isDeepStrictEqual } from 'node:util';
+
+import type { SecretKeeper, ToldSecrets } from '#common/storage/told-secrets.ts';
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { createKeyedLock } from '../../execution/keyed-lock.ts';
+import type { Credentials } from './credentials.ts';
+
+const SERVICE = 'told_secrets';
+
+/**
+ * Seals what the profile's files leave out, all in one record by the file's name. What the protected storage does not
+ * take is known until the application closes.
+ */
+export function createSecretKeeper(
+  credentials: Pick<Credentials, 'getCredential' | 'saveToldSecrets' | 'requestSecureStorageAccess'>,
+): SecretKeeper {
+  const lock = createKeyedLock();
+  const held = new Map<string, ToldSecrets>();
+  let isRefused = false;
+
+  const stored = async (): Promise<JsonRecord> =>
+    membersOf((await credentials.getCredential(SERVICE))?.files);
+
+  return Object.freeze({
+    async read(file) {
+      const kept = await stored().catch(() => ({}) as JsonRecord);
+      return { ...(membersOf(kept[file]) as ToldSecrets), ...held.get(file) };
+    },
+
+    async update(file, change) {
+      const release = await lock.acquire();
+      try {
+        held.set(file, change(held.get(file) ?? {}));
+        const files = await stored();
+        const before = membersOf(files[file]) as ToldSecrets;
+        const after = change({ ...before, ...held.get(file) });
+        if (isDeepStrictEqual(before, after)) return;
+        // The person has just written it. One who refuses is not asked at every letter.
+        if (!isRefused) await credentials.requestSecureStorageAccess();
+        await credentials.saveToldSecrets({ files: { ...files, [file]: after } });
+      } catch (error) {
+        if (!isRefused) console.warn(`A secret is known only until the end: ${errorMessage(error)}`);
+        isRefused = true;
+      } finally {
+        release();
+      }
+    },
+  } satisfies SecretKeeper);
+}
