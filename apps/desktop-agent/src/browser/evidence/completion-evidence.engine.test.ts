@@ -75,8 +75,10 @@ test.each<[string, (tab: Tab) => Promise<unknown>]>([
 test('the visible fields of a sign-in are counted form by form', async () => {
   await using tab =
     await tabs.open(`<form action="/in"><input type="email"><input type="password"><input type="password" hidden>
-    <input type="password" autocomplete="NEW-PASSWORD"></form><form hidden><input type="password"></form>`);
+    <input type="password" autocomplete="NEW-PASSWORD"></form><form hidden><input type="password"></form>
+    <form action="/settings"><input name="user"><input type="password"><button>Save settings</button></form>`);
   expect(await collectAuthenticationFormSignals(tab.page)).toEqual([
     { action: '/in', passwordCount: 1, newPasswordCount: 1, identityCount: 1, oneTimeCodeCount: 0 },
+    { action: '/settings', passwordCount: 0, newPasswordCount: 1, identityCount: 0, oneTimeCodeCount: 0 },
   ]);
 });

@@ -23,12 +23,26 @@ export function readSignInForms(forms: Element[]): AuthenticationFormSignals[] {
     return /\b(?:new|neues?|api|secret|key|token)\b|schlüssel/i.test(words);
   }
 
+  /** Whoever signs in gives a name, perhaps a company with it, and saves nothing. */
+  function isForSettings(form: Element): boolean {
+    const others = [...form.querySelectorAll<HTMLInputElement>('input, select, textarea')].filter(
+      (field) =>
+        isVisible(field) && !/^(?:password|checkbox|radio|submit|button|image|reset)$/.test(field.type),
+    );
+    const buttons = [...form.querySelectorAll<HTMLInputElement>('button, input[type="submit" i]')];
+    const saves = /^\W*(?:save|apply|update|speichern|übernehmen|enregistrer|guardar|salvar?|opslaan)\b/i;
+    return (
+      others.length > 2 ||
+      buttons.some((button) => isVisible(button) && saves.test(button.textContent || button.value))
+    );
+  }
+
   function signalsOf(form: Element): AuthenticationFormSignals {
     const shown = (selector: string) =>
       [...form.querySelectorAll<HTMLInputElement>(selector)].slice(0, 6).filter(isVisible);
     const count = (selector: string) => shown(selector).length;
     const passwords = shown('input[type="password" i], input[autocomplete="new-password" i]');
-    const newPasswordCount = passwords.filter(setsSecret).length;
+    const newPasswordCount = (isForSettings(form) ? passwords : passwords.filter(setsSecret)).length;
     return {
       action: form.getAttribute('action') ?? '',
       passwordCount: passwords.length - newPasswordCount,
