@@ -26,11 +26,11 @@ const PREPOSITIONS =
 
 /** Up to so many words of the same clause, each behind a blank. */
 const words = (most: number, but: string) =>
-  String.raw`(?:[ \t]+(?!(?:${but})(?![\wà-ž]))[^\s.,:;!?"|=()[\]–—-][^\s,:;!?"|=()[\]]{0,23}(?<!\.)){0,${most}}`;
+  String.raw`(?:[ \t]{1,4}(?!(?:${but})(?![\wà-ž]))[^\s.,:;!?"|=()[\]–—-][^\s,:;!?"|=()[\]]{0,23}(?<!\.)){0,${most}}`;
 /** What leads from a name to its secret: whose it is or where it comes from, then "is" or a sign. */
 export const LEADS_TO = [
   String.raw`(?![ \t-](?:${ABOUT_IT})\b)${words(7, CONJUNCTIONS)}`,
-  String.raw`(?:(?:[ \t]+(?:and|und))?[ \t]+(?:${IS})(?![^\s:=：])(?:[ \t]*[:=：])?|[ \t\xa0\u202f]*[:=：]|[ \t]+[–—→-](?=[ \t]))`,
+  String.raw`(?:(?:[ \t]{1,4}(?:and|und))?[ \t]{1,4}(?:${IS})(?![^\s:=：])(?:[ \t]{0,4}[:=：])?|[ \t\xa0\u202f]{0,4}[:=：]|[ \t]{1,4}[–—→-](?=[ \t]))`,
 ].join('');
 
 /** What a code may open. */

@@ -129,6 +129,7 @@ test('a long page takes no time to speak of', () => {
   maskTypedSecrets(page);
   maskTypedSecrets('a'.repeat(400_000));
   maskTypedSecrets('password '.repeat(40_000));
+  maskTypedSecrets(`password${' '.repeat(100_000)}code${' 1234'.repeat(40_000)}`);
   // Its own work alone: on a busy machine the clock runs on meanwhile.
   expect(process.threadCpuUsage(start).user / 1000).toBeLessThan(4000);
 });

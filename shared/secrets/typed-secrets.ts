@@ -105,7 +105,7 @@ const CODE_BESIDE =
 
 /** "I got the code 593017 by SMS", "593017 is the code" */
 const PLAIN_CODE = new RegExp(
-  String.raw`(?<=(?:${CODE})(?:${LEADS_TO})?[ \t]+)\d{4,8}(?![\w%€$]|[.,:-]\d)|(?<![\w.,:/#-])\d{4,8}(?=(?:,|[ \t]+(?:${IS}))[ \t]+(?:the|my|your|der|mein|dein|ihr)[ \t]+code\b)`,
+  String.raw`(?=\d)(?<=(?:${CODE})(?:${LEADS_TO})?[ \t]{1,4})\d{4,8}(?![\w%€$]|[.,:-]\d)|(?<![\w.,:/#-])\d{4,8}(?=(?:,|[ \t]+(?:${IS}))[ \t]+(?:the|my|your|der|mein|dein|ihr)[ \t]+code\b)`,
   'gi',
 );
 const SIGN_IN_CODE =
