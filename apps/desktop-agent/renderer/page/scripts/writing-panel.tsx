@@ -47,8 +47,9 @@ addEventListener('keydown', (event) => {
   const { open, menu } = panel.state;
   const isUndo =
     shortcutKey(event).toLowerCase() === 'z' && (event.ctrlKey || event.metaKey) && !event.shiftKey;
-  // Right after a change the keyboard is still here. In the instruction it undoes what was typed there.
-  if (isUndo && open && !(event.target instanceof HTMLTextAreaElement)) {
+  // In the instruction it undoes what was typed there. Right after a change that is nothing.
+  const isInWords = event.target instanceof HTMLTextAreaElement && event.target.value !== '';
+  if (isUndo && open && !isInWords) {
     event.preventDefault();
     void panel.undo();
   }

@@ -137,10 +137,13 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
     change({ status: { phase: 'error', message }, focus, announcement: `${ERROR_TITLE}. ${message}` });
   }
 
-  /** What is typed once the work is over belongs in the person's text, unless they are writing an instruction. */
+  /**
+   * Whoever pressed a button goes on in their text. Whoever is in the instruction stays there: the next one that they
+   * type must not end up in their text.
+   */
   function returnKeyboard(): void {
     const { activeElement: focused } = document;
-    if (focused instanceof HTMLTextAreaElement && state.instruction !== '') return;
+    if (focused instanceof HTMLTextAreaElement) return;
     // Nothing here may look as if it still had the keyboard.
     if (focused instanceof HTMLElement) focused.blur();
     api.returnKeyboard().catch(() => {});

@@ -196,6 +196,12 @@ test('a wish that was not carried out is back when the same editor is opened aga
   await instruction.press('Control+Enter');
   await answer(page, done);
   await expect.poll(() => instruction.inputValue()).toBe('');
+  // The next wish is typed where the last one was.
+  await page.getByText('1 word changed').waitFor();
+  await page.keyboard.type('Now');
+  expect(await instruction.inputValue()).toBe('Now');
+  expect(await page.evaluate(() => window.testHost.returns)).toBe(0);
+  await instruction.fill('');
   await reopen('first');
   await instruction.fill('Be brief');
   await reopen('second');
