@@ -17,6 +17,7 @@ import type { TabEvents } from './tab-events.ts';
 import type { TabAttachments } from './tab-listeners.ts';
 import type { TabLookup } from './tab-store.ts';
 
+export type { UnsentTextWorld } from './closing/unsent-text.in-page.ts';
 export { confirmClosing, holdsTypedText } from './closing/unsent-text.ts';
 export { browserFileUrl } from './local-files.ts';
 export type { SavedWindow } from './session/saved-session.ts';

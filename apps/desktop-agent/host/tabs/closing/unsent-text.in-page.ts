@@ -9,9 +9,11 @@ export type UnsentTextChannel = 'orvan-browser-page:typed-into';
  */
 export type DocumentEnd = 'closed' | 'left' | 'moved';
 
-interface UnsentTextWorld {
+export interface UnsentTextWorld {
   /** Kept in the isolated world of a document, where the page's scripts can't see it. */
   __orvantaHoldsUnsentText?: (end: DocumentEnd) => boolean;
+  /** For whoever is about to write there in the person's place. */
+  __orvantaNoteWriting?: (element: HTMLElement) => void;
 }
 
 /**
@@ -103,6 +105,9 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): void {
     }
   }
 
+  (globalThis as UnsentTextWorld).__orvantaNoteWriting = (element) => {
+    if (!typedInto.has(element)) note(element, textIn(element));
+  };
   const early = { capture: true, passive: true };
   addEventListener('beforeinput', written, early);
   addEventListener('input', written, early);

@@ -1,4 +1,5 @@
 import type { Difference, TextMeasures } from '#shared/writing/text-measures.in-page.ts';
+import type { UnsentTextWorld } from '../../tabs/contract.ts';
 import type { FieldText, TextModel, TextPart, TextRange } from './field-text.in-page.ts';
 import type { FieldHandle } from './fields.in-page.ts';
 
@@ -344,6 +345,8 @@ export function createTextEntry(text: FieldText, { differences, difference, move
       );
     }
     const selection = selectionOf(field);
+    // Editors that take a text in by themselves let no event of the browser's follow.
+    (globalThis as UnsentTextWorld).__orvantaNoteWriting?.(field.element);
     return besidePerson(field, async (person) => {
       function restoreCaret(after: string): void {
         if (!keepsCaret || !selection) return;

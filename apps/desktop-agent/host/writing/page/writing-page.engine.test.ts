@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 
 import type { CaptureKind, ScopeChoice } from '#shared/writing/editor.ts';
 import type { PageView } from '#shell/types/index.ts';
+import { holdsUnsentText } from '../../tabs/closing/unsent-text.in-page.ts';
 import { createWritingPanelHost } from '../panel/panel-host.ts';
 import { openWritingPage } from '../testing/open-writing-page.ts';
 
@@ -112,6 +113,28 @@ test('a rewrite keeps links, formats and lists, and no next key takes anything a
     await view.insertText('!');
     expect(await content()).toBe(typed(correct(before)));
   }
+});
+
+test('what was written into an editor that takes it in by itself is missed when the page closes', async () => {
+  const { site, view, openEditor, rewrite } = await openWritingPage({
+    '/': `${rich('<p>Me and him goes to the meeting.</p>')}<script>
+      field.onpaste = (event) => {
+        event.preventDefault();
+        const range = getSelection().getRangeAt(0);
+        range.deleteContents();
+        range.insertNode(new Text(event.clipboardData.getData('text/plain')));
+      };
+    </script>`,
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate('field.focus()');
+  const isMissed = () => view.mainFrame.call(holdsUnsentText, ['closed']);
+  const editor = await openEditor();
+  expect(await isMissed()).toBe(false);
+  const whole = 'Dear Sam, I will be late for the meeting.';
+  expect(await rewrite(editor, () => whole, 'draft')).toMatchObject({ ok: true });
+  expect(await isMissed()).toBe(true);
 });
 
 test('words before a link or a bold word are written anew, and the space between stays', async () => {
