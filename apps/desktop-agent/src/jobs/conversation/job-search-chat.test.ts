@@ -1,5 +1,8 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 
+import { resumesFolder } from '#common/documents/saved-files.ts';
 import type { JobSearchChatReply, JobSearchChatRequest, JobSearchState } from '#shared/jobs/job-search.ts';
 import { examplePolicy } from '#shared/policy/example/example-policy.ts';
 import { dispatchDesktopRequest } from '../../runtime/dispatch.ts';
@@ -105,6 +108,21 @@ test('a résumé that the person has removed is neither offered nor searched wit
   expect(await scheduled()).toMatchObject({ resumeId: newer });
   startAfresh();
   expect((await ask()).assistantMessage).toContain(copy.savedBackground);
+});
+
+test('a password in what the person told of their work stays there, but in no file of the search', async () => {
+  const { ask, understand, get, rootDir } = await openConversation();
+  const experience = 'My shops are on garden.example, the password is Tulip-Photos3.';
+  await ask({ preferenceUpdates: { roles: ['Designer'] } });
+  understand({ action: 'update_profile', experience });
+  await ask({ message: experience });
+  await ask({ choice: 'weekly' });
+  await ask({ choice: 'confirm' });
+  expect((await get('/api/job-search/schedule')).body.schedule).toMatchObject({ experience });
+  for (const file of ['wishes.json', 'schedule.json']) {
+    const written = await readFile(join(resumesFolder(rootDir), file), 'utf8');
+    expect(written).toContain('the password is [redacted:');
+  }
 });
 
 test('wishes changed in the panel and by a message at the same time all hold, also for the schedule', async () => {
