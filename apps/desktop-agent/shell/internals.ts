@@ -58,6 +58,8 @@ export interface PageSessions {
   session(view: PageView): EngineSession;
   /** From now on the view's page is made to believe that it has the keyboard. */
   focusPretended(view: PageView): void;
+  /** Until what it returns is called, links of the view's page are pressed by a program. */
+  drive(view: PageView): () => void;
   /** Keeps every key but the loan's from the view's documents and tells of it, until what it returns is called. */
   catchStrayKeys(
     view: PageView,

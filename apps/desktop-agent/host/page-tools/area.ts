@@ -32,7 +32,12 @@ export function create(host: Host): HostArea<PageTools> {
     tabs.listen({
       created(tab) {
         initializeDevToolsContext(tab.view);
-        tab.view.answerLeave(() => confirmBrowserPageUnload(tab, { dialogs: shell.dialogs, quitting }));
+        tab.view.answerLeave(async (reason) => {
+          if (reason === 'objection')
+            return confirmBrowserPageUnload(tab, { dialogs: shell.dialogs, quitting });
+          const isOfTask = reason === 'driven-link' && tab.taskOwnerId !== null;
+          return isOfTask || (await tabs.mayFollowLink(tab)) ? 'leave' : 'stay';
+        });
       },
     });
     connectHtmlFullscreen(ipc, tabs, windows);

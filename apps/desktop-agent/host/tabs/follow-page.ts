@@ -64,6 +64,7 @@ function followNavigations(tab: Tab, { pageList, listeners }: PageFollowers): vo
     if (!mainFrame) return;
     tab.resourceCaptureRequested = false;
     tab.typedInto = false;
+    tab.losesText = false;
     tab.answersForm = method === 'POST';
     if (!loadState.acceptsCommit(url)) return;
     tab.navigationUrl = url;

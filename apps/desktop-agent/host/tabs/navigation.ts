@@ -69,6 +69,8 @@ export interface TabNavigation {
    * about what is there again when they come back.
    */
   mayLeavePage(tab: Tab, end?: DocumentEnd): Promise<boolean>;
+  /** The same for a link in the page, which has told what would be lost. */
+  mayFollowLink(tab: Tab): Promise<boolean>;
   navigateBrowserPage(tab: Tab, direction: 'back' | 'forward'): Promise<void>;
   /** False when the reload could not start. The person is asked before it costs them anything. */
   reloadBrowserPage(tab: Tab, mode?: ReloadMode): Promise<boolean>;
@@ -197,6 +199,12 @@ export function createTabNavigation(parts: {
     return !(await wouldLose(tab, end)) || ask(tab, LEAVE, true);
   }
 
+  async function mayFollowLink(tab: Tab): Promise<boolean> {
+    const { losesText } = tab;
+    tab.losesText = false;
+    return !losesText || !tab.userVisible || ask(tab, LEAVE, true);
+  }
+
   /** A page that objects to being left asks by itself. */
   async function wouldLose(tab: Tab, end: DocumentEnd): Promise<boolean> {
     return (await holdsTypedText(tab, end)) && !(await tab.view.objectsToLeaving({ toPerson: true }));
@@ -304,6 +312,7 @@ export function createTabNavigation(parts: {
     beginBrowserViewNavigation: (tab: Tab) => begin(tab),
     restoreDiscardedBrowserView,
     mayLeavePage,
+    mayFollowLink,
     navigateBrowserPage,
     reloadBrowserPage,
     browserPageZoom,

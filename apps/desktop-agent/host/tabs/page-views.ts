@@ -241,6 +241,7 @@ function firstMetadata(options: BrowserViewOptions, partition: string): TabMetad
     arrival: null,
     resourceDocumentEpoch: 0,
     typedInto: false,
+    losesText: false,
     answersForm: false,
     returningTo: '',
     returningTitle: '',

@@ -86,6 +86,8 @@ export interface TabMetadata extends TabOwnership {
   resourceDocumentEpoch: number;
   /** The page tells that the person has begun to write in it. */
   typedInto: boolean;
+  /** When it was about to be left it told that a text of the person's goes with it. */
+  losesText: boolean;
   /** The page is what the site answered to a form that was sent: loading it again sends the form again. */
   answersForm: boolean;
   /** The document was granted camera, microphone or screen. */

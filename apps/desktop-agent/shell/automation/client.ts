@@ -40,6 +40,8 @@ interface PageLink {
 
 const NO_SESSION = -32001;
 const FAILED = -32000;
+/** With scripts, too. */
+const PRESSES = /^(Input\.|Runtime\.(evaluate|callFunctionOn)$)/;
 const WRITES = /^Input\.(dispatchKeyEvent|insertText|imeSetComposition)$/;
 
 export function createClient(parts: ClientParts): Client {
@@ -88,13 +90,18 @@ export function createClient(parts: ClientParts): Client {
     else answer(refusal(method));
   }
 
-  function callPage(link: PageLink, method: string, params: Params, answer: (reply: Reply) => void): void {
+  function callPage(link: PageLink, method: string, params: Params, tellReply: (reply: Reply) => void): void {
     const own = pageCalls[method];
     const { view } = link;
     if (WRITES.test(method)) writtenIn.set(view, view.state.url);
     const mayLeave = async () =>
       writtenIn.get(view) === view.state.url || (await options.mayLeave?.(view)) !== false;
     const pass = () => promised((settled) => link.forward(method, params, settled));
+    const finish = PRESSES.test(method) && !view.state.closed ? sessions.drive(view) : undefined;
+    const answer = (reply: Reply) => {
+      finish?.();
+      tellReply(reply);
+    };
     if (own) settle(() => own({ view, params, keyboard, sessions, mayLeave, pass }), answer);
     else if (isForPages(method)) {
       // Not awaited: answers have to keep their place among the events.

@@ -10,10 +10,11 @@ export interface ViewQuestions {
   /** `alert`, `confirm` and `prompt`; the page stands still meanwhile. Closed unanswered while nobody answers. */
   answerDialog(answer: (dialog: PageDialog) => PageDialogAnswer | Promise<PageDialogAnswer>): Off;
   /**
-   * The page wants a confirmation before it is left. It is left while nobody answers, and without asking when the
-   * view is closed; `askToLeave` puts the question beforehand.
+   * Before a page is left that wants a confirmation, and before a link in it is followed; no script can be called in the
+   * page then. It is left while nobody answers, and without asking when the view is closed; `askToLeave` puts the
+   * question beforehand.
    */
-  answerLeave(answer: () => 'leave' | 'stay' | Promise<'leave' | 'stay'>): Off;
+  answerLeave(answer: (reason: LeaveReason) => 'leave' | 'stay' | Promise<'leave' | 'stay'>): Off;
   /**
    * Before the person closes the page: false when it objects and `answerLeave` says to stay. As when it is left in
    * another way, only a page that was used may object. One that doesn't answer within a second can't keep itself open.
@@ -25,6 +26,9 @@ export interface ViewQuestions {
     readonly toPerson?: boolean;
   }): Promise<boolean>;
 }
+
+/** `driven-link`: pressed by a program that drives the page. */
+export type LeaveReason = 'objection' | 'link' | 'driven-link';
 
 export interface WindowOpenRequest {
   readonly url: string;

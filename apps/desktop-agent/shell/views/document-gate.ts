@@ -22,7 +22,7 @@ export function createDocumentGate(live: LiveView, leaving: Leaving): DocumentGa
     const isOurs = !redirected && withoutFragment(url) === expected;
     expected = undefined;
     if (!isOurs && current?.({ url, frame: live.frames.main, redirected }) === 'block') return false;
-    return redirected || leaving.mayLeave();
+    return redirected || leaving.mayLeave(url);
   }
 
   function judge(answer: DocumentAnswer): 'refused' | undefined {

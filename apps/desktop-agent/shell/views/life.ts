@@ -35,6 +35,10 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     }
   }
 
+  session.on('Page.frameRequestedNavigation', ({ frameId, reason, url, disposition }) => {
+    if (isMain(frameId) && reason === 'anchorClick' && disposition === 'currentTab')
+      live.leaving.linkPressed(url);
+  });
   session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
     const frame = frames.byId(frameId);
     const inPage = navigationType.endsWith('ameDocument');

@@ -100,6 +100,7 @@ export function createPageSessions(views: OwnViews, windows: () => readonly Shel
     focusPretended(view: PageView) {
       liveOf(view).pretendsFocus = true;
     },
+    drive: (view: PageView) => liveOf(view).leaving.drive(),
     catchStrayKeys: (view: PageView, loan: KeyboardLoan, hear: (stroke: KeyStroke) => void) =>
       catchStrayKeys(liveOf(view), loan, hear),
     addPartitionScript: views.sessions.addPartitionScript,

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { EngineSession } from '../engine/connection.ts';
 import { ignoreGone } from '../engine/errors.ts';
-import type { Off, PageDialog, PageDialogAnswer, ViewQuestions } from '../types/index.ts';
+import type { LeaveReason, Off, PageDialog, PageDialogAnswer, ViewQuestions } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
 
 type Answerer<Question, Answer> = (question: Question) => Answer | Promise<Answer>;
@@ -39,27 +39,42 @@ export function createPost<Question, Answer>(otherwise: Answer): Post<Question, 
 export interface Leaving {
   /** The page wants a confirmation; the engine has already been told to go on. */
   objected(): void;
+  /** A link of the page was pressed that leads to this address. */
+  linkPressed(url: string): void;
+  /** Until what it returns is called, it is a program that presses links. */
+  drive(): () => void;
   /** Whether the navigation that comes now may leave the page. */
-  mayLeave(): Promise<boolean>;
+  mayLeave(url: string): Promise<boolean>;
 }
 
-export function createLeaving(answer: Post<undefined, 'leave' | 'stay'>): Leaving {
+export function createLeaving(answer: Post<LeaveReason, 'leave' | 'stay'>): Leaving {
   let objecting = false;
+  let link: { readonly url: string; readonly reason: LeaveReason } | undefined;
+  let drivers = 0;
   return {
     objected() {
       objecting = true;
     },
-    async mayLeave() {
-      if (!objecting) return true;
+    linkPressed(url) {
+      link = { url, reason: drivers > 0 ? 'driven-link' : 'link' };
+    },
+    drive() {
+      drivers++;
+      return () => void drivers--;
+    },
+    async mayLeave(url) {
+      // A link for another program, such as a mail address, was followed by no request.
+      const reason = objecting ? 'objection' : link?.url === url && link.reason;
       objecting = false;
-      return (await answer.ask(undefined)) === 'leave';
+      link = undefined;
+      return !reason || (await answer.ask(reason)) === 'leave';
     },
   };
 }
 
 export interface QuestionPosts {
   readonly dialog: Post<PageDialog, PageDialogAnswer>;
-  readonly leave: Post<undefined, 'leave' | 'stay'>;
+  readonly leave: Post<LeaveReason, 'leave' | 'stay'>;
   readonly windowOpen: Post<
     Parameters<Parameters<ViewQuestions['answerWindowOpen']>[0]>[0],
     Awaited<ReturnType<Parameters<ViewQuestions['answerWindowOpen']>[0]>>
@@ -90,13 +105,13 @@ export function createQuestions(live: LiveView, posts: QuestionPosts): ViewQuest
   }
 
   async function askToLeave(): Promise<boolean> {
-    return !(await objectsToLeaving({ toPerson: true })) || (await posts.leave.ask(undefined)) === 'leave';
+    return !(await objectsToLeaving({ toPerson: true })) || (await posts.leave.ask('objection')) === 'leave';
   }
 
   return {
     answerDialog: posts.dialog.fill,
     answerWindowOpen: posts.windowOpen.fill,
-    answerLeave: (answer) => posts.leave.fill(() => answer()),
+    answerLeave: posts.leave.fill,
     askToLeave,
     objectsToLeaving,
   };

@@ -1,7 +1,7 @@
 import type { PageConnection } from '#shell/types/index.ts';
 
-/** Says that the person has begun to write in the document. */
-export type UnsentTextChannel = 'orvan-browser-page:typed-into';
+/** Says that the person has begun to write in the document, and that it is being left with a text that they would miss. */
+export type UnsentTextChannel = 'orvan-browser-page:typed-into' | 'orvan-browser-page:loses-text';
 
 /**
  * How the document ends. `closed`: for good, as when it is loaded anew. `left`: Back leads to it again. `moved`: the
@@ -69,7 +69,13 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): void {
   function note(element: HTMLElement, before: string): void {
     for (const earlier of typedInto.keys()) if (!earlier.isConnected) typedInto.delete(earlier);
     if (typedInto.size === 0) host.send('orvan-browser-page:typed-into');
+    // The engine asks only documents that listen, and waits for them.
+    addEventListener('beforeunload', leaving);
     typedInto.set(element, before);
+  }
+
+  function leaving({ isTrusted }: Event): void {
+    if (isTrusted && holds('left')) host.send('orvan-browser-page:loses-text');
   }
 
   /** Editors that write by themselves let no `input` follow; a text that a program puts in has only that. */
@@ -108,6 +114,15 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): void {
   (globalThis as UnsentTextWorld).__orvantaNoteWriting = (element) => {
     if (!typedInto.has(element)) note(element, textIn(element));
   };
+
+  function holds(end: DocumentEnd): boolean {
+    const texts = [...typedInto]
+      .filter(([element]) => element.isConnected && isMissed(element, end))
+      .map(([element, before]) => newTextIn(element, before));
+    const length = texts.reduce((sum, text) => sum + text.length, 0);
+    return length >= (end === 'moved' ? 1 : SHORTEST) && !texts.every(isStored);
+  }
+
   const early = { capture: true, passive: true };
   addEventListener('beforeinput', written, early);
   addEventListener('input', written, early);
@@ -115,13 +130,7 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): void {
   addEventListener('submit', submit, early);
   // The engine fills them in after the event.
   addEventListener('load', () => setTimeout(loaded));
-  (globalThis as UnsentTextWorld).__orvantaHoldsUnsentText = (end) => {
-    const texts = [...typedInto]
-      .filter(([element]) => element.isConnected && isMissed(element, end))
-      .map(([element, before]) => newTextIn(element, before));
-    const length = texts.reduce((sum, text) => sum + text.length, 0);
-    return length >= (end === 'moved' ? 1 : SHORTEST) && !texts.every(isStored);
-  };
+  (globalThis as UnsentTextWorld).__orvantaHoldsUnsentText = holds;
 }
 
 export function holdsUnsentText(end: DocumentEnd): boolean {

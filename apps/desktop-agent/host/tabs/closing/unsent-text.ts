@@ -13,6 +13,7 @@ import {
 
 const ASK_PAGE_LIMIT_MS = 1_000;
 const TYPED_INTO: UnsentTextChannel = 'orvan-browser-page:typed-into';
+const LOSES_TEXT: UnsentTextChannel = 'orvan-browser-page:loses-text';
 
 export const NOTE_UNSENT_TEXT: PageScript = {
   world: 'isolated',
@@ -21,11 +22,14 @@ export const NOTE_UNSENT_TEXT: PageScript = {
 };
 
 export function followTyping(ipc: AuthorizedIpcRegistrar, tabs: Pick<TabLookup, 'forView'>): void {
-  ipc.on(
-    TYPED_INTO,
-    ({ view }) => tabs.forView(view) !== undefined,
-    ({ view }) => Object.assign(tabs.forView(view) ?? {}, { typedInto: true }),
-  );
+  const follow = (channel: UnsentTextChannel, fact: Partial<Tab>) =>
+    ipc.on(
+      channel,
+      ({ view }) => tabs.forView(view) !== undefined,
+      ({ view }) => Object.assign(tabs.forView(view) ?? {}, fact),
+    );
+  follow(TYPED_INTO, { typedInto: true });
+  follow(LOSES_TEXT, { losesText: true });
 }
 
 /** What ends together with the pages. */
