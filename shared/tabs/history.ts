@@ -25,6 +25,10 @@ export interface RecentlyClosedEntry {
   readonly title: string;
   readonly url: string;
   readonly spaceId: string | null;
+  /** It was the page of this task. */
+  readonly taskOwnerId: string | null;
+  /** Milliseconds since 1970. */
+  readonly closedAt: number;
 }
 
 /** A web address as it may be kept and suggested: without login, secrets and sign-in codes. Else the empty text. */

@@ -63,6 +63,6 @@ export interface WindowStateMessage {
 
 /** A key for the tab strip. `last` is the ninth key, which means the last tab however many there are. */
 export type TabCommand =
-  | { readonly action: 'close' | 'search' }
+  | { readonly action: 'close' | 'reopen' | 'search' }
   | { readonly action: 'cycle' | 'reorder'; readonly offset: 1 | -1 }
   | { readonly action: 'select-index'; readonly index: number; readonly last: boolean };

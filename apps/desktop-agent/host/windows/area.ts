@@ -90,6 +90,7 @@ export function create(host: Host): HostArea<AppWindows> {
     listeners.listen({
       leaving: lostWindows.windowCloses,
       opened(window) {
+        lostWindows.windowOpened(window);
         recoverPage(window);
         publishWindowState(window, bridge.events);
         keys.watchKeys(window.page);

@@ -1,5 +1,7 @@
 // Brings windows back, each with its tabs: at a start, and when the engine has died and taken them all along.
+import { pause } from '#common/schedule.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import type { ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../app/host-log.ts';
 import type { HostEvents } from '../bridge/host-events.ts';
 import type { SavedWindow, Tabs } from '../tabs/contract.ts';
@@ -7,7 +9,11 @@ import type { ShellWindows } from './shell-windows.ts';
 import type { DraggedOutWindows } from './tear-off/dragged-out-windows.ts';
 import type { WorkspaceWindows } from './workspace-windows.ts';
 
+/** For a page that never comes up. */
+const SHOWN_LIMIT_MS = 5_000;
+
 export interface LostWindows {
+  windowOpened(window: ShellWindow): void;
   /** For every window that has closed, while it still counts among the others. */
   windowCloses(): void;
   /** All of them, with the tabs that they had. */
@@ -19,10 +25,11 @@ export interface LostWindows {
 export function createLostWindows(parts: {
   readonly workspace: WorkspaceWindows;
   readonly windows: () => Pick<ShellWindows, 'ensureOrvanWindow'>;
-  readonly draggedOut: () => Pick<DraggedOutWindows, 'open'>;
+  readonly draggedOut: () => Pick<DraggedOutWindows, 'open' | 'bringToFront'>;
   readonly tabs: () => Pick<
     Tabs,
     | 'get'
+    | 'selectedIn'
     | 'moveToWindow'
     | 'listOpenBrowserPages'
     | 'emitOpenBrowserPages'
@@ -35,13 +42,16 @@ export function createLostWindows(parts: {
 }): LostWindows {
   const { workspace, events } = parts;
   const { registry } = workspace;
+  const used = new WeakSet<ShellWindow>();
   const warn = (error: unknown) => hostLog.warn(`A window could not be opened again: ${errorMessage(error)}`);
 
-  async function bringBack({ bounds, pageIds, selectedId }: SavedWindow): Promise<void> {
+  async function bringBack({ bounds, pageIds, selectedId, inFront }: SavedWindow): Promise<void> {
     const { get, moveToWindow, listOpenBrowserPages, emitOpenBrowserPages } = parts.tabs();
     const listed = new Set(listOpenBrowserPages(registry.primary).map(({ id }) => id));
     const returning = pageIds.filter((id) => listed.has(id));
-    const window = returning.length > 0 ? await parts.draggedOut().open(bounds) : undefined;
+    const [inUse] = workspace.workspaceWindows;
+    const window =
+      returning.length > 0 ? await parts.draggedOut().open(bounds, { inactive: true }) : undefined;
     if (!window) return;
     for (const id of returning) {
       const tab = get(id);
@@ -53,6 +63,18 @@ export function createLostWindows(parts: {
     events.pushToPage(window.page, 'pages', listOpenBrowserPages(window));
     const shown = returning.find((id) => id === selectedId) ?? returning[0];
     if (shown) events.pushToPage(window.page, 'activatePage', shown);
+    // The engine loads nothing in a window that is wholly covered, so it lies in front until its tab is there.
+    for (let waited = 0; waited < SHOWN_LIMIT_MS && !isShown(window, shown); waited += 50) await pause(50);
+    if (inFront && !isInUse(inUse)) await parts.draggedOut().bringToFront(window);
+    else await inUse?.focus();
+  }
+
+  const isShown = (window: ShellWindow, id = '') =>
+    workspace.selectedPageIdOf(window) === id && parts.tabs().get(id)?.view.state.loading === false;
+
+  /** Whoever has begun to work in the first window meanwhile stays there. */
+  function isInUse(window: ShellWindow | undefined): boolean {
+    return window !== undefined && (used.has(window) || parts.tabs().selectedIn(window)?.typedInto === true);
   }
 
   async function openSavedWindows(): Promise<void> {
@@ -64,6 +86,9 @@ export function createLostWindows(parts: {
 
   return Object.freeze({
     openSavedWindows,
+    windowOpened(window: ShellWindow) {
+      window.page.on('pressed', () => used.add(window));
+    },
     windowCloses() {
       if (!parts.engineIsLost()) return;
       // The others follow at once, and the session must hold them all.

@@ -30,6 +30,8 @@ export interface SecondaryWindowOptions {
   readonly skipTaskbar?: boolean;
   /** Hidden unless told otherwise. */
   readonly shown?: boolean;
+  /** Shown without taking the keyboard. */
+  readonly inactive?: boolean;
 }
 
 export interface ShellWindows {
@@ -115,16 +117,19 @@ export function createShellWindows(parts: {
     return window;
   }
 
-  async function openSecondary({ bounds, minSize, skipTaskbar, shown }: SecondaryWindowOptions) {
+  async function openSecondary({ bounds, minSize, skipTaskbar, shown, inactive }: SecondaryWindowOptions) {
     const window = await open(
       { bounds, minSize: minSize ?? atMost(FULL_WINDOW_MIN_SIZE, bounds) },
-      shown && !parts.inBackground ? 'focused' : 'hidden',
+      shown && !parts.inBackground ? (inactive ? 'inactive' : 'focused') : 'hidden',
     );
     if (skipTaskbar) await window.setInTaskbar(false);
     return window;
   }
 
-  async function open(geometry: WindowGeometry, show: 'focused' | 'hidden'): Promise<ShellWindow> {
+  async function open(
+    geometry: WindowGeometry,
+    show: 'focused' | 'inactive' | 'hidden',
+  ): Promise<ShellWindow> {
     const window = await parts.windows.open({
       title: parts.title,
       ...parts.theme.newWindowBackground(),

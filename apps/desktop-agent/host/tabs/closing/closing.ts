@@ -32,7 +32,7 @@ export interface TabClosing {
   recentlyClosed(): readonly RecentlyClosedEntry[];
   forgetRecentlyClosed(): void;
   /** Has the window's page open one of them again. False, and it stays on the list, when it cannot be sent. */
-  reopenRecentlyClosed(window: ShellWindow | undefined, index?: number): boolean;
+  reopenRecentlyClosed(window: ShellWindow | undefined, index: number): boolean;
 }
 
 export function createTabClosing(parts: {
@@ -52,7 +52,8 @@ export function createTabClosing(parts: {
   readonly quitting: () => boolean;
 }): TabClosing {
   const { store, views, pageList, listeners, session, spare } = parts;
-  const recentlyClosedBrowserPages: ClosedTabSnapshot[] = [];
+  const recentlyClosedBrowserPages: { readonly snapshot: ClosedTabSnapshot; readonly closedAt: number }[] =
+    [];
   const asked = new Set<Tab>();
 
   async function closeBrowserPage(pageId: string, { recordRecentlyClosed = true } = {}): Promise<boolean> {
@@ -92,7 +93,7 @@ export function createTabClosing(parts: {
     if (closed.incognito || ('view' in closed && closed.internalDocument)) return;
     const snapshot = closedBrowserPageSnapshot(closed);
     if (snapshot.url === BLANK_URL || !safeRestoredTabUrl(snapshot.url)) return;
-    recentlyClosedBrowserPages.unshift(snapshot);
+    recentlyClosedBrowserPages.unshift({ snapshot, closedAt: Date.now() });
     recentlyClosedBrowserPages.splice(MOST_RECENTLY_CLOSED);
   }
 
@@ -114,11 +115,11 @@ export function createTabClosing(parts: {
     else if (!parts.quitting()) for (const id of pageIds) void closeBrowserPage(id);
   }
 
-  function reopenRecentlyClosed(window: ShellWindow | undefined, index = 0): boolean {
-    const snapshot = isIntegerWithin(index, 0, MOST_RECENTLY_CLOSED) && recentlyClosedBrowserPages[index];
-    if (!snapshot || !window || window.state.closed) return false;
+  function reopenRecentlyClosed(window: ShellWindow | undefined, index: number): boolean {
+    const closed = isIntegerWithin(index, 0, MOST_RECENTLY_CLOSED) && recentlyClosedBrowserPages[index];
+    if (!closed || !window || window.state.closed) return false;
     recentlyClosedBrowserPages.splice(index, 1);
-    parts.events.pushToWindow(window, 'orvan-browser:reopen-tab', snapshot);
+    parts.events.pushToWindow(window, 'orvan-browser:reopen-tab', closed.snapshot);
     return true;
   }
 
@@ -127,9 +128,9 @@ export function createTabClosing(parts: {
     askToLeave,
     pagesClosed,
     recentlyClosed: () =>
-      recentlyClosedBrowserPages.map((tab, index) => {
-        const { title, url } = tab;
-        return { index, title, url, spaceId: spaceOfPage(tab) };
+      recentlyClosedBrowserPages.map(({ snapshot, closedAt }, index) => {
+        const { title, url, taskOwnerId } = snapshot;
+        return { index, title, url, spaceId: spaceOfPage(snapshot), taskOwnerId, closedAt };
       }),
     forgetRecentlyClosed: () => void recentlyClosedBrowserPages.splice(0),
     reopenRecentlyClosed,

@@ -47,6 +47,8 @@ export interface SavedWindow {
   readonly bounds: Bounds;
   readonly pageIds: readonly string[];
   readonly selectedId: string;
+  /** The person was in this one last. */
+  readonly inFront: boolean;
 }
 
 export interface BrowserSessionState {
@@ -82,14 +84,15 @@ export function sanitizeState(value: unknown): BrowserSessionState {
 }
 
 function sanitizeWindow(value: unknown, tabs: readonly SessionTabRecord[]): SavedWindow | undefined {
-  const { bounds: given, pageIds: ids, selectedId } = membersOf(value);
+  const { bounds: given, pageIds: ids, selectedId, inFront } = membersOf(value);
   const { x, y, width, height } = membersOf(given);
   const bounds = { x: Number(x), y: Number(y), width: Number(width), height: Number(height) };
   const isSound = Object.values(bounds).every(Number.isSafeInteger) && bounds.width > 0 && bounds.height > 0;
   const pageIds = listOf(ids)
     .map(textOf)
     .filter((id) => tabs.some(({ tabId }) => tabId === id));
-  return isSound && pageIds.length > 0 ? { bounds, pageIds, selectedId: textOf(selectedId) } : undefined;
+  if (!isSound || pageIds.length === 0) return undefined;
+  return { bounds, pageIds, selectedId: textOf(selectedId), inFront: inFront === true };
 }
 
 function sanitizeTab(value: unknown, earlier: readonly SessionTabRecord[]): SessionTabRecord | undefined {

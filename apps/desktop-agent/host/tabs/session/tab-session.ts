@@ -40,7 +40,7 @@ export interface TabSession {
 
 export function createTabSession(parts: {
   readonly store: TabStore;
-  readonly workspace: Pick<WorkspaceWindows, 'registry' | 'selectedPageIdOf'>;
+  readonly workspace: Pick<WorkspaceWindows, 'registry' | 'selectedPageIdOf' | 'workspaceWindows'>;
   readonly surfaceOf: (window: ShellWindow) => Pick<SurfaceCoordinator, 'presentation'> | undefined;
 }): TabSession {
   const { store, workspace } = parts;
@@ -84,12 +84,14 @@ export function createTabSession(parts: {
 
   function otherWindows(): readonly SavedWindow[] {
     const { registry } = workspace;
+    const front = workspace.workspaceWindows.find(registry.has);
     const open = registry.windows
       .filter((window) => window !== registry.primary)
       .map((window) => ({
         bounds: window.state.bounds,
         pageIds: registry.pageIdsOf(window),
         selectedId: workspace.selectedPageIdOf(window),
+        inFront: window === front,
       }));
     const ids = new Set(awaited.flatMap(({ pageIds }) => pageIds));
     // One that is just coming back may not have all its tabs yet.

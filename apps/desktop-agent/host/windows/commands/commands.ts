@@ -45,7 +45,7 @@ export function createShellCommands(parts: {
   readonly platform: NodeJS.Platform;
   readonly workspace: Pick<WorkspaceWindows, 'current' | 'activateWorkspaceWindow'>;
   readonly focusedWindow: () => ShellWindow | undefined;
-  readonly tabs: () => Pick<Tabs, 'getBrowserSurfaceCoordinator' | 'reopenRecentlyClosed'>;
+  readonly tabs: () => Pick<Tabs, 'getBrowserSurfaceCoordinator'>;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
   readonly now?: () => number;
 }): ShellCommands {
@@ -101,7 +101,9 @@ export function createShellCommands(parts: {
     requestAddressBox,
     requestNewTask: throttledCommand((window) => pushToWindow(window, 'orvan-task:new')),
     requestNewPrivateTask: throttledCommand((window) => pushToWindow(window, 'orvan-task:new-private')),
-    requestReopenBrowserTab: throttledCommand((window) => parts.tabs().reopenRecentlyClosed(window)),
+    requestReopenBrowserTab: throttledCommand((window) =>
+      pushToWindow(window, 'orvan-browser:tab-command', { action: 'reopen' }),
+    ),
     requestBrowserHistory: internalDocument('orvanta://history', 'History'),
     requestBrowserDownloads: internalDocument('orvanta://downloads', 'Downloads'),
     sendTabCommand: (tabCommand, from) =>

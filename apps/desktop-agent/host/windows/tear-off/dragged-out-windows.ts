@@ -10,7 +10,7 @@ const FOCUS_RETRY_MS = 120;
 
 export interface DraggedOutWindows {
   /** A new window whose page is ready and has no tab yet. Undefined, leaving nothing behind, when it didn't load. */
-  open(bounds: Bounds): Promise<ShellWindow | undefined>;
+  open(bounds: Bounds, options?: { readonly inactive?: boolean }): Promise<ShellWindow | undefined>;
   /** Loads the UI into any window again, as that window needs it. */
   fill(window: ShellWindow): Promise<void>;
   bringToFront(window: ShellWindow): Promise<void>;
@@ -31,10 +31,10 @@ export function createDraggedOutWindows(parts: {
   const draggedOut = new WeakSet<ShellWindow>();
   const closing = new WeakSet<ShellWindow>();
 
-  async function open(bounds: Bounds): Promise<ShellWindow | undefined> {
+  async function open(bounds: Bounds, { inactive = false } = {}): Promise<ShellWindow | undefined> {
     let window: ShellWindow | undefined;
     try {
-      window = await parts.windows.createWindow({ primary: false, bounds, shown: true });
+      window = await parts.windows.createWindow({ primary: false, bounds, shown: true, inactive });
       draggedOut.add(window);
       keepWindowOnDisplay(window, screens);
       if (parts.platform === 'darwin') joinFullScreenSpace(window);

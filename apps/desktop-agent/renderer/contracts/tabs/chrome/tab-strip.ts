@@ -91,6 +91,8 @@ export interface TabStripController extends TabStripOperations {
   getTaskInteraction(taskId: string): PendingTaskInteraction | undefined;
   /** Lists the tasks that were open before this page, or the application, was left. */
   restoreTaskTabs(): void;
+  /** Brings back the tab that was closed last, in whatever window. */
+  reopenLastClosed(): Promise<void>;
   /** The host has this closed tab opened again: it leaves the list of them. Gives the place that it had here. */
   tabReopened(tab: ClosedTabSnapshot): number | undefined;
   /** Empties this window's list of recently closed tabs. */

@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import type { RecentlyClosedEntry } from '#shared/tabs/history.ts';
 import type { ClosedTabSnapshot } from '#shared/tabs/pages.ts';
 import type { BrowserTabView, RecentlyClosedTab } from '../../../contracts/tabs/chrome/tab-strip.ts';
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
@@ -46,25 +47,43 @@ export function createClosedTabs(page: PageParts) {
   const pageIdOf = (id: string) =>
     tabs.nativeIdFor(browser.listedPage(id)?.taskOwnerId || tabs.resolveTaskId(id)) || id;
 
+  /** Takes over what was closed, or opened again, in other windows. */
+  async function catchUp(): Promise<void> {
+    const known = await window.orvanBrowser?.getRecentlyClosed?.().catch(() => undefined);
+    if (!known?.ok) return;
+    const left = [...known.entries];
+    const own = closed.filter((tab) => {
+      const index = left.findIndex((entry) => isSame(tab, entry));
+      if (index >= 0) left.splice(index, 1);
+      return index >= 0 || tab.taskId !== '' || tab.internal;
+    });
+    const others = left.map(({ index, url, title, spaceId, taskOwnerId, closedAt }) => ({
+      ...{ id: `closed-${index}-${url}`, url, title, iconUrl: '', spaceId },
+      ...{ internal: false, taskId: taskOwnerId ?? '', closedAt },
+    }));
+    keep([...others, ...own].toSorted((one, other) => other.closedAt - one.closedAt));
+  }
+
+  /** In its own Space. */
+  async function reopenClosedTab(which: { readonly id: string; readonly closedAt?: number }): Promise<void> {
+    const tab = closed.find(({ id, closedAt }) => id === which.id && closedAt === which.closedAt);
+    if (!tab) return;
+    if (tab.spaceId !== page.stores.workspace.snapshot().activeSpaceId)
+      await page.chromeSources.activateSpace(tab.spaceId);
+    // The host tells this page to open it, and no longer offers it.
+    if (await reopenByHost(tab)) return;
+    if ((await reopen(page, tab)) !== false) keep(closed.filter((other) => other !== tab));
+  }
+
   return Object.freeze({
     list: () => closed,
     clear: () => keep([]),
-
-    /** Takes over what was closed, or opened again, in other windows. */
-    async catchUp(): Promise<void> {
-      const known = await window.orvanBrowser?.getRecentlyClosed?.().catch(() => undefined);
-      if (!known?.ok) return;
-      const left = [...known.entries];
-      const own = closed.filter(({ url, taskId, internal }) => {
-        const index = left.findIndex((entry) => entry.url === url);
-        if (index >= 0) left.splice(index, 1);
-        return index >= 0 || taskId !== '' || internal;
-      });
-      const others = left.map(({ index, url, title, spaceId }) => ({
-        ...{ id: `closed-${index}-${url}`, url, title, iconUrl: '', spaceId },
-        ...{ internal: false, taskId: '', closedAt: Date.now() },
-      }));
-      keep([...others, ...own]);
+    catchUp,
+    reopenClosedTab,
+    async reopenLast(): Promise<void> {
+      await catchUp();
+      const [last] = closed;
+      if (last) await reopenClosedTab(last);
     },
 
     /** Before the person closes these tabs: false when they want to keep what a page would lose. */
@@ -93,14 +112,6 @@ export function createClosedTabs(page: PageParts) {
       return true;
     },
 
-    async reopenClosedTab(which: { readonly id: string; readonly closedAt?: number }): Promise<void> {
-      const tab = closed.find(({ id, closedAt }) => id === which.id && closedAt === which.closedAt);
-      if (!tab) return;
-      // The host tells this page to open it, and no longer offers it to the shortcut.
-      if (await reopenByHost(tab)) return;
-      if ((await reopen(page, tab)) !== false) keep(closed.filter((other) => other !== tab));
-    },
-
     /** The host has the tab opened again. Gives the place that it had, if it was closed in this window. */
     reopened({ url, taskOwnerId }: Partial<ClosedTabSnapshot>): number | undefined {
       const tab = closed.find((one) => (taskOwnerId ? one.taskId === taskOwnerId : one.url === url));
@@ -112,11 +123,15 @@ export function createClosedTabs(page: PageParts) {
 
 export type ClosedTabs = ReturnType<typeof createClosedTabs>;
 
+function isSame({ taskId, url }: RecentlyClosedTab, known: RecentlyClosedEntry): boolean {
+  return taskId ? known.taskOwnerId === taskId : !known.taskOwnerId && known.url === url;
+}
+
 /** False for a tab that the host doesn't remember, such as that of a task without a page. */
-async function reopenByHost({ url, taskId }: RecentlyClosedTab): Promise<boolean> {
+async function reopenByHost(tab: RecentlyClosedTab): Promise<boolean> {
   const { getRecentlyClosed, reopenRecentlyClosed } = window.orvanBrowser ?? {};
-  const known = taskId ? undefined : await getRecentlyClosed?.().catch(() => undefined);
-  const entry = known?.entries.find((one) => one.url === url);
+  const known = await getRecentlyClosed?.().catch(() => undefined);
+  const entry = known?.entries.find((one) => isSame(tab, one));
   return (
     entry !== undefined && (await reopenRecentlyClosed?.(entry.index).catch(() => undefined))?.ok === true
   );

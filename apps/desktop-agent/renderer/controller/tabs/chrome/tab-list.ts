@@ -81,10 +81,11 @@ export function createTabListController(page: PageParts, closedTabs: ClosedTabs)
   async function restore(entry: TabListEntry): Promise<void> {
     dismiss({ returnFocus: false });
     try {
-      if (!entry.currentSpace && !entry.incognito) await page.chromeSources.activateSpace(entry.spaceId);
-      await (entry.state === 'closed'
-        ? closedTabs.reopenClosedTab(entry)
-        : page.browser.openExistingBrowserPage(entry.id));
+      if (entry.state === 'closed') await closedTabs.reopenClosedTab(entry);
+      else {
+        if (!entry.currentSpace && !entry.incognito) await page.chromeSources.activateSpace(entry.spaceId);
+        await page.browser.openExistingBrowserPage(entry.id);
+      }
       await page.browser.refreshOpenBrowserPages();
     } catch {
       list.announce('Could not open this tab. Please try again.');

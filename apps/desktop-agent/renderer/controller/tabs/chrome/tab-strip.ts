@@ -239,6 +239,7 @@ export function createTabStrip(page: PageParts): TabStripController {
       keptTasks.restore({ takesAll: !tabWindow.isTabOnly() });
       render();
     },
+    reopenLastClosed: closedTabs.reopenLast,
     tabReopened(tab) {
       const place = closedTabs.reopened(tab);
       render();

@@ -101,7 +101,12 @@ function reopenTab(page: PageParts, closed: ClosedTabSnapshot): Promise<unknown>
   });
 }
 
-async function runTabCommand({ browser }: PageParts, command: TabCommand): Promise<void> {
+async function runTabCommand(page: PageParts, command: TabCommand): Promise<void> {
+  const { browser } = page;
+  if (command.action === 'reopen') {
+    page.overlays.closeToolbarPopovers();
+    await page.tabStrip.reopenLastClosed();
+  }
   if (command.action === 'search') browser.openSpaceTabs();
   if (command.action === 'cycle') browser.activateRelativeBrowserTab(command.offset);
   if (command.action === 'select-index') browser.activateBrowserTabAt(command.index, { last: command.last });
