@@ -35,10 +35,10 @@ test('closed tabs can be had back, but a private one leaves nothing behind', asy
     { index: 1, url: `${site.origin}/first`, spaceId: 'work' },
   ]);
   for (const index of [2, 0.5, -1]) expect(await host.reopenRecentlyClosed(index)).toEqual({ ok: false });
-  expect(tabs.reopenRecentlyClosed(undefined)).toBe(false);
+  expect(tabs.reopenRecentlyClosed(undefined, 0)).toBe(false);
   expect(await host.reopenRecentlyClosed(1)).toEqual({ ok: true });
   expect(stage.pushed(window, 'reopenTab')).toMatchObject([{ url: `${site.origin}/first`, spaceId: 'work' }]);
-  expect((await host.getRecentlyClosed()).entries).toEqual([later]);
+  expect((await host.getRecentlyClosed()).entries).toMatchObject([later]);
 });
 
 test('the person is asked before a page that objects is closed, once, and no other page holds its tab', async () => {

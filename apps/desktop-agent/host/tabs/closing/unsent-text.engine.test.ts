@@ -137,3 +137,49 @@ test('whoever reloads or leaves a page is asked before a text is lost, and not a
   await expect.poll(() => textIn('field')).toBe(TEXT);
   await expect.poll(() => holdsTypedText(tab, 'closed')).toBe(true);
 });
+
+test('a link is followed at once, unless a text of the person goes with the page', async () => {
+  const letter = `${LETTER}<a href="/other#part">Other</a>
+    <button onclick="fetch('/send', { method: 'POST' }).then(() => (location = '/sent'))">Send</button>`;
+  await using site = await startTestSite({ '/letter': letter });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const { id } = await stage.host.create({ url: `${site.origin}/letter`, bounds: TAB_AREA });
+  const tab = await stage.loaded(`${site.origin}/letter`);
+  const person = createPerson(stage.shell);
+  const asked: string[] = [];
+  tab.view.answerLeave(async (reason) => {
+    asked.push(reason);
+    return (await stage.tabs.mayFollowLink(tab)) ? 'leave' : 'stay';
+  });
+  const write = async (field: string) => {
+    await tab.view.focus();
+    await tab.view.evaluate(`document.getElementById('${field}').focus()`);
+    await tab.view.insertText(TEXT);
+    await expect.poll(() => tab.typedInto).toBe(true);
+  };
+  const press = (element: string) => tab.view.evaluate(`document.querySelector('${element}').click()`);
+  const arrives = (path: string) => expect.poll(() => tab.currentUrl).toBe(`${site.origin}${path}`);
+  const back = async () => {
+    await stage.host.open({ id, url: `${site.origin}/letter` });
+    await arrives('/letter');
+  };
+
+  await write('editor');
+  await press('a');
+  await person.press('Cancel');
+  expect(await tab.view.evaluate('document.getElementById("editor").textContent')).toBe(TEXT);
+  await press('a');
+  await person.press('Leave page');
+  await arrives('/other#part');
+  await back();
+  // Back brings it again.
+  await write('field');
+  await press('a');
+  await arrives('/other#part');
+  await back();
+  await write('editor');
+  await press('button');
+  await arrives('/sent');
+  expect(asked).toEqual(['link', 'link', 'link']);
+});

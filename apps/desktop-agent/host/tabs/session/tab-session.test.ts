@@ -17,9 +17,15 @@ function start(folder: string) {
   const store = createTabStore(workspace);
   const session = createTabSession({ store, workspace, surfaceOf: () => undefined });
   const openWindow = (id: number) => {
-    const window = { id, page: {}, state: { closed: false, bounds: BOUNDS } } as unknown as ShellWindow;
+    const window = {
+      id,
+      page: {},
+      on: () => {},
+      state: { closed: false, bounds: BOUNDS },
+    } as unknown as ShellWindow;
     workspace.registry.register(window);
-    workspace.activateWorkspaceWindow(window);
+    workspace.add(window);
+    workspace.windowFocused(window);
     return window;
   };
   const first = openWindow(1);
@@ -41,7 +47,7 @@ test('a window that is not back yet stays in the session, and the first one keep
   const folder = mkdtempSync(join(tmpdir(), 'orvan-session-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const saved = () => JSON.parse(readFileSync(join(folder, 'browser-session.json'), 'utf8'));
-  const other = { bounds: BOUNDS, pageIds: ['b'], selectedId: 'b' };
+  const other = { bounds: BOUNDS, pageIds: ['b'], selectedId: 'b', inFront: true };
 
   const earlier = start(folder);
   earlier.add('a', earlier.first);

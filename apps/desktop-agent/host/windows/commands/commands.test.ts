@@ -66,7 +66,6 @@ function open(
     browserPageZoom: note('zoom'),
     reloadBrowserPage: note('reload'),
     navigateBrowserPage: note('navigate'),
-    reopenRecentlyClosed: note('reopen'),
   } as never as ShortcutParts['tabs'];
   const commands = createShellCommands({
     platform,
@@ -100,7 +99,7 @@ const strip = (command: object) => ['orvan-browser:tab-command', command];
 test.each([
   ['control+n', ['orvan-task:new']],
   ['meta+shift+P', ['orvan-task:new-private']],
-  ['control+shift+T', ['reopen']],
+  ['control+shift+T', strip({ action: 'reopen' })],
   ['control+shift+Tab', strip({ action: 'cycle', offset: -1 })],
   ['control+1', strip({ action: 'select-index', index: 0, last: false })],
   ['meta+9', strip({ action: 'select-index', index: 8, last: true })],

@@ -38,6 +38,13 @@ type Services = Pick<
   'apiRequest' | 'history' | 'preferences' | 'streaming' | 'bridge' | 'taskTabs'
 >;
 
+const NO_PAGE: RequestedPage = {
+  activePageContext: false,
+  activeBrowserPageId: null,
+  activeBrowserUrl: null,
+  sourceWebsiteUrl: null,
+};
+
 export const PAGE_CHANGED = 'TASK_PAGE_CHANGED';
 const PAGE_CHANGED_MESSAGE =
   'This task’s webpage is unavailable or has changed. Reopen the task’s page and retry your request.';
@@ -78,6 +85,8 @@ async function currentPage(
   scope.controller.signal.throwIfAborted();
 
   const found = listed?.pages?.find(({ id }) => id === pageId);
+  // It answered a form, and only the person may send that again. Until then there is no page, and the talk goes on.
+  if (found?.loadState?.phase === 'form-answer') return { ...NO_PAGE, entry };
   const url = pageContextUrl(found?.url);
   const isOwn = !found?.taskOwnerId || found.taskOwnerId === entry.id;
   if (!url || !isOwn || taskTabs.nativeIdFor(entry.id) !== pageId) {

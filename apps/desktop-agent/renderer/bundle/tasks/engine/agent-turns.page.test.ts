@@ -4,6 +4,10 @@ import type { HostBridge } from '../../../contracts/globals/host.ts';
 import { openTestEngine } from './testing/open-test-engine.ts';
 
 const done = (text: string) => ({ ok: true, status: 'completed', assistantMessage: text });
+const FORM_ANSWER = {
+  ...{ id: 'p', url: 'https://a.example' },
+  loadState: { phase: 'form-answer' },
+} as Partial<PageListEntry>;
 const PAGE_CHANGED = /^This task’s webpage is unavailable or has changed\./;
 
 it('tells the runtime what the task holds, and shows and keeps the answer', async () => {
@@ -29,9 +33,10 @@ it('tells the runtime what the task holds, and shows and keeps the answer', asyn
   expect(tabs.get(session.snapshot().currentTaskId)?.snapshot?.messages).toHaveLength(4);
 });
 
-it.each<[string, Partial<PageListEntry>, string | RegExp]>([
+it.each<[string, Partial<PageListEntry>, string | null | RegExp]>([
   ['the page as it is now', { id: 'p', url: 'https://a.example/next' }, 'https://a.example/next'],
   ['a PDF of this machine', { id: 'p', url: 'file:///home/me/Plan.PDF' }, 'file:///home/me/Plan.PDF'],
+  ['no page, while a form would have to be sent again for it', FORM_ANSWER, null],
   ['a page of another task', { id: 'p', url: 'https://a.example', taskOwnerId: 'other' }, PAGE_CHANGED],
   ['a page of the product itself', { id: 'p', url: 'orvanta://settings' }, PAGE_CHANGED],
   ['a page that is gone', { id: 'q', url: 'https://a.example' }, PAGE_CHANGED],
@@ -56,7 +61,7 @@ it.each<[string, Partial<PageListEntry>, string | RegExp]>([
     preserveBrowser: true,
   });
   expect([...asked, result?.assistantMessage][0]).toEqual(
-    typeof expected === 'string' ? expected : expect.stringMatching(expected),
+    expected instanceof RegExp ? expect.stringMatching(expected) : expected,
   );
 });
 

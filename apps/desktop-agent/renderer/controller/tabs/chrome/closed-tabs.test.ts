@@ -7,29 +7,46 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
   const url = (name: string) => `https://${name}.example/`;
   const remembered = [url('terms'), url('shop')];
   const asked: number[] = [];
+  const activateSpace = vi.fn();
+  let closedElsewhere = 0;
   vi.stubGlobal('sessionStorage', { getItem: () => null, setItem() {} });
   vi.stubGlobal('window', {
     orvanBrowser: {
       getRecentlyClosed: async () => ({
         ok: true,
-        entries: remembered.map((url, index) => ({ index, url, title: url, spaceId: 'work' })),
+        entries: remembered.map((url, index) => ({
+          ...{ index, url, title: url, spaceId: 'work', taskOwnerId: null, closedAt: closedElsewhere },
+        })),
       }),
       reopenRecentlyClosed: async (index: number) => ({ ok: asked.push(index) > 0 }),
     },
   });
   const openNewBrowserTab = vi.fn(async () => true);
+  const openExistingBrowserPage = vi.fn(async () => true);
   const closed = createClosedTabs({
     stores: {
       browser: {
         listedPage: () => undefined,
         snapshot: () => ({ browserTabOrder: ['forgotten', 'terms', 'shop'] }),
       },
-      tabs: { resolveTaskId: () => '', get: () => undefined, nativeIdFor: () => '' },
+      tabs: {
+        resolveTaskId: (id: string) => (id === 'poem' ? id : ''),
+        get: () => undefined,
+        nativeIdFor: () => '',
+        url: (id: string) => `orvanta://tasks/${id}`,
+      },
+      workspace: { snapshot: () => ({ activeSpaceId: 'work' }) },
     },
-    browser: { closeOpenBrowserPage: async () => true, renderOpenBrowserPages() {}, openNewBrowserTab },
+    chromeSources: { activateSpace },
+    browser: {
+      ...{ closeOpenBrowserPage: async () => true, renderOpenBrowserPages() {} },
+      ...{ openNewBrowserTab, openExistingBrowserPage },
+    },
   } as unknown as PageParts);
   for (const name of ['forgotten', 'shop', 'terms'])
-    await closed.close({ id: name, url: url(name), title: name } as Parameters<typeof closed.close>[0]);
+    await closed.close({ id: name, url: url(name), title: name, spaceId: 'work' } as Parameters<
+      typeof closed.close
+    >[0]);
   const listed = () => closed.list().map(({ id }) => id);
 
   const shop = closed.list()[1];
@@ -49,4 +66,16 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
   remembered.splice(0, 2, url('elsewhere'));
   await closed.catchUp();
   expect(closed.list()).toMatchObject([{ url: url('elsewhere'), spaceId: 'work' }]);
+
+  // The shortcut takes the newest, whoever remembers it, and leads to its Space.
+  const poem = { id: 'poem', url: 'orvanta://tasks/poem', title: 'Poem', spaceId: 'home', isTask: true };
+  await closed.close(poem as Parameters<typeof closed.close>[0]);
+  await closed.reopenLast();
+  expect([openExistingBrowserPage.mock.lastCall, activateSpace.mock.calls]).toEqual([[poem.url], [['home']]]);
+  await closed.close(poem as Parameters<typeof closed.close>[0]);
+  remembered.splice(0, 1, url('later'));
+  closedElsewhere = Date.now() + 1_000;
+  asked.length = 0;
+  await closed.reopenLast();
+  expect(asked).toEqual([0]);
 });
