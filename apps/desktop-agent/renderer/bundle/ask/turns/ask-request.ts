@@ -69,7 +69,10 @@ export async function sendAskRequest(
 function requestBody(page: AskSessionPage, turn: AskTurn): AgentTurnRequest {
   const { task, options } = turn;
   const { continuation } = options;
-  const context = task.activePageContext ? task.browserContext : null;
+  // In the place of a form's answer there may be only the offer to load the page without the form.
+  const { loadState } = page.stores.browser.listedPage(turn.viewId) ?? {};
+  const activePageContext = task.activePageContext && loadState?.phase !== 'form-answer';
+  const context = activePageContext ? task.browserContext : null;
   const route = options.providerRouteChoice ?? (context && feature('domainMcp').routeChoiceFor(context.url));
   const messages = [...turn.earlierMessages];
   return {
@@ -83,7 +86,7 @@ function requestBody(page: AskSessionPage, turn: AskTurn): AgentTurnRequest {
     ...(route === 'browser' && { providerRouteChoice: route }),
     activeBrowserUrl: context?.url ?? null,
     activeBrowserPageId: context && turn.viewId,
-    activePageContext: task.activePageContext,
+    activePageContext,
     sourceWebsiteUrl: context && normalizedHttpUrl(context.siteUrl),
     entrySurface: task.isOfDock ? 'assistant_dock' : 'browser_assistant',
     applicationFill: options.applicationFill === true,

@@ -85,7 +85,7 @@ async function currentPage(
   scope.controller.signal.throwIfAborted();
 
   const found = listed?.pages?.find(({ id }) => id === pageId);
-  // It answered a form, and only the person may send that again. Until then there is no page, and the talk goes on.
+  // It answered a form, and only the person may load it without that. Until then the talk goes on without a page.
   if (found?.loadState?.phase === 'form-answer') return { ...NO_PAGE, entry };
   const url = pageContextUrl(found?.url);
   const isOwn = !found?.taskOwnerId || found.taskOwnerId === entry.id;

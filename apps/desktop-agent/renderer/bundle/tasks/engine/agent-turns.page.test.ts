@@ -36,7 +36,7 @@ it('tells the runtime what the task holds, and shows and keeps the answer', asyn
 it.each<[string, Partial<PageListEntry>, string | null | RegExp]>([
   ['the page as it is now', { id: 'p', url: 'https://a.example/next' }, 'https://a.example/next'],
   ['a PDF of this machine', { id: 'p', url: 'file:///home/me/Plan.PDF' }, 'file:///home/me/Plan.PDF'],
-  ['no page, while a form would have to be sent again for it', FORM_ANSWER, null],
+  ['no page, while the answer to a form waits to be loaded', FORM_ANSWER, null],
   ['a page of another task', { id: 'p', url: 'https://a.example', taskOwnerId: 'other' }, PAGE_CHANGED],
   ['a page of the product itself', { id: 'p', url: 'orvanta://settings' }, PAGE_CHANGED],
   ['a page that is gone', { id: 'q', url: 'https://a.example' }, PAGE_CHANGED],
