@@ -63,10 +63,11 @@ export function createLostWindows(parts: {
     events.pushToPage(window.page, 'pages', listOpenBrowserPages(window));
     const shown = returning.find((id) => id === selectedId) ?? returning[0];
     if (shown) events.pushToPage(window.page, 'activatePage', shown);
+    if (!inUse?.state.visible) return;
     // The engine loads nothing in a window that is wholly covered, so it lies in front until its tab is there.
     for (let waited = 0; waited < SHOWN_LIMIT_MS && !isShown(window, shown); waited += 50) await pause(50);
     if (inFront && !isInUse(inUse)) await parts.draggedOut().bringToFront(window);
-    else await inUse?.focus();
+    else await inUse.focus();
   }
 
   const isShown = (window: ShellWindow, id = '') =>
