@@ -29,6 +29,7 @@ import {
 
 const REWRITE_TIMEOUT_MS = 45_000;
 const TRANSCRIPTION_TIMEOUT_MS = 40_000;
+const STOPPED = 'AI Write stopped before it was done. Open it there again to go on.';
 
 export const preferences = { switches: { formAssistanceEnabled: true } } satisfies AreaPreferences;
 
@@ -94,7 +95,16 @@ export function create({ areas, shell, bridge, profile, processes }: Host): Host
       const tab = areas.tabs.forView(view);
       if (tab) bridge.events.pushToWindow(view.window, 'orvan-browser:interaction', { pageId: tab.id });
     }
-    const panel = createWritingPanel({ ...shared, host: panelHost, transcribe, nextId, onOpened });
+    const onStopped = ({ window }: PageView) =>
+      bridge.events.pushToWindow(window, 'orvan-window:notice', STOPPED);
+    const panel = createWritingPanel({
+      ...shared,
+      host: panelHost,
+      transcribe,
+      nextId,
+      onOpened,
+      onStopped,
+    });
     const onOpportunity = createWritingSelectionEducation({
       context,
       settings,

@@ -439,7 +439,7 @@ test('the toolbar asks for a person only, and in pages of one origin', async () 
     created: (panel) => panels.push(panel),
   });
   panelHost.showPanel({ x: 500, y: 300, width: 200, height: 100 });
-  panelHost.focusPanel();
+  await panelHost.focusPanel(Promise.resolve());
   await vi.waitFor(() => expect([panels[0]?.state.focused, view.state.focused]).toEqual([true, false]));
   panelHost.returnKeyboard(view);
   await vi.waitFor(() => expect([panels[0]?.state.focused, view.state.focused]).toEqual([false, true]));

@@ -32,7 +32,7 @@ export function followTabs(
       syncLauncher();
     },
     showing: ({ view }) => active()?.panel.tabShown(view.window, view),
-    shown: syncLauncher,
+    shown: () => active()?.panel.relayout(),
     resized: () => active()?.panel.relayout(),
     hidden(window) {
       active()?.panel.tabShown(window);
@@ -46,14 +46,23 @@ export function followTabs(
     },
   });
 
-  // Where the page has a script of ours, that one takes the keys.
+  // Where the page has a script of ours, that one opens the panel. The UI's page only has to leave the keys to us, so
+  // that what is typed before the panel is there goes into it, and neither into the prompt nor off with it.
   windows.addShortcut({
     chords: [{ code: 'KeyA', alt: true, shift: true, control: false, meta: false }],
-    take: ({ place, view }) =>
-      place === 'tab' && active()?.panel.handlesDocument(view) ? 'before-page' : undefined,
-    run({ view }) {
-      inputGate.mark(view.id);
-      return active()?.panel.openDocument(view);
+    leadsAway: true,
+    take({ place, view }) {
+      if (place === 'shell') return 'after-page';
+      return place === 'tab' && active()?.panel.handlesDocument(view) ? 'before-page' : undefined;
+    },
+    async run({ place, view }) {
+      if (place === 'tab') {
+        inputGate.mark(view.id);
+        await active()?.panel.openDocument(view);
+      }
+      // Once the page answers, its own request to open the panel has been heard.
+      else await view.evaluate('0');
+      await active()?.panel.giveKeyboard(view);
     },
   });
 }
@@ -64,6 +73,7 @@ export function followWindows(windows: Pick<AppWindows, 'listen'>, { active, inp
   windows.listen({
     opened({ page }) {
       inputGate.observe(page);
+      page.on('pressed', () => active()?.panel.prepareForComposers(page));
       page.on('navigation-started', ({ mainFrame, inPage }) => void (mainFrame && !inPage && drop(page)));
     },
     focused: () => active()?.panel.relayout(),

@@ -37,7 +37,7 @@ export function createWritingPanelHost(parts: {
   let view: PageView | undefined;
   /** What the panel's page is told waits until it is the right window's. */
   let chosen: Promise<unknown> = Promise.resolve();
-  let wantsKeyboard = false;
+  const loads = new WeakMap<PageView, Promise<void>>();
 
   async function create(window: ShellWindow): Promise<PageView> {
     const made = await parts.views.create({
@@ -53,10 +53,14 @@ export function createWritingPanelHost(parts: {
     made.guardNavigation(({ url }) => (url === address ? 'allow' : 'block'));
     parts.created(made);
     // The page asks for the panel's state as soon as it runs, so the view must be known by then.
-    made.load(address).catch((error) => {
-      report(error);
-      void made.close();
-    });
+    const load = made.load(address).then(
+      () => {},
+      (error) => {
+        report(error);
+        void made.close();
+      },
+    );
+    loads.set(made, load);
     return made;
   }
 
@@ -88,9 +92,7 @@ export function createWritingPanelHost(parts: {
       made.setBounds(normalized(place.bounds)),
       appears && made.raise(),
       appears && made.setVisible(true),
-      wantsKeyboard && made.focus(),
     ]);
-    wantsKeyboard = false;
   }
 
   function pageBounds(page: PageView): Bounds | undefined {
@@ -123,16 +125,18 @@ export function createWritingPanelHost(parts: {
     },
     hidePanel(keyboardTo) {
       place = undefined;
-      wantsKeyboard = false;
       if (!view || view.state.closed) return;
       // Keys would go on to a panel that nobody sees.
       const next = keyboardTo ?? (view.state.focused ? view.window.page : undefined);
       void Promise.allSettled([view.setVisible(false), next?.focus()]);
     },
-    focusPanel() {
-      // A view that is only being made gets it when it is there.
-      if (view?.state.visible) view.focus().catch(() => {});
-      else wantsKeyboard = true;
+    async focusPanel(drawn) {
+      await chosen;
+      const made = view;
+      // A page that is only loading would lose what is typed.
+      await (made && loads.get(made));
+      if (made && !made.state.closed && place?.window === made.window)
+        await made.receiveTyping(undefined, drawn).catch(report);
     },
     returnKeyboard(to) {
       if (view?.state.focused && !to.state.closed) to.focus().catch(() => {});

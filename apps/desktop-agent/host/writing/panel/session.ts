@@ -20,7 +20,11 @@ export interface WritingPanelSession extends EditorSession {
   side?: PlacementSide;
   /** What the card wants, as its page last said. */
   height: number;
+  /** The card is there, so that it can be typed into. */
+  readonly drawn: PromiseWithResolvers<void>;
   running: boolean;
+  /** The person has gone to another tab while it ran. What came of it is shown when they are back. */
+  away: boolean;
   /** The one recording that was opened for a spoken instruction. */
   recording?: { readonly id: string; readonly expires: number } | undefined;
 }
@@ -39,7 +43,8 @@ export interface WritingPanelHost {
   showPanel(bounds: Bounds): void;
   /** `keyboardTo` gets the keyboard. Without it, it only leaves the panel. */
   hidePanel(keyboardTo?: PageView): void;
-  focusPanel(): void;
+  /** What is typed meanwhile waits until the card is `drawn`, and goes back to its own page when that fails. */
+  focusPanel(drawn: Promise<void>): Promise<void>;
   /** From the panel, which stays. Whoever has taken the keyboard elsewhere keeps it. */
   returnKeyboard(to: PageView): void;
   tell<Name extends keyof WritingPanelNotices>(name: Name, notice?: WritingPanelNotices[Name]): void;

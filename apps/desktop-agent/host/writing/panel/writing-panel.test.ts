@@ -57,6 +57,7 @@ function open() {
   );
   const rewrite = createWritingRewrite({ policy, settings, inputGate, request });
   const shown: (Bounds | null)[] = [];
+  const onStopped = vi.fn();
   const transcribe = vi.fn(
     async (): Promise<Transcript | null> => ({ status: 200, ok: true, text: ' Be kind. ' }),
   );
@@ -70,7 +71,7 @@ function open() {
       prepare: () => {},
       showPanel: (bounds) => shown.push(bounds),
       hidePanel: () => shown.push(null),
-      focusPanel: () => {},
+      focusPanel: async () => {},
       returnKeyboard: () => {},
       tell: () => {},
     },
@@ -81,6 +82,7 @@ function open() {
     pages: adapter,
     composers: { ...adapter, field },
     transcribe,
+    onStopped,
     nextId: () => crypto.randomUUID(),
     now: () => time,
   });
@@ -107,6 +109,7 @@ function open() {
     commands,
     texts,
     shown,
+    onStopped,
     transcribe,
     pass,
   };
@@ -172,9 +175,29 @@ test.each<[string, (stage: ReturnType<typeof open>) => unknown]>([
   expect(await stage.press()).toEqual({ status: 'busy' });
   happen(stage);
   expect(stage.request.mock.lastCall?.[1].aborted).toBe(true);
+  expect(stage.onStopped).toHaveBeenCalledOnce();
   answer.resolve({ ok: true, result: { ok: true, data: { text: 'He and I go.' } } });
   expect(await running).toEqual({ status: 'refused', reason: 'gone' });
   expect([...stage.texts.values()]).toEqual(['Me and him goes.', 'Me and him goes.']);
+});
+
+test('a rewrite goes on while the person is in another tab, and its panel is back with them', async () => {
+  const { panel, openFor, press, senderOf, request, texts, shown, onStopped } = open();
+  const answer = Promise.withResolvers<unknown>();
+  request.mockReturnValueOnce(answer.promise);
+  openFor(1);
+  const running = press();
+  await vi.waitFor(() => expect(request).toHaveBeenCalled());
+  const [mine, other] = [senderOf(1).view, senderOf(2).view];
+  panel.tabShown(mine.window, other);
+  expect(shown.at(-1)).toBeNull();
+  answer.resolve({ ok: true, result: { ok: true, data: { text: 'He and I go.' } } });
+  expect(await running).toMatchObject({ status: 'done' });
+  expect(texts.get(1)).toBe('He and I go.');
+  panel.relayout();
+  expect(shown.at(-1)).not.toBeNull();
+  panel.tabShown(mine.window, other);
+  expect([panel.isOpen(), onStopped.mock.calls]).toEqual([false, []]);
 });
 
 test.each<[unknown, object]>([

@@ -42,6 +42,8 @@ export interface PanelParts {
   readonly nextId: () => string;
   /** The person writes in this view. */
   readonly onOpened?: (view: PageView) => void;
+  /** It was still working for this view. */
+  readonly onStopped?: (view: PageView) => void;
   readonly now?: () => number;
 }
 
@@ -84,6 +86,8 @@ export function createWritingPanel(parts: PanelParts) {
     if (!host.pageBounds(view)) return { ok: false };
 
     close({ restoreFocus: false });
+    const drawn = Promise.withResolvers<void>();
+    drawn.promise.catch(() => {});
     session = {
       ...opening,
       view,
@@ -91,15 +95,22 @@ export function createWritingPanel(parts: PanelParts) {
       private: sender.composer?.private === true,
       opened,
       height: FIRST_HEIGHT,
+      drawn,
       running: false,
+      away: false,
     };
     launcher = undefined;
     layOut();
     opening.adapter.announce(session, true);
     host.tell('opened', { keyboard: opening.keyboard, editorId: opening.editorId });
     parts.onOpened?.(view);
-    if (opening.keyboard) host.focusPanel();
+    void giveKeyboard(view);
     return { ok: true, open: true };
+  }
+
+  /** When the panel was opened with the keys in this view. */
+  async function giveKeyboard(view: PageView): Promise<void> {
+    if (session?.view === view && session.keyboard) await host.focusPanel(session.drawn.promise);
   }
 
   /** The same keys close the panel again. A press of the editor's button opens it anew. */
@@ -156,9 +167,10 @@ export function createWritingPanel(parts: PanelParts) {
     if (!session) return;
     const page = host.pageBounds(session.view);
     if (!page) {
-      close({ restoreFocus: false });
+      leave();
       return;
     }
+    session.away = false;
     const { rect, height, side: previousSide } = session;
     const zoom = zoomOf(session.view);
     const placement = placeWritingPanel({
@@ -178,18 +190,30 @@ export function createWritingPanel(parts: PanelParts) {
     host.showPanel(placement.bounds);
   }
 
+  /** The editor is no longer on screen. Work under way goes on there. */
+  function leave(): void {
+    if (!session?.running && !session?.away) {
+      close({ restoreFocus: false });
+      return;
+    }
+    session.away = true;
+    host.hidePanel();
+  }
+
   function close({ restoreFocus = true }: CloseOptions = {}): void {
     const ended = session;
     if (!ended) return;
     session = undefined;
     launcher = undefined;
+    const { view, adapter, running } = ended;
     ended.running = false;
-    const { view, adapter } = ended;
+    ended.drawn.reject(new Error('The panel was closed.'));
     rewrite.dropOwner(view.id);
     for (const each of adapters) each.release(view.id);
     host.hidePanel(restoreFocus && !view.state.closed ? view : undefined);
     host.tell('closed');
     if (!view.state.closed) adapter.announce(ended, false);
+    if (running && !view.state.closed) parts.onStopped?.(view);
     syncLauncher();
   }
 
@@ -293,6 +317,7 @@ export function createWritingPanel(parts: PanelParts) {
       if (!session || !isIntegerWithin(height, 1, GREATEST_HEIGHT)) return { ok: false };
       session.height = height;
       layOut();
+      session?.drawn.resolve();
       return { ok: true };
     },
     returnKeyboard() {
@@ -324,6 +349,13 @@ export function createWritingPanel(parts: PanelParts) {
   return Object.freeze({
     /** The person is in a field where they may soon ask for it. */
     prepare: host.prepare,
+    /** The person uses the UI's own page, where its composers are. */
+    prepareForComposers(view: PageView) {
+      const sender = { view, frame: view.mainFrame, composer: { private: false } };
+      const offer = policy.checkField(sender, composers.field);
+      if (!session && offer.allowed && offer.aiWrite === 'available') host.prepare();
+    },
+    giveKeyboard,
     open,
     openComposer,
     openDocument,
@@ -338,7 +370,7 @@ export function createWritingPanel(parts: PanelParts) {
     /** The window shows another tab, or none. A composer's panel stays: it is no tab's. */
     tabShown(window: ShellWindow, view?: PageView) {
       const isTabs = session && session.adapter !== composers && session.view.window === window;
-      if (isTabs && session?.view !== view) close({ restoreFocus: false });
+      if (isTabs && session?.view !== view) leave();
     },
     relayout: () => (session ? layOut() : syncLauncher()),
     syncLauncher,

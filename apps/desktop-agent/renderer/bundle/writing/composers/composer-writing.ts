@@ -228,7 +228,7 @@ export function createComposerWriting(
       const isShortcut = event.altKey && event.shiftKey && !event.ctrlKey && !event.metaKey;
       const composer = usable(document.activeElement);
       if (!event.isTrusted || !isShortcut || event.code !== 'KeyA' || !composer) return;
-      event.preventDefault();
+      // Not prevented: from then on the host keeps what is typed for the panel.
       void open(composer, { keyboard: true });
     },
     { signal, capture: true },
