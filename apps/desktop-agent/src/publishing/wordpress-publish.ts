@@ -7,6 +7,8 @@ import { errorMessage } from '#shared/coded-error.ts';
 import type { WordpressConnection } from '#shared/publishing/contract.ts';
 import { escapeHtml } from '#shared/text/html-text.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { getRequestCancellationSignal } from '../execution/request-cancellation.ts';
+import { currentExecution } from '../execution/scope.ts';
 import type { SavedContentDocument } from './content-document.ts';
 import {
   type OpenedBlog,
@@ -88,6 +90,7 @@ export async function publishWordpressDocument(
     return earlier;
   }
 
+  let takeBackAttempt = () => {};
   let earlier = await claim();
   let postId = earlier?.postId;
   if (earlier?.state === 'sending') {
@@ -107,6 +110,8 @@ export async function publishWordpressDocument(
   try {
     if (postId === undefined) {
       const body = { title: escapeHtml(title), content: html, excerpt: escapeHtml(excerpt), status };
+      // Whoever stops from here on is told that the post may be there.
+      takeBackAttempt = currentExecution()?.attemptMutation() ?? takeBackAttempt;
       const created = membersOf(await wordpressRequest(blog, 'posts', { method: 'POST', body }));
       if (!isIntegerWithin(created.id, 1, Number.MAX_SAFE_INTEGER)) {
         throw new Error('WordPress did not return a post ID.');
@@ -125,13 +130,15 @@ export async function publishWordpressDocument(
       throw new Error('WordPress post verification is incomplete. Review the saved post before continuing.');
     }
     const output = { provider: 'wordpress', postId, status, url, documentId, revision };
-    await record({ state: 'verified', postId, output });
+    // What was stopped has told nobody of the post: whoever tries again finds it as after a lost answer.
+    if (!getRequestCancellationSignal()?.aborted) await record({ state: 'verified', postId, output });
     const done = status === 'publish' ? 'WordPress post published' : 'WordPress draft saved';
     return { ok: true, output, message: `${done}: ${url}` };
   } catch (error) {
     const answered = error instanceof WordpressRequestError ? error.status : undefined;
     const wasRejected = postId === undefined && isOneOf(answered, REJECTIONS);
     if (wasRejected) {
+      takeBackAttempt();
       await update((store) => {
         const { [id]: _rejected, ...attempts } = store.attempts;
         return { ...store, attempts };

@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 
 import type { JsonRecord } from '#shared/checks.ts';
 import { serveWordpress, wordpress } from '../../../../tests/peers/wordpress.ts';
+import { withExecutionWatchdog } from '../execution/watchdog.ts';
 import { createContentPublishing } from './content-publishing.ts';
 import {
   executeWordpressPublish,
@@ -135,6 +136,27 @@ test('a post whose reply was lost is never made again, and one that was refused 
     provider: 'WordPress',
   });
   expect(await publish(draft)).toMatchObject({ ok: true });
+});
+
+test('who stops while a post is on its way is told that it may be there, and gets no second one', async () => {
+  const { posts, answer } = createBlog();
+  const controller = new AbortController();
+  const { prepare, publish, tools } = await openPublishing(
+    play((request) => {
+      if (request.method === 'POST') controller.abort(new Error('Stopped by user'));
+      return answer(request);
+    }),
+  );
+  const { plan } = await prepare();
+  let ended: Promise<unknown> = Promise.resolve();
+  const stopped = withExecutionWatchdog(
+    { rootDir: tools.rootDir, controller },
+    () => (ended = publish(plan)),
+  );
+  await expect(stopped).rejects.toMatchObject({ outcomeUnknown: true });
+  await ended;
+  expect(await publish((await prepare()).plan)).toMatchObject({ ok: true, output: { postId: 1 } });
+  expect(posts).toHaveLength(1);
 });
 
 test('a post that never reached the blog is sent again once the blog cannot be at work on it', async () => {

@@ -7,6 +7,7 @@ import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { BrowserJournalEntry } from '#shared/browser/task.ts';
 import { isFilledText } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { currentExecution } from '../../execution/scope.ts';
 import { type BrowserTaskParams, browserStepEffect } from '../plans/plan-policy.ts';
 import { quotedName } from '../task/commitment.ts';
 import { originOf } from './action-checks.ts';
@@ -56,6 +57,16 @@ export async function runApprovedComputerUse(
   const { goal, taskFacts: browserSkill, computerBoundary: boundary } = plan;
   const capability = preparationOnly ? 'browser.computer.prepare' : 'browser.computer.approved';
   let reached: ComputerUseBoundary | undefined;
+  const authorize = createApprovedActionGuard({
+    goal,
+    origin,
+    review: review ?? ((input) => ai.requestAIOperation('reviewComputerAction', { ...input, browserSkill })),
+    preparationOnly,
+    boundary,
+    onBoundary(found) {
+      reached = found;
+    },
+  });
   const result = await runReadOnlyComputerUse(page, goal, {
     ...options,
     browserSkill,
@@ -65,17 +76,14 @@ export async function runApprovedComputerUse(
     verificationGoal: plan.verificationGoal,
     retryUnverified: preparationOnly,
     request: boundary ? replayOf(boundary) : (options.request ?? createComputerUseTransport(ai, capability)),
-    authorizeAction: createApprovedActionGuard({
-      goal,
-      origin,
-      review:
-        review ?? ((input) => ai.requestAIOperation('reviewComputerAction', { ...input, browserSkill })),
-      preparationOnly,
-      boundary,
-      onBoundary(found) {
-        reached = found;
-      },
-    }),
+    async authorizeAction(proposed) {
+      const permission = await authorize(proposed);
+      // Whoever stops from here on is told that it may have happened.
+      if (permission.allowed && permission.effect === 'write' && !preparationOnly) {
+        currentExecution()?.attemptMutation();
+      }
+      return permission;
+    },
   });
   return reached ? approvalRequest(result, plan, reached) : result;
 }
