@@ -98,6 +98,17 @@ test('a follow-up goes into the task that waits for it', () => {
   expect(mergePlannedPendingTask(null, continued({}))).toBeNull();
 });
 
+test('a text that is only given another name stays the same text', () => {
+  const action = 'publish_wordpress_document';
+  const source = { title: 'Kite', body: 'It flies.', answer: 'It flies.', document: { id: 'a' } };
+  const merge = (planned: object) =>
+    mergePlannedPendingTask({ action, source }, continued({ action, source: planned }))?.task.source;
+  expect(merge({ title: 'Owl' })).toEqual({ title: 'Owl', body: 'It flies.' });
+  expect(merge({ ...source, title: 'Owl' })).toEqual({ title: 'Owl', body: 'It flies.' });
+  expect(merge({ body: 'It sleeps.' })).toEqual({ title: 'Kite', body: 'It sleeps.' });
+  expect(merge({ title: 'Kite', body: 'It flies.' })).toBe(source);
+});
+
 test('a bare reply answers the one question that was asked', () => {
   const pending = { ...email, subject: ' ' };
   const planned = continued({ action: 'send_email' });

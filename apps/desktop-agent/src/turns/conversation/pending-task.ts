@@ -1,4 +1,6 @@
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { isDeepStrictEqual } from 'node:util';
+
+import { isRecord, type JsonRecord, textOf, withoutAbsent } from '#shared/checks.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { ActionPrompts } from '../../planner/action-prompts.ts';
@@ -33,9 +35,11 @@ export function mergePlannedPendingTask(
   if (!pendingTask || !isContinued) return null;
 
   const known: JsonRecord = pendingTask;
-  const changes = Object.entries(plannedTask).filter(
-    ([field, value]) => (value ?? '') !== '' && value !== known[field],
-  );
+  const changes = Object.entries(plannedTask)
+    .map(
+      ([field, value]) => [field, field === 'source' ? changedSource(known.source, value) : value] as const,
+    )
+    .filter(([field, value]) => (value ?? '') !== '' && value !== known[field]);
   if (changes.length === 0) {
     const [missing, ...others] = missingRequiredActionFields(pendingTask);
     // A bare reply answers the one question that was asked.
@@ -47,6 +51,18 @@ export function mergePlannedPendingTask(
     changedFields,
     task: { ...pendingTask, ...Object.fromEntries(changes) },
   };
+}
+
+/** Whoever renames a text means the same text. Changed, it is no longer the document that was saved of it. */
+function changedSource(known: unknown, planned: unknown): unknown {
+  if (!isRecord(known) || !isRecord(planned)) return planned;
+  const before = unsavedText(known);
+  const changed = { ...before, ...unsavedText(planned) };
+  return isDeepStrictEqual(changed, before) ? known : changed;
+}
+
+function unsavedText({ document: _saved, answer, body = answer, ...rest }: JsonRecord): JsonRecord {
+  return withoutAbsent({ ...rest, body });
 }
 
 /** Holds a plan to what its action needs: it becomes a question while something is missing. */
