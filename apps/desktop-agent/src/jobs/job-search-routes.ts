@@ -1,6 +1,7 @@
 import { membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { type Documents, getResume, latestResumeSummary, saveResume } from '../documents/contract.ts';
+import { withRequestCancellation } from '../execution/request-cancellation.ts';
 import { readJsonRequest } from '../runtime/body-readers.ts';
 import type { RouteHandler } from '../runtime/route.ts';
 import { createRouteTable } from '../runtime/route-table.ts';
@@ -49,7 +50,9 @@ export function createJobSearchRouteHandler(tools: JobSearchRouteTools): RouteHa
       try {
         await requestPolicy();
         const onProgress = wantsStream ? request.onProgress : undefined;
-        const result = await chat(body, { taskId, ...(onProgress && { onProgress }) });
+        const result = await withRequestCancellation(request.signal, () =>
+          chat(body, { taskId, ...(onProgress && { onProgress }) }),
+        );
         console.info(finish('job_search_route_complete', { ok: result.ok }));
         sendJson(reply, 200, wantsStream ? { type: 'result', result } : result);
       } catch (error) {

@@ -68,12 +68,13 @@ export async function openTestRuntime(replacements: Replacements = {}) {
     routes: () => profile.routes,
   });
 
-  async function call(method: string, url: string, body?: unknown) {
+  async function call(method: string, url: string, body?: unknown, signal?: AbortSignal) {
     const reply = await dispatchDesktopRequest(handle, {
       method,
       url,
       headers: {},
       body,
+      signal,
       bridgeAuthorized: true,
     });
     return { status: reply.status, body: reply.body as JsonRecord };
@@ -90,7 +91,7 @@ export async function openTestRuntime(replacements: Replacements = {}) {
       profile = openProfile();
     },
     call,
-    post: (url: string, body: unknown = {}) => call('POST', url, body),
+    post: (url: string, body: unknown = {}, signal?: AbortSignal) => call('POST', url, body, signal),
     get: (url: string) => call('GET', url),
     remove: (url: string, body: unknown = {}) => call('DELETE', url, body),
   };

@@ -17,6 +17,8 @@ import { renderJobSearch } from './job-search-view.tsx';
 export function createController(page: JobSearchChatSources): JobSearchChatController {
   const { task, chat, api, openDialog } = page;
   let generation = 0;
+  /** What the last turn came to. While one runs, less than that is shown. */
+  let settled: { readonly taskId: string; readonly state: JobSearchState } | undefined;
   /** Shows what holds meanwhile of the state that is shown. */
   let refresh = async () => {};
 
@@ -46,6 +48,7 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
       return;
     }
     const state = given as JobSearchView['state'];
+    if (state.stage !== 'searching') settled = { taskId: owner.taskId, state: state as JobSearchState };
     const show = (changes: Partial<JobSearchView['state']> = {}) =>
       renderJobSearch({
         ...actionsFor({ ...state, ...changes }, owner, isCurrent),
@@ -85,18 +88,18 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
     const state = shown as JobSearchState;
 
     const onChoice: JobSearchView['onChoice'] = async (choice, label, details = {}) => {
-      if (isCurrent()) await runTurn(label, { state, choice, ...details } as JobSearchChatRequest);
+      if (isCurrent())
+        await runTurn(label, { state, choice, ...details } as JobSearchChatRequest, owner.taskId);
     };
 
     return {
       onChoice,
       async onSave(field, value) {
-        if (field !== 'experience' || task.hasPendingTurn(owner.taskId)) {
-          return save(field, value, state, owner.taskId);
-        }
-        if (!isCurrent()) throw new Error('This Job Search task is no longer active.');
-        const message = `Update my professional background to:\n${value}`;
-        return runTurn(message, { state, message });
+        await save(field, value, state, owner.taskId);
+        const isAwaited = field === 'experience' && state.stage === 'background';
+        if (!isAwaited || !isCurrent() || task.hasPendingTurn(owner.taskId)) return;
+        // The agent has asked for it, and goes on.
+        void runTurn(`Update my professional background to:\n${value}`, { state }, owner.taskId);
       },
       async onUpload(file) {
         const limits = await api.json('/api/config/product-policy/resumeProcessing').catch(() => null);
@@ -106,7 +109,9 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
           throw new Error(`Choose a resume under ${uploadBytes.toLocaleString()} bytes.`);
         }
         const resumeId = await uploadResume(file);
-        await onChoice('uploaded_resume', `Uploaded ${file.name}`, { resumeId });
+        // A turn may have ended meanwhile.
+        if (task.snapshot().currentTaskId !== owner.taskId) return;
+        await runTurn(`Uploaded ${file.name}`, { state, choice: 'uploaded_resume', resumeId }, owner.taskId);
       },
       async onAction(action) {
         if (!isCurrent()) return;
@@ -118,11 +123,16 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
     };
   }
 
-  function runTurn(message: string, body: JobSearchChatRequest): Promise<unknown> {
+  /** After a turn that still runs, it goes on from what that has come to. */
+  function runTurn(message: string, body: JobSearchChatRequest, taskId: string): Promise<unknown> {
     return chat.runTurn(message, {
       displayMessage: message,
       execute: (signal, { onAnswerDelta, userMessageId }) =>
-        request(body, { signal, onAnswerDelta, userMessageId }),
+        request(settled?.taskId === taskId ? { ...body, state: settled.state } : body, {
+          signal,
+          onAnswerDelta,
+          userMessageId,
+        }),
     });
   }
 

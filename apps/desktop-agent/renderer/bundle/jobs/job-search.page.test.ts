@@ -71,6 +71,37 @@ it('offers what the agent allows, and sends the choice with the state', async ()
   expect([place.childElementCount, place.hasAttribute('data-job-search-active')]).toEqual([0, false]);
 });
 
+it('goes on from what the turn before has come to', async () => {
+  const { render, asked, sources } = openController();
+  render(state);
+  render({ ...state, stage: 'searching' });
+  let run = () => {};
+  sources.chat.runTurn = async (_message, { execute }) => {
+    run = () => void execute?.(new AbortController().signal, {} as never);
+  };
+  await shownPanel().onSchedule?.('daily');
+  const results = { ...state, stage: 'results' };
+  render(results);
+  render({ ...results, stage: 'searching' });
+  run();
+  expect(asked).toMatchObject([{ state: results, choice: 'daily' }]);
+});
+
+it('keeps a background in the words it was given, and goes on when it was asked for', async () => {
+  const { render, asked, sources } = openController({ '/api/job-search/schedule?taskId=task': {} });
+  render({ ...state, stage: 'results' });
+  await shownPanel().onSave('experience', 'I flew.');
+  expect(sources.chat.runTurn).not.toHaveBeenCalled();
+  render(state);
+  await shownPanel().onSave('experience', 'I flew gliders.');
+  expect(asked).toMatchObject([
+    { preferenceUpdates: { experience: 'I flew.' } },
+    { preferenceUpdates: { experience: 'I flew gliders.' } },
+    { state },
+  ]);
+  expect(asked.some(({ message }) => message)).toBe(false);
+});
+
 it('refuses a résumé that is too large, and takes the same file again', async () => {
   const { render } = openController({
     '/api/config/product-policy/resumeProcessing': { policy: { uploadBytes: 3 } },

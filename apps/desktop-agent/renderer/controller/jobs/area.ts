@@ -1,6 +1,7 @@
 import type { JobSearchChatController } from '../../contracts/jobs/job-search-chat.ts';
 import { feature } from '../feature.ts';
 import type { ControllerArea, PageParts } from '../page-parts.ts';
+import { askNext } from '../tasks/contract.ts';
 
 export interface JobsParts {
   readonly jobSearch: JobSearchChatController;
@@ -36,7 +37,7 @@ function createJobSearch(page: PageParts): JobSearchChatController {
           signal,
         ),
       renderStreamDelta: (text, agentName) => page.streaming.renderWorkspaceStreamDelta(text, agentName),
-      runTurn: (message, options) => page.turns.runAgentTurn(message, options),
+      runTurn: (message, options) => askNext(page, message, options),
     },
     api: window.OrvanApi,
     openDialog: page.dialogs.openOrvanDialog,

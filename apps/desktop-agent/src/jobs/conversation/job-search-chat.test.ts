@@ -152,6 +152,19 @@ test('wishes changed in the panel and by a message at the same time all hold, al
   expect(await scheduled()).toMatchObject({ locations: ['Lyon'], experience: 'Designed shops.' });
 });
 
+test('a message that the person has stopped changes no wish', async () => {
+  const { ask, understand, post, inputs } = await openConversation();
+  const taskId = 'task';
+  await ask({ taskId });
+  const { jobSearchState: state } = (await ask({ taskId, preferenceUpdates: { locations: ['Oslo'] } }))
+    .execution;
+  understand({ action: 'update_profile', locations: ['Bergen'] });
+  const message = 'Only in Bergen from now on';
+  await post('/api/job-search/chat', { taskId, state, message }, AbortSignal.abort());
+  await ask({ taskId, choice: 'edit_preferences' });
+  expect(inputs()).toMatchObject({ locations: ['Oslo'] });
+});
+
 test('a corrected address of the person wins over the one that the last search used', async () => {
   const { ask, inputs, startAfresh } = await openConversation();
   await ask();

@@ -23,6 +23,7 @@ import {
   resumeTextLimit,
   saveJobSearchPreferences,
 } from '../../documents/contract.ts';
+import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { withAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
 import { policyUnavailable } from '../../hosted/policy/product-policy.ts';
 import {
@@ -124,6 +125,8 @@ export function createJobSearchChat(
       return reply(turn, stage, say(turn, 'backgroundTooLong', { limit }));
     }
     if (!state) return open(turn, changes);
+    // Whoever has described their background in the panel is led on.
+    if (!message && !choice && stage === 'background') return reviewOrAsk(turn);
     return message && !choice ? followMessage(turn) : carryOut(turn, choice);
   }
 
@@ -191,6 +194,7 @@ export function createJobSearchChat(
     try {
       said = await interpretJobSearchMessage(tools, seen, request.message);
     } catch (error) {
+      throwIfRequestCancelled();
       console.error(`[${BRAND_NAME} Job Search] interpretation failed`, {
         stage,
         error: errorMessage(error),
@@ -198,6 +202,8 @@ export function createJobSearchChat(
       return reply(turn, stage, say(turn, 'interpretationUnavailable'));
     }
 
+    // What the person has stopped changes nothing.
+    throwIfRequestCancelled();
     const { action } = said;
     if (action === 'clarify') return reply(turn, stage, said.message || say(turn, 'clarify'));
     if (action === 'use_resume') {
