@@ -30,7 +30,12 @@ async function openAgent(...replies: JsonRecord[]) {
     const { approvalToken } = membersOf(permission);
     return (await post('/api/permissions/grant', { approvalToken })).body.execution as TaskExecution;
   }
-  return { say, approve, asked, read: (name: string) => readFile(join(rootDir, 'workspace', name), 'utf8') };
+  /** How a proposal ended, as its card tells it. */
+  async function standing({ permission }: TaskExecution, decision: 'grant' | 'refuse' = 'grant') {
+    const { approvalToken } = membersOf(permission);
+    return membersOf((await post(`/api/permissions/${decision}`, { approvalToken })).body.proposal);
+  }
+  return { say, approve, standing, asked, read: (name: string) => readFile(join(rootDir, 'workspace', name), 'utf8') };
 }
 
 test('a task with two writes asks once for each, and what was shown is what is written', async () => {
@@ -54,6 +59,25 @@ test('a task with two writes asks once for each, and what was shown is what is w
   });
   expect(await read('a.txt')).toBe('éé?');
   expect(asked).toHaveLength(3);
+});
+
+test.each([
+  ['has another question', call('write_file', { path: 'b.txt', content: 'B' })],
+  ['fails', { status: 'blocked' }],
+])('a file that was approved and written is told as done when the rest %s', async (_, next) => {
+  const { say, approve, standing, read } = await openAgent(
+    call('write_file', { path: 'a.txt', content: 'A' }),
+    next,
+  );
+  const first = await say();
+  const rest = await approve(first);
+  expect([await read('a.txt'), rest.ok]).toEqual(['A', false]);
+  expect(rest.message).not.toContain('has not been done yet');
+  expect(await standing(first)).toMatchObject({ state: 'done' });
+  if (!rest.permission) return;
+  expect(await standing(rest, 'refuse')).toMatchObject({
+    note: 'Discarded. What you approved before stays done.',
+  });
 });
 
 test('a step that fails is told to the planner, until the budget is spent', async () => {

@@ -8,6 +8,7 @@ import { throwIfRequestCancelled } from '../execution/request-cancellation.ts';
 import { executionProgress } from '../execution/scope.ts';
 import { requireFeatureContext } from '../hosted/ai/context-budgets.ts';
 import type { RuntimeServices } from '../runtime/services.ts';
+import { approvedStepIsDone } from '../turns/approvals/approved-run.ts';
 import { runWorkspaceCommand } from './commands/commands.ts';
 import { hasSandbox, type System } from './commands/run-program.ts';
 import { fetchGitHubPullRequest } from './github-pull-request.ts';
@@ -122,6 +123,7 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
     let approved = resumed?.goal === goal ? resumed.shown : undefined;
 
     while (transcript.length < budget) {
+      const isApproved = approved !== undefined;
       const step =
         approved ?? (await planStep({ goal, sourceMaterial: source ?? null, cwd }, transcript, given));
       approved = undefined;
@@ -131,6 +133,7 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
         failed('workspace_tool_not_allowed', `Unknown workspace tool: ${step.tool}`));
       if (result.reason === 'permission_required')
         return pause(result, { ...step, arguments: { ...result.pendingTask } });
+      if (isApproved && result.ok) approvedStepIsDone();
       transcript.push({ step: transcript.length + 1, ...redacted(step), result: transcriptResult(result) });
       if (result.needsUserInput) return pause(result);
     }

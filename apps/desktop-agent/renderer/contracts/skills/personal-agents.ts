@@ -101,7 +101,8 @@ export interface PersonalAgentsFeature extends Observable<PersonalAgentsState> {
   turn(message: string, draftId?: string, userMessageId?: string | null): Promise<TaskResult>;
   save(fields?: Partial<AgentProfile>): Promise<SavedAgent>;
   preview(message: string, fields?: Partial<AgentProfile>): Promise<unknown>;
-  discard(draftId: string): Promise<void>;
+  /** False when the user thought better of it. */
+  discard(draftId: string): Promise<boolean>;
 
   start(agent: SavedAgent, prompt?: string): Promise<unknown>;
   remove(agent: SavedAgent): Promise<void>;

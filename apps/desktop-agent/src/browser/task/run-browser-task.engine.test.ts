@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
+import { withApprovedRun } from '../../turns/approvals/approved-run.ts';
 import { sha256 } from '../evidence/digest.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import {
@@ -471,7 +472,9 @@ test.each<[string, Move, (to: string) => string]>([
   expect(paused.subject?.where).toBe(new URL(to).host);
   expect(paused.approvalPreview?.fields).toEqual([{ label: 'Name', value: 'Ada' }]);
   // The next step is asked for as one of its own.
-  expect(await task.approve(paused)).toMatchObject({ reason: 'permission_required', hasEarlierSteps: true });
+  const noteDone = vi.fn();
+  const next = await withApprovedRun(noteDone, () => task.approve(paused));
+  expect([next.reason, noteDone.mock.calls.length]).toEqual(['permission_required', 1]);
   expect(sent).toEqual(['name=Ada']);
 });
 

@@ -5,6 +5,7 @@ import { browserStageLabels } from '#shared/tasks/browser-progress.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { executionFailure } from '../../execution/failure.ts';
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
+import { approvedStepIsDone } from '../../turns/approvals/approved-run.ts';
 import { sha256 } from '../evidence/digest.ts';
 import type { BrowserExecutionProgress } from '../execution/progress.ts';
 import { settleCache } from './action-cache.ts';
@@ -116,9 +117,8 @@ async function resume(state: RunState): Promise<TaskExecution> {
   }
   run.cache.approved = approval.cache;
   if (step.isOnTheWay) run.committed = false;
-  // However the rest ends, what was approved is done.
-  const rest = await takeTurns(run).catch((error: unknown) => endAfterError(run, error));
-  return { ...rest, hasEarlierSteps: true };
+  approvedStepIsDone();
+  return takeTurns(run);
 }
 
 async function takeTurns(run: BrowserRun): Promise<TaskExecution> {

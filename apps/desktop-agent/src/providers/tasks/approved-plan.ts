@@ -1,5 +1,6 @@
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { approvedStepIsDone } from '../../turns/approvals/approved-run.ts';
 import { executeProviderPlan, tellResult } from './plans.ts';
 import {
   needsInput,
@@ -74,6 +75,7 @@ async function runAndResume(
   });
   if (!result) return notCarriedOut(plan, execution);
   if (!sequence) return tellResult(tools, plan, execution);
+  approvedStepIsDone();
 
   const written = {
     tool: plan.tool.name,
@@ -85,7 +87,7 @@ async function runAndResume(
     goal: plan.goal ?? { effect: 'state_change' },
     task: { source: updatedSource ?? plan.source },
   };
-  const rest = await executeProviderSequence(
+  const resumed = await executeProviderSequence(
     tools,
     { ...context, ...sequence, connection, planned, message, userRequest: plan.userRequest },
     {
@@ -95,7 +97,6 @@ async function runAndResume(
       toolCallCount: sequence.toolCallCount + 1,
     },
   );
-  const resumed = { ...rest, hasEarlierSteps: true };
   if (!needsInput(resumed)) return resumed;
   // The task that waited for the approval does not know of the write, and would propose it again.
   return { ...resumed, pendingTask: providerPendingTask({ planned, message }, connection, resumed) };

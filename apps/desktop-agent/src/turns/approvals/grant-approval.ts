@@ -41,8 +41,8 @@ export async function grantApproval(
   let isUnknown = true;
   let hasSucceeded = false;
   try {
-    const execution = await runApproval(approval, approvalToken, services, (succeeded) => {
-      hasSucceeded = succeeded;
+    const execution = await runApproval(approval, approvalToken, services, () => {
+      hasSucceeded = true;
     });
     // Leave that the step has not used must not serve another one.
     if (execution && grant?.consumeOnUse) await services.permissions.hasPermissionGrant(approval.permission);
@@ -95,7 +95,7 @@ async function runApproval(
   approval: ProposedStep,
   approvalToken: string,
   services: RuntimeServices,
-  onRun: (succeeded: boolean) => void,
+  onDone: () => void,
 ): Promise<TaskExecution | null> {
   const { threadId, privateSession, personalAgent } = approval;
   const id = externalOperationKey(['approval', approvalToken]);
@@ -104,7 +104,7 @@ async function runApproval(
   const { rootDir } = services;
   const execution = await runOwnedExecution({ registry, threadId, turnId, id, rootDir, privateSession }, () =>
     withPersonalAgentAIContext(personalAgent?.profile, () =>
-      executeApprovalContinuation(approval, services, onRun),
+      executeApprovalContinuation(approval, services, onDone),
     ),
   ).catch((error: unknown) => notRun(approval, error));
   if (!execution) return null;

@@ -14,6 +14,7 @@ import type { ResumeConnectedProviderTurn } from '../core/types.ts';
 import { providerRedirectUrl } from '../executors/connected-provider.ts';
 import { pendingTaskForExecution, waitsForUser } from '../results/waiting-task.ts';
 import { attachApprovalChallenge } from './approval-challenge.ts';
+import { withApprovedRun } from './approved-run.ts';
 import { withApprovedStep } from './approved-step.ts';
 import type { ApprovedStep, ProposedStep } from './proposed-step.ts';
 
@@ -26,13 +27,16 @@ const PAGE_WAIT_MS = 15_000;
 export async function executeApprovalContinuation(
   approval: ProposedStep,
   services: RuntimeServices,
-  onRun: (succeeded: boolean) => void,
+  onDone: () => void,
 ): Promise<TaskExecution | null> {
   const { taskPlanContinuation } = approval.plans;
-  const ran = await runApprovedPlan(approval, services);
-  // In an app the approved call may be done, and the next one have a question or a failure of its own.
-  const hasRun = ran?.ok === true || ran?.hasEarlierSteps === true;
-  onRun(hasRun);
+  let hasRun = false;
+  function noteDone(): void {
+    hasRun = true;
+    onDone();
+  }
+  const ran = await withApprovedRun(noteDone, () => runApprovedPlan(approval, services));
+  if (ran?.ok) noteDone();
   const approved = hasRun ? ran : ran && withReasonToAskAgain(ran);
   const execution =
     approved?.ok && taskPlanContinuation

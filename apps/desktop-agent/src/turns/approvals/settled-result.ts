@@ -1,8 +1,19 @@
-import { membersOf } from '#shared/checks.ts';
+import { type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { ProposalStanding } from '#shared/turns/proposal.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { withAnswer } from './with-answer.ts';
+
+/** The conversation goes on with the agent that it was with. */
+const WHO_ANSWERS = [
+  'personalAgentId',
+  'personalAgentRevision',
+  'personalAgentDraftId',
+  'launchedId',
+  'agentId',
+  'agentName',
+  'agentBrief',
+] as const;
 
 /**
  * A saved task once a step that it asked about was not carried out, or perhaps was. Else its saved result would ask
@@ -12,15 +23,15 @@ export function withSettledProposal(
   entry: TaskHistoryEntry,
   standing: ProposalStanding,
 ): TaskHistoryEntry | null {
-  const { permission, action } = membersOf(membersOf(entry.result).execution);
-  if (membersOf(permission).approvalToken !== standing.approvalToken) return null;
-  const result = settledResult(standing, String(action ?? ''));
+  const asked = membersOf(membersOf(entry.result).execution);
+  if (membersOf(asked.permission).approvalToken !== standing.approvalToken) return null;
+  const result = settledResult(standing, asked);
   const messages: ConversationMessage[] = withAnswer(entry.messages, result.assistantMessage);
   return { ...entry, result, messages };
 }
 
 /** A no is a good end. Everything else leaves the person with something to look after. */
-function settledResult({ state, note }: ProposalStanding, action: string): AgentTurnResult {
+function settledResult({ state, note }: ProposalStanding, asked: JsonRecord): AgentTurnResult {
   const ok = state === 'refused' || state === 'replaced';
   const message = note ?? '';
   const outcomeUnknown = state === 'unknown';
@@ -32,7 +43,8 @@ function settledResult({ state, note }: ProposalStanding, action: string): Agent
     pendingTask: null,
     ...(outcomeUnknown && { outcomeUnknown, retryable: false }),
     execution: {
-      ...{ ok, action, reason, message, presentation: 'conversation' },
+      ...pick(asked, WHO_ANSWERS),
+      ...{ ok, action: textOf(asked.action), reason, message, presentation: 'conversation' },
       ...(outcomeUnknown && { outcomeUnknown, retryable: false }),
     },
   };

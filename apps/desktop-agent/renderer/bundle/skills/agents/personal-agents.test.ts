@@ -81,6 +81,19 @@ test('a draft that could not be discarded is back, and the library says what fai
   });
 });
 
+test('a draft with somebody’s words in it is discarded only after a yes', async () => {
+  const deleted = '/api/personal-agents/draft/delete';
+  const { store, page, sent, known } = openStore({ [deleted]: { drafts: [] } }, false);
+  await store.refresh();
+  expect(await store.discard('draft-1')).toBe(false);
+  expect([store.snapshot().drafts, sent(deleted)]).toEqual([[draft], []]);
+
+  known['/api/personal-agents'] = { agents: [], drafts: [{ ...draft, profile: { name: '' } }], community: [] };
+  await store.refresh();
+  expect(await store.discard('draft-1')).toBe(true);
+  expect(page.confirmOrvanAction).toHaveBeenCalledOnce();
+});
+
 test('a submission outranks the list that was asked for before it', async () => {
   const { store, known } = openStore({ '/api/personal-agents/submit': { agent, submission: { id: 's' } } });
   await store.refresh();

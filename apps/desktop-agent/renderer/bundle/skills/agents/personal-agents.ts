@@ -12,6 +12,7 @@ import type {
   PersonalAgentsState,
   PublisherIdentity,
 } from '../../../contracts/skills/personal-agents.ts';
+import type { DialogOptions } from '../../../contracts/core/orvan-dialog.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
 import {
   builderTurnResult,
@@ -59,6 +60,8 @@ export function createPersonalAgents(): PersonalAgentsFeature {
   }
 
   const list = async () => page().api.json('/api/personal-agents');
+  const knownDraft = (draftId: string) =>
+    [snapshot().activeDraft, ...snapshot().drafts].find((draft) => draft?.id === draftId);
   const activeDraftIs = (draftId: string) => snapshot().activeDraft?.id === draftId;
   const fail = (reason: unknown, failure: string) =>
     void patch({ error: errorMessage(reason) || FAILED, failure });
@@ -191,8 +194,7 @@ export function createPersonalAgents(): PersonalAgentsFeature {
         onSave: feature.save,
         onPreview: feature.preview,
         async onDiscard() {
-          await feature.discard(found.id);
-          await page().openAgentLibrary();
+          if (await feature.discard(found.id)) await page().openAgentLibrary();
         },
       },
     };
@@ -333,6 +335,9 @@ export function createPersonalAgents(): PersonalAgentsFeature {
       }),
     discard: (draftId) =>
       runBusy('The draft could not be discarded', async () => {
+        // What was typed last may still be on its way into the draft.
+        const draft = await queueDraftWrite(async () => knownDraft(draftId));
+        if (draft && holdsText(draft) && !(await page().confirmOrvanAction(discardQuestion(draft)))) return false;
         const { drafts: kept } = snapshot();
         patch({ drafts: kept.filter(({ id }) => id !== draftId) });
         if (activeDraftIs(draftId)) patch({ activeDraft: null });
@@ -345,6 +350,7 @@ export function createPersonalAgents(): PersonalAgentsFeature {
           patch({ drafts: kept });
           throw reason;
         }
+        return true;
       }),
 
     async start(agent, prompt) {
@@ -413,6 +419,18 @@ export function createPersonalAgents(): PersonalAgentsFeature {
     openPublishing: async () => page().openPublishing(),
   };
   return feature;
+}
+
+const holdsText = ({ profile, messages }: PersonalAgentDraft) =>
+  messages.length > 0 || Object.values(profile).flat().some((text) => textOf(text).trim());
+
+function discardQuestion({ profile, agentId }: PersonalAgentDraft): DialogOptions {
+  return {
+    title: `Discard the draft${profile.name ? ` of ${profile.name}` : ''}?`,
+    detail: `What was written in it will be deleted.${agentId ? ' The saved agent stays as it is.' : ''}`,
+    confirmLabel: 'Discard draft',
+    tone: 'danger',
+  };
 }
 
 /** The agent with this id, or that this draft was saved as. */
