@@ -2,6 +2,8 @@ import type { VoiceUpload } from '../bridge/serialize-body.in-page.ts';
 import type { AreaContract, Done, Ok } from '../contracts/area-contract.ts';
 import type { AutoBrowseContext, AutoBrowseEvent, AutoBrowseTraceDetails } from './auto-browse.ts';
 
+export const NO_SPEECH = 'NO_SPEECH';
+
 export interface VoiceContract extends AreaContract {
   methods: {
     /** Asks aloud, as the global shortcut does. */
@@ -19,7 +21,10 @@ export interface VoiceContract extends AreaContract {
     openVoiceSettings: undefined;
   };
   routes: {
-    /** A recording as form data, with `audio`, `seconds` and perhaps `meetingId`, or as the record it becomes. */
+    /**
+     * A recording as form data, with `audio`, `seconds` and perhaps `meetingId`, or as the record it becomes. Fails
+     * with the code `NO_SPEECH` when nobody speaks in it.
+     */
     'POST /api/voice/transcribe': { body: FormData | VoiceUpload; result: Ok<{ text: string }> };
     /** What a spoken reply decides about the step that waits under the token. It runs nothing. */
     'POST /api/voice/approval-decision': {

@@ -25,6 +25,7 @@ test('the runtime writes down speech, and tells in words that help why it could 
     [500, expect.stringMatching(/ could not process that recording\. Try again in a moment\.$/)],
   ];
   for (const [status, error] of refusals) {
-    expect(await speak()).toMatchObject({ status, body: { ok: false, error } });
+    const code = status === 422 ? 'NO_SPEECH' : undefined;
+    expect(await speak()).toEqual(expect.objectContaining({ status, body: { ok: false, error, code } }));
   }
 });

@@ -2,6 +2,7 @@ import { MODEL_FAILED } from '#shared/ai/operations.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import { NO_SPEECH } from '#shared/voice/contract.ts';
 import type { Runtime } from '../area.ts';
 import { ensureHostedAccess } from '../hosted/access/ensure-hosted-access.ts';
 import { billingScope } from '../hosted/credits/billing-scope.ts';
@@ -19,7 +20,8 @@ type Ground = Pick<
   'ai' | 'proposals' | 'threadStates' | 'privateThreadStates' | 'billing' | 'hostedServices'
 >;
 
-const NO_SPEECH = 'We couldn’t hear speech in that recording. Check your microphone input, then try again.';
+const NOTHING_HEARD =
+  'We couldn’t hear speech in that recording. Check your microphone input, then try again.';
 const LONGEST_MEETING_MS = 62 * 60_000;
 
 /** Turns speech into text, and text into a yes, a no or an order. */
@@ -45,9 +47,10 @@ export function createVoiceRoutes(ground: Ground, meetingNotes: () => MeetingNot
             .markMeetingNoteFailed(meetingId)
             .catch(() => {});
         const status = statusOf(error);
-        const message = describeFailure(error);
-        trace('transcription_failed', { status, noSpeech: message === NO_SPEECH });
-        return sendJson(reply, status, { ok: false, error: message });
+        const noSpeech = isSilence(error);
+        trace('transcription_failed', { status, noSpeech });
+        const code = noSpeech && { code: NO_SPEECH };
+        return sendJson(reply, status, { ok: false, error: describeFailure(error), ...code });
       }
     },
 
@@ -90,7 +93,7 @@ function describeFailure(error: unknown): string {
   const message = errorMessage(error);
   // Those who run a model of their own are told what is wrong with it.
   if (statusOf(error) === 402 || errorCode(error) === MODEL_FAILED) return message;
-  if (isSilence(error)) return NO_SPEECH;
+  if (isSilence(error)) return NOTHING_HEARD;
   return `${BRAND_NAME} could not process that recording. Try again in a moment.`;
 }
 

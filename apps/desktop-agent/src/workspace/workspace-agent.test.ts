@@ -35,7 +35,13 @@ async function openAgent(...replies: JsonRecord[]) {
     const { approvalToken } = membersOf(permission);
     return membersOf((await post(`/api/permissions/${decision}`, { approvalToken })).body.proposal);
   }
-  return { say, approve, standing, asked, read: (name: string) => readFile(join(rootDir, 'workspace', name), 'utf8') };
+  return {
+    say,
+    approve,
+    standing,
+    asked,
+    read: (name: string) => readFile(join(rootDir, 'workspace', name), 'utf8'),
+  };
 }
 
 test('a task with two writes asks once for each, and what was shown is what is written', async () => {

@@ -84,7 +84,10 @@ export interface TurnRecorder extends EventTarget {
   markSpeech(): void;
   /** Speech has paused: what was said so far can be transcribed. */
   flushSegment(): void;
-  /** The whole turn's text, once it has stopped. Fails with an `AbortError` when it was cancelled. */
+  /**
+   * The whole turn's text, once it has stopped. Fails with an `AbortError` when it was cancelled. After any other
+   * failure it can be asked for again.
+   */
   transcribe(options?: { readonly signal?: AbortSignal }): Promise<Transcription>;
 }
 

@@ -1,5 +1,5 @@
 import type { TranscriptionRequest } from './voice-capture.ts';
-import type { VoiceModeState } from './voice-mode.ts';
+import type { VoiceModeDetails, VoiceModeState } from './voice-mode.ts';
 
 export type DictatedField = HTMLInputElement | HTMLTextAreaElement;
 
@@ -60,7 +60,7 @@ export interface VoiceInputSources {
   readonly getComposerOwner?: (field: HTMLElement) => string;
   /** The text that the field holds now. Without one, words are lost once the field stands for something else. */
   readonly draftOf?: (field: DictatedField) => ChangeDraft | undefined;
-  readonly renderVoiceModeState?: (state: VoiceModeState, details?: { readonly message?: string }) => void;
+  readonly renderVoiceModeState?: (state: VoiceModeState, details?: VoiceModeDetails) => void;
 }
 
 export interface VoiceInputGlobal {

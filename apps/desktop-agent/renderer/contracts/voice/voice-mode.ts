@@ -25,6 +25,8 @@ export type VoiceModeState =
 
 export interface VoiceModeDetails {
   readonly message?: string | undefined;
+  /** Has the same recording written down once more. */
+  readonly again?: (() => void) | undefined;
   readonly command?: string | undefined;
   readonly result?: TaskResult | null | undefined;
 }
@@ -79,6 +81,8 @@ export interface VoiceModeController {
   returnToPreviousChatFromVoiceMode(): void;
   handleVoiceModeDockClick(): void;
   startVoiceModeListening(options?: ListeningStart): void;
+  /** Has what was said written down once more, where that has failed. Else the user asks anew. */
+  askAgain(): void;
   renderVoiceModeState(state: VoiceModeState, details?: VoiceModeDetails): void;
   positionVoiceModeCapturePanel(): void;
   isVoiceModeCapture(): boolean;

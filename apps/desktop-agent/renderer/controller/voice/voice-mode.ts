@@ -38,9 +38,7 @@ export function offerVoiceMode(page: PageParts): void {
     controls.on('voice-mode-hide', 'click', () => page.voiceMode.hideVoiceMode()),
     controls.on('voice-mode-close', 'click', () => page.voiceMode.endVoiceMode()),
     controls.on('voice-mode-cancel', 'click', () => page.voiceMode.returnToPreviousChatFromVoiceMode()),
-    controls.on('voice-mode-retry', 'click', () =>
-      page.voiceMode.startVoiceModeListening({ continueConversation: true }),
-    ),
+    controls.on('voice-mode-retry', 'click', () => page.voiceMode.askAgain()),
     controls.on('voice-mode-stop-audio', 'click', stopAudio),
     controls.on('voice-mode-open-task', 'click', () => page.voiceMode.openVoiceModeTask()),
     controls.on('voice-mode-form', 'submit', (event) => event.preventDefault()),

@@ -1,5 +1,6 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isRecord, membersOf, textOf } from '#shared/checks.ts';
+import { codedError } from '#shared/coded-error.ts';
 import { AUTO_BROWSE_TRACE_HEADER } from '#shared/voice/auto-browse.ts';
 import type {
   Transcription,
@@ -23,7 +24,7 @@ export async function transcribe(
   const reply = readReply(await response.text(), response.status);
   const text = textOf(reply.text).trim();
   if (response.ok && reply.ok && text) return Object.freeze({ ...reply, text });
-  throw new Error(textOf(reply.error) || `${BRAND_NAME} could not hear a request.`);
+  throw codedError(textOf(reply.code), textOf(reply.error) || `${BRAND_NAME} could not hear a request.`);
 }
 
 function readReply(text: string, status: number) {

@@ -1,3 +1,5 @@
+import { errorCode } from '#shared/coded-error.ts';
+import { NO_SPEECH } from '#shared/voice/contract.ts';
 import type {
   RecordingClock,
   Transcription,
@@ -8,6 +10,8 @@ import type {
 import { createRecorder, recordingClock } from './recording.ts';
 import { transcribe } from './transcription.ts';
 
+type WrittenDown = { readonly text: string } | { readonly error: unknown };
+
 /** A recording of its own: what was said between two pauses. */
 interface Segment {
   readonly recorder: MediaRecorder;
@@ -16,7 +20,7 @@ interface Segment {
   isVoiced: boolean;
   isClosed: boolean;
   /** Settles to the text or to the failure, which is told only when the whole turn's text is asked for. */
-  job?: Promise<{ readonly text: string } | { readonly error: unknown }>;
+  job?: Promise<WrittenDown> | undefined;
 }
 
 const MOST_SEGMENTS = 12;
@@ -45,7 +49,9 @@ class SpokenTurn extends EventTarget implements TurnRecorder {
   readonly #request: TranscriptionRequest | undefined;
   readonly #options: Pick<TranscriptionOptions, 'traceId'>;
   readonly #segments: Segment[] = [];
-  readonly #cancellation = new AbortController();
+  /** Of the requests under way. */
+  #requests = new AbortController();
+  #isCancelled = false;
   #isFinished = false;
   #isComplete = false;
   #outcome: Promise<Transcription> | undefined;
@@ -107,20 +113,23 @@ class SpokenTurn extends EventTarget implements TurnRecorder {
   }
 
   cancel(): void {
-    this.#cancellation.abort();
+    this.#isCancelled = true;
+    this.#requests.abort();
     this.stop();
   }
 
   transcribe({ signal }: { readonly signal?: AbortSignal } = {}): Promise<Transcription> {
-    const abort = () => this.#cancellation.abort();
+    if (!this.#outcome && !this.#isCancelled && this.#requests.signal.aborted)
+      this.#requests = new AbortController();
+    const requests = this.#requests;
+    const abort = () => requests.abort();
     if (signal?.aborted) abort();
     else signal?.addEventListener('abort', abort, { once: true });
-    this.#outcome ??= this.#joinSegments();
+    this.#outcome ??= this.#joinSegments(requests.signal).catch((error: unknown) => {
+      this.#outcome = undefined;
+      throw error;
+    });
     return this.#outcome;
-  }
-
-  get #isCancelled(): boolean {
-    return this.#cancellation.signal.aborted;
   }
 
   #beginSegment(): void {
@@ -140,18 +149,17 @@ class SpokenTurn extends EventTarget implements TurnRecorder {
   }
 
   #closeSegment(segment: Segment): void {
-    const { chunks, recorder, clock } = segment;
     segment.isClosed = true;
-    if (!this.#isCancelled && (segment.isVoiced || this.#segments.length === 1)) {
-      const recording = new Blob(chunks, { type: recorder.mimeType });
-      const { signal } = this.#cancellation;
-      segment.job = transcribe(recording, this.#request, {
-        ...this.#options,
-        seconds: clock.seconds(),
-        signal,
-      }).catch((error: unknown) => ({ error }));
-    }
+    segment.isVoiced ||= this.#segments.length === 1;
+    if (!this.#isCancelled && segment.isVoiced) segment.job = this.#writeDown(segment);
     this.#completeWhenClosed();
+  }
+
+  #writeDown({ chunks, recorder, clock }: Segment): Promise<WrittenDown> {
+    const recording = new Blob(chunks, { type: recorder.mimeType });
+    const { signal } = this.#requests;
+    const options = { ...this.#options, seconds: clock.seconds(), signal };
+    return transcribe(recording, this.#request, options).catch((error: unknown) => ({ error }));
   }
 
   #completeWhenClosed(): void {
@@ -162,16 +170,30 @@ class SpokenTurn extends EventTarget implements TurnRecorder {
     this.#emit('stop');
   }
 
-  async #joinSegments(): Promise<Transcription> {
+  async #joinSegments(signal: AbortSignal): Promise<Transcription> {
     if (!this.#isComplete) throw new Error('Finish recording before submitting the voice turn.');
-    const results = await Promise.all(this.#segments.map(({ job }) => job));
-    if (this.#isCancelled) throw new DOMException('Voice capture cancelled', 'AbortError');
-    const texts = results.flatMap((result) => {
-      if (result && 'error' in result) throw result.error;
-      return result ? [result.text] : [];
-    });
+    const texts: string[] = [];
+    const failures: unknown[] = [];
+    let silence: unknown;
+    for (const segment of this.#segments.filter(({ isVoiced }) => isVoiced)) {
+      segment.job ??= this.#writeDown(segment);
+    }
+    for (const segment of this.#segments) {
+      const result = await segment.job;
+      if (!result) continue;
+      if ('text' in result) texts.push(result.text);
+      // A cough between two sentences takes nothing from them.
+      else if (errorCode(result.error) === NO_SPEECH) silence ??= result.error;
+      else {
+        failures.push(result.error);
+        // The next try sends only this.
+        segment.job = undefined;
+      }
+    }
+    if (signal.aborted) throw new DOMException('Voice capture cancelled', 'AbortError');
+    if (failures.length > 0) throw failures[0];
     const text = texts.join(' ').trim();
-    if (!text) throw new Error('We couldn’t hear anything. Try again.');
+    if (!text) throw silence ?? new Error('We couldn’t hear anything. Try again.');
     return Object.freeze({ text });
   }
 

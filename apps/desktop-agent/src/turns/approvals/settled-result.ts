@@ -1,4 +1,5 @@
 import { type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { ProposalStanding } from '#shared/turns/proposal.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
@@ -43,7 +44,7 @@ function settledResult({ state, note }: ProposalStanding, asked: JsonRecord): Ag
     pendingTask: null,
     ...(outcomeUnknown && { outcomeUnknown, retryable: false }),
     execution: {
-      ...pick(asked, WHO_ANSWERS),
+      ...(pick(asked, WHO_ANSWERS) as Partial<TaskExecution>),
       ...{ ok, action: textOf(asked.action), reason, message, presentation: 'conversation' },
       ...(outcomeUnknown && { outcomeUnknown, retryable: false }),
     },

@@ -88,7 +88,11 @@ test('a draft with somebody’s words in it is discarded only after a yes', asyn
   expect(await store.discard('draft-1')).toBe(false);
   expect([store.snapshot().drafts, sent(deleted)]).toEqual([[draft], []]);
 
-  known['/api/personal-agents'] = { agents: [], drafts: [{ ...draft, profile: { name: '' } }], community: [] };
+  known['/api/personal-agents'] = {
+    agents: [],
+    drafts: [{ ...draft, profile: { name: '' } }],
+    community: [],
+  };
   await store.refresh();
   expect(await store.discard('draft-1')).toBe(true);
   expect(page.confirmOrvanAction).toHaveBeenCalledOnce();

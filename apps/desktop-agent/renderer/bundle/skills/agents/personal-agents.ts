@@ -4,6 +4,7 @@ import { createEpoch } from '#shared/epoch.ts';
 import { createSequence } from '#shared/sequence.ts';
 import type { AccountStatus } from '#shared/settings/account.ts';
 import type { AgentProfile, PersonalAgentDraft, SavedAgent } from '#shared/skills/contract.ts';
+import type { DialogOptions } from '../../../contracts/core/orvan-dialog.ts';
 import type {
   AgentBuilderView,
   DraftLookup,
@@ -12,7 +13,6 @@ import type {
   PersonalAgentsState,
   PublisherIdentity,
 } from '../../../contracts/skills/personal-agents.ts';
-import type { DialogOptions } from '../../../contracts/core/orvan-dialog.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
 import {
   builderTurnResult,
@@ -337,7 +337,8 @@ export function createPersonalAgents(): PersonalAgentsFeature {
       runBusy('The draft could not be discarded', async () => {
         // What was typed last may still be on its way into the draft.
         const draft = await queueDraftWrite(async () => knownDraft(draftId));
-        if (draft && holdsText(draft) && !(await page().confirmOrvanAction(discardQuestion(draft)))) return false;
+        if (draft && holdsText(draft) && !(await page().confirmOrvanAction(discardQuestion(draft))))
+          return false;
         const { drafts: kept } = snapshot();
         patch({ drafts: kept.filter(({ id }) => id !== draftId) });
         if (activeDraftIs(draftId)) patch({ activeDraft: null });
@@ -422,7 +423,10 @@ export function createPersonalAgents(): PersonalAgentsFeature {
 }
 
 const holdsText = ({ profile, messages }: PersonalAgentDraft) =>
-  messages.length > 0 || Object.values(profile).flat().some((text) => textOf(text).trim());
+  messages.length > 0 ||
+  Object.values(profile)
+    .flat()
+    .some((text) => textOf(text).trim());
 
 function discardQuestion({ profile, agentId }: PersonalAgentDraft): DialogOptions {
   return {

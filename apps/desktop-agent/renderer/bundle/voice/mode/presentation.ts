@@ -74,8 +74,8 @@ export function createVoiceModePresentation(): VoiceModePresentationFeature {
         hidden: !isIn(state, 'completed', 'blocked', 'approval_required'),
       });
       controls.patch('voice-mode-retry', {
-        hidden: !isIn(state, 'completed', 'error'),
-        children: state === 'error' ? 'Try again' : 'Ask again',
+        hidden: !details.again && !isIn(state, 'completed', 'error'),
+        children: state === 'completed' ? 'Ask again' : 'Try again',
       });
       controls.patch('voice-mode-stop-audio', { hidden: !hasUtterance });
       controls.patch('voice-mode-live', {

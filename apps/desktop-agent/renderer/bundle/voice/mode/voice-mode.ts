@@ -50,6 +50,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
   const speech = createSpeech();
   let state: VoiceModeState = 'idle';
   let automatic = false;
+  let writeDownAgain: VoiceModeDetails['again'];
   /** Held while the panel is open over a website, which would lie above it. */
   let cover: CoverClaim | undefined;
 
@@ -140,6 +141,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
 
   function render(next: VoiceModeState, details: VoiceModeDetails = {}): void {
     state = next;
+    writeDownAgain = details.again;
     const proposal = conversation.proposal();
     controls.patch('voice-mode-proposal', {
       hidden: !proposal,
@@ -223,6 +225,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
       else open();
     },
     startVoiceModeListening: listen,
+    askAgain: () => (writeDownAgain ? writeDownAgain() : listen({ continueConversation: true })),
     renderVoiceModeState: render,
     positionVoiceModeCapturePanel: layout.position,
     isVoiceModeCapture: layout.isCapture,

@@ -1,5 +1,6 @@
 import { isOneOf } from '#shared/checks.ts';
-import { errorMessage } from '#shared/coded-error.ts';
+import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import { NO_SPEECH } from '#shared/voice/contract.ts';
 import type { SilenceDetector, Transcription, TurnRecorder } from '../../../contracts/voice/voice-capture.ts';
 import type {
   CaptureOptions,
@@ -238,7 +239,8 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
       // It would have been kept only until the next one.
       if (current && current !== capture) return;
       const again = () => transcribeAgain(capture, recording, seconds);
-      fail(capture, errorMessage(error) || NOT_TRANSCRIBED, isConversation(pair) ? {} : { again });
+      const isWorthIt = !pair.isSilent && errorCode(error) !== NO_SPEECH;
+      fail(capture, errorMessage(error) || NOT_TRANSCRIBED, isWorthIt ? { again } : {});
     }
   }
 
@@ -312,11 +314,14 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     { lacksMicrophone = false, again }: { lacksMicrophone?: boolean; again?: () => void } = {},
   ): void {
     const { pair } = capture;
-    end(capture);
-    if (again) unwritten = capture;
+    if (again) {
+      current = undefined;
+      unwritten = capture;
+    } else end(capture);
     show.error(pair, message, again);
     announce(pair.field, 'voice-capture-error', { message, lacksMicrophone });
-    if (isVoiceMode(pair.field)) renderVoiceModeState?.(lacksMicrophone ? 'error' : 'retry', { message });
+    if (isVoiceMode(pair.field))
+      renderVoiceModeState?.(lacksMicrophone ? 'error' : 'retry', { message, again });
   }
 
   /** The field is free for others. What was said until now still comes into the draft that it was meant for. */

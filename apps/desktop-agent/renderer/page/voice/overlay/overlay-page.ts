@@ -1,8 +1,9 @@
 // The voice overlay's page: it listens, asks or dictates, and shows what came of it. The panel and the shortcut's bar
 // share one road from the microphone to the text.
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { errorMessage } from '#shared/coded-error.ts';
+import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
+import { NO_SPEECH } from '#shared/voice/contract.ts';
 import type {
   ShortcutDictationMessage,
   VoiceMode,
@@ -45,6 +46,7 @@ type ShortcutStart = Extract<ShortcutDictationMessage, { readonly action: 'start
 interface Recorded {
   readonly recording: Blob;
   readonly clock: RecordingClock | undefined;
+  readonly recorder: VoiceCaptureAttempt['recorder'];
 }
 
 export interface OverlayPageParts {
@@ -82,7 +84,8 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
   let microphoneRecoveryPending = false;
   /** The panel shows a dictation that could not be inserted. */
   let insertionRecovery = false;
-  let dictationRetry: Recorded | undefined;
+  /** What the bar has heard and could not have written down. It is kept until it is, or the person gives it up. */
+  let unwritten: Recorded | undefined;
 
   const target = (unknown = SAID.unspecified) => targetName || unknown;
   const isRecording = () =>
@@ -234,7 +237,10 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
       return;
     }
     try {
-      await attempt.start((recording) => transcribeAndRun({ recording, clock: attempt.clock }, attempt));
+      await attempt.start((recording) => {
+        const { clock, recorder } = attempt;
+        void transcribeAndRun({ recording, clock, recorder }, attempt);
+      });
       if (!isCurrent(attempt)) return;
       startSilenceDetection(attempt);
       renderListening();
@@ -307,20 +313,26 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
       if (bytes < SHORTEST_RECORDING)
         throw new Error('The recording was too short. Speak for a moment, then try again.');
       const screen = voiceMode === 'ask' ? captureScreen() : undefined;
-      const text = await transcribe(recorded, attempt);
+      const text = await transcribe(recorded, attempt).catch((error: unknown) => {
+        const isWorthKeeping = shortcut !== undefined && errorCode(error) !== NO_SPEECH;
+        if (isCurrent(attempt) && isWorthKeeping) unwritten = recorded;
+        throw error;
+      });
       if (!isCurrent(attempt)) return;
       showTranscript(text);
       if (voiceMode === 'dictate') await deliverDictation(text, attempt);
       else await runTask(text, screen);
     } catch (error) {
-      if (isCurrent(attempt)) showCaptureFailure(error, recorded);
+      if (isCurrent(attempt)) showCaptureFailure(error);
     } finally {
       settle(attempt);
     }
   }
 
-  async function transcribe({ recording, clock }: Recorded, attempt: VoiceCaptureAttempt): Promise<string> {
-    const { recorder } = attempt;
+  async function transcribe(
+    { recording, clock, recorder }: Recorded,
+    attempt: VoiceCaptureAttempt,
+  ): Promise<string> {
     const { text } = await attempt.request(
       (signal) =>
         recorder && 'transcribe' in recorder
@@ -360,17 +372,15 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     view.setFinish({ enabled: true, busy: false });
     view.record.disabled = voiceMode === 'dictate' && !canDictate;
     if (!speaker.isSpeaking && !microphoneRecoveryPending) restoreRecordAction();
-    if (shortcut === 'dictate' && finishTimer === undefined && !dictationRetry) finishShortcutCapture();
+    if (shortcut === 'dictate' && finishTimer === undefined && !unwritten) finishShortcutCapture();
   }
 
-  function showCaptureFailure(error: unknown, recorded: Recorded): void {
+  function showCaptureFailure(error: unknown): void {
     const message = errorMessage(error) || `${BRAND_NAME} could not run that voice task.`;
     report('voice-error', { name: nameOf(error), message });
-    const isTimeout = nameOf(error) === 'TimeoutError';
-    if (shortcut === 'dictate' && isTimeout) dictationRetry = recorded;
     showError(message, {
       label: failureLabel(message),
-      ...(dictationRetry && { recovery: 'retry_transcription' }),
+      ...(unwritten && { recovery: 'retry_transcription' }),
     });
   }
 
@@ -488,7 +498,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
         : { text: idle, label: idle },
     );
     if (shortcut === 'dictate') renderDictationError(label, message, recovery);
-    if (shortcut === 'ask') renderShortcutError(label, message);
+    if (shortcut === 'ask') renderShortcutError(label, message, recovery);
   }
 
   function showMicrophoneError(error: unknown): void {
@@ -518,7 +528,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
   }
 
   function dropRetry(): void {
-    dictationRetry = undefined;
+    unwritten = undefined;
     view.unmark('is-transcription-retry');
   }
 
@@ -633,9 +643,9 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
   }
 
   function finishShortcutDictation(): void {
-    if (dictationRetry) {
-      const recorded = dictationRetry;
-      activeCapture = createVoiceCaptureAttempt(parts, 'dictate', recorded.clock);
+    if (unwritten) {
+      const recorded = unwritten;
+      activeCapture = createVoiceCaptureAttempt(parts, voiceMode, recorded.clock);
       void transcribeAndRun(recorded, activeCapture);
     } else if (microphoneRecoveryPending) void openMicrophoneSettings();
     else if (isRecording()) activeCapture?.finish();
@@ -714,7 +724,14 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     view.label(view.close, { text: 'Dismiss', label: `Dismiss ${what}`, title: 'Dismiss' });
   }
 
-  function renderShortcutError(label: string, message: string): void {
+  function renderShortcutError(label: string, message: string, recovery: Recovery | undefined): void {
+    if (recovery === 'retry_transcription') {
+      view.sayInBar(label, message);
+      view.setFinish({ enabled: true, busy: false });
+      const title = 'Try the same recording again';
+      view.label(view.finish, { text: 'Try again', label: 'Try again', title });
+      return;
+    }
     showResultView(label, message, 'message');
     scheduleShortcutDismiss(DISMISS_MS.error);
   }
