@@ -65,6 +65,8 @@ export interface AppInfo {
   /** False with the service that comes along: nobody else can reach its invitations. */
   readonly offersInvitations: boolean;
   readonly languageModel: LanguageModel;
+  /** False when nothing is connected that writes down speech. */
+  readonly canTranscribe: boolean;
   /** Each is empty when the build has none. */
   readonly privacyUrl: string;
   readonly supportUrl: string;

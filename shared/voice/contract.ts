@@ -3,6 +3,8 @@ import type { AreaContract, Done, Ok } from '../contracts/area-contract.ts';
 import type { AutoBrowseContext, AutoBrowseEvent, AutoBrowseTraceDetails } from './auto-browse.ts';
 
 export const NO_SPEECH = 'NO_SPEECH';
+export const NO_TRANSCRIPTION_MODEL =
+  'No transcription model is connected. Set ORVAN_TRANSCRIPTION_NAME; docs/language-model.md tells how.';
 
 export interface VoiceContract extends AreaContract {
   methods: {

@@ -14,6 +14,7 @@ export interface HostedAccess {
   /** Address of the local service; empty while none runs. */
   readonly localUrl: string;
   readonly languageModel: LanguageModel;
+  readonly canTranscribe: boolean;
   stop(): Promise<void>;
 }
 
@@ -49,6 +50,9 @@ export function createHostedAccess(
       if (!local) return 'service';
       return env.ORVAN_MODEL_URL ? 'own' : 'none';
     },
+    get canTranscribe() {
+      return !local || transcriptionModelOf(env) !== undefined;
+    },
     stop: async () => (await local)?.close(),
   });
 }
@@ -61,7 +65,7 @@ async function startLocalService(folder: string, env: Readonly<NodeJS.ProcessEnv
     folder,
     model: url ? { url, name, key, contextTokens: Number(env.ORVAN_MODEL_CONTEXT) || undefined } : undefined,
     imageModel: specialModelOf(env, env.ORVAN_IMAGE_MODEL_URL, env.ORVAN_IMAGE_MODEL_NAME),
-    transcriptionModel: specialModelOf(env, env.ORVAN_TRANSCRIPTION_URL, env.ORVAN_TRANSCRIPTION_NAME),
+    transcriptionModel: transcriptionModelOf(env),
     keepsRequests: false,
   });
   service.areas.jobs.readJobLists(env.ORVAN_JOB_LISTS);
@@ -71,6 +75,9 @@ async function startLocalService(folder: string, env: Readonly<NodeJS.ProcessEnv
   });
   return service;
 }
+
+const transcriptionModelOf = (env: Readonly<NodeJS.ProcessEnv>) =>
+  specialModelOf(env, env.ORVAN_TRANSCRIPTION_URL, env.ORVAN_TRANSCRIPTION_NAME);
 
 /** On the language model's server unless another is named. Its key goes to no other server. */
 function specialModelOf(env: Readonly<NodeJS.ProcessEnv>, ownUrl = '', name = '') {

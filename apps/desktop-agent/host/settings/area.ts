@@ -86,6 +86,7 @@ function appInfo({ installation, settings, areas, processes }: Host): AppInfo {
     updater: areas.installation.updaterState(),
     offersInvitations: !processes.hostedAccess.localUrl,
     languageModel: processes.hostedAccess.languageModel,
+    canTranscribe: processes.hostedAccess.canTranscribe,
     privacyUrl: release.privacyUrl ?? '',
     supportUrl: release.supportUrl ?? '',
     securityUrl: release.securityUrl ?? '',

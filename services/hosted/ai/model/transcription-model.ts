@@ -1,5 +1,6 @@
 import { MODEL_FAILED } from '#shared/ai/operations.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
+import { NO_TRANSCRIPTION_MODEL } from '#shared/voice/contract.ts';
 import type { OperationFailure, OperationQuestion, OperationReply } from '../operation.ts';
 import type { ModelServer } from './chat-model.ts';
 
@@ -11,9 +12,7 @@ export async function transcribe(
   question: OperationQuestion,
 ): Promise<OperationReply> {
   if (!model) {
-    return failure(
-      'No transcription model is connected. Set ORVAN_TRANSCRIPTION_NAME; docs/language-model.md tells how.',
-    );
+    return failure(NO_TRANSCRIPTION_MODEL);
   }
   const { file, prompt } = membersOf(question.facts);
   if (!(file instanceof File)) return failure('There is no recording in this request.');

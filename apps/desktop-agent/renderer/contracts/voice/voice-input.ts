@@ -26,7 +26,7 @@ export interface ListeningOptions {
 
 export interface CaptureOptions extends ListeningOptions {
   readonly onTranscript: (text: string) => void;
-  /** Without a microphone, or the permission to use it, another attempt would fail at once. */
+  /** Without a microphone, the permission to use it or a model that listens, another attempt would fail at once. */
   readonly onError: (message: string, lacksMicrophone: boolean) => void;
   readonly onState?: (state: 'listening' | 'transcribing') => void;
   /** From 0 to 1. */
@@ -56,6 +56,8 @@ export interface VoiceInput {
 
 export interface VoiceInputSources {
   readonly apiRequest: TranscriptionRequest;
+  /** Asked before anybody speaks in vain. */
+  readonly canTranscribe?: () => Promise<boolean>;
   /** Changes whenever the field comes to stand for something else. */
   readonly getComposerOwner?: (field: HTMLElement) => string;
   /** The text that the field holds now. Without one, words are lost once the field stands for something else. */

@@ -120,7 +120,13 @@ function createActions(page: PageParts): AutoBrowseActions {
       checkNotStopped();
       return handOver(player.id, pageRequest);
     },
-    handoff: ({ pageRequest }) => handoffAutoBrowse(browser.snapshot().activeBrowserViewId, pageRequest),
+    handoff({ pageRequest }) {
+      const { activeBrowserViewId } = browser.snapshot();
+      if (activeBrowserViewId && page.assistant.canOpenBrowserComposer())
+        return handoffAutoBrowse(activeBrowserViewId, pageRequest);
+      // Without a conversation beside the page nobody would see the answer.
+      return page.turns.startNewTask(pageRequest);
+    },
     async activateOpenTab({ tabId }) {
       if (!browser.snapshot().openBrowserPageState.some(({ id }) => id === tabId)) return false;
       await page.browser.openExistingBrowserPage(tabId);

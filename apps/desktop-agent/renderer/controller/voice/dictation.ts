@@ -32,6 +32,10 @@ export function offerDictation(page: PageParts): void {
 export function createDictation(page: PageParts): VoiceInput {
   return window.OrvanVoiceInput.create({
     apiRequest: window.OrvanApi.request,
+    canTranscribe: async () => {
+      const info = await window.orvanBrowser?.getAppInfo?.().catch(() => null);
+      return info?.canTranscribe !== false;
+    },
     getComposerOwner: (field) => ownerOf(field, page),
     draftOf: (field) => draftOf(field, page),
     renderVoiceModeState: (state, details) => page.voiceMode.renderVoiceModeState(state, details),

@@ -120,6 +120,8 @@ export interface PageOwnership {
 /** Whether a conversation is open beside the page: its task's, or the page's own. */
 export interface ChatPane {
   isBrowserComposerOpen(): boolean;
+  /** False on the product's own pages, which have none. */
+  canOpenBrowserComposer(): boolean;
   /** The user's choice, which is kept with the task and for the site. */
   setBrowserComposerOpen(
     open: boolean,

@@ -137,6 +137,7 @@ export function createChatPane(page: PageParts): ChatPane {
     },
     setBrowserComposerOpen,
     isBrowserComposerOpen: () => presentation().visible,
+    canOpenBrowserComposer: () => presentation().available,
     projectTaskBrowserComposer: (taskId, { surfaceSyncDuration }) =>
       show(tabs.chatOpen(taskId) ?? true, surfaceSyncDuration),
     hidePageChat() {

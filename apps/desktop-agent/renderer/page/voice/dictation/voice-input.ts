@@ -1,6 +1,6 @@
 import { isOneOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
-import { NO_SPEECH } from '#shared/voice/contract.ts';
+import { NO_SPEECH, NO_TRANSCRIPTION_MODEL } from '#shared/voice/contract.ts';
 import type { SilenceDetector, Transcription, TurnRecorder } from '../../../contracts/voice/voice-capture.ts';
 import type {
   CaptureOptions,
@@ -54,6 +54,7 @@ const canRecord = () => Boolean(navigator.mediaDevices) && typeof MediaRecorder 
 /** Lets the user speak into the fields of the window. It never submits one. */
 export function createVoiceInputController(sources: VoiceInputSources): VoiceInput {
   const { apiRequest, getComposerOwner = () => '', draftOf, renderVoiceModeState } = sources;
+  const { canTranscribe = async () => true } = sources;
   const feedback = window.OrvanRenderer.getFeature('voiceInputFeedback')!;
   const voice = window.OrvanVoiceCapture;
   const isVoiceMode = (field: HTMLElement) => field.id === VOICE_MODE_FIELD;
@@ -139,6 +140,11 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
 
   async function record(capture: Capture): Promise<void> {
     try {
+      if (!(await canTranscribe())) {
+        if (owns(capture)) fail(capture, NO_TRANSCRIPTION_MODEL, { lacksMicrophone: true });
+        else lose(capture);
+        return;
+      }
       const stream = await openMicrophone();
       if (!owns(capture)) {
         closeMicrophone(stream);

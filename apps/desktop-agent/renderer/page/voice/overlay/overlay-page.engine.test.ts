@@ -140,6 +140,18 @@ test('a question is asked from the bar and answered there, and the next one know
   expect(await asked(page, 'openTask')).toEqual([turns[0]?.threadId]);
 });
 
+test('a question that could not be written down is kept, and need not be said again', async () => {
+  const page = await openOverlay({ '/api/voice/transcribe': { ok: false, error: 'Out of order.' } });
+  await hear(page, 'shortcut', START);
+  await speak(page);
+  await page.getByRole('button', { name: 'Stop listening and ask' }).click();
+  await page.getByText('Out of order.').first().waitFor();
+  await answer(page, { '/api/voice/transcribe': { ok: true, text: 'What time is it?' } });
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await page.getByText('It is noon.').waitFor();
+  await expectClosedMicrophones(page, 1);
+});
+
 test('a question over a private tab leaves no trace, in other questions either', async () => {
   const page = await openOverlay({ captureScreen: { ok: false, privateSession: true, error: '' } });
   await hear(page, 'shortcut', { ...START, command: 'A secret' });
