@@ -1,10 +1,13 @@
 import { type ComponentChildren, render } from 'preact';
 import { act } from 'preact/test-utils';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { actionsForFile } from './actions/written-file-actions.ts';
 import { proposals } from './approvals/proposals.ts';
 import { ConnectedActionReview } from './connected-action-review.tsx';
 import { GeneratedImage } from './generated-image.tsx';
 import { CalendarInvitationCard } from './invitations/calendar-invitation-card.tsx';
+import { ResultActionButton } from './result-action-button.tsx';
+import type { ActionControl } from './use-action-control.ts';
 
 const root = document.body.appendChild(document.createElement('div'));
 afterEach(() => act(() => render(null, root)));
@@ -173,4 +176,13 @@ test('a generated image is saved once, then shown where it lies', async () => {
   draw(<GeneratedImage assetId="2" handlers={{ loadGeneratedImage: async () => ({ ok: false }) }} />);
   const note = 'This image is no longer available on this device.';
   await vi.waitFor(() => expect(root.textContent).toBe(note));
+});
+
+test('the buttons under a written file tell which file they are for', async () => {
+  const pressed: unknown[] = [];
+  const hear = (_action: unknown, { dataset }: ActionControl) => pressed.push(dataset.filePath);
+  const actions = actionsForFile('/notes/plan.txt');
+  draw(actions.map((action) => <ResultActionButton key={action.label} action={action} onAction={hear} />));
+  await act(async () => root.querySelectorAll('button').forEach((button) => void button.click()));
+  expect(pressed).toEqual(['/notes/plan.txt', '/notes/plan.txt']);
 });

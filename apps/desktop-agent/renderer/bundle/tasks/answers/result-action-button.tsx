@@ -40,6 +40,7 @@ function ActionButton(props: ResultActionButtonProps) {
       provider: textOf(action.provider),
       surface: textOf(action.surface),
       destinationUrl: textOf(action.destinationUrl),
+      filePath: textOf(action.filePath),
       ownerMessageId: messageId,
       googlePermissions: listOf(action.googlePermissions).join(' '),
       connectionSelection: JSON.stringify(action.connectionSelection ?? {}),
