@@ -78,4 +78,12 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
   asked.length = 0;
   await closed.reopenLast();
   expect(asked).toEqual([0]);
+
+  // Two quick presses bring back two tabs.
+  remembered.length = 0;
+  closed.clear();
+  for (const tab of [{ id: 'note', url: url('note'), title: 'Note', spaceId: 'work', internal: true }, poem])
+    await closed.close(tab as Parameters<typeof closed.close>[0]);
+  await Promise.all([closed.reopenLast(), closed.reopenLast()]);
+  expect(listed()).toEqual([]);
 });

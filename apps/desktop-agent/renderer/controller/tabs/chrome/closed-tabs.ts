@@ -34,6 +34,7 @@ const StoredTabs = v.array(
 export function createClosedTabs(page: PageParts) {
   const { browser, tabs } = page.stores;
   let closed: readonly RecentlyClosedTab[] = readStored();
+  let reopening: Promise<void> = Promise.resolve();
 
   function keep(list: readonly RecentlyClosedTab[]): void {
     closed = list.slice(0, MOST_REMEMBERED);
@@ -75,15 +76,22 @@ export function createClosedTabs(page: PageParts) {
     if ((await reopen(page, tab)) !== false) keep(closed.filter((other) => other !== tab));
   }
 
+  async function reopenLast(): Promise<void> {
+    await catchUp();
+    const [last] = closed;
+    if (last) await reopenClosedTab(last);
+  }
+
   return Object.freeze({
     list: () => closed,
     clear: () => keep([]),
     catchUp,
     reopenClosedTab,
-    async reopenLast(): Promise<void> {
-      await catchUp();
-      const [last] = closed;
-      if (last) await reopenClosedTab(last);
+    /** Pressed twice in a row, it brings back two tabs, not the same one twice. */
+    reopenLast(): Promise<void> {
+      const reopened = reopening.then(reopenLast);
+      reopening = reopened.catch(() => {});
+      return reopened;
     },
 
     /** Before the person closes these tabs: false when they want to keep what a page would lose. */

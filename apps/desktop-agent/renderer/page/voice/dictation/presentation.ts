@@ -91,8 +91,8 @@ export function createPairPresentation(
   function watch(isOwned: () => boolean, onLost: () => void, tell = () => {}): void {
     clearInterval(clock);
     const look = () => (isOwned() ? tell() : onLost());
-    look();
     clock = setInterval(look, 1000);
+    look();
   }
 
   return {

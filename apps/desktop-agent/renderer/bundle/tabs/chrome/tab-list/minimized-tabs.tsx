@@ -1,4 +1,5 @@
 import { PanelsTopLeft } from 'lucide-preact';
+import { pluralize } from '#shared/text/pluralize.ts';
 import type { MinimizedTabsFeature, TabListState } from '../../../../contracts/tabs/chrome/tab-strip.ts';
 import { isMac, shortcutText } from '../../../../page/utilities/platform.ts';
 import { flushSync } from '../../../core/flush-sync.ts';
@@ -31,9 +32,7 @@ export function TabsButton() {
       type="button"
       id="minimized-tabs-button"
       className="ui-menu-item minimized-tabs-button"
-      aria-label={
-        pages.length > 0 ? `Tabs, ${pages.length} ${pages.length === 1 ? 'item' : 'items'}` : 'Tabs'
-      }
+      aria-label={pages.length > 0 ? `Tabs, ${pluralize(pages.length, 'item')}` : 'Tabs'}
       aria-haspopup="dialog"
       aria-expanded={open}
       aria-keyshortcuts={isMac() ? 'Meta+Shift+A' : 'Control+Shift+A'}
