@@ -161,7 +161,8 @@ function Destinations({
         role={itemRole}
         className={classNames('ui-menu-item', isActive && 'is-active')}
         aria-current={isActive ? 'page' : undefined}
-        title={detail}
+        // In a narrow window only the icon is seen.
+        title={`${label}: ${detail}`}
         hidden={!isOffered}
         onClick={choose}
       >

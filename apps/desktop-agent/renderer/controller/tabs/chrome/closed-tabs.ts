@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import { createSequence } from '#shared/sequence.ts';
 import type { RecentlyClosedEntry } from '#shared/tabs/history.ts';
 import type { ClosedTabSnapshot } from '#shared/tabs/pages.ts';
 import type { BrowserTabView, RecentlyClosedTab } from '../../../contracts/tabs/chrome/tab-strip.ts';
@@ -34,7 +35,7 @@ const StoredTabs = v.array(
 export function createClosedTabs(page: PageParts) {
   const { browser, tabs } = page.stores;
   let closed: readonly RecentlyClosedTab[] = readStored();
-  let reopening: Promise<void> = Promise.resolve();
+  const inTurn = createSequence();
 
   function keep(list: readonly RecentlyClosedTab[]): void {
     closed = list.slice(0, MOST_REMEMBERED);
@@ -88,11 +89,7 @@ export function createClosedTabs(page: PageParts) {
     catchUp,
     reopenClosedTab,
     /** Pressed twice in a row, it brings back two tabs, not the same one twice. */
-    reopenLast(): Promise<void> {
-      const reopened = reopening.then(reopenLast);
-      reopening = reopened.catch(() => {});
-      return reopened;
-    },
+    reopenLast: () => inTurn(reopenLast),
 
     /** Before the person closes these tabs: false when they want to keep what a page would lose. */
     async mayClose(closing: readonly Pick<ClosingTab, 'id'>[]): Promise<boolean> {
