@@ -1,4 +1,5 @@
 // Joins the conversation of the job search to its task: turns, changes of the wishes, and the state that is shown.
+import { isOneOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { JobSearchChatRequest, JobSearchState, PreferenceField } from '#shared/jobs/job-search.ts';
 import type {
@@ -96,9 +97,9 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
       onChoice,
       async onSave(field, value) {
         await save(field, value, state, owner.taskId);
-        const isAwaited = field === 'experience' && state.stage === 'background';
+        const isAwaited = field === 'experience' && isOneOf(state.stage, ['preferences', 'background']);
         if (!isAwaited || !isCurrent() || task.hasPendingTurn(owner.taskId)) return;
-        // The agent has asked for it, and goes on.
+        // The agent still asks for what a search needs, and goes on.
         void runTurn(`Update my professional background to:\n${value}`, { state }, owner.taskId);
       },
       async onUpload(file) {

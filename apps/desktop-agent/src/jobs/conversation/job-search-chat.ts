@@ -2,7 +2,7 @@
 // state, and the page sends it back with the next turn. Stages, allowed choices and texts come from the signed policy.
 import { interpolateAgentText } from '#shared/agent-text.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { type JsonRecord, withoutAbsent } from '#shared/checks.ts';
+import { isOneOf, type JsonRecord, withoutAbsent } from '#shared/checks.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
 import type { JobSearchChatReply, JobSearchInputs, JobSearchState } from '#shared/jobs/job-search.ts';
 import type { JobSearchCadence } from '#shared/jobs/job-search-controls.ts';
@@ -125,8 +125,8 @@ export function createJobSearchChat(
       return reply(turn, stage, say(turn, 'backgroundTooLong', { limit }));
     }
     if (!state) return open(turn, changes);
-    // Whoever has described their background in the panel is led on.
-    if (!message && !choice && stage === 'background') return reviewOrAsk(turn);
+    // Whoever has answered in the panel is led on.
+    if (!message && !choice && isOneOf(stage, ['preferences', 'background'])) return reviewOrAsk(turn);
     return message && !choice ? followMessage(turn) : carryOut(turn, choice);
   }
 
