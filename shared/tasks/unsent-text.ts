@@ -33,6 +33,14 @@ function isUnsentText(value: unknown): value is UnsentText {
   return isFilledText(viewId) && typeof chatKey === 'string' && (spaceId === null || isFilledText(spaceId));
 }
 
+/** What a message that has only attachments says. */
+export const FILES_ONLY_MESSAGE = 'Please answer using the attached files.';
+
+/** The draft once messages that waited are taken back: they go before what has been written since. */
+export function withTakenBack(waiting: readonly string[], draft: string | undefined): string {
+  return [...waiting.filter((text) => text !== FILES_ONLY_MESSAGE), draft].filter(Boolean).join('\n\n');
+}
+
 /** Files stay behind when a window ends. The text that comes back names them, so that it isn't sent without them unnoticed. */
 export function withFilesNamed(text: string, names: readonly string[]): string {
   return [text, names.length > 0 && `(Attach again: ${names.join(', ')})`].filter(Boolean).join('\n\n');

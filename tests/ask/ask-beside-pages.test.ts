@@ -25,15 +25,22 @@ test(
     await ask(ui, 'pour slowly');
     await expect.poll(asked(ui), PATIENT).toEqual(['pour slowly', 'Well,']);
     await ask(ui, 'and milk');
+    await ui.getByRole('button', { name: 'Edit queued follow-up' }).click();
+    await expect.poll(() => ui.inputValue('#browser-assistant-command')).toBe('and milk');
+    await ui.keyboard.press('Enter');
     await ui.getByRole('article', { name: 'Queued follow-up' }).waitFor();
     await ui.fill('#browser-assistant-command', 'unsent');
 
     await visit(ui, jam.origin, 'Jam');
     await ui.getByRole('heading', { name: 'How can I help with this page?' }).waitFor();
     expect(await ui.inputValue('#browser-assistant-command')).toBe('');
-    await ask(ui, 'which fruit');
-    const ofJam = ['which fruit', 'Well, which fruit'];
-    await expect.poll(asked(ui), PATIENT).toEqual(ofJam);
+    await ui.fill('#browser-assistant-command', 'which fruit');
+    await ui.getByRole('button', { name: 'Key facts' }).click();
+    await expect.poll(async () => (await asked(ui)()).length, PATIENT).toBe(2);
+    expect(await ui.inputValue('#browser-assistant-command')).toBe('which fruit');
+    await ui.press('#browser-assistant-command', 'Enter');
+    await expect.poll(async () => (await asked(ui)()).at(-1), PATIENT).toBe('Well, which fruit');
+    const ofJam = await asked(ui)();
     answers.finish();
     const saved = () => ui.evaluate(async () => (await window.OrvanApi.json('/api/task-history')).tasks);
     await expect.poll(saved, PATIENT).toMatchObject([{ status: 'completed' }, { status: 'completed' }]);

@@ -45,11 +45,12 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
   return Object.freeze({
     enqueue(taskId: string, message: string, options: TaskTurnOptions = {}) {
       const session = task.session(taskId);
-      if (isDisposed || taskId !== task.currentId() || !session) return false;
+      if (isDisposed || !session) return false;
       const waiting = waitingFor(taskId) ?? { entries: [], draining: false };
       session.followUps = waiting;
       waiting.entries.push({ message, options });
-      view.queued(waiting.entries.length);
+      // Of a task that the person has left already, it waits until they are back.
+      if (taskId === task.currentId()) view.queued(waiting.entries.length);
       return true;
     },
     drain,

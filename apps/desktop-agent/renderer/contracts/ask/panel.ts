@@ -1,5 +1,5 @@
 import type { ConversationHandlers, MessageAction } from '../tasks/conversation/conversation.ts';
-import type { AskTask, AskThread } from './session.ts';
+import type { AskTask, AskThread, QueuedMessage } from './session.ts';
 
 /** What the message list shows. */
 export interface AskPanelView {
@@ -21,6 +21,8 @@ export interface ProviderChoice {
 export interface AskPanelHandlers extends ConversationHandlers {
   /** False when the task could not go on with it. */
   readonly chooseProviderInput?: (choice: ProviderChoice) => unknown;
+  /** The user wants to change a message that waits, or not to send it. */
+  readonly takeBackFollowUp?: (message: QueuedMessage) => unknown;
   /** A button that leads to a sign-in, or goes on after one. */
   readonly followSignIn?: (button: HTMLElement) => unknown;
 }

@@ -112,6 +112,8 @@ export interface AskTurns {
     message: string,
     options?: AskTurnOptions,
   ): Promise<TaskResult | { readonly queued: true }>;
+  /** Puts a message that waits back into the field. Nothing happens when it has been sent meanwhile. */
+  takeBackFollowUp(message: QueuedMessage): void;
   /** The user's stop; false when nothing ran. */
   stopAssistantGeneration(): boolean;
   /** Starts the next queued message of the conversation on screen; true when it did. */

@@ -45,7 +45,7 @@ export interface ReplayOperations {
   /** Replays it as a new task beside its start page. Null while the same one is still being launched or run. */
   runRecordedWorkflow(
     workflow: RecordedWorkflow,
-    options?: Pick<TaskTurnOptions, 'userMessageId' | 'suppressUserMessageCount'>,
+    options?: Pick<TaskTurnOptions, 'userMessageId' | 'suppressUserMessageCount' | 'onTaskCreated'>,
   ): Promise<TaskResult | null | undefined>;
 }
 

@@ -65,6 +65,10 @@ export function wireAskAnswers(page: PageParts): void {
   panel.configureActions({
     ...sharedAnswerHandlers(),
     ...{ launchCommand, followSignIn, chooseProviderInput },
+    takeBackFollowUp(message) {
+      session.takeBackFollowUp(message);
+      page.askPanel.field?.focus();
+    },
     canRunAction: (name) => ownActions.has(name) || page.answerActions.has(name),
     runAction: (name, button) =>
       (ownActions.get(name) ?? ((own) => page.answerActions.run(name, own)))(button),
@@ -100,8 +104,10 @@ function configureApproval(page: PageParts): void {
       return true;
     },
     publish(entry, { status, result, displayMessage }, messages) {
-      const fields = { status: status as AskTask['status'], result, displayMessage, browserState: undefined };
-      threads.updateTurn(entry.task, fields, messages);
+      // Something else may have been asked since: the outcome, and its Retry, belong to the request that was approved.
+      const { command } = entry.task;
+      const outcome = { status: status as AskTask['status'], result, displayMessage, command };
+      threads.updateTurn(entry.task, { ...outcome, browserState: undefined }, messages);
       window.dispatchEvent(new Event('orvan:domain-thread-history-updated'));
     },
     beginStep(entry) {

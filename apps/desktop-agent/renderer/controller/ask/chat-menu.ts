@@ -138,6 +138,8 @@ function createWebsiteThread(page: PageParts): () => Promise<boolean> {
     isStarting = true;
     const owner: { taskId?: string } = {};
     tabs.beginNativeOwnershipTransfer(viewId);
+    // Whoever types on at once writes to the new chat, not to the button.
+    document.getElementById('command')?.focus({ preventScroll: true });
     const trouble = await takeOver(viewId, url, owner).catch(() =>
       owner.taskId
         ? 'New chat started, but its view could not refresh. Reopen this tab to retry.'

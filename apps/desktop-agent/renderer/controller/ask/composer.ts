@@ -1,12 +1,16 @@
 import { createEpoch } from '#shared/epoch.ts';
+import { FILES_ONLY_MESSAGE } from '#shared/tasks/unsent-text.ts';
+import type { AskTurnOptions } from '../../contracts/ask/session.ts';
 import { brandText } from '../../page/utilities/brand-text.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
-import { askNext, expectTurns, FILES_ONLY_MESSAGE, writeOnPress } from '../tasks/contract.ts';
+import { askNext, expectTurns, whenWidthChanges, writeOnPress } from '../tasks/contract.ts';
 import { STILL_LOADING, showOwningTask } from './open-ask.ts';
 
 const HIGHEST = 132;
 const STILL_RESTORING = 'That conversation is still restoring. Try again in a moment.';
+
+type Ask = (message: string, options: AskTurnOptions) => unknown;
 
 export type AskComposer = ReturnType<typeof createAskComposer>;
 
@@ -26,7 +30,7 @@ export function createAskComposer(page: PageParts) {
   const attachments = feature('chatAttachments');
   const layout = feature('composerLayout').create();
   const submissions = createEpoch();
-  /** The text, and the room for it, when the field was last fitted. */
+  /** The text to which the field was fitted last. */
   let fitted = '';
 
   const isWorking = () => session.thread().task?.status === 'working';
@@ -59,24 +63,22 @@ export function createAskComposer(page: PageParts) {
     controls.patch('browser-assistant-voice', { disabled: working });
     // A conversation that is spoken can be ended at any time.
     controls.patch('browser-assistant-voice-mode', { disabled: working && !page.voice.isTalkingToAsk() });
-    fitField();
+    if (field?.value !== fitted) fitField();
   }
 
   function fitField(): void {
-    const wanted = `${field?.form?.clientWidth}:${field?.value}`;
-    if (wanted !== fitted) layout.resize(field, field?.form ?? null, HIGHEST);
-    fitted = wanted;
+    layout.resize(field, field?.form ?? null, HIGHEST);
+    fitted = field?.value ?? '';
   }
 
   /** Sends the draft to the view that it was typed beside. If that is left during a wait, the draft stays there. */
-  async function submit({ applicationFill = false } = {}): Promise<void> {
+  async function submit(): Promise<void> {
     const viewId = session.viewId();
-    const url = session.readablePageUrl();
     // Whoever presses Enter again while a file is still being read means the same message.
     const isLatest = submissions.begin();
-    const isOvertaken = () => !isLatest() || session.viewId() !== viewId || session.readablePageUrl() !== url;
-    const isBuilder = isAgentBuilderDraftPage(page);
-    if (!viewId && !isBuilder) return refuse(STILL_LOADING);
+    const isHere = isStillHere();
+    const isOvertaken = () => !isLatest() || !isHere();
+    if (!viewId && !isAgentBuilderDraftPage(page)) return refuse(STILL_LOADING);
 
     const automation = await page.composer.resolveWorkflowForSubmission(field);
     if (isOvertaken()) return;
@@ -84,9 +86,9 @@ export function createAskComposer(page: PageParts) {
     if (page.voiceInput.isBusyFor(field)) return;
     const files = await attachments.resolve().catch(() => null);
     if (!files || isOvertaken()) return;
-    const isOfTask = automation || isBuilder ? undefined : await showOwningTask(page, viewId);
-    if (isOvertaken()) return;
-    if (isOfTask === false) return refuse(STILL_RESTORING);
+    const isLaunch = automation !== null && files.length === 0;
+    const ask = isLaunch ? () => page.workflows.launchSavedWorkflow(automation) : await findWhoAnswers();
+    if (!ask || isOvertaken()) return;
     const message = threads.get(viewId).draft.trim() || (files.length > 0 ? FILES_ONLY_MESSAGE : '');
     if (!message) return;
 
@@ -94,17 +96,35 @@ export function createAskComposer(page: PageParts) {
     const speakResult = page.voiceInput.consumeResponse(field) === true;
     page.voiceInput.stop({ discard: true });
     threads.patch(viewId, { draft: '' });
-    const options = { attachments: files, activePageContext: true };
-    if (automation && files.length === 0) page.workflows.launchSavedWorkflow(automation);
-    else if (isBuilder) void session.runAgentBuilderAssistant(message);
-    else if (isOfTask) void askNext(page, message, { ...options, preserveBrowser: true });
-    else
-      void session.runAssistantTask(message, {
-        ...options,
-        assistantPane: true,
-        speakResult,
-        applicationFill,
-      });
+    ask(message, { attachments: files, speakResult });
+  }
+
+  /** Sends a text by itself: what is being written in the field, and its files, stay there. */
+  async function send(text: string, options: AskTurnOptions = {}): Promise<void> {
+    if (!session.viewId() && !isAgentBuilderDraftPage(page)) return refuse(STILL_LOADING);
+    const ask = await findWhoAnswers();
+    ask?.(text, options);
+  }
+
+  function isStillHere(): () => boolean {
+    const [viewId, url] = [session.viewId(), session.readablePageUrl()];
+    return () => session.viewId() === viewId && session.readablePageUrl() === url;
+  }
+
+  /** The conversation on screen that takes the next message; undefined when there is none, or it has been left. */
+  async function findWhoAnswers(): Promise<Ask | undefined> {
+    if (isAgentBuilderDraftPage(page)) return (message) => session.runAgentBuilderAssistant(message);
+    const isHere = isStillHere();
+    const isOfTask = await showOwningTask(page, session.viewId());
+    if (!isHere()) return undefined;
+    if (isOfTask === false) refuse(STILL_RESTORING);
+    if (isOfTask === undefined)
+      return (message, options) =>
+        session.runAssistantTask(message, { ...options, activePageContext: true, assistantPane: true });
+    return isOfTask
+      ? (message, { attachments: files }) =>
+          askNext(page, message, { attachments: files, activePageContext: true, preserveBrowser: true })
+      : undefined;
   }
 
   function refuse(reason: string): void {
@@ -144,17 +164,12 @@ export function createAskComposer(page: PageParts) {
     layout.dispose,
   ])
     lifetime.add(end);
-  if (field?.form) lifetime.observe(new ResizeObserver(() => requestAnimationFrame(fitField)), field.form);
+  whenWidthChanges(field, lifetime, fitField);
 
   return Object.freeze({
     update,
     /** Draws the field and its buttons for a text that is not the view's own draft. */
     show,
-    /** Sends a text as if the user had typed it. */
-    send(text: string, options?: Parameters<typeof submit>[0]): Promise<void> {
-      keepDraft(text);
-      update();
-      return submit(options);
-    },
+    send,
   });
 }

@@ -1,8 +1,9 @@
 import { createSingleFlight } from '#shared/single-flight.ts';
+import { FILES_ONLY_MESSAGE } from '#shared/tasks/unsent-text.ts';
+import type { ChatAttachment } from '../../contracts/tasks/composer/chat-attachments.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
-import { FILES_ONLY_MESSAGE } from '../tasks/contract.ts';
 import { homeNavigationAddress } from './home-intent.ts';
 import { createHomeTaskLaunch, type HomeTaskOptions } from './home-task-launch.ts';
 
@@ -17,6 +18,20 @@ export interface HomeSubmission {
   resetHomeQuickStartState(): void;
 }
 
+/** A message of Home whose task is not there yet. Until then, all that is typed on belongs to that task. */
+interface Launch {
+  /** The tab in which it was sent. Whoever writes in another one means another task. */
+  readonly tabId: string;
+  readonly next: NextMessage[];
+  readonly begun: PromiseWithResolvers<void>;
+}
+
+interface NextMessage {
+  readonly message: string;
+  readonly attachments: readonly ChatAttachment[];
+  readonly launched: (result: unknown) => void;
+}
+
 export function createHomeSubmission(page: PageParts): HomeSubmission {
   const attachments = feature('chatAttachments');
   const starter = feature('taskStarter');
@@ -25,11 +40,13 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
   const { browserDisplayDomain } = window.OrvanUrlUtils;
   const { runHomeTask } = createHomeTaskLaunch(page);
   let isQuickStartPending = false;
+  let launch: Launch | undefined;
 
   // Whoever presses Enter again while a file is still being read means the same message.
   const submitHome = createSingleFlight(async (): Promise<void> => {
     // Whoever has turned to something else meanwhile has its files and its privacy on screen: the message waits on Home.
     const isLeft = () => !page.assistant.isNewTaskComposerSurface();
+    if (launch && launch.tabId !== selectedTabId()) await launch.begun.promise;
     const choice = page.composer.consumeHomeChoiceFor(startInput);
     const automation = await page.composer.resolveWorkflowForSubmission(startInput, {
       allowUnprefixedExact: !choice,
@@ -47,23 +64,58 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
     attachments.clear();
     if (automation && files.length === 0) return void page.workflows.launchSavedWorkflow(automation);
 
+    const message = text || FILES_ONLY_MESSAGE;
+    if (launch) {
+      launch.next.push({ message, attachments: files, launched: page.unsentText.leavingHome(text, files) });
+      return emptyField();
+    }
     const speakResult = page.voiceInput.consumeResponse(startInput) === true;
     const privateSession = page.stores.privacy.isDraft();
     const typed = { text, choice, hasAttachments: files.length > 0 };
     const address = automation ? '' : homeNavigationAddress(typed, window.OrvanUrlUtils);
-    const isKept = !address && !privateSession;
-    const launched = isKept ? page.unsentText.leavingHome(text, files) : undefined;
-    if (choice?.kind !== 'search') {
-      page.turns.setPrivateTaskDraft(false);
-      starterControls.patch('start-command', { value: '' });
+    if (address) {
+      if (choice?.kind !== 'search') {
+        page.turns.setPrivateTaskDraft(false);
+        emptyField();
+      }
+      return openAddress(address, privateSession);
     }
+    const launched = page.unsentText.leavingHome(text, files);
+    emptyField();
+    void launchTask(message, { speakResult, privateSession, attachments: files }).then(launched);
+  });
+
+  const selectedTabId = () => page.stores.workspace.snapshot().selectedTabId;
+
+  function emptyField(): void {
+    starterControls.patch('start-command', { value: '' });
     page.taskView.resizeHomeComposer();
     syncHomeComposerIntent();
+  }
 
-    if (address) return openAddress(address, privateSession);
-    const options = { speakResult, privateSession, attachments: files };
-    void runHomeTask(text || FILES_ONLY_MESSAGE, options).then(launched);
-  });
+  async function launchTask(message: string, options: HomeTaskOptions): Promise<TaskResult | null> {
+    const mine: Launch = { tabId: selectedTabId(), next: [], begun: Promise.withResolvers() };
+    launch = mine;
+    function end(): void {
+      if (launch === mine) launch = undefined;
+      mine.begun.resolve();
+    }
+    function onTaskCreated(taskId: string): void {
+      end();
+      for (const { message: next, attachments: files, launched } of mine.next.splice(0)) {
+        page.followUps.enqueue(taskId, next, { attachments: files });
+        launched(taskId);
+      }
+      if (page.stores.task.snapshot().currentTaskId !== taskId) return;
+      page.unsentText.moveFromHome(taskId);
+      page.turns.setPrivateTaskDraft(false);
+    }
+    const result = await runHomeTask(message, { ...options, onTaskCreated });
+    end();
+    // Each goes back before what is on Home already.
+    for (const { launched } of mine.next.toReversed()) launched(null);
+    return result;
+  }
 
   function openAddress(address: string, incognito: boolean): void {
     if (address.startsWith('orvanta:')) {

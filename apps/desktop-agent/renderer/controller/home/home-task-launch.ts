@@ -19,6 +19,7 @@ export interface HomeTaskOptions
     | 'pendingExecution'
     | 'presentation'
     | 'execute'
+    | 'onTaskCreated'
   > {
   /** A page to open for the task first. */
   readonly contextUrl?: string;

@@ -34,6 +34,8 @@ function runtime(): void {
     if (path === '/api/config/chat-attachments') {
       return { status: 200, body: { ok: true, policy: limits, expiresAt: Date.now() + 3_600_000 } };
     }
+    if (path === '/api/workflows/match-recorded' && body.command === 'slow to begin')
+      return new Promise(() => {});
     if (path === '/api/agent-turn/expect') expected.push(path);
     if (path !== '/api/agent-turn') return { status: 200, body: { ok: true } };
     asked.push(body);
@@ -127,6 +129,24 @@ test('follow-ups typed while a turn runs are answered in order, each after the o
     .toEqual(['first', 'To: first', 'second', 'To: second', 'third', 'To: third']);
   const surfaces = (await told<{ entrySurface: string }[]>(page, 'asked')).map((turn) => turn.entrySurface);
   expect(surfaces).toEqual(['home', 'task_follow_up', 'task_follow_up']);
+});
+
+test('from Enter on, what is typed and sent on Home belongs to the task that begins, in order', async () => {
+  const page = await openHome();
+  const messagesSent = ['slow to begin', 'second', 'third'];
+  for (const text of messagesSent) await type(page, text);
+  await page.keyboard.type('not sent yet');
+  await page.locator('#command:focus').waitFor();
+  await expect.poll(() => page.locator('#command').inputValue()).toBe('not sent yet');
+  expect(await page.locator('#start-command').inputValue()).toBe('');
+
+  for (const text of messagesSent) {
+    await expect
+      .poll(async () => (await told<{ message: string }[]>(page, 'asked')).at(-1)?.message)
+      .toBe(text);
+    await answer(page);
+  }
+  await expect.poll(() => messages(page)).toEqual(messagesSent.flatMap((text) => [text, `To: ${text}`]));
 });
 
 /** A host whose new tabs never come, and which changes the view when the test says so. */

@@ -1,5 +1,6 @@
 export { expectTurns } from './composer/expect-turns.ts';
 export { writeOnPress } from './composer/press-composer.ts';
+export { whenWidthChanges } from './composer/when-width-changes.ts';
 export {
   agentBriefForCatalogAgent,
   agentBriefForWorkflow,
@@ -7,6 +8,6 @@ export {
 } from './conversation/agent-identity.ts';
 export { sharedAnswerHandlers } from './conversation/answer-handlers.ts';
 export { leaveUsedButton } from './conversation/leave-used-button.ts';
-export { askNext, FILES_ONLY_MESSAGE, isQueued } from './follow-ups.ts';
+export { askNext, isQueued } from './follow-ups.ts';
 export { hasPendingTurn, isTurnWorking, turnSources } from './pending-turn.ts';
 export { WEBSITE_QUESTION } from './website-question.ts';

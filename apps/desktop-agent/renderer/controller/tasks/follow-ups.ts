@@ -1,3 +1,4 @@
+import { withTakenBack } from '#shared/tasks/unsent-text.ts';
 import type { FollowUpQueue } from '../../contracts/tasks/task-execution.ts';
 import type { TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
@@ -6,9 +7,6 @@ import { brokenOffReplay } from './broken-off-replay.ts';
 import { leaveUsedButton } from './conversation/leave-used-button.ts';
 import { hasPendingTurn } from './pending-turn.ts';
 import { WEBSITE_QUESTION } from './website-question.ts';
-
-/** What a message that has only attachments says. */
-export const FILES_ONLY_MESSAGE = 'Please answer using the attached files.';
 
 /** Asks the task on screen, after the turn that still runs: a new one at once would end it. */
 export async function askNext(
@@ -70,7 +68,10 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
 
   function showWaiting(): void {
     const waiting = queue.waiting(task.snapshot().currentTaskId ?? '');
-    const texts = waiting.map(({ message, options }) => `Queued: ${options.displayMessage || message}`);
+    const texts = waiting.map(({ message, options: { displayMessage, attachments = [] } }) => {
+      const names = attachments.map(({ filename }) => filename).join(' · ');
+      return `Queued: ${displayMessage || message}${names && ` (${names})`}`;
+    });
     const children = page.conversation.redactSensitiveTaskText(texts.join('\n'));
     composer.patch('followup-queue', { children, hidden: waiting.length === 0 });
     composer.patch('followup-take-back', { hidden: waiting.length === 0 });
@@ -86,13 +87,8 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
   function takeBack(): void {
     const taken = queue.takeBack(task.snapshot().currentTaskId ?? '');
     const texts = taken.map(({ message, options }) => options.displayMessage || message);
-    const written = texts.filter((text) => text !== FILES_ONLY_MESSAGE);
-    const value = [...written, composer.get('command').value].filter(Boolean).join('\n\n');
-    composer.patch('command', { value });
-    const files = taken.flatMap(({ options }) => options.attachments ?? []);
-    const attachments = feature('chatAttachments');
-    const items = files.map((file) => ({ ...file, id: crypto.randomUUID(), progress: 100 }));
-    if (items.length > 0) attachments.replace([...items, ...attachments.snapshot().attachments]);
+    composer.patch('command', { value: withTakenBack(texts, composer.get('command').value) });
+    feature('chatAttachments').putBack(taken.flatMap(({ options }) => options.attachments ?? []));
     feature('taskComposer').renderFollowUp({ phase: 'running', count: 0 });
     view.statusEl.textContent = '';
     showWaiting();

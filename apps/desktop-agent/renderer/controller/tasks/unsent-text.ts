@@ -1,5 +1,6 @@
 import { parseJson } from '#shared/parse-json.ts';
 import {
+  FILES_ONLY_MESSAGE,
   isBesidePage,
   type TextInTasks,
   type UnsentText as Unsent,
@@ -11,7 +12,6 @@ import type { ChatAttachment } from '../../contracts/tasks/composer/chat-attachm
 import type { ChangeDraft } from '../../contracts/voice/voice-input.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
-import { FILES_ONLY_MESSAGE } from './contract.ts';
 
 /** What the person has written and not sent, or sent only into the queue behind a turn. */
 export interface UnsentText {
@@ -26,6 +26,8 @@ export interface UnsentText {
    * of its launch: without one the text is back on Home.
    */
   leavingHome(text: string, files: readonly ChatAttachment[]): (result: unknown) => void;
+  /** Gives the task that has begun what was typed on Home since its first message was sent. */
+  moveFromHome(taskId: string): void;
   /** Whether text, files or follow-ups of this task wait in this window to be sent. */
   isLeftIn(taskId: string): boolean;
   /** The text in the composer of the task on screen. It can be changed at any later moment. */
@@ -42,6 +44,7 @@ interface Draft {
 interface Launch {
   readonly question: string;
   readonly unsent: TextInTasks;
+  readonly isPrivate: boolean;
 }
 
 /** All of Home's pages write the same next task. */
@@ -86,7 +89,8 @@ export function createUnsentText(page: PageParts): UnsentText {
       text: isHomePrivate || privacy.isDraft() ? '' : withFiles(homeText(), HOME),
     };
     const left = { taskId: null, text: leftOnHome };
-    const all = [left, ...launching.map(({ unsent }) => unsent), home, ...onTheWay.values(), ...ofTasks()];
+    const launched = launching.filter(({ isPrivate }) => !isPrivate).map(({ unsent }) => unsent);
+    const all = [left, ...launched, home, ...onTheWay.values(), ...ofTasks()];
     const texts = unsentTextsFrom([...all, ...askSession.unsentTexts()]);
     const name = JSON.stringify(texts);
     // An answer that grows in Ask is no change.
@@ -149,7 +153,11 @@ export function createUnsentText(page: PageParts): UnsentText {
 
   function leavingHome(question: string, files: readonly ChatAttachment[]): (result: unknown) => void {
     const text = withFilesNamed(question, namesOf(files));
-    const launch = { question: question || FILES_ONLY_MESSAGE, unsent: { taskId: null, text } };
+    const launch = {
+      question: question || FILES_ONLY_MESSAGE,
+      unsent: { taskId: null, text },
+      isPrivate: privacy.isDraft(),
+    };
     launching.push(launch);
     return (result) => {
       if (!takeLaunch((one) => one === launch)) return;
@@ -157,6 +165,15 @@ export function createUnsentText(page: PageParts): UnsentText {
       putBackOnHome();
       keep();
     };
+  }
+
+  function moveFromHome(taskId: string): void {
+    const typed = homeText();
+    if (!typed) return;
+    starter.patch('start-command', { value: '' });
+    changeDraft(taskId, (text) => joined(text, typed));
+    page.taskView.resizeHomeComposer();
+    page.home.syncHomeComposerIntent();
   }
 
   function takeLaunch(isMeant: (launch: Launch) => boolean): Launch | undefined {
@@ -266,6 +283,7 @@ export function createUnsentText(page: PageParts): UnsentText {
     asking: (taskId: string, files?: readonly ChatAttachment[]) => void askedWith.set(taskId, namesOf(files)),
     sending,
     leavingHome,
+    moveFromHome,
     isLeftIn,
     draftOfTask,
     putBackOnHome,

@@ -3,7 +3,7 @@ import { render } from 'preact';
 import { useEffect, useMemo } from 'preact/hooks';
 import { membersOf } from '#shared/checks.ts';
 import type { AskPanelFeature, AskPanelHandlers, AskPanelView } from '../../../contracts/ask/panel.ts';
-import type { AskTask } from '../../../contracts/ask/session.ts';
+import type { AskTask, QueuedMessage } from '../../../contracts/ask/session.ts';
 import type { ApprovalEntry } from '../../../contracts/tasks/answers/chat-action-approval.ts';
 import { redactSensitiveTaskText } from '../../../page/utilities/redact-task-text.ts';
 import { BrandMark } from '../../core/controls/brand-mark.tsx';
@@ -119,7 +119,7 @@ export function createAskMessages(page: Document): AskPanelFeature {
       if (revealLatest) readsAlong = true;
       flushSync(() => {
         render(<MessageList view={view} handlers={handlers} />, list);
-        render(<Queue view={view} />, queue);
+        render(<Queue view={view} handlers={handlers} />, queue);
       });
       area.scrollTop = scrollTop;
       followEnd();
@@ -171,9 +171,9 @@ function Question({ text }: { readonly text: string }) {
   );
 }
 
-function Queue({ view }: Pick<Drawn, 'view'>) {
+function Queue({ view, handlers }: Drawn) {
   const { queue } = view.thread;
-  return queue.map(({ command, options }, index) => (
+  return queue.map((message, index) => (
     <article
       key={index}
       className="browser-assistant-message is-user is-queued"
@@ -182,10 +182,23 @@ function Queue({ view }: Pick<Drawn, 'view'>) {
       <small>
         <Clock size={12} aria-hidden="true" />
         Queued{queue.length > 1 && ` ${index + 1} of ${queue.length}`}
+        <button
+          type="button"
+          className="browser-assistant-take-back"
+          aria-label="Edit queued follow-up"
+          onClick={() => handlers.takeBackFollowUp?.(message)}
+        >
+          Edit
+        </button>
       </small>
-      <p dir="auto">{redactSensitiveTaskText(options.displayMessage || command)}</p>
+      <p dir="auto">{redactSensitiveTaskText(queuedText(message))}</p>
     </article>
   ));
+}
+
+function queuedText({ command, options: { displayMessage, attachments = [] } }: QueuedMessage): string {
+  const names = attachments.map(({ filename }) => filename).join(' · ');
+  return [displayMessage || command, names && `Attached: ${names}`].filter(Boolean).join('\n\n');
 }
 
 function Author({ name, route }: { readonly name: string; readonly route?: string }) {

@@ -2,6 +2,7 @@
 // by its id: which page is on screen by then doesn't matter.
 import { membersOf, textOf } from '#shared/checks.ts';
 import { createStoppedTaskResult, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
+import { withTakenBack } from '#shared/tasks/unsent-text.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import { unfinishedAnswer } from '#shared/turns/interrupted.ts';
 import type {
@@ -15,7 +16,7 @@ import type { ExecutionScopeEntry } from '../../../contracts/tasks/task-session.
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { normalizedHttpUrl } from '../../../page/utilities/url-utils.ts';
 import { brandText } from '../../core/brand-text.ts';
-import { feature } from '../../core/registry.ts';
+import { feature, registry } from '../../core/registry.ts';
 import { askedStep, checkedExport, generatedImageForResult, withDecisions } from '../../tasks/contract.ts';
 import { HOME_VIEW_ID, type PageThreadSources } from '../conversations/page-threads.ts';
 import { statusOf } from '../conversations/saved-chats.ts';
@@ -194,17 +195,27 @@ export function createAskTurns(
 
   /** Whoever has followed a link since meant the page before, and decides anew. The agent's own steps are no such move. */
   function handBackForOtherPages(viewId: string): void {
-    const { task, queue, draft } = threads.get(viewId);
+    const { task, queue } = threads.get(viewId);
     if (task?.browserState?.id === viewId) return;
     const isMeantForOther = ({ options, url }: QueuedMessage) =>
       options.activePageContext && !options.suppressInitialUserMessage && url !== view.readablePageUrl();
     const handedBack = queue.filter(isMeantForOther);
     if (handedBack.length === 0) return;
-    threads.patch(viewId, {
-      queue: queue.filter((message) => !isMeantForOther(message)),
-      draft: [...handedBack.map(({ command }) => command), draft].filter(Boolean).join('\n\n'),
-    });
+    takeBack(viewId, handedBack);
     feature('toast').show(PAGE_LEFT);
+  }
+
+  /** What waited stands in the field again, with its files. */
+  function takeBack(viewId: string, messages: readonly QueuedMessage[]): void {
+    const { queue, draft } = threads.get(viewId);
+    const texts = messages.map(({ command, options }) => options.displayMessage || command);
+    threads.patch(viewId, {
+      queue: queue.filter((message) => !messages.includes(message)),
+      draft: withTakenBack(texts, draft),
+    });
+    registry
+      .getFeature('chatAttachments')
+      ?.putBack(messages.flatMap(({ options }) => options.attachments ?? []));
   }
 
   return {
@@ -232,6 +243,11 @@ export function createAskTurns(
       threads.patch(viewId, { queue: rest });
       void runTurn(beginTurn(viewId, next.command, next.options));
       return true;
+    },
+
+    takeBackFollowUp(message) {
+      const viewId = view.viewId();
+      if (threads.get(viewId).queue.includes(message)) takeBack(viewId, [message]);
     },
 
     stopAssistantGeneration() {

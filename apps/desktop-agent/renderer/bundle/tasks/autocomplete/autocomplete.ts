@@ -145,9 +145,14 @@ export function createComposerAutocomplete(
   }
 
   function showActions(mine: Session, pool: readonly AutocompleteItem[]): void {
-    const { query } = typedIn(mine.field);
     mine.pool = pool;
-    show(mine, query.length > LONGEST_QUERY ? [] : ranked(pool, query, MOST_ROWS.askedFor));
+    show(mine, actionsFor(mine.field, pool));
+  }
+
+  /** Those that fit what the composer holds. */
+  function actionsFor(field: Field, pool: readonly AutocompleteItem[]): readonly AutocompleteItem[] {
+    const { query } = typedIn(field);
+    return query.length > LONGEST_QUERY ? [] : ranked(pool, query, MOST_ROWS.askedFor);
   }
 
   function show(mine: Session, rows: readonly AutocompleteItem[]): void {
@@ -247,8 +252,10 @@ export function createComposerAutocomplete(
   return Object.freeze({
     setupComposerAutocomplete,
     openComposerActions,
-    hasComposerActions: async (field: HTMLElement | null) =>
-      field !== null && (await catalog.itemsFor(field)).length > 0,
+    async hasComposerActions(element: HTMLElement | null) {
+      const field = watched.get(element)?.field;
+      return field !== undefined && actionsFor(field, await catalog.itemsFor(field)).length > 0;
+    },
     handleComposerAutocompleteKeydown,
     closeComposerAutocomplete: close,
     resolveWorkflowForSubmission,

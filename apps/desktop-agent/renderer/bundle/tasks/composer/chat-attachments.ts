@@ -206,6 +206,11 @@ export function createChatAttachmentStore({
     },
     select: (files) => select(files),
     pick,
+    putBack(files) {
+      if (files.length === 0) return;
+      const items = files.map((file) => Object.freeze({ ...file, id: nextId(), progress: 100 }));
+      patch(shown, { attachments: Object.freeze([...items, ...shown.state.attachments]) });
+    },
     remove(id) {
       if (shown.removeElsewhere) return shown.removeElsewhere(id);
       const left = shown.state.attachments.filter((item) => item.id !== id);
@@ -261,15 +266,19 @@ function checkFiles(
 }
 
 function createItem({ name, size }: File): AttachmentItem {
-  lastId += 1;
   return Object.freeze({
-    id: `attachment-${lastId}`,
+    id: nextId(),
     filename: name.slice(0, LONGEST_NAME),
     mimeType: attachmentMimeType(name) ?? '',
     size,
     progress: 0,
     dataUrl: '',
   });
+}
+
+function nextId(): string {
+  lastId += 1;
+  return `attachment-${lastId}`;
 }
 
 function toSend({ filename, mimeType, size, dataUrl }: AttachmentItem): ChatAttachment {

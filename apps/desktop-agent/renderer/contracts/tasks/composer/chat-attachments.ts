@@ -33,6 +33,8 @@ export interface ChatAttachmentsFeature {
   select(files: Iterable<File>): number;
   /** Adds files that the user chose or dropped, once the limits are known. */
   pick(files: Iterable<File>): Promise<void>;
+  /** Puts those of a message that was taken back before what is attached now. */
+  putBack(files: readonly ChatAttachment[]): void;
   remove(id: string): void;
   /** Shows exactly these. With a handler of its own, removal is left to it. */
   replace(attachments?: readonly AttachmentItem[], error?: string, onRemove?: (id: string) => void): void;

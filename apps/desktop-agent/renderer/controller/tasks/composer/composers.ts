@@ -1,9 +1,9 @@
-import type { PageLifetime } from '../../../contracts/core/page-lifetime.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { expectTurns } from './expect-turns.ts';
 import { createFollowUpSubmission, observeFollowupComposerLayout } from './follow-up-submission.ts';
 import { writeOnPress } from './press-composer.ts';
+import { whenWidthChanges } from './when-width-changes.ts';
 
 /** Joins the composers of Home and of the task with what they do. */
 export function wireComposers(page: PageParts): void {
@@ -87,19 +87,6 @@ export function wireComposers(page: PageParts): void {
   observeFollowupComposerLayout(view.app, page.lifetime);
   whenWidthChanges(view.startInput, page.lifetime, () => page.taskView.resizeHomeComposer());
   whenWidthChanges(followUpField, page.lifetime, () => page.taskView.resizeFollowupComposer());
-}
-
-/** What fits on a line changes with the window, and with what stands beside the text. */
-function whenWidthChanges(field: HTMLElement | null, lifetime: PageLifetime, resize: () => void): void {
-  if (!field) return;
-  let width = field.clientWidth;
-  const observer = new ResizeObserver(() => {
-    if (field.clientWidth === width) return;
-    width = field.clientWidth;
-    // Not at once: it may change the width again.
-    requestAnimationFrame(resize);
-  });
-  lifetime.observe(observer, field);
 }
 
 function sendOnEnter(event: KeyboardEvent, page: PageParts): void {

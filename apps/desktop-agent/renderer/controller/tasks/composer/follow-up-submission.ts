@@ -1,9 +1,9 @@
 import { createEpoch } from '#shared/epoch.ts';
+import { FILES_ONLY_MESSAGE } from '#shared/tasks/unsent-text.ts';
 import type { PageLifetime } from '../../../contracts/core/page-lifetime.ts';
 import { brandText } from '../../../page/utilities/brand-text.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { FILES_ONLY_MESSAGE } from '../contract.ts';
 import { askNext } from '../follow-ups.ts';
 import { hasPendingTurn } from '../pending-turn.ts';
 

@@ -1,3 +1,4 @@
+import { textOf } from '#shared/checks.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { isTurnWorking } from '../pending-turn.ts';
@@ -17,6 +18,10 @@ export function captureOutcome(page: PageParts, taskId: string) {
         tell(page.conversation.resultConversationMessage(result));
         return;
       }
+      // "Retry" under the outcome means the request that was approved, whatever has been asked since.
+      const command = textOf(result.executableCommand);
+      if (command && output.isVisible())
+        page.stores.task.patch({ currentTaskCommand: page.turns.redactSensitiveMessage(command) });
       if (isAlive()) page.outputs.commitResult(output, result);
       // The task's tab no longer says that it waits.
       page.browserChrome.renderOpenBrowserPages();

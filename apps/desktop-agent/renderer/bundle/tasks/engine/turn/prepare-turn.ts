@@ -47,7 +47,7 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
       if (!isLaunchCurrent()) return OVERTAKEN;
       // The conversation on screen is another one by now.
       if (session.snapshot().sessionEpoch !== epochBefore) return LEFT;
-      if (workflow) return { ended: await recording.runRecordedWorkflow(workflow, countedOnce(given)) };
+      if (workflow) return { ended: await recording.runRecordedWorkflow(workflow, sameSubmission(given)) };
     }
 
     const brief = given.agentDetails === 'hidden' ? null : (given.agentBrief ?? null);
@@ -161,8 +161,10 @@ function withoutStop(execution: PreparedTurn['execution']): PreparedTurn['execut
   return kept;
 }
 
-function countedOnce(options: TaskTurnOptions) {
-  const { suppressUserMessageCount, suppressInitialUserMessage, continuation, userMessageId } = options;
+/** The automation runs in place of the message: it is counted once, and whoever waits for its task gets this one. */
+function sameSubmission(options: TaskTurnOptions) {
+  const { suppressUserMessageCount, suppressInitialUserMessage, continuation, userMessageId, onTaskCreated } =
+    options;
   const isCounted = !suppressUserMessageCount && !suppressInitialUserMessage && !continuation;
-  return { userMessageId, suppressUserMessageCount: !isCounted };
+  return { userMessageId, suppressUserMessageCount: !isCounted, onTaskCreated };
 }
