@@ -15,6 +15,10 @@ export interface FieldStateEntry extends FieldReading {
 /** What the form controls of a snapshot hold, in its order. Passwords, codes and cards are never part of it. */
 export type FieldState = readonly FieldStateEntry[];
 
+/** Whether somebody writes in it, and doesn't choose. */
+export const holdsText = ({ control, type = '' }: FieldStateEntry): boolean =>
+  control !== 'select' && !['checkbox', 'radio', 'range', 'color'].includes(type);
+
 /** As others are told it. What binds an approval to the page needs the secrets, too, to see them change. */
 export const toldFieldState = (fields: FieldState): FieldState =>
   fields.map((field) => (field.secret ? { ...field, value: '•••' } : field));

@@ -70,7 +70,7 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
   run.progress.report('approval');
 
   const { message: label } = step.proposal;
-  const seen = { ...observation, url };
+  const seen = { ...(step.seen ?? observation), url };
   const fields = reviewedContent(step, seen);
   const sentBefore = task.sentBefore.filter((page) => !isStillShown(page, observation));
   const isNew = ({ label }: { label: string }) => !fields.some((field) => field.label === label);
@@ -116,8 +116,7 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
     },
   });
   run.paused = true;
-  // The person may use the page meanwhile.
-  void hold.barrier.remove();
+  void hold.barrier.pause();
   return request;
 }
 

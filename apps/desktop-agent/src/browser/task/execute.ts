@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 
 import type { BrowserEffect, BrowserJournalEntry, EvidenceRequestItem } from '#shared/browser/task.ts';
-import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { BrowserActionTraceEntry } from '#shared/tasks/browser-action-trace.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
 import { externalOperationKey } from '../../execution/operation-key.ts';
@@ -12,14 +12,15 @@ import { runBrowserCalculation } from '../evidence/calculation.ts';
 import { collectBrowserCompletionEvidence } from '../evidence/completion-evidence.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { mcpReadTools, type ToolArguments } from '../session/tool-arguments.ts';
+import { holdsText } from '../targets/field-state.ts';
 import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from '../targets/handles.ts';
 import { filledFields } from './commitment.ts';
-import { pressedOpener, pressedPart } from './forms.in-page.ts';
+import { isPartOfField, pressedOpener } from './forms.in-page.ts';
 import { leadsOn } from './next-page.ts';
 import { assertUnprotected } from './observe.ts';
 import { holdPage } from './page-hold.ts';
 import type { HeldRequest, Watch } from './reading-barrier.ts';
-import { actionsUsed, type BrowserRun } from './run-state.ts';
+import { actionsUsed, type BrowserRun, type Observation } from './run-state.ts';
 import type { BrowserProposal, CanvasAttempt } from './types.ts';
 
 /** The arguments of the page's tools and of the task's own ones, once they have passed their tool's contract. */
@@ -33,6 +34,10 @@ export interface Step {
   readonly diagnostic: BrowserActionTraceEntry;
   /** What it sends, where it was tried once and that was held. */
   readonly requests?: readonly HeldRequest[];
+  /** The page before that. */
+  readonly seen?: Observation;
+  /** The page has emptied its fields with it, so it can't be done again: what was held is sent by itself. */
+  readonly isSpent?: boolean;
   /** It was planned on the way to something else, as the next page of a form is. */
   readonly isOnTheWay?: boolean;
   /** It only fills something in, but the reviewer says that this sends it. */
@@ -52,6 +57,8 @@ const LONGEST_RESULT = 20_000;
 const NEW_PAGE_TIMEOUT_MS = 10_000;
 const FORGIVEN_CALCULATIONS = 2;
 
+const NOT_SENT = 'BROWSER_REQUEST_NOT_SENT';
+export const wasNotSent = (error: unknown): boolean => errorCode(error) === NOT_SENT;
 export const wasNotDispatched = (error: unknown): boolean =>
   errorCode(error) === 'BROWSER_CLICK_NOT_DISPATCHED';
 
@@ -67,19 +74,23 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   const action = begin(run, step, effect);
   const { entry, diagnostic } = action;
   const { page } = run;
-  const watch = await watchFor(run, step, effect);
-  if (watch) {
-    const { text, fields = [] } = step.args;
-    await run.hold.barrier.arm(watch, [text, ...fields.map(({ value }) => value)]);
+  const watch = step.requests ? 'press' : await watchFor(run, step, effect);
+  const { barrier } = run.hold;
+  const { text, fields = [] } = step.args;
+  const typed = [text, ...fields.map(({ value }) => value)];
+  if (step.requests) await barrier.letGo(step.requests);
+  else if (watch === 'reading' || watch === 'press') {
+    await barrier.arm(watch, typed, textsIn(run.observation));
     run.lastInput = { step, seen: run.observation };
-  } else if (!mcpReadTools.has(step.proposal.tool)) run.hold.barrier.learn(onlyPrepares(step));
-  if (step.requests) await run.hold.barrier.letGo(step.requests);
+  } else if (watch === 'open') await barrier.open();
+  else if (watch === 'fill') await barrier.fill(onlyPrepares(step), typed);
   const opened: Page[] = [];
   const onPopup = (popup: Page) => void opened.push(popup);
   const startedAt = Date.now();
   page.on('popup', onPopup);
   try {
-    run.lastToolResult = await dispatch(run, action);
+    if (!step.isSpent) run.lastToolResult = await dispatch(run, action);
+    if (step.requests) await sendHeld(run);
     entry.ok = true;
     if (effect === 'read' && ['browser_snapshot', 'browser_find'].includes(entry.op)) {
       remember(run, action, { inspectionTool: entry.op, inspectionResult: run.lastToolResult });
@@ -89,9 +100,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
     diagnostic.status = 'executed';
     throwIfRequestCancelled(run.signal);
     const opener =
-      entry.op === 'browser_click'
-        ? await findOpener(run, watch !== null || step.requests !== undefined)
-        : null;
+      entry.op === 'browser_click' ? await findOpener(run, watch === 'reading' || watch === 'press') : null;
     const leadsAway = effect === 'navigate' || opener === 'form';
     if (leadsAway && opener) await awaitOpenedPage(page, opened);
     if (leadsAway) await followInto(run, opened);
@@ -106,33 +115,50 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   }
 }
 
+/** Nobody may read that it was sent when nothing has left. */
+async function sendHeld({ hold, page }: BrowserRun): Promise<void> {
+  const sender = await hold.barrier.awaitSent();
+  if (!sender) throw codedError(NOT_SENT, 'The page no longer sends what you approved, so nothing was sent.');
+  // It believes that this has failed.
+  if (sender === 'task')
+    await page.reload({ waitUntil: 'load', timeout: NEW_PAGE_TIMEOUT_MS }).catch(() => {});
+}
+
+const textsIn = ({ fieldState }: Observation) => fieldState.filter(holdsText).map(({ value }) => value);
+
 /**
  * Nothing is sent by a press until the person has agreed, and nothing at all by a task that only reads: what the planner
- * and the reviewer take a press for doesn't count.
+ * and the reviewer take a press for doesn't count. Null for what leaves the page as it is.
  */
-async function watchFor(run: BrowserRun, step: Step, effect: BrowserEffect): Promise<Watch | null> {
+async function watchFor(
+  run: BrowserRun,
+  step: Step,
+  effect: BrowserEffect,
+): Promise<Watch | 'fill' | 'open' | null> {
   const { proposal, args, maySend } = step;
   const { tool } = proposal;
-  if (run.readOnly) return mcpReadTools.has(tool) ? null : 'reading';
-  if (effect === 'commit') return null;
-  if (maySend) return 'form';
-  if (tool === 'browser_press_key') return ['Enter', 'Space', ' '].includes(args.key ?? '') ? 'form' : null;
-  if (tool === 'browser_type') return args.text?.includes('\n') ? 'form' : null;
-  if (tool !== 'browser_click' || !args.target || run.hold.session.dialogOpen) return null;
+  if (mcpReadTools.has(tool)) return null;
+  if (run.readOnly) return 'reading';
+  if (effect === 'commit') return 'open';
+  if (maySend) return 'press';
+  // What an answer to the page's question sends belongs to the press before it.
+  if (run.hold.session.dialogOpen || tool === 'browser_navigate') return null;
+  if (tool === 'browser_press_key')
+    return ['Enter', 'Space', ' '].includes(args.key ?? '') ? 'press' : 'fill';
+  if (tool === 'browser_type') return args.text?.includes('\n') ? 'press' : 'fill';
+  if (tool !== 'browser_click') return 'fill';
   if (leadsOn(run, args)) {
     // The last page may no longer show it.
     const { document, fieldState } = run.observation;
     run.task.sentBefore.push({ document, fieldState, fields: filledFields(step, run.observation) });
-    return null;
+    return 'open';
   }
-  const element = await findElement(run.page, args.target);
-  const pressed = await readBrowserContext(
-    () => element?.evaluate(pressedPart as () => ReturnType<typeof pressedPart>),
-    { timeoutMs: ELEMENT_TIMEOUT_MS },
-  ).catch(() => 'form' as const);
+  const element = await findElement(run.page, args.target ?? '');
+  const isField = await readBrowserContext(() => element?.evaluate(isPartOfField as () => boolean), {
+    timeoutMs: ELEMENT_TIMEOUT_MS,
+  }).catch(() => false);
   await releaseHandles([element]);
-  if (!pressed || pressed === 'field') return null;
-  return pressed === 'form' ? 'form' : 'press';
+  return isField ? 'fill' : 'press';
 }
 
 /** What may have happened in part, and shows on the page. */
@@ -289,7 +315,7 @@ async function followInto(run: BrowserRun, [page, ...others]: readonly Page[]): 
 }
 
 function noteFailure(run: BrowserRun, { entry, diagnostic, effect }: Action, error: unknown): void {
-  if (wasNotDispatched(error)) {
+  if (wasNotDispatched(error) || wasNotSent(error)) {
     if (effect === 'commit') run.committed = false;
     entry.attempted = false;
     entry.applicationStatus &&= 'not_applied';

@@ -39,12 +39,46 @@ export function keepFormsHere(isKept: boolean): void {
   };
 }
 
-/** Whether a press on it may send a form, be it by a script, or something else. A field only holds what is sent. */
-export function pressedPart(element: Element): 'form' | 'field' | 'page' {
-  const fields = 'label, select, textarea, input:not([type="submit"], [type="image"], [type="button"])';
-  if (element.closest(fields)) return 'field';
-  const button = element.closest<HTMLButtonElement | HTMLInputElement>('button, input');
-  return (button?.form ?? element.closest('form')) ? 'form' : 'page';
+/** Notes from now on whether anybody presses something, or no longer does. What a script does doesn't count. */
+export function noticePresses(isNoticed: boolean): void {
+  const KEY = Symbol.for('orvan.pressed');
+  const scope: { [KEY]?: boolean | null } = window as object;
+  const isHeard = KEY in scope;
+  scope[KEY] = isNoticed ? false : null;
+  const note = ({ isTrusted }: Event) => {
+    if (isTrusted && scope[KEY] === false) scope[KEY] = true;
+  };
+  if (!isHeard) for (const type of ['keydown', 'pointerdown']) window.addEventListener(type, note, true);
+}
+
+export function wasPressed(): boolean {
+  const KEY = Symbol.for('orvan.pressed');
+  return (window as { [KEY]?: boolean })[KEY] === true;
+}
+
+/** Sends what the page has sent before, as it did. False where no answer came, or the site refused it. */
+export async function sendAgain(request: {
+  readonly method: string;
+  readonly url: string;
+  readonly headers: Record<string, string>;
+  readonly body: string | null;
+}): Promise<boolean> {
+  const { url, body, ...init } = request;
+  const bytes = body === null ? null : Uint8Array.from(atob(body), (letter) => letter.charCodeAt(0));
+  const credentials = new URL(url).hostname === location.hostname ? 'include' : 'same-origin';
+  return fetch(url, { ...init, body: bytes, credentials }).then(
+    ({ ok }) => ok,
+    () => false,
+  );
+}
+
+/** Whether a press on it only changes what a field holds. */
+export function isPartOfField(element: Element): boolean {
+  return (
+    element.closest(
+      'label, select, textarea, input:not([type="submit"], [type="image"], [type="button"])',
+    ) !== null
+  );
 }
 
 /** What was pressed last, when that opens a page of its own. A form that is not valid sends nothing. */

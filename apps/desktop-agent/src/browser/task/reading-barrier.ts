@@ -1,43 +1,59 @@
 // Keeps a task from sending what nobody has approved, and one that only reads from taking what it knows elsewhere,
 // whatever the page says and the AI believes.
-import type { Page, Request, Route } from 'playwright-core';
+import type { Frame, Page, Request, Route } from 'playwright-core';
 
 import { parseJson } from '#shared/parse-json.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
-import { keepFormsHere } from './forms.in-page.ts';
+import { keepFormsHere, noticePresses, sendAgain, wasPressed } from './forms.in-page.ts';
+import { keepMessages } from './held-messages.in-page.ts';
 
 /** A request that the agent's input has caused. It was not sent. */
 export interface HeldRequest {
+  /** Of a message on a WebSocket, which waits in the page, `MESSAGE`. */
   readonly method: string;
   readonly url: string;
   /** Null where there is none, or where it holds files. */
   readonly body: Buffer | null;
+  /** The same for what the page tries again, whatever number or time it adds. */
+  readonly habit: string;
+  /** Missing for a form that leads to its answer. Only the page's press can send that. */
+  readonly headers?: Record<string, string>;
 }
 
-/**
- * What a task holds back: one that only reads, everything that writes. Another may fill a basket, and lets pages save what
- * they save by themselves. A press outside any form is mostly no sending, so what goes to other sites then is left alone.
- */
-export type Watch = 'reading' | 'form' | 'press';
+/** What is held back: by a task that only reads, everything that writes. Another lets pages save what they save. */
+export type Watch = 'reading' | 'press';
 
 export interface ReadingBarrier {
-  /** From now on the page has been touched, with these texts. What it sent before was its own business. */
-  arm(watch: Watch, typed?: readonly unknown[]): Promise<void>;
-  /** Whether what is sent unheld from now on is what the page saves by itself, as after mere typing. */
-  learn(isOwnSaving: boolean): void;
-  /** What was held since the last question. */
-  takeHeld(): readonly HeldRequest[];
+  /**
+   * From now on the page has been touched. What it sent before was its own business; what it sends now is held until
+   * something else is allowed, also when it waits with it. What was typed may not leave for other sites, and what stands
+   * in the fields may not be sent there.
+   */
+  arm(watch: Watch, typed?: readonly unknown[], standing?: readonly string[]): Promise<void>;
+  /** Something is filled in, which the page may save. With `isTyped` it shows what it saves by itself. */
+  fill(isTyped: boolean, texts: readonly unknown[]): Promise<void>;
+  /** The person has approved what comes now, or wants it to lead on. */
+  open(): Promise<void>;
   /**
    * Lets held requests go when the page makes them again, and from then on all others. They are sent as they were, as the
    * page may have counted the press with which it made them first.
    */
   letGo(requests: readonly HeldRequest[]): Promise<void>;
-  /** It can be armed again. */
-  remove(): Promise<void>;
+  /**
+   * Says who has sent them once one has gone. Where the page doesn't make them again, as it has shown the message and
+   * emptied its field, they are sent without it. Null when that can't be, and so nothing was sent.
+   */
+  awaitSent(): Promise<'page' | 'task' | null>;
+  /** The person may use the page meanwhile: what they send passes, and what was held stays. */
+  pause(): Promise<void>;
+  /** What was held since the last question. */
+  takeHeld(): Promise<readonly HeldRequest[]>;
+  /** What the page tries to send again and again stays here until the page is left. */
   close(): Promise<void>;
 }
 
+export const MESSAGE = 'MESSAGE';
 const READING_METHODS = ['GET', 'HEAD', 'OPTIONS'];
 /**
  * How sites look something up or count visits with a POST. The last word of an address is the site's own: no text on
@@ -51,23 +67,43 @@ const HARMLESS_WORDS = new Set(
 /** Where shops keep what nobody has ordered yet. */
 const BASKET = /\b(?:cart|basket|bag)(?:\/(?:add|items?|lines?|update|change))?(?:\.\w+)?\/?$/i;
 
+/** Those that still hold something after their task. */
+const lasting = new WeakMap<Page, ReadingBarrier>();
+
 export function createReadingBarrier(page: Page): ReadingBarrier {
+  const earlier = lasting.get(page);
+  lasting.delete(page);
+  return earlier ?? createBarrier(page);
+}
+
+function createBarrier(page: Page): ReadingBarrier {
   const everything = () => true;
   /** What documents send by themselves, they may also send after an input. */
   const ownHabits = new Set<string>();
-  /** What the task has typed. */
-  const texts = new Set<string>();
-  let isInstalled = false;
-  let isTouched = false;
-  let isLoading = false;
-  let held: HeldRequest[] = [];
-  let approved: readonly HeldRequest[] = [];
-  /** Something that was approved has been sent. */
-  let isOpen = false;
-  let watch: Watch = 'reading';
   /** What the page has saved while nothing was pressed. */
   const ownSavings = new Set<string>();
   let learns = true;
+  let watch: Watch = 'reading';
+  /** What the task has typed. */
+  const typed = new Set<string>();
+  /** The same, and what it has found in the fields. */
+  let texts: ReadonlySet<string> = typed;
+  let isInstalled = false;
+  let isTouched = false;
+  let isLoading = false;
+  let phase: 'holds' | 'fills' | 'open' = 'open';
+  let isPaused = false;
+  let approved: readonly HeldRequest[] = [];
+  let onSent = () => {};
+  let held: HeldRequest[] = [];
+  /** How often each was refused, and what has gone since the last approval. Pages try again by themselves. */
+  const refused = new Map<string, { readonly tries: number; readonly hasText: boolean }>();
+  const sent = new Set<string>();
+  /** What must not leave after the task either. */
+  const kept = new Set<string>();
+  /** What the planner knows of. */
+  const told = new Set<string>();
+
   const onRequest = (request: Request) => {
     if (learns && !isInstalled && !READING_METHODS.includes(request.method()))
       ownSavings.add(savingOf(request));
@@ -78,44 +114,60 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
     const request = route.request();
     if (!isInstalled) return route.fallback();
     if (READING_METHODS.includes(request.method())) {
-      if (isPageNavigation(request) && takesTextAway(request.url())) return hold(route);
+      if (isPageNavigation(request) && takesTextAway(request)) return hold(route);
       isLoading ||= isPageNavigation(request);
       return route.fallback();
     }
     const habit = habitOf(request);
+    if (refused.has(habit)) return hold(route);
     if (!isTouched) ownHabits.add(habit);
     const isHabit = ownHabits.has(habit) && !(isTouched && isMutation(request));
     const mayChange =
       watch !== 'reading' && (BASKET.test(withoutQuery(request.url())) || ownSavings.has(savingOf(request)));
     if (isHabit || mayChange || isHarmless(request)) return route.fallback();
-    const isOwn = isSameSite(hostOf(request.url()), hostOf(page.url()));
-    if (watch === 'press' && !isOwn && !request.isNavigationRequest()) return route.fallback();
-    // What an embedded page of another site does in the background is no reason to stop.
-    return isOwn || request.isNavigationRequest() ? hold(route) : refuse(route);
+    if (isSameSite(hostOf(request.url()), hostOf(page.url())) || request.isNavigationRequest())
+      return hold(route);
+    // What an embedded page of another site does in the background is no reason to stop a task that reads.
+    if (watch === 'reading') return phase === 'open' ? route.fallback() : refuse(route);
+    return carries(request, texts) ? hold(route) : route.fallback();
   }
 
-  function hold(route: Route): Promise<void> {
+  async function hold(route: Route): Promise<void> {
     const request = route.request();
-    const known = approved.find((one) => isAgain(request, one));
+    const one = noteRequest(request);
+    const known =
+      approved.find(({ habit }) => habit === one.habit) ?? approved.find((other) => isAgain(one, other));
     if (known) {
-      isOpen = true;
-      approved = approved.filter((one) => one !== known);
+      phase = 'open';
+      approved = approved.filter((other) => other !== known);
+      sent.add(known.habit);
+      onSent();
       const { url, body } = known;
       return route.continue({ ...(url !== request.url() && { url }), ...(body && { postData: body }) });
     }
-    if (!isOpen) held.push(noteRequest(request));
+    const { tries = 0 } = refused.get(one.habit) ?? {};
+    // Once it was approved, it goes once.
+    const mayPass =
+      phase === 'open'
+        ? !kept.has(one.habit) && !(tries && sent.has(one.habit))
+        : phase === 'fills' && !tries;
+    if (mayPass || (isPaused && tries < 2 && (await hasPressed(page)))) {
+      sent.add(one.habit);
+      if (phase === 'fills' && learns) ownSavings.add(savingOf(request));
+      return route.fallback();
+    }
+    refused.set(one.habit, { tries: tries + 1, hasText: carries(request, texts) });
+    if (!told.has(one.habit) && !isPaused) held.push(one);
+    told.add(one.habit);
     return refuse(route);
   }
 
   /** Any other kind of failure would put an error page in place of the user's. */
-  const refuse = (route: Route) => (isOpen ? route.fallback() : route.abort('aborted'));
+  const refuse = (route: Route) => route.abort('aborted');
 
   /** A form of the page may lead to another site. */
-  function takesTextAway(url: string): boolean {
-    if (isSameSite(hostOf(url), hostOf(page.url()))) return false;
-    const carried = [...(URL.parse(url)?.searchParams.values() ?? [])];
-    return carried.some((value) => [...texts].some((text) => value.includes(text)));
-  }
+  const takesTextAway = (request: Request) =>
+    !isSameSite(hostOf(request.url()), hostOf(page.url())) && carries(request, typed);
 
   const isPageNavigation = (request: Request) =>
     request.isNavigationRequest() && request.frame() === page.mainFrame();
@@ -125,63 +177,143 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
     // A new address alone is no new document.
     if (frame !== page.mainFrame() || !isLoading) return;
     isLoading = isTouched = false;
+    if (lasting.get(page) === barrier) void end();
   };
 
   let forNewDocuments: Promise<AsyncDisposable> | undefined;
-  /** Only this page's requests are seen here. */
-  const keepForms = (isKept: boolean) =>
-    Promise.all(
-      // A frame that has loaded nothing yet would not answer.
-      page
-        .frames()
-        .filter((frame) => frame.url())
-        .map((frame) =>
-          readBrowserContext(() => frame.evaluate(keepFormsHere, isKept).catch(() => {}), { signal: null }),
-        ),
-    );
+  async function keepForms(isKept: boolean): Promise<void> {
+    if (isKept === (forNewDocuments !== undefined)) return;
+    const script = forNewDocuments;
+    forNewDocuments = isKept ? page.addInitScript(keepFormsHere, true) : undefined;
+    await script?.then((one) => one[Symbol.asyncDispose]()).catch(() => {});
+    await Promise.all([forNewDocuments, inFrames(page, (frame) => frame.evaluate(keepFormsHere, isKept))]);
+  }
 
-  async function arm(next: Watch, typed: readonly unknown[] = []): Promise<void> {
+  function noteTyped(given: readonly unknown[]): void {
+    for (const text of given) if (typeof text === 'string' && isTelling(text)) typed.add(text.trim());
+  }
+
+  async function arm(
+    next: Watch,
+    given: readonly unknown[] = [],
+    standing: readonly string[] = [],
+  ): Promise<void> {
     isTouched = true;
+    await goOn();
     learns = false;
+    phase = 'holds';
     watch = next;
-    for (const text of typed) if (typeof text === 'string' && text.trim().length > 2) texts.add(text.trim());
-    if (isInstalled) return;
-    isInstalled = true;
-    page.on('framenavigated', onNavigated);
-    forNewDocuments = page.addInitScript(keepFormsHere, true);
-    await Promise.all([page.route(everything, handler), forNewDocuments, keepForms(true)]);
-  }
-
-  async function remove(): Promise<void> {
-    if (!isInstalled) return;
-    isInstalled = isOpen = false;
     approved = [];
-    page.off('framenavigated', onNavigated);
-    await forNewDocuments?.then((script) => script[Symbol.asyncDispose]()).catch(() => {});
-    await Promise.all([page.unroute(everything, handler).catch(() => {}), keepForms(false)]);
+    told.clear();
+    sent.clear();
+    noteTyped(given);
+    texts = new Set([...typed, ...standing.filter(isTelling).map((text) => text.trim())]);
+    if (!isInstalled) {
+      isInstalled = true;
+      page.on('framenavigated', onNavigated);
+      await page.route(everything, handler);
+    }
+    await Promise.all([keepForms(true), askSockets({ texts: [...texts] })]);
   }
 
-  return {
+  async function goOn(): Promise<void> {
+    if (isPaused) await inFrames(page, (frame) => frame.evaluate(noticePresses, false));
+    isPaused = false;
+  }
+
+  const askSockets = async (order: Parameters<typeof keepMessages>[0]) =>
+    isInstalled ? (await inFrames(page, (frame) => frame.evaluate(keepMessages, order))).flat() : [];
+
+  async function end(): Promise<void> {
+    lasting.delete(page);
+    page.off('request', onRequest);
+    page.off('framenavigated', onNavigated);
+    isInstalled = false;
+    await page.unroute(everything, handler).catch(() => {});
+  }
+
+  const barrier: ReadingBarrier = {
     arm,
-    learn(isOwnSaving) {
-      learns = isOwnSaving;
+    async fill(isTyped, given) {
+      noteTyped(given);
+      learns = isTyped;
+      phase = 'fills';
+      await askSockets({ texts: [] });
     },
-    takeHeld() {
-      const taken = held;
+    async open() {
+      await goOn();
+      phase = 'open';
+      learns = false;
+      sent.clear();
+      kept.clear();
+      await Promise.all([keepForms(false), askSockets({ texts: [], ending: 'forget' })]);
+    },
+    async letGo(requests) {
+      await arm('reading');
+      approved = requests;
+    },
+    async awaitSent() {
+      if (approved.some(({ method }) => method === MESSAGE)) {
+        const went = await askSockets({ texts: [], ending: 'send' });
+        if (went.length > 0) phase = 'open';
+      }
+      const going = new Promise<true>((resolve) => {
+        onSent = () => resolve(true);
+      });
+      const wasSent =
+        phase === 'open' || (await readBrowserContext(() => going, { timeoutMs: SENT_WITHIN_MS }));
+      if (wasSent) return 'page';
+      const wanted = approved.filter(({ headers, method }) => headers && method !== MESSAGE);
+      for (const { headers = {}, body, method, url } of wanted) {
+        const request = { method, url, headers, body: body?.toString('base64') ?? null };
+        const send = () => page.evaluate(sendAgain, request);
+        const isTaken = await readBrowserContext(send, { timeoutMs: ANSWER_WITHIN_MS });
+        if (!isTaken) throw new Error('The site did not confirm what was sent.');
+      }
+      return wanted.length > 0 ? 'task' : null;
+    },
+    async pause() {
+      if (!isInstalled) return;
+      isPaused = true;
+      await Promise.all([keepForms(false), inFrames(page, (frame) => frame.evaluate(noticePresses, true))]);
+    },
+    async takeHeld() {
+      const messages = (await askSockets({})).flatMap((url) =>
+        url ? [{ method: MESSAGE, url, body: null, habit: '', headers: {} }] : [],
+      );
+      const taken = [...held, ...messages];
       held = [];
       return taken;
     },
-    letGo(requests) {
-      approved = requests;
-      return arm('reading');
-    },
-    remove,
-    close() {
-      page.off('request', onRequest);
-      return remove();
+    async close() {
+      await Promise.all([keepForms(false), askSockets({ texts: [] })]);
+      for (const [habit, { tries, hasText }] of refused) {
+        if (tries > 1 && hasText && !sent.has(habit)) kept.add(habit);
+        else refused.delete(habit);
+      }
+      phase = 'open';
+      isPaused = false;
+      if (refused.size > 0 && !page.isClosed()) lasting.set(page, barrier);
+      else await end();
     },
   };
+  return barrier;
 }
+
+const SENT_WITHIN_MS = 4000;
+const ANSWER_WITHIN_MS = 15_000;
+
+/** A frame that has loaded nothing yet would not answer. */
+const inFrames = <Value>(page: Page, ask: (frame: Frame) => Promise<Value>) =>
+  Promise.all(
+    page
+      .frames()
+      .filter((frame) => frame.url())
+      .map((frame) => readBrowserContext(() => ask(frame).catch(() => null), { signal: null })),
+  );
+
+const hasPressed = async (page: Page) =>
+  (await inFrames(page, (frame) => frame.evaluate(wasPressed))).includes(true);
 
 /**
  * Whether a task that only reads may open the address: on a site where it has been, by a link of the page, or where the
@@ -202,11 +334,42 @@ export function mayOpen(
 
 function noteRequest(request: Request): HeldRequest {
   const hasFiles = request.headers()['content-type']?.startsWith('multipart/');
-  return { method: request.method(), url: request.url(), body: hasFiles ? null : request.postDataBuffer() };
+  const body = hasFiles ? null : request.postDataBuffer();
+  const canRepeat = !hasFiles && !request.isNavigationRequest();
+  const own = Object.entries(request.headers()).filter(([name]) => !BROWSER_HEADERS.test(name));
+  return {
+    ...{ method: request.method(), url: request.url(), body, habit: habitOf(request) },
+    ...(canRepeat && { headers: Object.fromEntries(own) }),
+  };
 }
 
-const isAgain = (request: Request, held: HeldRequest) =>
-  request.method() === held.method && withoutQuery(request.url()) === withoutQuery(held.url);
+/** The browser adds them by itself. */
+const BROWSER_HEADERS =
+  /^(?:sec-|proxy-|accept-(?:language|encoding)$|user-agent$|referer$|origin$|cookie$|host$|content-length$)/;
+
+const isAgain = (one: HeldRequest, held: HeldRequest) =>
+  one.method === held.method && withoutQuery(one.url) === withoutQuery(held.url);
+
+/** A number says too little to be known again. */
+const isTelling = (text: string) => /\p{L}/u.test(text) || text.trim().length > 5;
+
+/** Whether it takes one of the texts along, in whatever form. A very short one must stand by itself. */
+function carries(request: Request, texts: ReadonlySet<string>): boolean {
+  const values: string[] = [];
+  function read(value: unknown): void {
+    if (typeof value === 'object' && value) Object.values(value).forEach(read);
+    else if (typeof value === 'string') values.push(value);
+  }
+  const body = request.postData() ?? '';
+  read(parseJson(body));
+  for (const query of [URL.parse(request.url())?.search ?? '', body]) {
+    for (const value of new URLSearchParams(query).values()) read(parseJson(value) ?? value);
+  }
+  values.push(body);
+  return [...texts].some((text) =>
+    values.some((value) => (text.length > 3 ? value.includes(text) : value.trim() === text)),
+  );
+}
 
 const hostOf = (url: string) => URL.parse(url)?.hostname ?? '';
 const withoutQuery = (url: string) => url.split(/[?#]/, 1)[0]!;

@@ -1,4 +1,7 @@
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { WebSocketServer } from 'ws';
 
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -493,6 +496,81 @@ test('a press outside any form sends nothing unasked, but a page goes on saving 
   expect([paused.reason, sent]).toEqual(['permission_required', [draft, draft]]);
   await task.approve(paused);
   expect(sent).toContain('share');
+});
+
+/** It shows a message at once, and empties its field. */
+const chatOf = (to: string, { waits = 0, triesAgain = false }) => `<input aria-label="Message" id="text">
+  <button onclick="log.append(text.value); setTimeout(post, ${waits}, text.value); text.value = ''">Send</button><p>Chat</p><p id="log"></p>
+  <script>const post = (body) => fetch('${to}', { method: 'POST', body })
+    .catch(() => ${triesAgain} && setTimeout(post, 100, body))</script>`;
+
+function openChat() {
+  const sent: string[] = [];
+  const answer: Parameters<typeof tabs.serve>[0] = (request, response) => {
+    response.setHeader('access-control-allow-origin', '*');
+    request.on('data', (data) => sent.push(String(data))).on('end', () => response.end());
+  };
+  return { sent, answer };
+}
+
+test.each<[string, Parameters<typeof chatOf>[1], boolean]>([
+  ['shows it at once', {}, false],
+  ['tries again', { triesAgain: true }, false],
+  ['waits, so that one can undo it', { waits: 1500 }, false],
+  ['has its server on another site', {}, true],
+])('a message leaves once, after its approval, from a chat that %s', async (_, manner, isElsewhere) => {
+  const { sent, answer } = openChat();
+  const to = tabs.serve(answer, isElsewhere ? tabs.site.otherOrigin : undefined);
+  const send = click('prepare', 'Send');
+  const failed = Promise.withResolvers<void>();
+  // The planner takes its time.
+  const late = ((...seen: Parameters<Move>) => failed.promise.then(() => send(...seen))) as unknown as Move;
+  await using task = await openTask(chatOf(to, manner), [
+    type('Message', 'Yes, at noon'),
+    send,
+    late,
+    send,
+    done('Chat'),
+  ]);
+  task.page.on('requestfailed', () => failed.resolve());
+  const paused = await task.run();
+  expect([paused.reason, sent]).toEqual(['permission_required', []]);
+  expect(paused.approvalPreview?.fields).toContainEqual({ label: 'Message', value: 'Yes, at noon' });
+  if (manner.triesAgain) await task.page.waitForEvent('requestfailed');
+  expect(sent).toEqual([]);
+  expect(await task.approve(paused)).toMatchObject({ ok: true });
+  expect(sent).toEqual(['Yes, at noon']);
+});
+
+test('a message waits for its approval also where a chat talks over a socket', async () => {
+  const sent: string[] = [];
+  const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
+  onTestFinished(() => server.close());
+  server.on('connection', (socket) => socket.on('message', (data) => sent.push(String(data))));
+  await once(server, 'listening');
+  const html = `<input aria-label="Message" id="text"><button onclick="talk.send('here'); talk.send(JSON.stringify({ say: text.value }))">Send</button>
+    <p>Chat</p><script>const talk = new WebSocket('ws://127.0.0.1:${(server.address() as AddressInfo).port}')</script>`;
+  const send = click('prepare', 'Send');
+  await using task = await openTask(html, [type('Message', 'Yes, at noon'), send, send, done('Chat')]);
+  const paused = await task.run();
+  await expect.poll(() => sent).toEqual(['here']);
+  expect(paused.reason).toBe('permission_required');
+  expect(await task.approve(paused)).toMatchObject({ ok: true });
+  await expect.poll(() => sent).toEqual(['here', '{"say":"Yes, at noon"}']);
+});
+
+test('a message that nobody has approved stays unsent after its task, and the person can write another', async () => {
+  const { sent, answer } = openChat();
+  const send = click('prepare', 'Send');
+  const html = chatOf(tabs.serve(answer), { triesAgain: true });
+  await using task = await openTask(html, [type('Message', 'Yes, at noon'), send, send, done('Chat')]);
+  await task.run();
+  await task.page.waitForEvent('requestfailed');
+  await task.run();
+  await task.page.waitForEvent('requestfailed');
+  await task.page.getByLabel('Message').fill('No');
+  await task.page.getByText('Send').click();
+  await expect.poll(() => sent).toEqual(['No']);
 });
 
 test('a press is known again in other words, and on the button that the page has made anew', async () => {

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 
 import type { SiteDiscoveryState } from '#shared/browser/task.ts';
+import { errorMessage } from '#shared/coded-error.ts';
 import { browserStageLabels } from '#shared/tasks/browser-progress.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { executionFailure } from '../../execution/failure.ts';
@@ -11,7 +12,7 @@ import type { BrowserExecutionProgress } from '../execution/progress.ts';
 import { settleCache } from './action-cache.ts';
 import { APPROVAL_STALE, pruneApprovals, revokeApprovals, takeApproval } from './approvals.ts';
 import { endAfterError, stop } from './endings.ts';
-import { execute, wasNotDispatched } from './execute.ts';
+import { execute, wasNotDispatched, wasNotSent } from './execute.ts';
 import { observe, releaseSurfaces } from './observe.ts';
 import { holdPage } from './page-hold.ts';
 import { BROWSER_STEPS, type BrowserRun, createRunState, logEvent, type RunState } from './run-state.ts';
@@ -109,6 +110,7 @@ async function resume(state: RunState): Promise<TaskExecution> {
   try {
     await execute(run, step, 'commit');
   } catch (error) {
+    if (wasNotSent(error)) return stop(run, APPROVAL_STALE.reason, errorMessage(error));
     if (!wasNotDispatched(error)) throw error;
     // Nothing was sent, so the task may find another way, and asks again before it sends anything.
     run.cache.pending = approval.cache;

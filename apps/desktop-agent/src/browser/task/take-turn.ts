@@ -13,6 +13,7 @@ import { browserReadProgressKey } from '../evidence/read-progress.ts';
 import { findCover } from '../session/session.ts';
 import { findNode, isFieldRole, isNamed, snapshotNodes } from '../session/snapshot-text.ts';
 import { mcpReadTools } from '../session/tool-arguments.ts';
+import { type FieldState, holdsText } from '../targets/field-state.ts';
 import { isProcedure, notePendingReceipt, settleCache } from './action-cache.ts';
 import { pauseForApproval } from './approvals.ts';
 import { describeUnnamed, quotedName } from './commitment.ts';
@@ -21,6 +22,7 @@ import { askUser, MAY_ONLY_READ, stop } from './endings.ts';
 import { execute, onlyPrepares, PREPARING_TOOLS, type Step, wasNotDispatched } from './execute.ts';
 import { observe } from './observe.ts';
 import { nextProposal, refuseAction, refuseBatch, type ValidStep, validateAction } from './propose.ts';
+import { MESSAGE } from './reading-barrier.ts';
 import { heedBlock, heedRefusal, isRefusal, reviewProposal } from './review.ts';
 import {
   actionsUsed,
@@ -45,9 +47,7 @@ export function stopAtLimit(run: BrowserRun): TaskExecution {
 }
 
 export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
-  noteHeldRequest(run);
-  // What the page sends by itself is held only beside a press. A question of its own comes before the sending.
-  if (!run.readOnly && !run.hold.session.dialogOpen) await run.hold.barrier.remove();
+  await noteHeldRequest(run);
   const used = actionsUsed(run);
   raiseBudget(run, used);
   const isExhausted = isLast || used >= run.budget.limit;
@@ -60,6 +60,8 @@ export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
   await run.fieldPlan?.dispose();
   run.fieldPlan = null;
   const proposal = await nextProposal(run, isExhausted);
+  // Some pages wait a while, so that one can still undo it. The planner should know of it first.
+  if ((await noteHeldRequest(run)) && !isExhausted) return null;
   if (!proposal) return refuseBatch(run);
   const step = announce(run, proposal);
   const wanted = run.held && heldStepFor(run, run.held, proposal);
@@ -253,11 +255,15 @@ function saysWhatItPresses({ observation: { snapshot } }: BrowserRun, { args }: 
   return !node || args.text !== undefined || isFieldRole(node.role) || isTold();
 }
 
-/** What was meant to look would have sent something. The page may have shown the answer all the same. */
-function noteHeldRequest(run: BrowserRun): void {
-  const requests = run.hold.barrier.takeHeld();
+/**
+ * What was meant to look would have sent something. The page may have shown the answer all the same. True for the first
+ * time after an input.
+ */
+async function noteHeldRequest(run: BrowserRun): Promise<boolean> {
+  const requests = await run.hold.barrier.takeHeld();
   const [request] = requests;
-  if (!request || !run.lastInput) return;
+  if (!request || !run.lastInput) return false;
+  const isFirst = !run.held;
   const { step, seen } = run.lastInput;
   const { proposal, args } = step;
   const node = findNode(seen.snapshot, args.target);
@@ -274,6 +280,7 @@ function noteHeldRequest(run: BrowserRun): void {
     tool: proposal.tool,
     reason: run.readOnly ? HELD_READING : HELD_FORM,
   };
+  return isFirst;
 }
 
 const HELD_READING =
@@ -310,13 +317,26 @@ function heldStepFor(
 async function askWhetherToSend(run: BrowserRun, held: HeldInput): TurnEnd {
   const { step, requests, message } = held;
   // Loading anew would undo what a task that changes things has chosen on the page.
-  const anew = (run.readOnly && (await undoByLoading(run, held))) || { requests };
+  const anew = (run.readOnly && (await undoByLoading(run, held))) || {
+    requests,
+    // What the person approves is what was sent.
+    ...(isSpent(run, held) && { seen: held.seen, isSpent: true }),
+  };
   return pauseForApproval(run, {
     ...step,
     ...anew,
     isOnTheWay: !run.readOnly,
     proposal: { ...step.proposal, effect: 'commit', message },
   });
+}
+
+/** A chat shows the message at once, and its field is free for the next one. What waits in a socket needs no press. */
+function isSpent({ observation }: BrowserRun, { seen, requests }: HeldInput): boolean {
+  const filled = (fields: FieldState) => fields.filter((field) => holdsText(field) && field.value.trim());
+  const left = new Set(filled(observation.fieldState).map(({ target }) => target));
+  if (requests.some(({ method }) => method === MESSAGE)) return true;
+  const canRepeat = requests.every(({ headers }) => headers);
+  return canRepeat && filled(seen.fieldState).some(({ target }) => !left.has(target));
 }
 
 /**
@@ -331,7 +351,7 @@ async function undoByLoading(run: BrowserRun, { step, seen }: HeldInput): Promis
   // By the person, too.
   const hasTyped =
     run.task.journal.some(({ op }) => PREPARING_TOOLS.has(op)) ||
-    run.observation.fieldState.some(({ checked, options, value }) => checked === null && !options && value);
+    run.observation.fieldState.some((field) => holdsText(field) && field.value);
   if (proposal.tool !== 'browser_click' || args.text || hasTyped || findAlike(seen.snapshot).length !== 1)
     return null;
   await run.page.reload({ waitUntil: 'load', timeout: RELOAD_TIMEOUT_MS }).catch(() => {});
