@@ -1,6 +1,7 @@
 // Joins the conversation of the job search to its task: turns, changes of the wishes, and the state that is shown.
 import { isOneOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import { createEpoch } from '#shared/epoch.ts';
 import type { JobSearchChatRequest, JobSearchState, PreferenceField } from '#shared/jobs/job-search.ts';
 import type {
   JobSearchChatController,
@@ -22,6 +23,7 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
   let settled: { readonly taskId: string; readonly state: JobSearchState } | undefined;
   /** Shows what holds meanwhile of the state that is shown. */
   let refresh = async () => {};
+  const refreshes = createEpoch();
 
   async function request(
     body: JobSearchChatRequest,
@@ -58,8 +60,10 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
         statusOverride,
       });
     refresh = async () => {
+      // What was read before a wish changed must not bring the old one back.
+      const isLatest = refreshes.begin();
       const changes = await changesSince(owner.taskId);
-      if (isCurrent()) show(changes);
+      if (isCurrent() && isLatest()) show(changes);
     };
     show();
     void refresh();

@@ -118,12 +118,16 @@ it('refuses a résumé that is too large, and takes the same file again', async 
 });
 
 it('shows a changed wish as the runtime keeps it, without a message', async () => {
-  const api: Record<string, unknown> = { '/api/job-search/schedule?taskId=task': { inputs: {} } };
+  const before = Promise.withResolvers();
+  const api: Record<string, unknown> = { '/api/job-search/schedule?taskId=task': before.promise };
   const { render, sources, asked } = openController(api);
   render(state);
   api['/api/job-search/schedule?taskId=task'] = { inputs: { locations: ['Oslo', 'Bergen'] } };
   await shownPanel().onSave('locations', ['Oslo']);
   expect(asked).toMatchObject([{ state, preferenceUpdates: { locations: ['Oslo'] } }]);
+  // What was asked before the change is answered only now.
+  before.resolve({ inputs: {} });
+  await new Promise((done) => setTimeout(done));
   expect(shownPanel().fields.find(({ id }) => id === 'locations')?.value).toEqual(['Oslo', 'Bergen']);
   await expect(shownPanel().onSave('linkedinUrl', 'example.com')).rejects.toThrow('Not an address.');
   expect(sources.chat.runTurn).not.toHaveBeenCalled();
