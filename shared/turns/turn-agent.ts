@@ -1,3 +1,4 @@
+import { membersOf, pick } from '../checks.ts';
 import type { TaskExecution } from './execution.ts';
 
 /** Whom a turn is for: the user's own agent, as it was saved or as it is being drafted, or one of the catalog. */
@@ -31,4 +32,24 @@ export function withTurnAgent<Result extends Ended>(result: Result, agent: TurnA
     ...(launchedId && { launchedId }),
   };
   return { ...result, execution };
+}
+
+const AGENT_FIELDS = [
+  'personalAgentId',
+  'personalAgentRevision',
+  'personalAgentDraftId',
+  'launchedId',
+  'agentId',
+  'agentName',
+  'agentBrief',
+] as const;
+
+/** What came of a step outside any turn. The conversation goes on with the agent that had proposed it. */
+export function withEarlierAgent<Execution extends Partial<TaskExecution>>(
+  execution: Execution,
+  earlier: unknown,
+): Execution {
+  const asked = membersOf(earlier);
+  if (!namesAgent(asked) || namesAgent(execution)) return execution;
+  return { ...execution, ...pick(asked, AGENT_FIELDS) };
 }

@@ -1,20 +1,10 @@
-import { type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { ProposalStanding } from '#shared/turns/proposal.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
+import { withEarlierAgent } from '#shared/turns/turn-agent.ts';
 import { withAnswer } from './with-answer.ts';
-
-/** The conversation goes on with the agent that it was with. */
-const WHO_ANSWERS = [
-  'personalAgentId',
-  'personalAgentRevision',
-  'personalAgentDraftId',
-  'launchedId',
-  'agentId',
-  'agentName',
-  'agentBrief',
-] as const;
 
 /**
  * A saved task once a step that it asked about was not carried out, or perhaps was. Else its saved result would ask
@@ -43,10 +33,12 @@ function settledResult({ state, note }: ProposalStanding, asked: JsonRecord): Ag
     assistantMessage: message,
     pendingTask: null,
     ...(outcomeUnknown && { outcomeUnknown, retryable: false }),
-    execution: {
-      ...(pick(asked, WHO_ANSWERS) as Partial<TaskExecution>),
-      ...{ ok, action: textOf(asked.action), reason, message, presentation: 'conversation' },
-      ...(outcomeUnknown && { outcomeUnknown, retryable: false }),
-    },
+    execution: withEarlierAgent<TaskExecution>(
+      {
+        ...{ ok, action: textOf(asked.action), reason, message, presentation: 'conversation' },
+        ...(outcomeUnknown && { outcomeUnknown, retryable: false }),
+      },
+      asked,
+    ),
   };
 }

@@ -333,12 +333,12 @@ export function createPersonalAgents(): PersonalAgentsFeature {
         const identity = { personalAgentDraftId: draft.id, agentName: draft.profile.name };
         return page().run(message, personalAgentRunContext(identity));
       }),
-    discard: (draftId) =>
-      runBusy('The draft could not be discarded', async () => {
-        // What was typed last may still be on its way into the draft.
-        const draft = await queueDraftWrite(async () => knownDraft(draftId));
-        if (draft && holdsText(draft) && !(await page().confirmOrvanAction(discardQuestion(draft))))
-          return false;
+    async discard(draftId) {
+      // What was typed last may still be on its way into the draft.
+      const draft = await queueDraftWrite(async () => knownDraft(draftId));
+      if (draft && holdsText(draft) && !(await page().confirmOrvanAction(discardQuestion(draft))))
+        return false;
+      await runBusy('The draft could not be discarded', async () => {
         const { drafts: kept } = snapshot();
         patch({ drafts: kept.filter(({ id }) => id !== draftId) });
         if (activeDraftIs(draftId)) patch({ activeDraft: null });
@@ -351,8 +351,9 @@ export function createPersonalAgents(): PersonalAgentsFeature {
           patch({ drafts: kept });
           throw reason;
         }
-        return true;
-      }),
+      });
+      return true;
+    },
 
     async start(agent, prompt) {
       const agentName = personalAgentName(agent);

@@ -58,6 +58,17 @@ it('a result that comes after the user has left lands in its own task, once', as
   expect(saved[0]).toMatchObject({ id: 'a', result: { assistantMessage: 'Done' }, streamingText: '' });
 });
 
+it('what comes of a proposal leaves the conversation with the agent that made it', () => {
+  const agent = { personalAgentId: 'tutor', personalAgentRevision: 2, agentName: 'Tutor' };
+  const execution = { ok: false, reason: 'permission_required', ...agent };
+  const { outputs, tabs } = openOutputs({ result: { ok: false, status: 'needs_input', execution } });
+  outputs.commitResult(outputs.capture(), { execution: { ok: true, reason: 'proposal_refused' } });
+  expect(tabs.get('a')?.snapshot?.result?.execution).toEqual({
+    ...{ ok: true, reason: 'proposal_refused' },
+    ...agent,
+  });
+});
+
 it('writes into the conversation on screen, and of a private task keeps nothing', () => {
   const { outputs, saved, visible, texts } = openOutputs({ privateSession: true });
   expect(outputs.capture().append('assistant', 'Hello')).toBe(true);

@@ -1,4 +1,5 @@
 import type { ConversationMessage } from '#shared/turns/history.ts';
+import { withEarlierAgent } from '#shared/turns/turn-agent.ts';
 import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
 import type { MessageOptions, MessageRole } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type {
@@ -92,8 +93,11 @@ function createTaskOutputs({
     } satisfies TaskOutput);
   }
 
-  function commitResult(output: TaskOutput, result: TaskResult): TaskTabSnapshot | null {
+  function commitResult(output: TaskOutput, outcome: TaskResult): TaskTabSnapshot | null {
     if (!output.isAlive()) return null;
+    const asked = task.getTabs().get(output.taskId)?.snapshot?.result?.execution;
+    const { execution } = outcome;
+    const result = execution ? { ...outcome, execution: withEarlierAgent(execution, asked) } : outcome;
     if (!resultPresentation) throw new Error('Task result presentation is unavailable.');
     const { render, conversationWithResult, message, redact, presentation } = resultPresentation;
     output.commitVisible(() => render(result));
