@@ -150,7 +150,9 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
     async runHomeMusicExample(command: string, query: string) {
       if (!command.trim() || !query.trim()) return;
       const isActive = () => page.assistant.isDefaultHomeSurface();
-      if (!(await starter.demonstrate(command.trim(), { isActive }))) return;
+      // It is shown in the field, which may hold what the person is writing.
+      const isFree = !startInput?.value;
+      if (isFree && !(await starter.demonstrate(command.trim(), { isActive }))) return;
       await page.music.playFromQuery(query.trim());
     },
     async runHomeQuickStart<Outcome>(launch: () => Promise<Outcome>) {
