@@ -61,6 +61,10 @@ export function focusedReference(snapshot: string): string | null {
   return parseSnapshotLine(snapshot.split('\n').findLast(isFocused) ?? '')?.reference ?? null;
 }
 
+/** Whether somebody has pressed or chosen it, and it stays so. */
+export const isChosen = (line: string): boolean =>
+  / \[(?:pressed|selected|checked)\]/.test(partsOf(line).attributes ?? '');
+
 /** The same page wherever the focus is, which the person moves by any click. */
 export const withoutFocus = (snapshot: string): string => snapshot.replace(/ \[(?:active|focused)\]/g, '');
 

@@ -8,7 +8,7 @@ import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { currentBrowserExecutionOwner } from '../execution-owner.ts';
-import { commitmentSubject, reviewedContent } from './commitment.ts';
+import { commitmentSubject, contentAround, filledFields, reviewedContent } from './commitment.ts';
 import { runRecord } from './endings.ts';
 import type { Step } from './execute.ts';
 import type { PageHold } from './page-hold.ts';
@@ -21,6 +21,7 @@ import {
   type TaskRecord,
 } from './run-state.ts';
 import { tellVoidApproval } from './void-approvals.ts';
+import { sameBetween } from './what-changed.ts';
 
 export interface BrowserApproval {
   readonly page: Page;
@@ -118,6 +119,19 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
   run.paused = true;
   void hold.barrier.pause();
   return request;
+}
+
+/** Whether the page still says what the card has shown. What had changed already before that was no part of a choice. */
+export function isAsShown({ step, reviewed }: BrowserApproval, next: Step, now: Observation): boolean {
+  if (step.isSpent || !reviewed.earlier) return true;
+  const isSame = sameBetween(reviewed, now, reviewed.earlier);
+  const hasFields = filledFields(step, reviewed).length > 0;
+  const [before, shown, is] = [
+    contentAround(step, reviewed.earlier.snapshot, hasFields),
+    contentAround(step, reviewed.snapshot, hasFields),
+    contentAround(next, now.snapshot, hasFields),
+  ];
+  return shown.every((text, index) => text !== before[index] || isSame(text, is[index]!));
 }
 
 /** A "Next" may also turn the pages of a calendar. */

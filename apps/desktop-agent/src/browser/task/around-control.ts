@@ -1,6 +1,7 @@
 // What a press on a control is about, in the page's own words: the item that it stands beside, or what is ordered.
 import {
   indentationOf,
+  isChosen,
   isFieldRole,
   parseSnapshotLine,
   type SnapshotNode,
@@ -11,6 +12,7 @@ interface Part extends SnapshotNode {
   readonly depth: number;
   readonly above: Part | null;
   readonly inside: Part[];
+  readonly isChosen: boolean;
 }
 
 /** What holds one thing of a list. */
@@ -20,7 +22,9 @@ const ELSEWHERE = new Set(['banner', 'navigation', 'contentinfo', 'search']);
 /** A press in one of these is about nothing outside, unless that has the prices. */
 const WHOLE = new Set([...ELSEWHERE, 'main', 'dialog', 'alertdialog']);
 const CURRENCY = String.raw`(?:\p{Sc}|\b(?:EUR|USD|GBP|CHF|JPY|SEK|NOK|DKK|PLN|CZK)\b|kr|zł|Kč|Ft)`;
-const PRICE = new RegExp(String.raw`${CURRENCY}\s?\d[\d.,]*|\d[\d.,]*\s?${CURRENCY}`, 'gu');
+/** A comma after it belongs to the sentence. */
+const AMOUNT = String.raw`\d(?:[\d.,]*\d)?`;
+const PRICE = new RegExp(String.raw`${CURRENCY}\s?${AMOUNT}|${AMOUNT}\s?${CURRENCY}`, 'gu');
 
 /** What only an order has. */
 const SUM =
@@ -82,6 +86,46 @@ function lookAround(snapshot: string, control: string): Around[] {
   return around;
 }
 
+/**
+ * What is chosen around the control without any field: pressed buttons, counters, and lists that open from a button, which
+ * shows their value. Each with the words before it, that say what it is.
+ */
+export function choicesBeside(snapshot: string, control: string): string {
+  const parts = partsOf(snapshot);
+  const pressed = parts.find(({ reference }) => reference === control);
+  let whole = pressed?.above ?? null;
+  while (whole?.above && !ITEMS.has(whole.role) && !WHOLE.has(whole.role)) whole = whole.above;
+  const told: string[] = [];
+  let label = '';
+  const isValue = (part: Part) => {
+    if (part.isChosen || part.role === 'status') return true;
+    if (part.role !== 'button') return /^\d{1,4}$/.test(part.text?.trim() ?? '');
+    // A calendar has a button for every day.
+    const alike =
+      part.above?.inside.filter(({ role, text }) => role === 'button' && /\d/.test(text ?? '')) ?? [];
+    return /\d/.test(part.text ?? '') && alike.length <= MOST_LISTS;
+  };
+  for (const part of whole ? parts.slice(parts.indexOf(whole) + 1) : parts) {
+    if (whole && part.depth <= whole.depth) break;
+    const text = part.text?.replace(/\s+/g, ' ').trim();
+    if (!text || part === pressed || isFieldRole(part.role) || isWithin(part, ELSEWHERE)) continue;
+    if (!isValue(part)) {
+      if (part.role !== 'button' && part.role !== 'option') label = text;
+      continue;
+    }
+    told.push(label && label.length <= LONGEST_LABEL ? `${label}: ${text}` : text);
+    label = '';
+  }
+  return told.slice(0, MOST_LINES).join('\n');
+}
+
+const MOST_LISTS = 3;
+
+function isWithin(part: Part, roles: ReadonlySet<string>): boolean {
+  for (let one: Part | null = part; one; one = one.above) if (roles.has(one.role)) return true;
+  return false;
+}
+
 /** All that the nearest item says which has any text. */
 export function itemAround(snapshot: string, control: string): string {
   const textOf = (part: Part): string[] => [part.text ?? '', ...part.inside.flatMap(textOf)].filter(Boolean);
@@ -100,7 +144,7 @@ function partsOf(snapshot: string): Part[] {
     if (!node) continue;
     const depth = indentationOf(line);
     while (above && above.depth >= depth) above = above.above;
-    const part: Part = { ...node, depth, above, inside: [] };
+    const part: Part = { ...node, depth, above, inside: [], isChosen: isChosen(line) };
     above?.inside.push(part);
     parts.push(part);
     above = part;

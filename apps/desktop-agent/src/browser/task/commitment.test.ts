@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
 import type { FieldState } from '../targets/field-state.ts';
-import { pressSummary } from './around-control.ts';
+import { choicesBeside, pressSummary, pricesBeside } from './around-control.ts';
 import { commitmentSubject, describeUnnamed, filledFields, reviewedContent } from './commitment.ts';
 
 const MAILS = `- list [ref=e1]:
@@ -162,4 +162,21 @@ test.each([
   ['a message', 'no page full of text', ARTICLE, 'e3', ''],
 ])('the card of %s with filled fields shows %s', (_, _what, snapshot, target, shown) => {
   expect(pressSummary(snapshot, target, true)).toBe(shown);
+});
+
+test('the card of a booking shows what is chosen without any field, and its price', () => {
+  const snapshot = `- main [ref=e1]:
+  - paragraph [ref=e2]: Time
+  - button "15:00" [ref=e3]
+  - generic [ref=e4]:
+    - generic [ref=e5]: People
+    - button "−" [ref=e6]
+    - generic [ref=e7]: "3"
+    - button "+" [ref=e8]
+  - button "Window" [pressed] [ref=e9]
+  - button "Terrace" [ref=e10]
+  - button "Book" [ref=e11]
+  - paragraph [ref=e12]: Friday, 15:00, €75, for three`;
+  expect(choicesBeside(snapshot, 'e11')).toBe('Time: 15:00\nPeople: 3\nWindow');
+  expect(pricesBeside(snapshot, 'e11')).toBe('€75');
 });

@@ -10,7 +10,7 @@ import {
   snapshotNodes,
 } from '../session/snapshot-text.ts';
 import type { FieldStateEntry } from '../targets/field-state.ts';
-import { itemAround, pressSummary } from './around-control.ts';
+import { choicesBeside, itemAround, pressSummary } from './around-control.ts';
 import type { Step } from './execute.ts';
 import type { Observation } from './run-state.ts';
 
@@ -83,8 +83,18 @@ export function describeUnnamed(snapshot: string, reference: string | undefined)
 /** What is sent, and what it is about where the fields don't tell: the item, or what is ordered at which price. */
 export function reviewedContent(step: Step, seen: SeenPage) {
   const fields = filledFields(step, seen);
-  const about = pressSummary(seen.snapshot, usedControl(step.args, seen.snapshot), fields.length > 0);
-  return about ? [{ label: 'On the page', value: shortened(about) }, ...fields] : fields;
+  const [about, chosen] = contentAround(step, seen.snapshot, fields.length > 0);
+  return [
+    ...(about ? [{ label: 'On the page', value: shortened(about) }] : []),
+    ...(chosen ? [{ label: 'Chosen', value: shortened(chosen) }] : []),
+    ...fields,
+  ];
+}
+
+/** What the card shows beside the fields: what the step is about, and what is chosen there. */
+export function contentAround({ args }: Step, snapshot: string, hasFields: boolean) {
+  const control = usedControl(args, snapshot);
+  return [pressSummary(snapshot, control, hasFields), choicesBeside(snapshot, control)] as const;
 }
 
 /**

@@ -10,7 +10,7 @@ import { approvedStepIsDone } from '../../turns/approvals/approved-run.ts';
 import { sha256 } from '../evidence/digest.ts';
 import type { BrowserExecutionProgress } from '../execution/progress.ts';
 import { settleCache } from './action-cache.ts';
-import { APPROVAL_STALE, pruneApprovals, revokeApprovals, takeApproval } from './approvals.ts';
+import { APPROVAL_STALE, isAsShown, pruneApprovals, revokeApprovals, takeApproval } from './approvals.ts';
 import { endAfterError, stop } from './endings.ts';
 import { execute, wasNotDispatched, wasNotSent } from './execute.ts';
 import { observe, releaseSurfaces } from './observe.ts';
@@ -105,7 +105,8 @@ async function resume(state: RunState): Promise<TaskExecution> {
   // With a dialog open the fields count as they were.
   run.observation = { ...reviewed, surfaces: [] };
   const { change, step } = await refresh(run, approval.step, { effect: 'commit' }, reviewed);
-  if (change) return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.changed);
+  if (change || !isAsShown(approval, step, run.observation))
+    return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.changed);
   run.task = approval.task;
   try {
     await execute(run, step, 'commit');

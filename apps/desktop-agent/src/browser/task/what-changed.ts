@@ -51,7 +51,7 @@ export function changeBeneath(action: PlannedAction, before: SeenPage, now: Seen
   return changeAround(action, before, now, isSame, findReplacements(before, now, isSame));
 }
 
-function sameBetween(before: SeenPage, now: SeenPage, earlier?: SeenPage['earlier']): Same {
+export function sameBetween(before: SeenPage, now: SeenPage, earlier?: SeenPage['earlier']): Same {
   const standing = earlier && clocksIn([earlier.snapshot, ...earlier.forms.map(({ text }) => text ?? '')]);
   return (one, other) => isSameButForClocks(one, other, { before: before.at, now: now.at, standing });
 }
