@@ -14,6 +14,21 @@ export interface FieldReading {
   readonly options: readonly { readonly label: string; readonly value: string }[] | null;
   /** The texts of the selected options. */
   readonly selected: readonly string[] | null;
+  /** When keys last wrote in it, while that is noted. */
+  readonly writtenAt?: number;
+}
+
+/** Notes from now on when somebody writes in a field. What a script puts there doesn't count. */
+export function noteWriting(): void {
+  const KEY = Symbol.for('orvan.writtenAt');
+  const scope: { [KEY]?: true } = window as object;
+  if (scope[KEY]) return;
+  scope[KEY] = true;
+  const note = (event: Event) => {
+    const [field] = event.composedPath();
+    if (event.isTrusted && field) Object.assign(field, { [KEY]: Date.now() });
+  };
+  window.addEventListener('input', note, true);
 }
 
 /** Null for a sensitive field, and for one that has left the page. */
@@ -31,6 +46,7 @@ export function readField(
       .map((label) => label.innerText)
       .join('\n')
       .slice(0, 2000);
+  const { [Symbol.for('orvan.writtenAt')]: writtenAt } = element as object as { [key: symbol]: unknown };
   const value = field.isContentEditable ? field.innerText : (field.value ?? field.textContent);
   return {
     control: field.isContentEditable && !select ? 'contenteditable' : element.localName,
@@ -44,5 +60,6 @@ export function readField(
     options:
       select && [...select.options].map((option) => ({ label: option.textContent, value: option.value })),
     selected: select && [...select.selectedOptions].map((option) => option.textContent),
+    ...(typeof writtenAt === 'number' && { writtenAt }),
   };
 }

@@ -10,6 +10,8 @@ import { withHelper } from './shown.in-page.ts';
 export interface FieldStateEntry extends FieldReading {
   /** The control's snapshot reference. */
   readonly target: string;
+  /** The person has written in it while the task was at work. */
+  readonly changedByPerson?: boolean;
 }
 
 /** What the form controls of a snapshot hold, in its order. Passwords, codes and cards are never part of it. */

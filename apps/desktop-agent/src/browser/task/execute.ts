@@ -11,7 +11,7 @@ import { browserActionError } from '../evidence/action-error.ts';
 import { runBrowserCalculation } from '../evidence/calculation.ts';
 import { collectBrowserCompletionEvidence } from '../evidence/completion-evidence.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
-import { mcpReadTools, type ToolArguments } from '../session/tool-arguments.ts';
+import { mcpReadTools, referencesOf, type ToolArguments } from '../session/tool-arguments.ts';
 import { holdsText } from '../targets/field-state.ts';
 import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from '../targets/handles.ts';
 import { filledFields } from './commitment.ts';
@@ -87,6 +87,8 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   const opened: Page[] = [];
   const onPopup = (popup: Page) => void opened.push(popup);
   const startedAt = Date.now();
+  const ownInput = { from: startedAt, to: Number.POSITIVE_INFINITY, targets: referencesOf(step.args) };
+  run.ownInputs.push(ownInput);
   page.on('popup', onPopup);
   try {
     if (!step.isSpent) run.lastToolResult = await dispatch(run, action);
@@ -108,6 +110,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
     noteFailure(run, action, error);
     if (!forgiveCalculation(run, action, error)) throw error;
   } finally {
+    ownInput.to = Date.now();
     run.hold.taken.noteInput();
     entry.durationMs = diagnostic.durationMs = Date.now() - startedAt;
     run.progress.report();

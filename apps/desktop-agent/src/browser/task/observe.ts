@@ -6,6 +6,7 @@ import { isFieldRole, snapshotNodes } from '../session/snapshot-text.ts';
 import { collectSurroundings } from '../session/surroundings.ts';
 import { collectMCPFieldState } from '../targets/field-state.ts';
 import { releaseHandles } from '../targets/handles.ts';
+import { markOwnWords } from './own-words.ts';
 import type { BrowserRun, Observation, RunState } from './run-state.ts';
 
 type View = Omit<Observation, 'id' | 'text' | 'url' | 'at' | 'earlier'>;
@@ -59,7 +60,11 @@ async function viewOfPage(run: BrowserRun): Promise<View> {
   return {
     ...rendered,
     ...around,
-    fieldState: fields.filter(({ target }) => rendered.snapshot.includes(`[ref=${target}]`)),
+    fieldState: markOwnWords(
+      fields.filter(({ target }) => rendered.snapshot.includes(`[ref=${target}]`)),
+      run.since,
+      run.ownInputs,
+    ),
   };
 }
 

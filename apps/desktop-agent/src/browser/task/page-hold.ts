@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 
 import { acquireNativeBrowserRenderLease, type RenderLease } from '../native/render-lease.ts';
 import { createPageAutomationSession, type PageAutomationSession } from '../session/session.ts';
+import { watchWriting } from './own-words.ts';
 import { createReadingBarrier, type ReadingBarrier } from './reading-barrier.ts';
 import { type TakenPageWatch, watchForTakenPage } from './taken-page.ts';
 
@@ -23,6 +24,7 @@ export async function holdPage(page: Page): Promise<PageHold> {
   });
   const barrier = createReadingBarrier(page);
   const taken = watchForTakenPage(page);
+  const stopWatching = await watchWriting(page);
   let released: Promise<void> | undefined;
   return Object.freeze({
     session,
@@ -31,7 +33,7 @@ export async function holdPage(page: Page): Promise<PageHold> {
     taken,
     release() {
       taken.stop();
-      released ??= Promise.all([session.close(), barrier.close()])
+      released ??= Promise.all([session.close(), barrier.close(), stopWatching()])
         .then(() => {})
         .finally(lease.release);
       return released;

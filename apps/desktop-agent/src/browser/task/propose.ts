@@ -15,6 +15,7 @@ import { decisionContext, offeredTools } from './decision-context.ts';
 import { askForStep } from './decisions.ts';
 import { stop } from './endings.ts';
 import type { ActionArguments, Step } from './execute.ts';
+import { losesOwnWords } from './own-words.ts';
 import { mayOpen } from './reading-barrier.ts';
 import { planAgain } from './review.ts';
 import { type BrowserRun, takeCorrection } from './run-state.ts';
@@ -100,6 +101,7 @@ export async function validateAction(run: BrowserRun, step: Step): Promise<Valid
       const { surface } = validateBrowserCalculation(args);
       if (surface && !surfaces.some(({ id }) => id === surface)) return { stage, fault: '' };
     } else validatePageTool(run, tool, args as ToolArguments);
+    if (losesOwnWords(fieldState, args as ActionArguments)) throw new StepRefusal(THEIR_WORDS);
     step.diagnostic.targets = readableTargets(args as ActionArguments);
     return { ...step, args: args as ActionArguments };
   } catch (error) {
@@ -110,6 +112,9 @@ export async function validateAction(run: BrowserRun, step: Step): Promise<Valid
 
 const TYPING = ['browser_type', 'browser_fill_form', 'browser_set_fields'];
 const NOT_KEPT = '[redacted] stands for a secret that is no longer known. Ask the person for it.';
+
+const THEIR_WORDS =
+  'The person has written in this field meanwhile. Leave it as it is, or type a text that holds all that stands there now.';
 
 /** Its words are ours, and help the planner to do better. */
 class StepRefusal extends Error {}

@@ -573,6 +573,42 @@ test('a message that nobody has approved stays unsent after its task, and the pe
   await expect.poll(() => sent).toEqual(['No']);
 });
 
+test('what the person writes meanwhile stays, also when the task is tried again', async () => {
+  const write = (text: string): Move => type('Message', text);
+  await using task = await openTask(
+    `<textarea aria-label="Message"></textarea>${FORM}`,
+    [
+      write('I want mugs.'),
+      write('Mugs, please.'),
+      done('Not sent'),
+      write('Mugs!'),
+      write('I want mugs. Four. Thanks'),
+      done('Not sent'),
+    ],
+    async ({ proposal }) => {
+      if (!proposal?.arguments.includes('Mugs, please')) return;
+      await task.page.getByLabel('Message').press('End');
+      await task.page.keyboard.type(' Four.');
+    },
+  );
+  const message = () => task.page.getByLabel('Message').inputValue();
+  await task.run();
+  expect(await message()).toBe('I want mugs. Four.');
+  await task.run();
+  expect(task.steps.at(-2)?.completionFeedback?.reason).toContain('The person has written in this field');
+  expect(await message()).toBe('I want mugs. Four. Thanks');
+});
+
+test('an approval sends nothing once the person has chosen something else on the page', async () => {
+  const html = `<p>People</p><output id="people">3</output><button onclick="people.textContent++">More</button>${FORM}`;
+  await using task = await openTask(html, [click('commit', 'Send')]);
+  const paused = await task.run();
+  expect(paused.approvalPreview?.fields).toContainEqual({ label: 'Chosen', value: 'People: 3' });
+  await task.page.getByText('More').click();
+  expect(await task.approve(paused)).toMatchObject({ reason: 'browser_approval_stale' });
+  expect(await task.sent()).toBe(0);
+});
+
 test('a press is known again in other words, and on the button that the page has made anew', async () => {
   const sent: string[] = [];
   const to = tabs.serve((request, response) => {

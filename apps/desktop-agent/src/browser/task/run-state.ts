@@ -19,6 +19,7 @@ import type { FormPlanBinding } from '../forms/bind-form-plan.ts';
 import type { FormReading } from '../session/surroundings.in-page.ts';
 import type { FieldState } from '../targets/field-state.ts';
 import type { Step } from './execute.ts';
+import { beginFor, type OwnInput } from './own-words.ts';
 import type { PageHold } from './page-hold.ts';
 import type { HeldRequest } from './reading-barrier.ts';
 import type {
@@ -47,6 +48,9 @@ export interface RunState {
   readonly options: BrowserTaskOptions;
   readonly signal: AbortSignal | null;
   readonly progress: RunProgress;
+  /** Since when what the person writes on the page is noted, and when the task itself wrote there. */
+  readonly since: number;
+  readonly ownInputs: OwnInput[];
   /** What a pause hands on to the run that resumes it. */
   task: TaskRecord;
 
@@ -191,6 +195,8 @@ export function createRunState(page: Page, goal: string, options: BrowserTaskOpt
     goal,
     action: options.action ?? BROWSER_STEPS,
     readOnly: options.readOnly ?? false,
+    since: beginFor(page, options.approvedPlan ? null : (taskContext?.latestUserMessage ?? goal)),
+    ownInputs: [],
     options,
     signal: getRequestCancellationSignal(),
     progress: createRunProgress(options.onProgress, () => run.task.diagnostics),

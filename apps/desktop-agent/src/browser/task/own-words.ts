@@ -1,0 +1,67 @@
+// What the person writes on the page while a task works there stays theirs.
+import type { Page } from 'playwright-core';
+
+import { readBrowserContext } from '../safety/bounded-read.ts';
+import { noteWriting } from '../targets/field-state.in-page.ts';
+import { type FieldState, holdsText } from '../targets/field-state.ts';
+import type { ActionArguments } from './execute.ts';
+
+/** Since when the page is worked on for the same words, which may take several runs. */
+const began = new WeakMap<Page, { readonly words: string; readonly at: number }>();
+
+/** Who asks for something new knows what stands on the page. */
+export function beginFor(page: Page, words: string | null): number {
+  const earlier = began.get(page);
+  const isSame = earlier && (words === null || words === earlier.words);
+  const begin = isSame ? earlier : { words: words ?? '', at: Date.now() };
+  began.set(page, begin);
+  return begin.at;
+}
+
+/** Begins to note when somebody writes in a field, and gives what ends it. */
+export async function watchWriting(page: Page): Promise<() => Promise<void>> {
+  const forNewDocuments = await page.addInitScript(noteWriting).catch(() => null);
+  const frames = page.frames().filter((frame) => frame.url());
+  await Promise.all(
+    frames.map((frame) =>
+      readBrowserContext(() => frame.evaluate(noteWriting).catch(() => null), { signal: null }),
+    ),
+  );
+  return async () => {
+    // The page may be gone.
+    await Promise.resolve(forNewDocuments?.[Symbol.asyncDispose]()).catch(() => {});
+  };
+}
+
+/** When the task itself had its hands on the page. Without targets it may have written anywhere. */
+export interface OwnInput {
+  readonly from: number;
+  to: number;
+  readonly targets: readonly string[];
+}
+
+/** Marks the fields in which the person has written since. */
+export function markOwnWords(fields: FieldState, since: number, inputs: readonly OwnInput[]): FieldState {
+  return fields.map(({ writtenAt = 0, ...field }) => {
+    const isTasks = inputs.some(
+      ({ from, to, targets }) =>
+        writtenAt >= from && writtenAt <= to && (targets.length === 0 || targets.includes(field.target)),
+    );
+    return writtenAt > since && !isTasks ? { ...field, changedByPerson: true } : field;
+  });
+}
+
+/** Whether typing would replace words of the person. */
+export function losesOwnWords(
+  fieldState: FieldState,
+  { target = '', text, slowly, fields = [] }: ActionArguments,
+): boolean {
+  const given = new Map(fields.map((field) => [field.target, String(field.value)]));
+  if (text !== undefined && !slowly) given.set(target, text);
+  const plain = (written: string) => written.replace(/\s+/g, ' ').trim();
+  return fieldState.some((field) => {
+    const next = given.get(field.target);
+    const isTheirs = field.changedByPerson && holdsText(field);
+    return isTheirs && next !== undefined && !plain(next).includes(plain(field.value));
+  });
+}
