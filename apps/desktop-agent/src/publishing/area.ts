@@ -1,3 +1,4 @@
+import type { EvidenceCache } from '#shared/turns/execution.ts';
 import { type PlannedTask, parsePlannedTask } from '#shared/turns/plan.ts';
 import type { Runtime, RuntimeArea } from '../area.ts';
 import type { ActionRequest } from '../turns/executors/action-executor.ts';
@@ -18,7 +19,8 @@ export function create(runtime: Runtime): RuntimeArea<Publishing> {
   const blogs = createWordpressConnections(rootDir, credentials);
   const tools = { rootDir, ai, blogs };
   const content = createContentPublishing(rootDir);
-  const prepareTask = (task: PlannedTask) => prepareWordpressTask(tools, content, task);
+  const prepareTask = (task: PlannedTask, evidence?: EvidenceCache | null) =>
+    prepareWordpressTask(tools, content, task, evidence);
 
   function readersFor({ runtime: browser, turn }: ActionRequest): SourceReaders {
     const { agentTurnCore, browserWork } = runtime.services();
@@ -42,10 +44,10 @@ export function create(runtime: Runtime): RuntimeArea<Publishing> {
         prepareContentDocument(tools, request.parameters, readersFor(request)),
       prepare_wordpress_publish: ({ parameters }) => prepareWordpressPublish(tools, parameters),
       // A step of an automation that the user has approved; a task asks first.
-      publish_wordpress_document: ({ parameters }) =>
+      publish_wordpress_document: ({ parameters, turn }) =>
         parameters.approvedStateChange === true
           ? executeWordpressPublish(tools, parameters, { approved: true })
-          : prepareTask(parsePlannedTask(parameters)),
+          : prepareTask(parsePlannedTask(parameters), turn.evidenceCache),
     },
     routes: [
       {

@@ -8,6 +8,8 @@ import { loadContentDocument, type SavedContentDocument, saveContentDocument } f
 import { type WordpressConnections, wordpressConnectionRevision } from './wordpress-connections.ts';
 import { publishWordpressDocument, warningOfLostPost } from './wordpress-publish.ts';
 
+export const PUBLISH = 'publish_wordpress_document';
+
 export interface PublishingTools {
   readonly rootDir: string;
   readonly blogs: WordpressConnections;
@@ -155,6 +157,7 @@ export async function executeWordpressPublish(
   }
   if (holdsImages(draft)) return imagesRefused();
   const done = await publishWordpressDocument(blogs, blog, draft, inputs.status);
+  if (done.ok) return { ...done, evidenceCache: publishedEvidence(draft, textOf(done.message)) };
   if (done.reason !== 'integration_setup_required') return done;
   const nativeSetup = {
     integration: 'wordpress',
@@ -162,6 +165,12 @@ export async function executeWordpressPublish(
     requestedStatus: inputs.status,
   };
   return { ...done, reason: 'provider_connection_required', provider: 'WordPress', nativeSetup };
+}
+
+/** What the conversation knows of a post from then on: "publish it now" means this document. */
+function publishedEvidence({ id, revision, path, title, body }: SavedContentDocument, summary: string) {
+  const document = { id, revision, path, title };
+  return { action: PUBLISH, title, summary, visibleText: body, extractedData: { document } };
 }
 
 /** A reference to one of our images means nothing to a blog. */

@@ -22,7 +22,12 @@ export type PublishAttempt =
       readonly revision?: string;
       readonly status?: string;
     }
-  | { readonly state: 'verified'; readonly postId: number; readonly output: JsonRecord };
+  | {
+      readonly state: 'verified';
+      readonly postId: number;
+      readonly output: JsonRecord;
+      readonly apiBase?: string;
+    };
 
 export interface PublishingStore {
   readonly connections: Readonly<Record<string, WordpressConnection>>;

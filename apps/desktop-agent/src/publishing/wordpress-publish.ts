@@ -45,7 +45,7 @@ const MAY_BE_THERE = 'The post may already be on the blog. If you try again, tha
  * anew. An attempt that gave a post is only looked at again.
  */
 export async function publishWordpressDocument(
-  { update }: Pick<WordpressConnections, 'update'>,
+  { update, listAttempts }: Pick<WordpressConnections, 'update' | 'listAttempts'>,
   blog: OpenedBlog,
   document: SavedContentDocument,
   status: unknown,
@@ -90,12 +90,33 @@ export async function publishWordpressDocument(
     return earlier;
   }
 
+  /** A draft of this very text only has to be made public. */
+  async function findDraft(): Promise<number | undefined> {
+    if (status !== 'publish') return undefined;
+    const saved = (await listAttempts()).findLast(
+      (one) =>
+        one.state === 'verified' &&
+        one.apiBase === apiBase &&
+        one.output.revision === revision &&
+        one.output.status === 'draft',
+    );
+    if (!saved) return undefined;
+    const post = membersOf(
+      await wordpressRequest(blog, `posts/${saved.postId}?context=edit`).catch(() => null),
+    );
+    return post.status === 'draft' && (await holdsText(post, title, html)) ? saved.postId : undefined;
+  }
+
   let takeBackAttempt = () => {};
   let earlier = await claim();
   let postId = earlier?.postId;
   if (earlier?.state === 'sending') {
     try {
-      postId = await findPost(blog, earlier, (post) => holdsText(post, title, html));
+      postId = await findPost(
+        blog,
+        earlier,
+        async (post) => !(status === 'publish' && post.status === 'draft') && holdsText(post, title, html),
+      );
     } catch {
       return unfinished('publish_outcome_unknown', UNCERTAIN);
     }
@@ -109,10 +130,11 @@ export async function publishWordpressDocument(
 
   try {
     if (postId === undefined) {
+      const place = ['posts', await findDraft()].filter(Boolean).join('/');
       const body = { title: escapeHtml(title), content: html, excerpt: escapeHtml(excerpt), status };
       // Whoever stops from here on is told that the post may be there.
       takeBackAttempt = currentExecution()?.attemptMutation() ?? takeBackAttempt;
-      const created = membersOf(await wordpressRequest(blog, 'posts', { method: 'POST', body }));
+      const created = membersOf(await wordpressRequest(blog, place, { method: 'POST', body }));
       if (!isIntegerWithin(created.id, 1, Number.MAX_SAFE_INTEGER)) {
         throw new Error('WordPress did not return a post ID.');
       }
@@ -131,7 +153,8 @@ export async function publishWordpressDocument(
     }
     const output = { provider: 'wordpress', postId, status, url, documentId, revision };
     // What was stopped has told nobody of the post: whoever tries again finds it as after a lost answer.
-    if (!getRequestCancellationSignal()?.aborted) await record({ state: 'verified', postId, output });
+    if (!getRequestCancellationSignal()?.aborted)
+      await record({ state: 'verified', postId, output, apiBase });
     const done = status === 'publish' ? 'WordPress post published' : 'WordPress draft saved';
     return { ok: true, output, message: `${done}: ${url}` };
   } catch (error) {
@@ -193,7 +216,7 @@ async function findPost(
   }
   const listed = await wordpressRequest(
     blog,
-    `posts?context=edit&status=any&orderby=id&order=desc&per_page=${NEWEST}&_fields=id,title,content,modified_gmt`,
+    `posts?context=edit&status=any&orderby=id&order=desc&per_page=${NEWEST}&_fields=id,status,title,content,modified_gmt`,
   );
   if (!Array.isArray(listed)) throw new Error('The blog did not list its posts.');
   const isOlder = (post: JsonRecord) =>

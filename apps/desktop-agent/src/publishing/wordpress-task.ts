@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 
 import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
 import type { WordpressConnection } from '#shared/publishing/contract.ts';
-import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
 import {
   type ContentDocuments,
@@ -11,19 +11,21 @@ import {
   prepareProviderSource,
   providerSourceIsCurrent,
 } from '../providers/contract.ts';
-import { holdsImages, imagesRefused, type PublishingTools, waiting } from './publishing-steps.ts';
+import { holdsImages, imagesRefused, PUBLISH, type PublishingTools, waiting } from './publishing-steps.ts';
 import { wordpressConnectionRevision } from './wordpress-connections.ts';
 import { POST_STATUSES, warningOfLostPost } from './wordpress-publish.ts';
 
-const action = 'publish_wordpress_document';
+const action = PUBLISH;
 
 export async function prepareWordpressTask(
   { blogs }: Pick<PublishingTools, 'blogs'>,
   documents: ContentDocuments,
   params: PlannedTask & { readonly command?: string },
+  evidence: EvidenceCache | null = null,
 ): Promise<TaskExecution> {
-  const isSaved = Boolean(membersOf(membersOf(params.source).document).id);
-  const source = isSaved ? params.source : await prepareProviderSource(documents, params.source ?? {});
+  const meant = publishedBefore(params.source, evidence) ?? params.source;
+  const isSaved = Boolean(membersOf(membersOf(meant).document).id);
+  const source = isSaved ? meant : await prepareProviderSource(documents, meant ?? {});
   const documentId = textOf(membersOf(membersOf(source).document).id);
   if (!documentId || !(await providerSourceIsCurrent(documents, source).catch(() => false))) {
     const message = 'Read the source document before preparing the WordPress post.';
@@ -100,6 +102,14 @@ export async function prepareWordpressTask(
       ...(warning && { mayBeThere: true }),
     },
   };
+}
+
+/** Without a text of its own, a request means the post that the conversation was last about. */
+function publishedBefore(source: unknown, evidence: EvidenceCache | null): unknown {
+  const { title, answer, body, content, document } = membersOf(source);
+  const isNamed = !title || title === evidence?.title;
+  const isText = Array.isArray(source) || Boolean(answer || body || content || document);
+  return evidence?.action === action && isNamed && !isText ? evidence.extractedData : undefined;
 }
 
 const addressOf = ({ siteUrl, siteId }: WordpressConnection) => siteUrl ?? `https://${siteId}`;

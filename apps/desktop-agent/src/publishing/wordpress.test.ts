@@ -159,6 +159,26 @@ test('who stops while a post is on its way is told that it may be there, and get
   expect(posts).toHaveLength(1);
 });
 
+test('a draft is published as it stands, also when the conversation only calls it "it"', async () => {
+  const { posts, answer } = createBlog();
+  const { prepare, publish, tools, content } = await openPublishing(
+    play((request) => {
+      const [, id] = request.path.split('/');
+      if (request.method !== 'POST' || !id) return answer(request);
+      return Object.assign(posts[Number(id) - 1] ?? {}, { status: request.body.status });
+    }),
+  );
+  const { plan } = await prepare(undefined, 'draft');
+  const { evidenceCache } = await publish(plan);
+  const review = await prepareWordpressTask(tools, content, { status: 'publish' }, evidenceCache);
+  expect(review.wordpressPlan).toMatchObject({ documentId: plan.documentId });
+  expect(await publish(review.wordpressPlan as JsonRecord)).toMatchObject({
+    ok: true,
+    output: { postId: 1 },
+  });
+  expect(posts).toMatchObject([{ status: 'publish' }]);
+});
+
 test('a post that never reached the blog is sent again once the blog cannot be at work on it', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
