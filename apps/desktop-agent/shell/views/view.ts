@@ -51,6 +51,8 @@ export interface ViewParts {
 export interface ViewKind {
   /** The window's own page fills it whatever its size. */
   readonly fill?: boolean;
+  /** What is typed before its first document is there is kept for that. */
+  readonly opening?: boolean;
   /** Only the shell knows of it. */
   readonly helper?: boolean;
   /** The page that another page opened, instead of a new one. */
@@ -146,7 +148,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
       link: own.link,
       sessions,
       key,
-      settings: settingsOf(options),
+      settings: settingsOf(options, parts.kind.opening),
       place: place.current,
       document: parts.kind.document,
     };
@@ -272,8 +274,8 @@ function closesItself(events: Emitter<ViewEvents>): Promise<never> {
   });
 }
 
-function settingsOf({ partition, background = '#ffffff' }: ViewOptions): FrameViewSettings {
-  return { partition, background, transparent: background === 'transparent' };
+function settingsOf({ partition, background = '#ffffff' }: ViewOptions, opening = false): FrameViewSettings {
+  return { partition, background, transparent: background === 'transparent', opening };
 }
 
 /** These run in the page. */
