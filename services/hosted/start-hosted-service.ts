@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
+import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 
@@ -123,7 +124,12 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
   };
   const answerWithTrouble = interferences.around(answer);
 
-  const secretPath = `${RUN_SECRET_PREFIX}${randomBytes(24).toString('hex')}`;
+  // The same after a restart: links in the mail that went out lead there.
+  const address = state.section('address', () => ({
+    port: 0,
+    secretPath: `${RUN_SECRET_PREFIX}${randomBytes(24).toString('hex')}`,
+  }));
+  const { secretPath } = address;
   const server = createServer(
     createListener(secretPath, (request) => {
       const plain = { ...request, path: withoutVersion(request.path) };
@@ -131,12 +137,10 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
       return answerWithTrouble(plain);
     }),
   );
-  server.listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
+  address.port = await listen(server, address.port);
 
   return Object.freeze({
-    url: `http://127.0.0.1:${port}${secretPath}`,
+    url: `http://127.0.0.1:${address.port}${secretPath}`,
     signingPublicKey: signer.publicKey,
     sign: signer.sign,
     publish: configuration.publish,
@@ -156,6 +160,13 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
       await state.save();
     },
   });
+}
+
+/** Answers with the port: another one when somebody else has the wanted one by now. */
+async function listen(server: Server, wanted: number): Promise<number> {
+  const listening = (port: number) => once(server.listen(port, '127.0.0.1'), 'listening');
+  await listening(wanted).catch(() => listening(0));
+  return (server.address() as AddressInfo).port;
 }
 
 const UNKNOWN_PATH = { status: 404, code: 'NOT_FOUND', message: 'The service has nothing at this address.' };

@@ -18,7 +18,7 @@ export function isForOwnListener(
   return isOwnHost && (origin === undefined || origin === `http://${host}`);
 }
 
-/** The address of the local hosted service ends in this and a secret, which is new at every start, like its port. */
+/** The address of the local hosted service ends in this and a secret. */
 export const RUN_SECRET_PREFIX = '/run-';
 
 /** Whether an address leads to the hosted service that the host started itself. */

@@ -93,8 +93,11 @@ test('knows its devices after a restart, without having written down a token', a
   await first.close();
 
   const second = await start({ folder });
+  expect(second.url, 'links in its mail still lead there').toBe(first.url);
   const account = await call(second, 'GET /auth/v1/account', { token: session.accessToken });
   expect(account.status).toBe(200);
+  const besides = await start({ folder });
+  expect(new URL(besides.url).port, 'the port is taken').not.toBe(new URL(first.url).port);
   expect(await readFile(join(folder, 'state.json'), 'utf8')).not.toContain(session.refreshToken);
 });
 
