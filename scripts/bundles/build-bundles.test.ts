@@ -21,7 +21,7 @@ const SOURCES = {
     const place = new Error().stack?.split('\\n')[1];
     const inPage = await new Function(\`const double = \${double}; return (\${count})()\`)();
     const beside = twice(readFileSync(new URL('beside.txt', import.meta.url), 'utf8'));
-    const wide = ['“😀”'.replace(/^“(?:😀)”$/u, String.raw\`…\\d\`), /[‘’]/.test('’')];
+    const wide = ['“😀”'.replace(/^“(?:😀)”$/u, String.raw\`…\\d\`), new RegExp(String.raw\`^\${beside}[‘’]$\`).test(beside + '’')];
     console.log(JSON.stringify({ place, inPage, beside, wide, folder: import.meta.dirname }));`,
 };
 
