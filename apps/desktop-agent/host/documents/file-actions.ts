@@ -62,7 +62,7 @@ export function createWrittenFileActions({
   openFile,
   showInFolder,
 }: Pick<FileActionSources, 'profileRoot' | 'openFile'> & Pick<Shell['system'], 'showInFolder'>) {
-  return async (request: unknown): Promise<{ ok: boolean }> => {
+  return async (request: unknown): Promise<{ ok: boolean; message?: string }> => {
     const { path, action } = membersOf(request);
     const workspace = await realpath(join(profileRoot(), 'workspace')).catch(() => null);
     const file = await realpath(textOf(path)).catch(() => null);

@@ -1,3 +1,4 @@
+import { membersOf, textOf } from '#shared/checks.ts';
 import type { ActionButton } from '../../../contracts/tasks/conversation/conversation.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -17,8 +18,9 @@ export function createNamedActions(page: PageParts) {
   const onWrittenFile = (action: 'open' | 'show') => async (button: ActionButton) => {
     const path = button.dataset.filePath ?? '';
     const done = await window.orvanBrowser?.writtenFile?.({ path, action }).catch(() => null);
-    if (!done?.ok)
-      feature('toast').show('This file can’t be found any more. It may have been moved or deleted.');
+    const isGone = 'This file can’t be found any more. It may have been moved or deleted.';
+    // Of a file that is there, the host says why it doesn't open.
+    if (!done?.ok) feature('toast').show(textOf(membersOf(done).message) || isGone);
   };
 
   offer({
