@@ -161,6 +161,7 @@ export const AI_OPERATION_FIELDS = Object.freeze({
     'locale',
     'language',
     'perspective',
+    'room',
     'tone',
     'length',
     'instruction',

@@ -78,6 +78,8 @@ export interface EditorAnswers {
     readonly mode: ScopeMode;
     readonly text: string;
     readonly field: WritingFieldMetadata;
+    /** The most characters that the field takes for the answer, when it has a limit. */
+    readonly room?: number;
     readonly clipboard?: ClipboardNote;
   };
   apply: {
@@ -100,7 +102,7 @@ export interface EditorReply {
   readonly result: EditorAnswers[keyof EditorAnswers] | EditorRefusal;
 }
 
-/** The panel opened or closed for this editor. */
+/** The panel opened or closed for this editor. `open` comes again whenever its work is over. */
 export interface EditorState {
   readonly open: boolean;
   readonly editorId: string;

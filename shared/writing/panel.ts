@@ -18,7 +18,7 @@ export interface WritingScopeSummary extends ScopeSummary {
 }
 
 /** `brief` describes a new text; without it the text of the scope is sent. */
-export interface WritingRunSpec extends Omit<WritingRewriteFacts, 'text' | 'locale'> {
+export interface WritingRunSpec extends Omit<WritingRewriteFacts, 'text' | 'locale' | 'room'> {
   readonly choice: ScopeChoice;
   readonly brief?: string;
 }

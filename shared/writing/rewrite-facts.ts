@@ -1,4 +1,4 @@
-import { isFilledText, isOneOf, matches, membersOf } from '../checks.ts';
+import { isFilledText, isIntegerWithin, isOneOf, matches, membersOf } from '../checks.ts';
 import { anything, oneOf, optional, record, type Shape } from '../shapes.ts';
 import {
   WRITING_LENGTHS,
@@ -23,6 +23,8 @@ export interface WritingRewriteFacts {
   tone?: (typeof WRITING_TONES)[number];
   length?: (typeof WRITING_LENGTHS)[number];
   instruction?: string;
+  /** The most characters that there is a place for. */
+  room?: number;
 }
 
 export function validWritingRewriteFacts(value: unknown): value is WritingRewriteFacts {
@@ -38,6 +40,7 @@ export function validWritingRewriteFacts(value: unknown): value is WritingRewrit
     tone: styled ? optional(oneOf(...WRITING_TONES)) : absent,
     length: styled ? optional(oneOf(...WRITING_LENGTHS)) : absent,
     instruction: INSTRUCTIONS[action] ?? absent,
+    room: optional((room: unknown) => isIntegerWithin(room, 1, Number.MAX_SAFE_INTEGER)),
   })(value);
 }
 

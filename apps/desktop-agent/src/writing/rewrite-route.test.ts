@@ -9,7 +9,7 @@ test('a text is rewritten on the first request of a new profile, and a request t
     { result: { ok: true, data: { text: 'Hola.' } } },
     { status: 429, error: { message: 'Today is over.', code: 'WRITING_QUOTA_EXCEEDED', scope: 'daily' } },
   );
-  const facts = { action: 'translate', text: 'Hello.', language: 'es' };
+  const facts = { action: 'translate', text: 'Hello.', language: 'es', room: 120 };
   expect(await rewrite(facts)).toMatchObject({
     status: 200,
     body: { ok: true, result: { ok: true, data: { text: 'Hola.' } } },

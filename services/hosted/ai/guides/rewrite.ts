@@ -84,9 +84,9 @@ const BLANK_LINES = /\n\s*\n/g;
 const linesIn = (text: string) => text.trim().split(/\s*\n\s*/).length;
 
 export function rewriteGuide({ facts }: OperationQuestion): OperationGuide<'rewriteWritingWithAI'> {
-  const { action: named, text: source, length, tone } = membersOf(facts);
+  const { action: named, text: source, length, tone, room: most } = membersOf(facts);
   const action = isOneOf(named, WRITING_REWRITE_ACTIONS) ? named : 'improve';
-  const room = roomFor(textOf(source), action, length);
+  const room = roomFor(textOf(source), action, length, Number(most ?? Number.POSITIVE_INFINITY));
   const isRequest = REQUESTS.includes(action);
   const form = {
     text: told(text, 'Nothing but the text: no word about it, and no quotation marks around it.'),
@@ -110,7 +110,7 @@ export function rewriteGuide({ facts }: OperationQuestion): OperationGuide<'rewr
     ],
     prose: 'text',
     keepWhole: ['text'],
-    show: ({ action: _action, tone: _tone, length: _length, ...shown }) => shown,
+    show: ({ action: _action, tone: _tone, length: _length, room: _room, ...shown }) => shown,
     ...(isRequest && { orders: ['text'] }),
     finish(answer) {
       const isCorrection = CORRECTING.includes(action);
@@ -131,10 +131,11 @@ export function rewriteGuide({ facts }: OperationQuestion): OperationGuide<'rewr
   });
 }
 
-function roomFor(source: string, action: WritingRewriteAction, length: unknown): string {
+/** `limit`: the field takes no more. */
+function roomFor(source: string, action: WritingRewriteAction, length: unknown, limit: number): string {
   const wanted = length === 'short' || length === 'long' ? length : undefined;
   if (isInsertAction(action) || isEmailFromWish(action, source))
-    return `at most ${{ short: 300, medium: 1200, long: 4000 }[wanted ?? 'medium']} characters`;
+    return `at most ${Math.min({ short: 300, medium: 1200, long: 4000 }[wanted ?? 'medium'], limit)} characters`;
   const { least, most } = writingRewriteLimits(source, action, wanted);
-  return `${Math.ceil(least)} to ${Math.floor(most)} characters`;
+  return `${Math.ceil(least)} to ${Math.floor(Math.min(most, limit))} characters`;
 }

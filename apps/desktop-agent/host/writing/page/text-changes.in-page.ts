@@ -97,8 +97,21 @@ export function createTextChanges(
       if (!scope.text.trim()) return refuse('empty');
       if (crossesExcluded(field, scope)) return refuse('locked');
     } else if (!canInsert(field, end)) return refuse('locked');
-    capture = { id: newId(), kind, revision: field.revision, whole: text.read(field), scope };
-    return { ok: true, id: capture.id, mode, text: scope.text, field: fields.describe(field) };
+    const whole = text.read(field);
+    const room =
+      kind === 'replace'
+        ? roomIn(field, whole, scope.text)
+        : roomIn(field, whole, '') - gapAfter(scope.text).length;
+    if (room <= 0) return refuse('no_room');
+    capture = { id: newId(), kind, revision: field.revision, whole, scope };
+    const limit = Number.isFinite(room) && { room };
+    return { ok: true, id: capture.id, mode, text: scope.text, field: fields.describe(field), ...limit };
+  }
+
+  /** How many characters the field takes in place of some of its own. */
+  function roomIn({ kind, element }: FieldHandle, whole: string, replaced: string): number {
+    const isLimited = kind !== 'contenteditable' && element.maxLength >= 0;
+    return isLimited ? element.maxLength - whole.length + replaced.length : Number.POSITIVE_INFINITY;
   }
 
   async function apply(
@@ -107,11 +120,8 @@ export function createTextChanges(
   ): Promise<EditorAnswers['apply'] | EditorRefusal> {
     const taken = capture;
     capture = undefined;
-    // Whoever has just gone into another field types there, and a change would fetch the keyboard.
-    const focused = fields.fieldAt(fields.focusedElement())?.element ?? field.element;
     const isCurrent =
       taken?.id === command.captureId &&
-      focused === field.element &&
       typeof command.text === 'string' &&
       field.element.isConnected &&
       field.revision === taken.revision &&
@@ -125,6 +135,7 @@ export function createTextChanges(
     if (kind === 'brief') replacement = gapAfter(scope.text) + replacement.trim();
     const isInsertion = kind !== 'replace';
     const range = isInsertion ? { start: scope.end, end: scope.end, text: '' } : scope;
+    if (replacement.length > roomIn(field, whole, range.text)) return refuse('no_room');
     const formats = formatsOf(field);
     const written = await write(field, range, replacement, whole, !isInsertion);
     if (!written) return refuse('unsafe');
@@ -260,6 +271,12 @@ export function createTextChanges(
     undoByHand,
     dictate,
     canUndo: (field: FieldHandle) => lastChange !== undefined && text.read(field) === lastChange.after,
+    /** A text was captured, and its answer hasn't come. */
+    isAwaited: () => capture !== undefined,
+    /** None will come any more. */
+    settle(): void {
+      capture = undefined;
+    },
     /** Somebody else changed the text. */
     edited(): void {
       lastChange = undefined;

@@ -240,12 +240,16 @@ export function createTextEntry(text: FieldText, { differences, difference, move
     work: (person: Person) => Promise<Result>,
   ): Promise<Result> {
     let held: Event[] | undefined = [];
+    let goBack = wayBack(field);
     const person: Person = {
       hasActed: false,
       holdBack() {
         held ??= [];
+        goBack ??= wayBack(field);
       },
       async letGoOn() {
+        goBack?.();
+        goBack = undefined;
         const waiting = held ?? [];
         held = undefined;
         if (waiting.length > 0) await tellOfSelection(field);
@@ -279,6 +283,26 @@ export function createTextEntry(text: FieldText, { differences, difference, move
       field.applying = false;
       listening.abort();
     }
+  }
+
+  /** To where the person writes, when that is another field: a change needs the keyboard for a moment. */
+  function wayBack({ element }: FieldHandle): (() => void) | undefined {
+    let focused = document.activeElement;
+    while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
+    if (!(focused instanceof HTMLElement) || focused.contains(element) || element.contains(focused))
+      return undefined;
+    const place = focused;
+    const selection = getSelection();
+    const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = selection ?? {};
+    const isText = place instanceof HTMLInputElement || place instanceof HTMLTextAreaElement;
+    const [start, end] = isText ? [place.selectionStart, place.selectionEnd] : [null, null];
+    return () => {
+      place.focus();
+      // Some fields select all of their text when they get the keyboard, for the next key to delete.
+      if (isText && start !== null) place.setSelectionRange(start, end);
+      else if (place.isContentEditable && anchorNode && focusNode)
+        selection?.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
+    };
   }
 
   /** Lets the page have an event that was held back, and does what the browser would have done. */
@@ -373,7 +397,9 @@ export function createTextEntry(text: FieldText, { differences, difference, move
         // An editor knows what it has to take back only once it has noticed the change.
         await settled();
         // With nothing changed, this would take back what the person typed.
-        if (text.read(field) !== before && !(await undoTo(field, before, steps))) break;
+        if (text.read(field) === before) continue;
+        field.element.focus();
+        if (!(await undoTo(field, before, steps))) break;
       }
       if (selection) reselect(field, selection);
       return undefined;

@@ -137,6 +137,37 @@ test('what was written into an editor that takes it in by itself is missed when 
   expect(await isMissed()).toBe(true);
 });
 
+test('a field is written in while the person fills in another one, and no further than it takes', async () => {
+  const { site, view, heard, openEditor } = await openWritingPage({
+    '/': `${STYLE}<input id="name" onfocus="this.select()"><textarea id="field" maxlength="30">Hi.</textarea>`,
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate('field.focus()');
+  const editor = await openEditor();
+  editor.announce(true);
+  const capture = () => editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'brief' });
+  const apply = async (text: string) => {
+    const captured = await capture();
+    const captureId = captured.ok ? captured.id : '';
+    await view.evaluate('document.getElementById("name").focus()');
+    await view.press({ key: 'a' });
+    return editor.ask({ type: 'apply', captureId, text });
+  };
+  const written = () => view.evaluate('[document.getElementById("name").value, field.value]');
+
+  expect(await capture()).toMatchObject({ ok: true, room: 25 });
+  expect(await apply('x'.repeat(26))).toEqual({ ok: false, reason: 'no_room' });
+  expect(await apply('See you on Friday.')).toMatchObject({ ok: true });
+  await view.press({ key: 'b' });
+  expect(await written()).toEqual(['aab', 'Hi.\n\nSee you on Friday.']);
+  const closings = () => heard.reports.filter(({ kind }) => kind === 'closed').length;
+  expect(closings()).toBe(0);
+  editor.announce(true);
+  await view.evaluate('document.getElementById("name").blur(); document.getElementById("name").focus()');
+  await vi.waitFor(() => expect(closings()).toBe(1));
+});
+
 test('words before a link or a bold word are written anew, and the space between stays', async () => {
   const { site, view, openEditor, rewrite } = await openWritingPage({ '/': rich('') });
   await view.load(`${site.origin}/`);

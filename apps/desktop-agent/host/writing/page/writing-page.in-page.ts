@@ -95,6 +95,9 @@ export function runWritingPage(
   let frameRequest = 0;
   let selectionTimer: ReturnType<typeof setTimeout> | undefined;
 
+  /** An answer for this field is on its way, or going in. The person may fill in another one meanwhile. */
+  const isAtWork = () => isPanelOpen && active !== undefined && (changes.isAwaited() || active.applying);
+
   function newId(): string {
     return Array.from(crypto.getRandomValues(new Uint8Array(9)), (byte) =>
       byte.toString(16).padStart(2, '0'),
@@ -310,6 +313,11 @@ export function runWritingPage(
   host.on(channels.state, (message) => {
     const state = message as EditorState | undefined;
     isPanelOpen = state?.open === true && active !== undefined && state.editorId === active.id;
+    // Said again when the work is over, whatever came of it.
+    if (isPanelOpen) changes.settle();
+    const focused = fields.focusedElement();
+    const isInField = fields.fieldAt(focused)?.element === active?.element || toolbar.isOwn(focused);
+    if (active && !isPanelOpen && !isInField) void start(focused);
     render();
   });
   host.on(channels.settingsChanged, () => void start(fields.focusedElement()));
@@ -319,14 +327,14 @@ export function runWritingPage(
     (event) => {
       const target = event.composedPath()[0];
       const field = fields.fieldAt(target);
-      if (field && field.element !== active?.element) void start(target);
+      if (field && field.element !== active?.element && !isAtWork()) void start(target);
     },
     true,
   );
   document.addEventListener(
     'focusout',
     (event) => {
-      if (!active || event.composedPath()[0] !== active.element) return;
+      if (!active || event.composedPath()[0] !== active.element || isAtWork()) return;
       setTimeout(() => {
         const focused = fields.focusedElement();
         const isInField = fields.fieldAt(focused)?.element === active?.element;

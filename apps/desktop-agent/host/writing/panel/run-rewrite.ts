@@ -1,5 +1,5 @@
 // What happens between a press in the panel and the changed text.
-import { isRecord, type JsonRecord } from '#shared/checks.ts';
+import { isIntegerWithin, isRecord, type JsonRecord } from '#shared/checks.ts';
 import { oneOf, optional, record, text } from '#shared/shapes.ts';
 import {
   type ClipboardNote,
@@ -71,10 +71,11 @@ export async function runRewrite(
   if (!source.trim()) return { status: 'refused', reason: 'empty' };
   if (source.length > WRITING_REWRITE_MAX_INPUT_CHARS) return { status: 'refused', reason: 'too_long' };
 
+  const room = isIntegerWithin(capture.room, 1, Number.MAX_SAFE_INTEGER) && { room: capture.room };
   const judged = adapter.field ?? (field as WritingFieldMetadata);
   const outcome = await parts.rewrite.handle(
     senderOf(session),
-    { ...wanted, editorId: session.editorId, field: judged, text: source },
+    { ...wanted, ...room, editorId: session.editorId, field: judged, text: source },
     { actorId, userActionAdmitted: true },
   );
   if (!context.current()) return gone;

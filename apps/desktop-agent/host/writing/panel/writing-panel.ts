@@ -288,6 +288,7 @@ export function createWritingPanel(parts: PanelParts) {
       return await runRewrite(one, spec as WritingRunSpec, { ...shared, rewrite });
     } finally {
       one.running = false;
+      if (isCurrent(one)) one.adapter.announce(one, true);
     }
   }
 

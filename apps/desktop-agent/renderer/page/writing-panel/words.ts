@@ -129,6 +129,8 @@ const REASONS: Readonly<Record<string, string>> = {
   unsupported:
     "This selection can't be used here. Choose Entire draft or Current paragraph from the scope list.",
   too_long: 'That is more than 4,000 characters. Choose a shorter part with the scope list.',
+  no_room:
+    'This field takes only so many characters, and the new text would be longer. Nothing was changed. Ask for less, or make room first.',
   position: 'Click inside the paragraph you want, then try again.',
   gone: 'The text box is no longer available.',
   private: "AI Write isn't used in private tasks.",

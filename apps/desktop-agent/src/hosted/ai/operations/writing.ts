@@ -17,7 +17,7 @@ export type RewriteWriting = (
   facts: AIOperationFacts<'rewriteWritingWithAI'>,
 ) => Promise<AIReply<'rewriteWritingWithAI'> | { readonly ok: false; readonly failure: WritingFailure }>;
 
-const STYLE = ['locale', 'language', 'perspective', 'tone', 'length', 'instruction'] as const;
+const STYLE = ['locale', 'language', 'perspective', 'tone', 'length', 'instruction', 'room'] as const;
 
 export function createRewriteWriting(ask: AskOperation): RewriteWriting {
   return async ({ action, text, ...style }) => {
