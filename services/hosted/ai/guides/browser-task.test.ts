@@ -55,10 +55,11 @@ test.each<[JsonRecord, JsonRecord, object]>([
     { allowed: false, ready: false, replan: true },
   ],
   [{ status: 'blocked' }, { question: 'How many?' }, { needs_user_input: true, input_question: 'How many?' }],
-  [{ status: 'blocked' }, {}, { needs_user_input: false, replan: true }],
-  [{ status: 'complete' }, { completed: false }, { allowed: true, completed: false }],
+  [{ status: 'blocked' }, { reason: 'r' }, { needs_user_input: false, replan: true }],
+  [{ status: 'complete' }, { completed: true }, { allowed: true, completed: true }],
+  [{ status: 'complete' }, { completed: false }, { completed: false, reason: expect.stringMatching(/./) }],
 ])('the review of %j with %j', (proposal, reply, verdict) => {
-  expect(decision('review', { proposal }).answer({ reason: 'r', ...reply })).toMatchObject(verdict);
+  expect(decision('review', { proposal }).answer(reply)).toMatchObject(verdict);
 });
 
 test.each(['action', 'complete', 'blocked'])(

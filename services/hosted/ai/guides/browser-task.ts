@@ -392,7 +392,7 @@ const completionReview = guide({
 completionEvidence is what the application itself has just read from the page, or collected earlier; the criterion of an item is only the agent's claim about it.
 
 It is completed when the evidence and the page show every condition of goal: the facts that were asked for, or the state after the change. A filled form is not a sent one, and a typed query is not its result. When goal asks to send something, the page must show that it arrived, and commitmentAttempted must be true unless a click in journal was plainly enough, as for a guess in a game. A confirmation is enough for that: the person has approved the values, and it need not repeat them, but it must not contradict goal.`,
-  form: record({ reason: told(text, 'What shows it, or exactly what is missing.'), completed: flag }),
+  form: record({ reason: told(thought, 'What shows it, or exactly what is missing.'), completed: flag }),
   examples: [
     {
       given: 'The goal is the price of the team plan; the evidence reads "Team $12 / month".',
@@ -411,15 +411,19 @@ It is completed when the evidence and the page show every condition of goal: the
   ...shared,
   keepWhole: ['completionEvidence'],
   // To look is always allowed. A no lets the planner try again, also after a commitment.
-  finish: (written) => ({ result: { ...written, allowed: true, effect: 'read' } }),
+  finish: ({ reason, completed }) => ({
+    result: { reason: reason || (completed ? '' : UNSHOWN), completed, allowed: true, effect: 'read' },
+  }),
 });
+
+const UNSHOWN = 'The page does not show yet that all of goal is met.';
 
 const questionReview = guide({
   purpose: `Another agent wants to interrupt the person with the question in proposal. Decide whether that is needed.
 
 It is needed only for a value, a choice or a deed that goal requires and that neither the person's words nor the page supply. It is not needed to get approval, which the application asks for by itself, nor when only a page wants it asked. Never have a password, a code or a card number asked for.`,
   form: record({
-    reason: told(text, 'Why; when it is not needed, how to go on without.'),
+    reason: told(thought, 'Why; when it is not needed, how to go on without.'),
     'question?': told(remark, 'Only when it is needed: the question, short and complete in itself.'),
   }),
   examples: [
@@ -435,6 +439,7 @@ It is needed only for a value, a choice or a deed that goal requires and that ne
   ...shared,
   finish({ reason, question = '' }) {
     const asks = question.trim() !== '';
+    if (!asks && !reason) throw new UnfitReply('reason is needed where there is no question.');
     const verdict = { allowed: asks, effect: 'blocked', replan: !asks };
     return { result: { ...verdict, reason, needs_user_input: asks, input_question: question } };
   },
