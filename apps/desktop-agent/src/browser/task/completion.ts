@@ -18,7 +18,14 @@ import { askUser, runRecord, stop } from './endings.ts';
 import type { Step } from './execute.ts';
 import { assertUnprotected, observe } from './observe.ts';
 import { heedRefusal, isRefusal, reviewProposal } from './review.ts';
-import { type BrowserRun, hasSucceeded, isSiteDiscovery, mayCollect, takeCorrection } from './run-state.ts';
+import {
+  type BrowserRun,
+  hasSent,
+  hasSucceeded,
+  isSiteDiscovery,
+  mayCollect,
+  takeCorrection,
+} from './run-state.ts';
 import { withReplacements } from './staleness.ts';
 import type { BrowserReviewVerdict } from './types.ts';
 import { findReplacements } from './what-changed.ts';
@@ -138,7 +145,7 @@ function refuseCompletion(
     journal.push({ op: 'verify', ok: false, error: lacksCommitment ? missing : reason });
     return null;
   }
-  if (!run.committed && hasSucceeded(run, 'prepare')) {
+  if (!hasSent(run) && hasSucceeded(run, 'prepare')) {
     const message =
       "The page has been prepared, but the final action has not been submitted. I couldn't prepare its approval step. Review the page before continuing.";
     return askUser(run, message, { reason: 'browser_approval_not_prepared' });

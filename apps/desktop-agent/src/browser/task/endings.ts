@@ -3,7 +3,7 @@ import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { browserActionError } from '../evidence/action-error.ts';
-import { attemptedEntries, isSiteDiscovery, logEvent, type RunState } from './run-state.ts';
+import { attemptedEntries, hasSent, isSiteDiscovery, logEvent, type RunState } from './run-state.ts';
 import { TAKEN_PAGE } from './taken-page.ts';
 
 export const MAY_ONLY_READ = "I was only allowed to read here. Say 'go ahead' and I'll fill it in.";
@@ -20,12 +20,12 @@ export function runRecord({ action, page, task }: RunState) {
 
 export function stop(run: RunState, reason: string, message: string): TaskExecution {
   run.progress.report(isSiteDiscovery(run) ? 'native_stopped' : 'stopped');
-  const outcomeUnknown = run.committed || run.uncertainInput;
+  const outcomeUnknown = hasSent(run) || run.uncertainInput;
   return {
     ...runRecord(run),
     ok: false,
     reason,
-    message,
+    message: withSent(run, message),
     collectedResults: run.results.read(),
     outcomeUnknown,
     retryable: !outcomeUnknown,
@@ -35,6 +35,10 @@ export function stop(run: RunState, reason: string, message: string): TaskExecut
     browserStageTimings: run.progress.timings(),
   };
 }
+
+/** The conversation still says of a step on the way that it has not been submitted. */
+const withSent = (run: RunState, message: string) =>
+  hasSent(run) && !run.committed ? `What you approved earlier was sent. ${message}` : message;
 
 /** Leaves the page as it is and keeps the task. Not after a commitment: going on could send it again. */
 export function askUser(
@@ -52,7 +56,7 @@ export function askUser(
     ok: false,
     reason: 'browser_input_required',
     needsUserInput: true,
-    message,
+    message: withSent(run, message),
     preserveCurrentPage: true,
     verification: { verified: false },
     pendingTask: { action, originalCommand: goal, description: goal, url_or_query: page.url() },
@@ -66,7 +70,7 @@ export function endAfterError(run: RunState, error: unknown): TaskExecution {
   // A tab that is gone looks like one that is still on its way.
   const isClosed = code === 'browser_capture_pending' && run.page.isClosed();
   const reason = isClosed ? 'BROWSER_PAGE_CLOSED' : code;
-  const isHarmless = !run.committed && !run.uncertainInput;
+  const isHarmless = !hasSent(run) && !run.uncertainInput;
   if (isHarmless && reason === 'browser_capture_pending') {
     run.progress.report('capture');
     const message =

@@ -481,6 +481,23 @@ test.each<[string, Move, (to: string) => string]>([
   expect(sent).toEqual(['name=Ada']);
 });
 
+test('what was approved and sent is told as sent, and not offered again, when the task then fails', async () => {
+  const sent: string[] = [];
+  const to = tabs.serve((request, response) => {
+    request.on('data', (data) => sent.push(String(data))).on('end', () => response.end('<p>Thanks</p>'));
+  });
+  const book = click('prepare', 'Book');
+  const fail: Move = () => {
+    throw new Error('No usable answer.');
+  };
+  const html = `<form method="post" action="${to}">${NAME}<button>Book</button></form>`;
+  await using task = await openTask(html, [type('Name', 'Ada'), book, book, fail]);
+  const end = await task.approve(await task.run({ requiresCommit: true }));
+  expect(end).toMatchObject({ ok: false, outcomeUnknown: true, retryable: false });
+  expect(end.message).toContain('What you approved earlier was sent.');
+  expect(sent).toEqual(['name=Ada']);
+});
+
 test('a press outside any form sends nothing unasked, but a page goes on saving by itself', async () => {
   const sent: string[] = [];
   const to = tabs.serve((request, response) => {

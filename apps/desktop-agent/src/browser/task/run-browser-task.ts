@@ -91,7 +91,7 @@ async function resume(state: RunState): Promise<TaskExecution> {
   const { page, goal, action, options } = state;
   const approval = takeApproval(options.approvedPlan ?? {});
   if (!approval) return stop(state, APPROVAL_STALE.reason, APPROVAL_STALE.expired);
-  const run = Object.assign(state, { hold: approval.hold });
+  const run = Object.assign(state, { hold: approval.hold, task: approval.task });
   if (
     approval.page !== page ||
     approval.goal !== goal ||
@@ -107,7 +107,6 @@ async function resume(state: RunState): Promise<TaskExecution> {
   const { change, step } = await refresh(run, approval.step, { effect: 'commit' }, reviewed);
   if (change || !isAsShown(approval, step, run.observation))
     return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.changed);
-  run.task = approval.task;
   try {
     await execute(run, step, 'commit');
   } catch (error) {
