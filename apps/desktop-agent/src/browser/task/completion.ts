@@ -15,7 +15,7 @@ import { LONGEST_PAGE_TEXT } from '../evidence/control-inventory.ts';
 import { settleCache } from './action-cache.ts';
 import { evidenceContract, fittingFields } from './decision-context.ts';
 import { askUser, runRecord, stop } from './endings.ts';
-import type { Step } from './execute.ts';
+import { PREPARING_TOOLS, type Step } from './execute.ts';
 import { assertUnprotected, observe } from './observe.ts';
 import { heedRefusal, isRefusal, reviewProposal } from './review.ts';
 import {
@@ -47,10 +47,22 @@ export async function verifyCompletion(run: BrowserRun, step: Step): Promise<Tas
   return isDone ? complete(run, step, verdict) : refuseCompletion(run, step, verdict, lacksCommitment);
 }
 
-/** What a task calls sending may need no approval, as a guess in a game: then the page alone tells whether it is done. */
-function hasPressed({ task }: BrowserRun): boolean {
-  const presses = ['browser_click', 'browser_press_key'];
-  return task.journal.some(({ op, ok }) => ok && presses.includes(op));
+/**
+ * What a task calls sending may need no approval, as a guess in a game: then the page alone tells whether it is done.
+ * A press that only led to the form has sent nothing, and none has sent what was filled in after it.
+ */
+function hasPressed({ task: { journal } }: BrowserRun): boolean {
+  const filled = journal.findLastIndex(
+    ({ op, ok }) => ok && op !== 'browser_hover' && PREPARING_TOOLS.has(op),
+  );
+  return journal
+    .slice(filled + 1)
+    .some(
+      ({ op, ok, actionEffect }) =>
+        ok &&
+        ['browser_click', 'browser_press_key'].includes(op) &&
+        (actionEffect === 'prepare' || actionEffect === 'commit'),
+    );
 }
 
 async function gatherProof(run: BrowserRun, { proposal }: Step): Promise<void> {

@@ -498,6 +498,18 @@ test('what was approved and sent is told as sent, and not offered again, when th
   expect(sent).toEqual(['name=Ada']);
 });
 
+test.each<[string, readonly Move[], string]>([
+  ['a link led to', [click('navigate', 'Book a table')], 'browser_outcome_unverified'],
+  [
+    'was filled in after a press',
+    [click('prepare', 'Book a table'), type('Name', 'Ada')],
+    'browser_approval_not_prepared',
+  ],
+])('a form that %s does not count as sent', async (_, moves, reason) => {
+  await using task = await openTask(`<a href="#sent">Book a table</a>${FORM}`, [...moves, done('Not sent')]);
+  expect(await task.run({ requiresCommit: true })).toMatchObject({ ok: false, reason });
+});
+
 test('a press outside any form sends nothing unasked, but a page goes on saving by itself', async () => {
   const sent: string[] = [];
   const to = tabs.serve((request, response) => {
