@@ -49,18 +49,3 @@ test('what is typed after a key that leads to another view arrives there in orde
   await type(window.page, '/a');
   expect([await written(window.page), await written(letter)]).toEqual(['#127.0.0.1/a', "Dearit's 1."]);
 });
-
-test('what is typed before a window has its first document stands there in order', async () => {
-  await using site = await startTestSite({ '/field': FIELD });
-  await using core = await startTestCore();
-  const { windows, framePages } = { ...core.parts, ...core.internals };
-  const page = { partition: 'ui', local: true };
-  const window = await windows.open({ title: 'Test', show: 'focused', page });
-  const { session } = framePages.any(window);
-  for (const key of "it's 1.")
-    for (const type of ['keyDown', 'keyUp'] as const)
-      await session.send('Input.dispatchKeyEvent', { type, key, ...(type === 'keyDown' && { text: key }) });
-  await window.page.load(`${site.origin}/field`);
-  await expect.poll(() => window.page.evaluate('document.querySelector("input").value')).toBe("it's 1.");
-  await expect.poll(() => window.state.focused).toBe(true);
-});

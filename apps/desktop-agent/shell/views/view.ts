@@ -51,8 +51,6 @@ export interface ViewParts {
 export interface ViewKind {
   /** The window's own page fills it whatever its size. */
   readonly fill?: boolean;
-  /** What is typed before its first document is there is kept for that. */
-  readonly opening?: boolean;
   /** Only the shell knows of it. */
   readonly helper?: boolean;
   /** The page that another page opened, instead of a new one. */
@@ -148,7 +146,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
       link: own.link,
       sessions,
       key,
-      settings: settingsOf(options, parts.kind.opening),
+      settings: settingsOf(options),
       place: place.current,
       document: parts.kind.document,
     };
@@ -274,8 +272,8 @@ function closesItself(events: Emitter<ViewEvents>): Promise<never> {
   });
 }
 
-function settingsOf({ partition, background = '#ffffff' }: ViewOptions, opening = false): FrameViewSettings {
-  return { partition, background, transparent: background === 'transparent', opening };
+function settingsOf({ partition, background = '#ffffff' }: ViewOptions): FrameViewSettings {
+  return { partition, background, transparent: background === 'transparent' };
 }
 
 /** These run in the page. */

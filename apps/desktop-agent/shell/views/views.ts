@@ -157,14 +157,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       (await create(ownWindow(options.window), options, { helper: true })).view,
     async createPage(own: OwnWindow, options: Omit<ViewOptions, 'window'>) {
       hear(own);
-      // The application's own page is loaded at once. Any other may be waited for.
-      const opening = options.local === true;
-      const live = await create(
-        own,
-        { visible: true, ...options, window: own.window },
-        { fill: true, opening },
-      );
-      if (opening) whenOpened(live, () => own.link.command('opened', live.key).catch(ignoreGone));
+      const live = await create(own, { visible: true, ...options, window: own.window }, { fill: true });
       const follow = () => {
         const { width, height } = own.window.state.contentBounds;
         live.state.change({ bounds: { x: 0, y: 0, width, height } });
@@ -197,19 +190,6 @@ async function returnToFrame(live: LiveView): Promise<void> {
 /** Runs in the page. */
 function hasFreeKeyboard(): boolean {
   return document.hasFocus() && (document.activeElement ?? document.body) === document.body;
-}
-
-/** Its first document has run its scripts, or will never come. */
-function whenOpened({ events }: LiveView, then: () => void): void {
-  const end = () => {
-    for (const off of offs) off();
-    then();
-  };
-  const offs = [
-    events.on('dom-ready', ({ mainFrame }) => mainFrame && end()),
-    events.on('load-failed', ({ mainFrame }) => mainFrame && end()),
-    events.on('crashed', end),
-  ];
 }
 
 function changeFocus(live: LiveView, focused: boolean): void {

@@ -75,8 +75,6 @@ export interface FrameViewSettings {
   readonly partition: string;
   readonly transparent: boolean;
   readonly background: string;
-  /** Until `opened` it could do nothing with a key, so the frame page keeps the keyboard and what is typed. */
-  readonly opening: boolean;
 }
 
 export interface FrameViewPlace {
@@ -107,8 +105,6 @@ export interface FrameCommands {
   focus(view: string, hasKeyboard: boolean): void;
   /** The view has got the keyboard, perhaps by a click, of which this document hears nothing. */
   gotKeyboard(view: string): void;
-  /** The view can take keys from now on, and first those that were typed before. */
-  opened(view: string): void;
   /** Gives the keyboard to the view that had it last. */
   returnKeyboard(): void;
   reload(view: string): void;
@@ -178,9 +174,6 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
   let lastQuestion = 0;
   let lastFocused = '';
   let isDimmed = false;
-  let opening = '';
-  /** Typed before there was a page for it. */
-  const early: KeyStroke[] = [];
 
   const tell = (report: FrameReport) => scope.shellReport?.(JSON.stringify(report));
 
@@ -288,8 +281,7 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
   }
 
   function heir(): ViewElement | undefined {
-    const isAble = (view?: ViewElement) => view !== views.get(opening) && view?.style.display !== 'none';
-    return [views.get(lastFocused), ...views.values()].find((view) => view && isAble(view));
+    return [views.get(lastFocused), ...views.values()].find((view) => view && view.style.display !== 'none');
   }
 
   /** Who a key was meant for that came here: nobody while a dialog is open. */
@@ -314,7 +306,6 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
 
   scope.shellFrame = {
     add(view, settings, place, url) {
-      if (settings.opening) opening = view;
       const element = create(view, settings, place);
       element.src = url;
       main.append(element);
@@ -350,7 +341,6 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
     },
     focus(view, hasKeyboard) {
       lastFocused = view;
-      if (view === opening) return;
       const element = views.get(view);
       // After a click into another view this one still counts as the active element, and would not be focused again.
       if (!hasKeyboard && document.activeElement === element) element.blur();
@@ -361,14 +351,6 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
       lastFocused = view;
       // A document that arrives in a view takes the keyboard, also when that has been hidden meanwhile.
       rescueKeyboard(view);
-    },
-    opened(view) {
-      if (view !== opening) return;
-      opening = '';
-      // The host brings the keyboard there with them: a key that came on its own would overtake them.
-      for (const stroke of early) tell({ kind: 'stray-key', view, stroke, again: false });
-      if (early.length === 0 && (lastFocused === view || document.hasFocus())) returnKeyboard();
-      early.length = 0;
     },
     returnKeyboard,
     reload: (view) => views.get(view)?.reload(),
@@ -405,11 +387,12 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
       if (isForPanel(event)) return;
       event.preventDefault();
       const { ctrlKey: control, altKey: alt, shiftKey: shift, metaKey: meta } = event;
-      const stroke = { key: keyOf(event), control, alt, shift, meta };
-      const view = addressee();
-      const isFree = !document.activeElement?.shadowRoot;
-      if (isFree && (views.size === 0 || (opening && (view || opening) === opening))) early.push(stroke);
-      else tell({ kind: 'stray-key', view, stroke, again: event.location === pressedAgain });
+      tell({
+        kind: 'stray-key',
+        view: addressee(),
+        stroke: { key: keyOf(event), control, alt, shift, meta },
+        again: event.location === pressedAgain,
+      });
     },
     true,
   );

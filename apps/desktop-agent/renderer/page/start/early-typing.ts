@@ -1,9 +1,8 @@
 const homeComposer = () => document.querySelector<HTMLTextAreaElement>('#start-command');
-const taskComposer = () => document.querySelector<HTMLTextAreaElement>('#command');
 
 /**
  * Keeps what a person types while the application opens and there is no field for it yet. The answer, called when the
- * first screen is there, writes it into the composer that it shows, else into Home's draft.
+ * first screen is there, writes it into Home's composer.
  */
 export function keepEarlyTyping({ document }: Window): () => void {
   let text = '';
@@ -57,18 +56,11 @@ function withKey(text: string, { key, ctrlKey, metaKey, altKey }: KeyboardEvent)
 }
 
 function write(text: string): void {
-  const home = homeComposer();
-  const shown = [home, taskComposer()].find((composer) => composer?.checkVisibility());
-  const composer = shown ?? home;
-  if (!text.trim() || !composer) return;
-  const gap = /\S$/.test(composer.value) ? ' ' : '';
-  if (!shown) {
-    composer.value += gap + text.trimStart();
-    composer.dispatchEvent(new InputEvent('input', { bubbles: true }));
-    return;
-  }
+  const composer = homeComposer();
+  if (!text.trim() || !composer?.checkVisibility()) return;
   composer.focus({ preventScroll: true });
   composer.setSelectionRange(composer.value.length, composer.value.length);
+  const gap = /\S$/.test(composer.value) ? ' ' : '';
   // As if it were typed now: the composer hears of it, and the person can take it back.
   document.execCommand('insertText', false, gap + text.trimStart());
 }
