@@ -102,8 +102,8 @@ test('an article is read in a window of its own and shared as a QR code', async 
   expect(await reader.locator('main p').last().innerHTML()).toBe('<a>Trap</a>');
   expect(await reader.locator('main p').first().innerText()).toBe('Look at these.');
   await reader.getByRole('button', { name: 'Read aloud' }).click();
-  const hasVoices = await reader.evaluate(() => speechSynthesis.getVoices().length > 0);
-  await (hasVoices ? reader.locator('.is-spoken') : reader.getByText('has no voice')).waitFor();
+  // Whichever this machine has; the engine knows its voices only after a moment.
+  await reader.locator('.is-spoken').or(reader.getByText('has no voice')).first().waitFor();
   await reader.getByRole('button', { name: 'Appearance' }).click();
   await reader.getByRole('button', { name: 'Increase text size' }).click();
   await eventually(async () =>

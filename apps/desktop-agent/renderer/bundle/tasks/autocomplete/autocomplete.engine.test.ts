@@ -75,7 +75,7 @@ test('a task offers workflows after @, tools after / and both under Actions', as
   await page.fill('#start-command', 'A long pasted line\n'.repeat(200));
   await page.keyboard.press('Enter');
   await page.getByRole('heading', { name: 'Skipped to' }).waitFor();
-  expect((await page.getByText('Deep first').boundingBox())?.y).toBeLessThan(500);
+  expect((await page.getByRole('heading', { name: 'Deep first' }).boundingBox())?.y).toBeLessThan(500);
 
   await page.fill('#command', '/');
   await rows(page).toEqual(['MCP server', 'find_report', 'Summarize report']);
