@@ -75,7 +75,8 @@ test.skipIf(!todomvc)(
       file
         .replaceAll('new-todo', 'entry')
         .replaceAll('clear-completed', 'sweep')
-        .replace('<body>', '<body><div><main>');
+        // It keeps an entry that was only typed when it is closed in order, and not when it isn't.
+        .replace('<body>', '<body><script>localStorage.clear()</script><div><main>');
     await using site = await serveTodomvc((file) => (isRedesigned ? redesign(file) : file));
     const url = site.url('vanillajs');
     const asked = scriptJudges(service, 'Bread');

@@ -263,7 +263,8 @@ export function createLaunches(parts: {
     const tabId = await openTab(page, fixtures.pageUrl);
     const findTab = () => findPage(page.context().browser(), (url) => url === fixtures.pageUrl);
     const tab = await wait(findTab, 'Native browser fixture', limits.patience);
-    await tab.fill('#draft', 'Synthetic retained draft', { timeout: limits.patience });
+    // A longer one is asked about before the application quits.
+    await tab.fill('#draft', 'A draft', { timeout: limits.patience });
     await host.run(seedCookie, cookie);
     return { ...ids, tabId };
   }
