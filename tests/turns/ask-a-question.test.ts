@@ -46,6 +46,24 @@ test('a question becomes a task, goes on there, and is found again from Home and
   await expect.poll(() => lastAnswer.getByTitle('Copied').count()).toBe(1);
 });
 
+test('an address that is being typed stays when the answer comes', async ({ application, service }) => {
+  const { promise: mayAnswer, resolve: answer } = Promise.withResolvers<void>();
+  service.reply('planConversationTurn', async ({ facts }) => {
+    await mayAnswer;
+    return answeredPlan(facts, 'Leek soup.');
+  });
+  const page = await (await application.firstWindow()).page();
+  await say(page, 'Which soup?', 'start-command');
+  await page.getByRole('button', { name: 'Stop' }).first().waitFor();
+  await page.locator('#browser-address').click();
+  await page.keyboard.press('Control+A');
+  await page.keyboard.type('recipes.example/le');
+  answer();
+  await expect.poll(() => said(page)).toEqual(['Which soup?', 'Leek soup.']);
+  await page.keyboard.type('ek');
+  expect(await page.inputValue('#browser-address')).toBe('recipes.example/leek');
+});
+
 /** What a screen reader says by itself, but for how the work stands. */
 function hearNews(page: Page) {
   return page.evaluateHandle(() => {

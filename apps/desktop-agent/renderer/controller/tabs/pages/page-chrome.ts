@@ -14,8 +14,11 @@ export function createPageChrome(page: PageParts): PageChrome {
   const { browser, task, tabs, view } = page.stores;
   const { surfaceState } = window.OrvanRenderer;
   const showAddress = createAddressBox(page);
+  /** Of the document of ours on screen; null for a website. */
+  let documentAddress: string | null = null;
 
   function setBrowserPanelUrl(url: string, title = '', { resetAddress = false } = {}): void {
+    documentAddress = null;
     const formerUrl = browser.snapshot().currentBrowserUrl;
     const isNew = url !== formerUrl;
     const domain = browserDisplayDomain(url);
@@ -44,7 +47,9 @@ export function createPageChrome(page: PageParts): PageChrome {
     const { browserLoadFailure, browserLoading, currentBrowserUrl: url } = browser.snapshot();
     if (browserLoadFailure || browserLoading) page.browser.clearEmbeddedBrowserError();
     browser.patch({ currentBrowserFavicon: '' });
-    if (address !== null) showAddress(address, true);
+    // A document that is drawn anew, as when its answer comes, leaves alone what is being typed.
+    if (address !== null) showAddress(address, address !== documentAddress);
+    documentAddress = address;
     page.browser.showPageIdentity({ url, domain: browserDisplayDomain(url), title: titleText(title) });
     setBrowserIncognitoMode(false);
     syncOpenAnswerActions();
