@@ -2,6 +2,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { CREDITS_UNKNOWN, type DefaultBrowserRewardsSnapshot } from '#shared/installation/contract.ts';
 import type { PageLifetime } from '../../contracts/core/page-lifetime.ts';
 import type { DefaultBrowserRewardsFeature } from '../../contracts/installation/contract.ts';
+import { onPageEvent } from '../../page/utilities/page-events.ts';
 import { createObservableStore } from '../core/observable-store.ts';
 
 const store = createObservableStore<DefaultBrowserRewardsSnapshot>({
@@ -49,7 +50,8 @@ export function followDefaultBrowser(lifetime: PageLifetime): void {
   const end = window.orvanBrowser?.onDefaultBrowserRewards?.(apply);
   if (!end) return;
   lifetime.add(end);
-  for (const event of ['online', 'orvan:account-changed'])
-    lifetime.listen(window, event, () => void defaultBrowserRewards.refresh(true));
+  const refresh = () => void defaultBrowserRewards.refresh(true);
+  lifetime.listen(window, 'online', refresh);
+  lifetime.add(onPageEvent('account-changed', refresh));
   void defaultBrowserRewards.refresh();
 }

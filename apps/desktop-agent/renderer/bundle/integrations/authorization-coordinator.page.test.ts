@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { SiteMcpConnectionStatus as Status } from '#shared/providers/site-access.ts';
+import { onPageEvent } from '../../page/utilities/page-events.ts';
 import { createMcpConnectionFlow } from './authorization-coordinator.ts';
-import { onConnectionState } from './connection-events.ts';
 
 const server = { origin: 'https://example.com', serverId: 's1', label: 'Notes MCP' };
 const WAITING = { state: 'awaiting_login', attemptId: 'a1' };
@@ -26,7 +26,7 @@ function openFlow() {
     capture: () => ({ complete }),
     openAuthorization: async () => ({ pageId: 'tab' }),
   });
-  const stop = onConnectionState(({ connection }) => announced.push(connection.state));
+  const stop = onPageEvent('mcp-connection-state', ({ connection }) => announced.push(connection.state));
   onTestFinished(() => {
     stop();
     flow.dispose();

@@ -8,6 +8,7 @@ import type {
   ConversationOwner,
   McpConnectionFlowFeature,
 } from '../../contracts/integrations/connecting.ts';
+import { sendPageEvent } from '../../page/utilities/page-events.ts';
 import { announceConnection, keyOf } from './connection-events.ts';
 
 const POLL_MS = 2000;
@@ -125,9 +126,7 @@ function createAuthorizationCoordinator(sources: AuthorizationSources): Authoriz
     announceConnection(context, status);
     if (status.state !== 'connected') return;
     signInPages.delete(keyOf(context));
-    if (owner?.complete(successMessage(context))) {
-      window.dispatchEvent(new CustomEvent('orvan:mcp-connected', { detail: context }));
-    }
+    if (owner?.complete(successMessage(context))) sendPageEvent('mcp-connected');
   }
 
   function wait(attempt: Attempt, delay: number): void {

@@ -1,30 +1,16 @@
 // How the screens of one window tell each other of a server's state, and all windows that connections have changed.
 import { isOneOf } from '#shared/checks.ts';
 import type { ServerKey, ShownConnection } from '../../contracts/integrations/connecting.ts';
+import { onPageEvent, sendPageEvent } from '../../page/utilities/page-events.ts';
 import { broadcastConnectionsChanged } from './connections-changed.ts';
-
-export interface ConnectionNews extends ServerKey {
-  readonly connection: ShownConnection;
-}
-
-const STATE_EVENT = 'orvan:mcp-connection-state';
 
 export function keyOf({ origin, serverId }: ServerKey): string {
   return JSON.stringify([origin, serverId]);
 }
 
 export function announceConnection({ origin, serverId }: ServerKey, connection: ShownConnection): void {
-  window.dispatchEvent(new CustomEvent(STATE_EVENT, { detail: { origin, serverId, connection } }));
+  sendPageEvent('mcp-connection-state', { origin, serverId, connection });
 }
-
-/** Gives what ends the listening. */
-export function listen<Detail>(name: string, hear: (detail: Detail) => unknown): () => void {
-  const listener = (event: Event) => void hear((event as CustomEvent<Detail>).detail);
-  window.addEventListener(name, listener);
-  return () => window.removeEventListener(name, listener);
-}
-
-export const onConnectionState = (hear: (news: ConnectionNews) => unknown) => listen(STATE_EVENT, hear);
 
 /** A later status doesn't repeat the code that the user has yet to type. */
 export function withUserCode(
@@ -39,12 +25,10 @@ export function withUserCode(
 export function shareConnectionChanges(): () => void {
   const states = new Map<string, string>();
   const endings = [
-    window.orvanBrowser?.onConnectionsChanged?.(() =>
-      window.dispatchEvent(new Event('orvan:connections-changed')),
-    ),
-    listen('orvan:mcp-connected', broadcastConnectionsChanged),
-    listen('orvan:api-connection-state', broadcastConnectionsChanged),
-    onConnectionState((news) => {
+    window.orvanBrowser?.onConnectionsChanged?.(() => sendPageEvent('connections-changed')),
+    onPageEvent('mcp-connected', broadcastConnectionsChanged),
+    onPageEvent('api-connection-state', broadcastConnectionsChanged),
+    onPageEvent('mcp-connection-state', (news) => {
       const { state } = news.connection;
       const before = states.get(keyOf(news)) ?? state;
       states.set(keyOf(news), state);

@@ -3,6 +3,7 @@ import { isWebUrl } from '#shared/tabs/addresses.ts';
 import type { ProviderChoice } from '../../contracts/ask/panel.ts';
 import type { AskTask, AskTurnId, AskTurnOptions } from '../../contracts/ask/session.ts';
 import type { ActionButton, MessageAction } from '../../contracts/tasks/conversation/conversation.ts';
+import { sendPageEvent } from '../../page/utilities/page-events.ts';
 import { urlFromOpenCommand } from '../../page/workspace/page-addresses.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
@@ -108,7 +109,7 @@ function configureApproval(page: PageParts): void {
       const { command } = entry.task;
       const outcome = { status: status as AskTask['status'], result, displayMessage, command };
       threads.updateTurn(entry.task, { ...outcome, browserState: undefined }, messages);
-      window.dispatchEvent(new Event('orvan:domain-thread-history-updated'));
+      sendPageEvent('domain-thread-history-updated');
     },
     beginStep(entry) {
       const task = latest(entry.task);

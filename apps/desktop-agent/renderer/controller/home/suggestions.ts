@@ -2,6 +2,7 @@
 import { savedAppMatchesHost } from '#shared/home/contract.ts';
 import type { ConnectionReadiness } from '../../contracts/home/operations.ts';
 import type { HomeSuggestionsLoader } from '../../contracts/home/quick-actions.ts';
+import { onPageEvent } from '../../page/utilities/page-events.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 
@@ -26,7 +27,7 @@ export function startHomeSuggestions(page: PageParts): void {
   });
   lifetime.add(suggestions.dispose);
   const refresh = () => void suggestions.refresh({ preserveVisible: true });
-  lifetime.listen(window, 'orvan:account-changed', refresh);
+  lifetime.add(onPageEvent('account-changed', refresh));
   // The account may have been set up in Preferences, which is a page of its own.
   const stop = window.orvanBrowser?.onServiceConnected?.(refresh);
   if (stop) lifetime.add(stop);

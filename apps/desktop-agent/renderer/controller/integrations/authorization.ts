@@ -7,6 +7,7 @@ import type {
   ServerKey,
 } from '../../contracts/integrations/connecting.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
+import { onPageEvent } from '../../page/utilities/page-events.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 
@@ -27,7 +28,8 @@ export function configureAuthorization(page: PageParts): void {
   });
 
   const ended = new AbortController();
-  for (const name of ['focus', 'orvan:mcp-refresh']) window.addEventListener(name, flow.refresh, ended);
+  window.addEventListener('focus', flow.refresh, ended);
+  onPageEvent('mcp-refresh', flow.refresh, ended);
   const stopListening = window.orvanBrowser?.onState?.((state) => {
     if ('authorizationNavigation' in state) flow.observePage(state.id, state.authorizationNavigation);
     else if (state.oauthCallback?.ok) flow.refresh();

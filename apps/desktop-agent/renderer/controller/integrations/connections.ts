@@ -11,6 +11,7 @@ import type {
   SignInTarget,
 } from '../../contracts/integrations/connecting.ts';
 import type { ActionButton } from '../../contracts/tasks/conversation/conversation.ts';
+import { sendPageEvent } from '../../page/utilities/page-events.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import {
@@ -41,7 +42,7 @@ export function createConnections(page: PageParts): ConnectionOperations {
     // Its task may come back on screen while it waits for the runtime.
     if (!taskId || agents.get(taskId)?.isAlive()) return;
     const conversation = createAgentConversation(page, taskId, (connectionId) => {
-      window.dispatchEvent(new Event('orvan:mcp-connected'));
+      sendPageEvent('mcp-connected');
       if (!originalAsk) return;
       const selection = { hosting: null, status: null, ...originalAsk.selection, connectionId };
       resumeOriginalAsk(page, { ...originalAsk, selection }).catch(reportError);

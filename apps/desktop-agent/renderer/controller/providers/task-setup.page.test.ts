@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-
+import { sendPageEvent } from '../../page/utilities/page-events.ts';
 import type { PageParts } from '../page-parts.ts';
 import { offerJiraConnection } from './task-setup.ts';
 
@@ -30,7 +30,7 @@ test('a request that needed Jira goes on by itself, once, when Jira is saved and
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const change = async () => {
-    window.dispatchEvent(new Event('orvan:connections-changed'));
+    sendPageEvent('connections-changed');
     await vi.advanceTimersByTimeAsync(5000);
   };
   await change();

@@ -2,6 +2,7 @@
 import { membersOf, textOf } from '#shared/checks.ts';
 import type { TaskResume } from '../../contracts/providers/calendar.ts';
 import type { InlineJiraSetup, SetupRequest } from '../../contracts/providers/setup.ts';
+import { onPageEvent } from '../../page/utilities/page-events.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { captureResume } from './task-resume.ts';
@@ -111,6 +112,6 @@ function resumeOnceJiraIsSaved(request: TaskResume): () => void {
     );
     if (isSaved && !waiting.signal.aborted) timer ??= setInterval(goOn, RETURN_CHECK_MS);
   }
-  window.addEventListener('orvan:connections-changed', check, { signal: waiting.signal });
+  onPageEvent('connections-changed', check, { signal: waiting.signal });
   return () => waiting.abort();
 }

@@ -17,6 +17,7 @@ import { feature } from '../../core/registry.ts';
 import { SurfaceButton } from '../../core/surface-button.tsx';
 import { chatsOfPage, loadSiteChats, threadKeyForUrl } from '../conversations/thread-keys.ts';
 import './domain-threads.css';
+import { onPageEvent } from '../../../page/utilities/page-events.ts';
 
 type Props = DomainThreadsView & DomainThreadHandlers;
 
@@ -143,7 +144,7 @@ function ChatHistory({ url, activeId, onOpenSavedThread }: Props) {
   useEffect(() => {
     const loading = new AbortController();
     const { signal } = loading;
-    window.addEventListener('orvan:domain-thread-history-updated', reload, { signal });
+    onPageEvent('domain-thread-history-updated', reload, { signal });
     loadSiteChats(url, signal).then(
       (all) => signal.aborted || setChats(chatsOfPage(all, url)),
       () => signal.aborted || setChats('failed'),

@@ -14,6 +14,7 @@ import type {
 } from '../../../contracts/ask/session.ts';
 import type { ExecutionScopeEntry } from '../../../contracts/tasks/task-session.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import { sendPageEvent } from '../../../page/utilities/page-events.ts';
 import { normalizedHttpUrl } from '../../../page/utilities/url-utils.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { feature, registry } from '../../core/registry.ts';
@@ -180,7 +181,7 @@ export function createAskTurns(
       .saveTaskHistory({ ...entry, result: history.historySafeResult(result) })
       .catch(() => null);
     if (result !== WORKING && stored?.browserContext?.kind === 'page_chat')
-      window.dispatchEvent(new Event('orvan:domain-thread-history-updated'));
+      sendPageEvent('domain-thread-history-updated');
   }
 
   async function speak({ speakResult, onSpeechStart, onSpeechEnd }: AskTurnOptions, result: TaskResult) {

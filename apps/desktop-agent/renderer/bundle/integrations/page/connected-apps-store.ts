@@ -3,10 +3,11 @@ import { isOneOf, membersOf } from '#shared/checks.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import type { ConnectedAppRecord } from '#shared/providers/connected-apps.ts';
 import type { ShownConnection } from '../../../contracts/integrations/connecting.ts';
+import { type ConnectionNews, sendPageEvent } from '../../../page/utilities/page-events.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
 import { feature } from '../../core/registry.ts';
 import { askPerson } from '../../settings/contract.ts';
-import { announceConnection, type ConnectionNews, withUserCode } from '../connection-events.ts';
+import { announceConnection, withUserCode } from '../connection-events.ts';
 import { broadcastConnectionsChanged } from '../connections-changed.ts';
 import { reveal } from './page-state.ts';
 
@@ -136,9 +137,7 @@ export function createConnectedAppsStore() {
     const how = record.reconnect;
     if (how.kind === 'mcp') return work(record, 'Connecting…', () => reconnectServer(record));
     if (how.kind === 'api' || how.target === 'tools') return void store.patch({ setupId: record.id });
-    if (how.target === 'wordpress') {
-      return void window.dispatchEvent(new CustomEvent('orvan:connection-setup', { detail: record }));
-    }
+    if (how.target === 'wordpress') return sendPageEvent('connection-setup', record);
     if (reveal(how.target === 'workspace' ? 'google-workspace-oauth-row' : 'jira-api-form')) return;
     fail(record, 'This connection setup is currently unavailable. Review its settings and try again.');
   }

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'preact/hooks';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
+import { onPageEvent } from '../../../page/utilities/page-events.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { Select } from '../../core/controls/select.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { SavedAppIcon } from '../../home/contract.ts';
-import { listen, onConnectionState } from '../connection-events.ts';
 import { VerificationCode } from '../form-parts.tsx';
 import { ManualConnectionForm } from '../manual-form.tsx';
 import { openConnectionAgent } from '../open-connection-agent.ts';
@@ -20,10 +20,10 @@ type App = ReturnType<typeof groupConnectedAppAccounts>[number];
 export function ConnectedAppsSection() {
   const [apps] = useState(createConnectedAppsStore);
   const { records, chosen, isLoading, message, busy } = useObservableStore(apps);
-  useEffect(() => onConnectionState(apps.hear), []);
+  useEffect(() => onPageEvent('mcp-connection-state', apps.hear), []);
   useEffect(() => {
     void apps.load();
-    return listen('orvan:connections-changed', apps.load);
+    return onPageEvent('connections-changed', apps.load);
   }, []);
 
   function connect({ currentTarget: button }: { readonly currentTarget: HTMLElement }): void {

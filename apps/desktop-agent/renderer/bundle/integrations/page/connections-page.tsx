@@ -4,13 +4,13 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { SignInTarget } from '../../../contracts/integrations/connecting.ts';
 import type { PendingIntegrationWorkflow } from '../../../contracts/integrations/connection-workflow.ts';
+import { onPageEvent } from '../../../page/utilities/page-events.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { SurfaceElement } from '../../core/surface-element.tsx';
 import { surfaceState } from '../../core/surface-state.ts';
 import { GoogleConnections } from '../../providers/contract.ts';
 import { PreferencesPageHeader } from '../../settings/contract.ts';
-import { listen } from '../connection-events.ts';
 import { broadcastConnectionsChanged } from '../connections-changed.ts';
 import { Field } from '../form-parts.tsx';
 import { WordpressConnectionsSection } from '../wordpress/blogs-section.tsx';
@@ -165,7 +165,7 @@ function JiraCard({ isRequired }: { readonly isRequired: boolean }) {
   const [isSaving, setSaving] = useState(false);
   useEffect(() => {
     void refreshIntegrationStatus();
-    return listen('orvan:connections-changed', refreshIntegrationStatus);
+    return onPageEvent('connections-changed', refreshIntegrationStatus);
   }, []);
 
   async function getToken(): Promise<void> {

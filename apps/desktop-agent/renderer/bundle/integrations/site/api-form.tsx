@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'preact/hooks';
 import type { SiteApi, SiteApiGuidance } from '#shared/providers/site-access.ts';
+import { sendPageEvent } from '../../../page/utilities/page-events.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { Alert, Field, Steps, takeFields } from '../form-parts.tsx';
 import { usePanelMemoryState } from './panel-memory.ts';
@@ -46,8 +47,7 @@ export function SiteApiForm({ api, embedded = false, onSaved }: SiteApiFormProps
       return setPhase('failed');
     }
     show(false, 'saved');
-    const detail = { origin, id, credentialStatus: 'configured' };
-    window.dispatchEvent(new CustomEvent('orvan:api-connection-state', { detail }));
+    sendPageEvent('api-connection-state', { origin, id, credentialStatus: 'configured' });
     onSaved?.();
   }
 

@@ -7,9 +7,10 @@ import type {
   ServerKey,
   ShownConnection,
 } from '../../../contracts/integrations/connecting.ts';
+import { onPageEvent } from '../../../page/utilities/page-events.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { feature } from '../../core/registry.ts';
-import { announceConnection, listen } from '../connection-events.ts';
+import { announceConnection } from '../connection-events.ts';
 import { broadcastConnectionsChanged } from '../connections-changed.ts';
 import { VerificationCode } from '../form-parts.tsx';
 
@@ -192,7 +193,7 @@ function useServerConnection(key: ServerKey, label: string, connection: ShownCon
     const { signal } = abort;
     window.addEventListener('focus', checkIfWatched, { signal });
     document.addEventListener('visibilitychange', checkIfWatched, { signal });
-    const stopListening = listen('orvan:mcp-refresh', () => (isWatched || state === 'error') && check());
+    const stopListening = onPageEvent('mcp-refresh', () => (isWatched || state === 'error') && check());
     return () => {
       abort.abort();
       clearInterval(timer);

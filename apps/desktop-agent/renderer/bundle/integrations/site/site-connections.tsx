@@ -5,7 +5,8 @@ import type { GenericApiConnection, SiteApi, SiteMcpServer } from '#shared/provi
 import { parseWebUrl, webHost } from '#shared/web/web-url.ts';
 import type { ShownConnection, SiteConnectionsFeature } from '../../../contracts/integrations/connecting.ts';
 import type { AutocompleteItem } from '../../../contracts/tasks/composer/composer-autocomplete.ts';
-import { type ConnectionNews, listen, onConnectionState, withUserCode } from '../connection-events.ts';
+import { type ConnectionNews, onPageEvent, sendPageEvent } from '../../../page/utilities/page-events.ts';
+import { withUserCode } from '../connection-events.ts';
 import { ManualConnectionForm } from '../manual-form.tsx';
 import { type ShownServer, type SiteOffers, SiteOffersPanel } from './site-panel.tsx';
 
@@ -58,7 +59,7 @@ export function createSiteConnections(): SiteConnectionsFeature {
     if (next === offers) return;
     offers = next;
     version++;
-    window.dispatchEvent(new Event('orvan:mcp-context-change'));
+    sendPageEvent('mcp-context-change');
     draw();
   }
 
@@ -114,9 +115,9 @@ export function createSiteConnections(): SiteConnectionsFeature {
   }
 
   const endings = [
-    listen('orvan:connections-changed', () => check(true)),
-    listen('orvan:api-connection-state', updateApiConnection),
-    onConnectionState(updateConnection),
+    onPageEvent('connections-changed', () => check(true)),
+    onPageEvent('api-connection-state', updateApiConnection),
+    onPageEvent('mcp-connection-state', updateConnection),
   ];
 
   return Object.freeze({

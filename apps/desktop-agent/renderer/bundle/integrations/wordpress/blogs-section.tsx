@@ -2,12 +2,11 @@ import { Newspaper } from 'lucide-preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import type { ConnectedAppRecord } from '#shared/providers/connected-apps.ts';
 import type { WordpressConnection } from '#shared/publishing/contract.ts';
+import { onPageEvent, type PageEvents } from '../../../page/utilities/page-events.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { Select } from '../../core/controls/select.tsx';
 import { askPerson } from '../../settings/contract.ts';
-import { listen } from '../connection-events.ts';
 import { broadcastConnectionsChanged } from '../connections-changed.ts';
 import { connectApp } from '../open-connection-agent.ts';
 import { Card, Category } from '../page/card.tsx';
@@ -16,7 +15,7 @@ import { WordpressConnectionForm } from './blog-form.tsx';
 /** The blogs to which documents can be uploaded: the "Publishing" part of the Connections page. */
 export function WordpressConnectionsSection() {
   const [blogs, setBlogs] = useState<readonly WordpressConnection[]>([]);
-  const [remembered, setRemembered] = useState<ConnectedAppRecord>();
+  const [remembered, setRemembered] = useState<PageEvents['connection-setup']>();
   const [hosting, setHosting] = useState('self_hosted');
   const [isBusy, setBusy] = useState(false);
   const [status, setStatus] = useState('');
@@ -32,8 +31,8 @@ export function WordpressConnectionsSection() {
   useEffect(() => {
     void refresh();
     const ends = [
-      listen('orvan:connections-changed', refresh),
-      listen<ConnectedAppRecord>('orvan:connection-setup', (record) => {
+      onPageEvent('connections-changed', refresh),
+      onPageEvent('connection-setup', (record) => {
         if (record.reconnect?.kind !== 'setup' || record.reconnect.target !== 'wordpress') return;
         setRemembered(record);
         setHosting(textOf(record.reconnect.hosting) || 'self_hosted');

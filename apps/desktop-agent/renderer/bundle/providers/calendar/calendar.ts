@@ -5,6 +5,7 @@ import { localDateKey } from '#shared/integrations/calendar.ts';
 import { canReadCalendar, type GoogleStatus } from '#shared/integrations/google.ts';
 import type { Calendar, CalendarSources } from '../../../contracts/providers/calendar.ts';
 import type { ActionButton } from '../../../contracts/tasks/conversation/conversation.ts';
+import { onPageEvent } from '../../../page/utilities/page-events.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { feature } from '../../core/registry.ts';
 import { createGoogleAuthorization } from '../google/google-authorization.ts';
@@ -239,8 +240,8 @@ export function createCalendar(sources: CalendarSources): Calendar {
 
   const listening = new AbortController();
   const { signal } = listening;
-  window.addEventListener('orvan:account-access-restored', restoreConnection, { signal });
-  window.addEventListener('orvan:connections-changed', restoreConnection, { signal });
+  onPageEvent('account-access-restored', restoreConnection, { signal });
+  onPageEvent('connections-changed', restoreConnection, { signal });
   const connect = () => (days.usesGrant() ? startAuthorization() : startBrowserSignIn());
   feature('calendarWidget').configure({ onOpenUrl: openUrl, onConnect: connect });
   const stops = [

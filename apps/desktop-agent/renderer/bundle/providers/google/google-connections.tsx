@@ -15,6 +15,7 @@ import {
   type WorkspaceState,
 } from './workspace-connection.ts';
 import './google.css';
+import { onPageEvent } from '../../../page/utilities/page-events.ts';
 
 const PICKER: Readonly<Record<string, readonly (readonly [GooglePermission, label: string])[]>> = {
   Gmail: [
@@ -50,8 +51,8 @@ export function GoogleConnections({ children }: { readonly children?: ComponentC
     const { signal } = listening;
     // Its own change is known here already, with the words that tell of it.
     const reload = () => !workspace.state.snapshot().message && workspace.load();
-    window.addEventListener('orvan:connections-changed', reload, { signal });
-    window.addEventListener('orvan:beta-features-changed', workspace.load, { signal });
+    onPageEvent('connections-changed', reload, { signal });
+    onPageEvent('beta-features-changed', workspace.load, { signal });
     void workspace.load();
     void cloud.load();
     return () => {

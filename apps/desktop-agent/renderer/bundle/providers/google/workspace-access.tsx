@@ -7,6 +7,7 @@ import { Button } from '../../core/controls/button.tsx';
 import { broadcastConnectionsChanged } from '../../integrations/contract.ts';
 import { openAuthorizationTab } from './google-requests.ts';
 import './google.css';
+import { onPageEvent } from '../../../page/utilities/page-events.ts';
 
 interface Access {
   readonly context: GoogleSiteContext | null;
@@ -83,8 +84,8 @@ export function createWorkspaceAsk(): WorkspaceAskFeature {
 
   const listening = new AbortController();
   const { signal } = listening;
-  for (const name of ['focus', 'orvan:connections-changed'])
-    window.addEventListener(name, refresh, { signal });
+  window.addEventListener('focus', refresh, { signal });
+  onPageEvent('connections-changed', refresh, { signal });
   document.addEventListener('visibilitychange', () => !document.hidden && refresh(), { signal });
 
   function update(url: string, isPrivate = false): void {

@@ -18,7 +18,7 @@ export interface MusicState {
   readonly isBusy: boolean;
   /** The tab that the track controls are about. */
   readonly player: MediaPlaybackEntry | undefined;
-  readonly minimizedServices: readonly unknown[];
+  readonly minimizedServices: readonly MediaProvider[];
   /** Stands in the sidebar for a moment, in place of the status. */
   readonly trackError: string;
 }
@@ -40,7 +40,7 @@ export function showMusicState({
   const text = status.text || name || 'Set up';
   const playing = isPlaying(status);
   const paused = !playing && status.phase !== 'idle';
-  const isMinimized = minimizedServices.includes(service);
+  const isMinimized = service !== null && minimizedServices.includes(service);
   const named = (label: string) => ({ 'aria-label': name ? label : SET_UP, title: name ? label : SET_UP });
 
   // A button that shows words is named by them; what it does is its title.

@@ -1,5 +1,5 @@
 // The music widget: choosing a service, and playing, pausing and skipping in its tab.
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
 import {
   currentPlayerOf,
   type MediaPlaybackEntry,
@@ -9,6 +9,7 @@ import {
 import { type MediaProvider, mediaProviderHosts } from '#shared/tabs/pages.ts';
 import type { MusicSources, MusicWidget } from '../../../contracts/providers/music.ts';
 import type { Execution } from '../../../contracts/tasks/operations.ts';
+import { onPageEvent } from '../../../page/utilities/page-events.ts';
 import { surfaceState } from '../../core/surface-state.ts';
 import {
   isPlaying,
@@ -217,12 +218,9 @@ export function createMusicWidget(sources: MusicSources): MusicWidget {
     }),
     window.orvanBrowser?.onMediaPlayback?.(followTabs),
   ];
-  window.addEventListener(
-    'orvan:minimized-tabs-updated',
-    (event) => {
-      const pages = listOf(membersOf((event as CustomEvent).detail).pages);
-      update({ minimizedServices: pages.map((page) => membersOf(page).mediaProvider).filter(Boolean) });
-    },
+  onPageEvent(
+    'minimized-tabs-updated',
+    ({ pages }) => update({ minimizedServices: pages.flatMap(({ mediaProvider }) => mediaProvider ?? []) }),
     { signal: ended.signal },
   );
   window.orvanBrowser?.getMediaPlayback?.().then(

@@ -4,6 +4,7 @@ import { errorMessage, failureFacts } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import type { AccountFailure, AccountStatus, SentVerification } from '#shared/settings/account.ts';
 import type { AccountIdentityFeature, VerificationSource } from '../../../contracts/settings/contract.ts';
+import { sendPageEvent } from '../../../page/utilities/page-events.ts';
 import { emailVerificationPrompt } from '../../core/email-verification-prompt.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
 import { feature } from '../../core/registry.ts';
@@ -40,7 +41,7 @@ async function load(): Promise<AccountStatus | null> {
     const { account: before, status } = accountState.snapshot();
     const isOther = signature(account) !== signature(before);
     accountState.patch({ account, status: status?.tone === 'pending' && !isOther ? status : null });
-    if (isOther) window.dispatchEvent(new Event('orvan:account-changed'));
+    if (isOther) sendPageEvent('account-changed');
     return account;
   } catch (error) {
     tell(failed(errorMessage(error) || 'Could not load account identity.'));

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import { formatClockTime } from '../../../page/utilities/format-utils.ts';
+import { onPageEvent, sendPageEvent } from '../../../page/utilities/page-events.ts';
 import { ActionButtons } from '../../core/controls/action-buttons.tsx';
 import { Button } from '../../core/controls/button.tsx';
 import { createObservableStore, useObservableStore } from '../../core/observable-store.ts';
@@ -9,7 +10,6 @@ import { failed, pending, type Status, StatusLine, succeeded } from '../cards/se
 import { Modal } from '../modal.tsx';
 import { accountIdentity } from './account-identity.ts';
 
-const RESTORED_EVENT = 'orvan:account-access-restored';
 const UNAVAILABLE = 'Recovery is unavailable. Try again.';
 const ALREADY_RESTORED =
   'Account access is already restored on this device. Close this dialog and retry your request. No recovery code is needed.';
@@ -41,7 +41,7 @@ function RecoveryForm() {
   function restored(text: string): void {
     setStep('restored');
     setStatus(succeeded(text));
-    window.dispatchEvent(new Event(RESTORED_EVENT));
+    sendPageEvent('account-access-restored');
     void accountIdentity.load();
   }
 
@@ -181,7 +181,7 @@ export function useAccountRecoveryNeeded(action: string | undefined): boolean {
       setNeeded(false);
     }
     window.addEventListener('focus', check, listening);
-    window.addEventListener(RESTORED_EVENT, settle, listening);
+    onPageEvent('account-access-restored', settle, listening);
     void check();
     return () => {
       checks.begin();

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { type PermissionSettings, RETENTION_DAYS } from '#shared/turns/permissions.ts';
+import { sendPageEvent } from '../../../page/utilities/page-events.ts';
 import { AgentEnabledControl } from '../../core/controls/agent-enabled-control.tsx';
 import { Button } from '../../core/controls/button.tsx';
 import { Select } from '../../core/controls/select.tsx';
@@ -18,7 +19,7 @@ export function BetaFeaturesCard() {
   function save(enabled: boolean): void {
     const saved = host?.setUiPreference?.('betaFeaturesEnabled', String(enabled));
     setStatus(saved ? { text: '' } : failed('Could not save Beta Features setting.'));
-    if (saved) window.dispatchEvent(new Event('orvan:beta-features-changed'));
+    if (saved) sendPageEvent('beta-features-changed');
   }
 
   return (

@@ -8,6 +8,7 @@ import type {
   HomeChoice,
   SavedAutomation,
 } from '../../../contracts/tasks/composer/composer-autocomplete.ts';
+import { onPageEvent } from '../../../page/utilities/page-events.ts';
 import { composerAutocompleteScore } from '../../../page/utilities/text-utils.ts';
 import { patchElement } from '../../core/patch-element.ts';
 import { createActionCatalog, type Trigger } from './action-catalog.ts';
@@ -17,7 +18,8 @@ import { homeIntentChoices } from './home-intents.ts';
 type Field = HTMLTextAreaElement;
 
 const HOME_COMPOSER = 'start-command';
-const TRIGGER_COMPOSERS = [HOME_COMPOSER, 'command', 'browser-assistant-command'];
+const ASK_COMPOSER = 'browser-assistant-command';
+const TRIGGER_COMPOSERS = [HOME_COMPOSER, 'command', ASK_COMPOSER];
 const MOST_ROWS = { askedFor: 12, plainText: 5, related: 2 };
 const SHORTEST_PLAIN_QUERY = 3;
 const LONGEST_QUERY = 120;
@@ -248,6 +250,9 @@ export function createComposerAutocomplete(
     // An address or a plain task never waits for the catalog. Typing has asked for it already.
     return allowUnprefixedExact ? onlyNamed(catalog.lastLoaded(), query) : null;
   }
+
+  // The list beside a page would go on offering the tools of the site before.
+  onPageEvent('mcp-context-change', () => session?.field.id === ASK_COMPOSER && close());
 
   return Object.freeze({
     setupComposerAutocomplete,

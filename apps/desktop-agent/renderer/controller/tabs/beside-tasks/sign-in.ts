@@ -4,6 +4,7 @@ import { errorMessage } from '#shared/coded-error.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
 import type { OAuthCallback, SeenPage, SignIn } from '../../../contracts/tabs/beside-tasks/operations.ts';
 import type { LocalTurnContext, TaskResult, TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
+import { sendPageEvent } from '../../../page/utilities/page-events.ts';
 import {
   authenticationServiceForBrowserUrl,
   browserPageLooksLikeAuthentication,
@@ -184,7 +185,7 @@ async function completeOAuthCallback(
   await Promise.allSettled(openingSignIns);
   const taskId = browserLinkReturnTasks.get(pageId);
   const openerId = browserLinkReturnPages.get(pageId);
-  if (provider === 'connected_provider') window.dispatchEvent(new CustomEvent('orvan:mcp-refresh'));
+  if (provider === 'connected_provider') sendPageEvent('mcp-refresh');
   page.browserEvents.tell('authorizationEnded', { callback, pageId, openerId });
 
   const goBack = async () =>

@@ -7,6 +7,7 @@ import type {
   RecentlyClosedTab,
   TabListEntry,
 } from '../../../contracts/tabs/chrome/tab-strip.ts';
+import { sendPageEvent } from '../../../page/utilities/page-events.ts';
 import { shortcutText } from '../../../page/utilities/platform.ts';
 import { HOME_ADDRESS, HOME_TAB_ID, tabCount } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
@@ -42,7 +43,7 @@ export function createTabListController(page: PageParts, closedTabs: ClosedTabs)
     if (key === minimizedKey) return;
     minimizedKey = key;
     if (pages.length > 0) page.shellChrome.revealProgressiveFeature('spaces');
-    window.dispatchEvent(new CustomEvent('orvan:minimized-tabs-updated', { detail: { pages } }));
+    sendPageEvent('minimized-tabs-updated', { pages });
   }
 
   async function toggle(): Promise<void> {

@@ -3,6 +3,7 @@ import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskExecutionController } from '../../../../contracts/tasks/task-execution-controller.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { sendPageEvent } from '../../../../page/utilities/page-events.ts';
 import { registry } from '../../../core/registry.ts';
 import { showDraftHeader } from '../draft-header.ts';
 import { createConversationResult } from './conversation-result.ts';
@@ -60,10 +61,7 @@ export function createResultApplication(page: TaskExecutionCollaborators, parts:
   function applyToTask(given: TaskResult, prepared: WeakSet<object>): void {
     const waits = resultWaits(given, page);
     const { waitingForLogin, waitingForWorkflowRecording, providerConnectionNeedsAttention } = waits;
-    if (providerConnectionNeedsAttention) {
-      const service = given.execution?.loginService ?? null;
-      window.dispatchEvent(new CustomEvent('orvan:mcp-refresh', { detail: { service } }));
-    }
+    if (providerConnectionNeedsAttention) sendPageEvent('mcp-refresh');
     taskView.setTaskPresentation({
       awaitingLogin: waitingForLogin,
       workflowTeaching: waitingForWorkflowRecording,
