@@ -3,6 +3,7 @@
 import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { createEngine } from '#shell/engine/engine.ts';
 import { lastEngineVersion } from '#shell/engine/launch.ts';
 import { takeInstanceLock } from '#shell/system/instance-lock.ts';
@@ -23,8 +24,9 @@ import { TYPEFACE_FILE } from './app/typeface.ts';
 
 installStdioGuards();
 // Taken out before the first child is started, so that none inherits it.
-export const modelKey = process.env.ORVAN_MODEL_KEY;
-delete process.env.ORVAN_MODEL_KEY;
+const env: EnvironmentVariables = process.env;
+export const { ORVAN_MODEL_KEY: modelKey } = env;
+delete env.ORVAN_MODEL_KEY;
 
 export const installation = readInstallation();
 export const logFile = sourceDesktopLogFile(installation);

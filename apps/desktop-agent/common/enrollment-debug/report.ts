@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 
 import { membersOf, withoutAbsent } from '#shared/checks.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { redactEnrollmentDebug } from './redaction.ts';
 
 /** What support may see of a device that could not sign in: where it failed and on what, never with what. */
@@ -27,7 +28,7 @@ export type ErrorDetails = { readonly [field: string]: unknown };
 const MAXIMUM_REPORT_LENGTH = 64_000;
 const MAXIMUM_CAUSES = 4;
 const SECRET_VARIABLE = /TOKEN|SECRET|PASSWORD|API_KEY|PRIVATE_KEY/i;
-const PROXY_VARIABLES = ['HTTPS_PROXY', 'HTTP_PROXY', 'https_proxy', 'http_proxy'];
+const PROXY_VARIABLES = ['HTTPS_PROXY', 'HTTP_PROXY', 'https_proxy', 'http_proxy'] as const;
 const STORAGE_FIELDS = [
   'operation',
   'storageBackend',
@@ -63,7 +64,7 @@ export function createEnrollmentDebug(
   failure: unknown,
   context: EnrollmentDebugContext = {},
   secrets: readonly string[] = [],
-  env: NodeJS.ProcessEnv = process.env,
+  env: EnvironmentVariables = process.env,
 ): EnrollmentDebug {
   const redact = createRedactor([...secretsIn(env), ...secrets]);
   const failed = membersOf(failure);
@@ -109,7 +110,7 @@ function createRedactor(secrets: readonly string[]): Redact {
   };
 }
 
-function secretsIn(env: NodeJS.ProcessEnv): string[] {
+function secretsIn(env: EnvironmentVariables): string[] {
   return Object.entries(env).flatMap(([name, value]) => (SECRET_VARIABLE.test(name) && value ? [value] : []));
 }
 

@@ -1,6 +1,7 @@
 import { appendFileSync, chmodSync, existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { Installation } from './installation.ts';
 
 const PRINTED = ['log', 'info', 'warn', 'error'] as const;
@@ -8,7 +9,7 @@ const PRINTED = ['log', 'info', 'warn', 'error'] as const;
 /** Where a development run leaves its console, unless it is a test or its launcher already keeps one. */
 export function sourceDesktopLogFile(
   { packaged, applicationFolder }: Installation,
-  env: Readonly<Record<string, string | undefined>> = process.env,
+  env: Readonly<EnvironmentVariables> = process.env,
 ): string | undefined {
   if (packaged || env.ORVAN_ENV === 'test' || env.ORVAN_DESKTOP_LAUNCHER_LOG === '1') return undefined;
   return join(applicationFolder, '.orvan-data/logs/desktop-local.log');

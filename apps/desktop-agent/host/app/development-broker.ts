@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { HostSettings } from './host-settings.ts';
 import type { Installation } from './installation.ts';
 import { readReleaseConfig } from './release-config.ts';
@@ -17,7 +18,7 @@ export interface BrokerConfig {
 export function readDevelopmentAIBrokerConfig(
   installation: Installation,
   settings: Pick<HostSettings, 'orvanEnvironment' | 'userDataFolder'>,
-  env: Readonly<Record<string, string | undefined>> = process.env,
+  env: Readonly<EnvironmentVariables> = process.env,
 ): BrokerConfig {
   let url = env.ORVAN_AI_BROKER_URL || String(readReleaseConfig(installation).brokerUrl || '');
   let token = env.ORVAN_AI_BROKER_TOKEN || '';

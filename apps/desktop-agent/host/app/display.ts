@@ -1,8 +1,9 @@
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { hostLog } from './host-log.ts';
 
 /** Without a display to draw on, or when asked to, the application runs unseen. */
 export function runsWithoutDisplay(
-  env: Readonly<Record<string, string | undefined>> = process.env,
+  env: Readonly<EnvironmentVariables> = process.env,
   platform = process.platform,
 ): boolean {
   if (env.ORVAN_HEADLESS === '1') return true;

@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { positiveDuration } from '#shared/positive-duration.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { Installation } from './installation.ts';
 import type { ReleaseConfig } from './release-config.ts';
 
@@ -33,7 +34,7 @@ const USER_DATA_PREFIX = 'Orvan';
 const ENVIRONMENTS: readonly string[] = ['local', 'test', 'production'] satisfies Environment[];
 
 export interface Machine {
-  readonly env: Readonly<Record<string, string | undefined>>;
+  readonly env: Readonly<EnvironmentVariables>;
   readonly platform: NodeJS.Platform;
   readonly home: string;
   readonly random: () => number;

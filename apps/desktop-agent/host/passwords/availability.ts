@@ -1,5 +1,6 @@
 // Whether this build has a Password Manager, and what pages are told of it.
 import type { PasswordImportStatus, PasswordManagerUnavailable } from '#shared/passwords/contract.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { SecureStorage } from '../profile/credentials/secure-storage.ts';
 
 export interface PasswordManagerRelease {
@@ -11,7 +12,7 @@ export interface PasswordManagerRelease {
 export function passwordManagerRelease(build: {
   readonly platform: NodeJS.Platform;
   readonly isMacAppStore: boolean;
-  readonly env: NodeJS.ProcessEnv;
+  readonly env: EnvironmentVariables;
 }): PasswordManagerRelease {
   const hasOwnerCheck = ['darwin', 'win32', 'linux'].includes(build.platform);
   const isForStore = build.isMacAppStore || build.env.ORVAN_MAC_APP_STORE === '1';

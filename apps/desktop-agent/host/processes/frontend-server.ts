@@ -3,6 +3,7 @@ import type { ChildProcess } from 'node:child_process';
 import { findFreePort } from '#common/network/free-port.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { hostLog } from '../app/host-log.ts';
 import { askChild } from './ask-child.ts';
 import { hasEnded, startScript, stopChild } from './script-child.ts';
@@ -51,8 +52,8 @@ export function createFrontendServer(options: FrontendServerOptions): FrontendSe
   async function begin(port: number): Promise<string> {
     if (quitting()) throw new Error(`${BRAND_NAME} is quitting.`);
     const address = `http://127.0.0.1:${port}`;
-    const env = { ...process.env, ORVAN_FRONTEND_PORT: String(port) };
-    const started = startScript({ entry, folder, env });
+    const told: EnvironmentVariables = { ORVAN_FRONTEND_PORT: String(port) };
+    const started = startScript({ entry, folder, env: { ...process.env, ...told } });
     child = started;
     started.once('exit', () => {
       if (child === started) lose(port);

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 
 import { errorMessage } from '#shared/coded-error.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { LanguageModel } from '#shared/settings/contract.ts';
 import type { HostedService } from '../../../../services/hosted/start-hosted-service.ts';
 import { type BrokerConfig, readDevelopmentAIBrokerConfig } from '../app/development-broker.ts';
@@ -22,7 +23,7 @@ export interface HostedAccess {
 export function createHostedAccess(
   installation: Installation,
   settings: Pick<HostSettings, 'orvanEnvironment' | 'userDataFolder'>,
-  env: Readonly<Record<string, string | undefined>> = process.env,
+  env: Readonly<EnvironmentVariables> = process.env,
 ): HostedAccess {
   let local: Promise<HostedService> | undefined;
   let localUrl = '';
@@ -51,24 +52,21 @@ export function createHostedAccess(
       return env.ORVAN_MODEL_URL ? 'own' : 'none';
     },
     get canTranscribe() {
-      return !local || transcriptionModelOf(env) !== undefined;
+      return !local || localServiceSettings(env).transcriptionModel !== undefined;
     },
     stop: async () => (await local)?.close(),
   });
 }
 
-async function startLocalService(folder: string, env: Readonly<NodeJS.ProcessEnv>): Promise<HostedService> {
-  const { ORVAN_MODEL_URL: url, ORVAN_MODEL_NAME: name = '', ORVAN_MODEL_KEY: key } = env;
-  if (!url) hostLog.info('No language model is connected; README.md tells how to connect one.');
+async function startLocalService(
+  folder: string,
+  env: Readonly<EnvironmentVariables>,
+): Promise<HostedService> {
+  const { jobLists, ...models } = localServiceSettings(env);
+  if (!models.model) hostLog.info('No language model is connected; README.md tells how to connect one.');
   const { startHostedService } = await import('../../../../services/hosted/start-hosted-service.ts');
-  const service = await startHostedService({
-    folder,
-    model: url ? { url, name, key, contextTokens: Number(env.ORVAN_MODEL_CONTEXT) || undefined } : undefined,
-    imageModel: specialModelOf(env, env.ORVAN_IMAGE_MODEL_URL, env.ORVAN_IMAGE_MODEL_NAME),
-    transcriptionModel: transcriptionModelOf(env),
-    keepsRequests: false,
-  });
-  service.areas.jobs.readJobLists(env.ORVAN_JOB_LISTS);
+  const service = await startHostedService({ folder, ...models, keepsRequests: false });
+  service.areas.jobs.readJobLists(jobLists);
   service.areas.providers.reachInternetWith(async (url, init) => {
     const { publicMcpFetch } = await import('#common/network/public-fetch.ts');
     return publicMcpFetch(url, init);
@@ -76,11 +74,19 @@ async function startLocalService(folder: string, env: Readonly<NodeJS.ProcessEnv
   return service;
 }
 
-const transcriptionModelOf = (env: Readonly<NodeJS.ProcessEnv>) =>
-  specialModelOf(env, env.ORVAN_TRANSCRIPTION_URL, env.ORVAN_TRANSCRIPTION_NAME);
+/** What people set for it, as `docs/` says. */
+export function localServiceSettings(env: Readonly<EnvironmentVariables>) {
+  const { ORVAN_MODEL_URL: url, ORVAN_MODEL_NAME: name = '', ORVAN_MODEL_KEY: key } = env;
+  return {
+    model: url ? { url, name, key, contextTokens: Number(env.ORVAN_MODEL_CONTEXT) || undefined } : undefined,
+    imageModel: specialModelOf(env, env.ORVAN_IMAGE_MODEL_URL, env.ORVAN_IMAGE_MODEL_NAME),
+    transcriptionModel: specialModelOf(env, env.ORVAN_TRANSCRIPTION_URL, env.ORVAN_TRANSCRIPTION_NAME),
+    jobLists: env.ORVAN_JOB_LISTS,
+  };
+}
 
 /** On the language model's server unless another is named. Its key goes to no other server. */
-function specialModelOf(env: Readonly<NodeJS.ProcessEnv>, ownUrl = '', name = '') {
+function specialModelOf(env: Readonly<EnvironmentVariables>, ownUrl = '', name = '') {
   const { ORVAN_MODEL_URL: modelUrl = '', ORVAN_MODEL_KEY: key } = env;
   const url = ownUrl || (name && modelUrl);
   if (!url) return undefined;

@@ -2,7 +2,11 @@ import { release as operatingSystemVersion } from 'node:os';
 import { join } from 'node:path';
 
 import { HOST_CREDENTIAL_STORE } from '#shared/processes/credentials.ts';
-import { ENVIRONMENT_FILE_VARIABLE } from '#shared/processes/environment.ts';
+import {
+  type BuildSetting,
+  ENVIRONMENT_FILE_VARIABLE,
+  type EnvironmentVariables,
+} from '#shared/processes/environment.ts';
 import type { BrokerConfig } from '../app/development-broker.ts';
 import type { HostSettings } from '../app/host-settings.ts';
 import type { Installation } from '../app/installation.ts';
@@ -11,7 +15,7 @@ import { runtimeDebugNamespaces } from '../app/runtime-debug-namespaces.ts';
 import type { RuntimeStart } from './local-runtime.ts';
 
 export interface RuntimeEnvironmentSources {
-  readonly env: NodeJS.ProcessEnv;
+  readonly env: EnvironmentVariables;
   readonly installation: Installation;
   readonly settings: HostSettings;
   readonly release: ReleaseConfig;
@@ -34,13 +38,13 @@ const BUILD_VALUES = {
   ORVAN_GOOGLE_CALENDAR_OAUTH_CLIENT_SECRET: 'googleCalendarOAuthClientSecret',
   ORVAN_GOOGLE_WORKSPACE_OAUTH_CLIENT_ID: 'googleWorkspaceOAuthClientId',
   ORVAN_GOOGLE_WORKSPACE_OAUTH_CLIENT_SECRET: 'googleWorkspaceOAuthClientSecret',
-} as const satisfies Record<string, keyof ReleaseConfig>;
+} as const satisfies Record<BuildSetting, keyof ReleaseConfig>;
 
 /** Everything the runtime is told when it starts. Some of it is secret: never to be printed. */
 export function runtimeEnvironment(
   sources: RuntimeEnvironmentSources,
   { port, sessionToken }: RuntimeStart,
-): NodeJS.ProcessEnv {
+): EnvironmentVariables {
   const { env, installation, settings, release, broker } = sources;
   const { applicationFolder, packaged, version } = installation;
   return {
@@ -74,9 +78,10 @@ export function runtimeEnvironment(
   };
 }
 
-function buildValues(env: NodeJS.ProcessEnv, release: ReleaseConfig): NodeJS.ProcessEnv {
-  const values = Object.entries(BUILD_VALUES).map(([name, key]) => [name, env[name] || release[key] || '']);
-  const all: NodeJS.ProcessEnv = Object.fromEntries(values);
+function buildValues(env: EnvironmentVariables, release: ReleaseConfig): EnvironmentVariables {
+  const names = Object.keys(BUILD_VALUES) as BuildSetting[];
+  const values = names.map((name) => [name, env[name] || release[BUILD_VALUES[name]] || '']);
+  const all: EnvironmentVariables = Object.fromEntries(values);
   return { ...all, ORVAN_GOOGLE_OAUTH_MODE: all.ORVAN_GOOGLE_OAUTH_MODE || 'disabled' };
 }
 

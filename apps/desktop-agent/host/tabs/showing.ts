@@ -1,5 +1,6 @@
 // Puts tabs on the screen and takes them off, through one surface coordinator for each window.
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import {
   type NativePage,
@@ -171,7 +172,8 @@ export function createTabShowing(parts: {
     }
     if (!preserveActive) workspace.updateContext(window, { activeBrowserViewId: null });
     listeners.tell('hidden', window);
-    if (process.env.ORVAN_DEBUG_LEFT_CLICK_OVERLAY === '1') logViews(window);
+    const { ORVAN_DEBUG_LEFT_CLICK_OVERLAY: logs }: EnvironmentVariables = process.env;
+    if (logs === '1') logViews(window);
   }
 
   function logViews(window: ShellWindow): void {

@@ -1,6 +1,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 
 const RENDERER = fileURLToPath(new URL('..', import.meta.url));
 const SHARED = fileURLToPath(new URL('../../../../shared', import.meta.url));
@@ -12,7 +13,8 @@ export async function ensurePages(wanted?: Promise<unknown>): Promise<void> {
   await wanted;
   console.log('[Orvanta] Building the pages (once, and after they change)…');
   const { buildPages } = await import('./build-pages.ts');
-  await buildPages(BUILT, process.env.ORVAN_ASSET_VERSION || 'dev-local');
+  const { ORVAN_ASSET_VERSION: version }: EnvironmentVariables = process.env;
+  await buildPages(BUILT, version || 'dev-local');
   // The builder's own process would otherwise stay for as long as the application runs.
   const { stop } = await import('esbuild');
   await stop();

@@ -1,9 +1,11 @@
 // The UI page server: a child of the host, on the loopback interface only.
 import { fileURLToPath } from 'node:url';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { createPageServer } from './page-server.ts';
 
 const HOST = '127.0.0.1';
-const port = Number(process.env.ORVAN_FRONTEND_PORT || 5183);
+const { ORVAN_FRONTEND_PORT }: EnvironmentVariables = process.env;
+const port = Number(ORVAN_FRONTEND_PORT || 5183);
 
 const server = createPageServer(fileURLToPath(new URL('../dist', import.meta.url)), console.error);
 

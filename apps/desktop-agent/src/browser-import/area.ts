@@ -1,3 +1,4 @@
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { Runtime, RuntimeArea } from '../area.ts';
 import { createBrowserImport } from './browser-import.ts';
 import type { BrowserImport } from './contract.ts';
@@ -12,12 +13,13 @@ export function create({
   areas,
   backgroundJobs,
 }: Runtime): RuntimeArea<BrowserImport> {
+  const { ORVAN_MAC_APP_STORE }: EnvironmentVariables = process.env;
   const browserImport = createBrowserImport({
     rootDir,
     permissions,
     productPolicy,
     safari: createSafariSourceClient(host, rootDir),
-    isMacAppStore: process.env.ORVAN_MAC_APP_STORE === '1',
+    isMacAppStore: ORVAN_MAC_APP_STORE === '1',
   });
   return {
     service: browserImport,

@@ -1,3 +1,4 @@
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { Runtime, RuntimeArea } from '../area.ts';
 import type { CreateBrowserLauncher } from '../runtime/process-services.ts';
 import { addressOf } from '../turns/executors/open-url.ts';
@@ -11,8 +12,10 @@ import { onVoidApproval } from './task/void-approvals.ts';
 import type { BrowserWork } from './types.ts';
 
 /** Runs once for the process, before a profile is open. */
-export const createLauncher: CreateBrowserLauncher = ({ host }) =>
-  createBrowserLauncher(process.env.ORVAN_CDP_URL, host);
+export const createLauncher: CreateBrowserLauncher = ({ host }) => {
+  const { ORVAN_CDP_URL }: EnvironmentVariables = process.env;
+  return createBrowserLauncher(ORVAN_CDP_URL, host);
+};
 
 export function create(runtime: Runtime): RuntimeArea {
   const { ai, browser, productPolicy, siteAddresses, rootDir } = runtime;

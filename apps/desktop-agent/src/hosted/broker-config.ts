@@ -1,3 +1,5 @@
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
+
 /** Where the hosted service is and what lets this device in. Either may be empty. */
 export interface Broker {
   readonly baseURL: string;
@@ -8,7 +10,7 @@ export interface Broker {
  * As of now: the token changes whenever the session is refreshed, so it is read afresh for every call. The
  * address keeps a version at its end, which belongs in front of the paths of AI operations.
  */
-export function getAIBrokerConfig(env: NodeJS.ProcessEnv = process.env): Broker {
+export function getAIBrokerConfig(env: EnvironmentVariables = process.env): Broker {
   return {
     baseURL: (env.ORVAN_AI_BROKER_URL ?? '').trim().replace(/\/$/, ''),
     token: (env.ORVAN_AI_BROKER_TOKEN ?? '').trim(),
@@ -16,7 +18,7 @@ export function getAIBrokerConfig(env: NodeJS.ProcessEnv = process.env): Broker 
 }
 
 /** What the paths of everything but AI operations are appended to; empty without a service. */
-export function brokerServiceBaseUrl(env: NodeJS.ProcessEnv = process.env): string {
+export function brokerServiceBaseUrl(env: EnvironmentVariables = process.env): string {
   return serviceAddress(env.ORVAN_AI_BROKER_URL ?? '');
 }
 

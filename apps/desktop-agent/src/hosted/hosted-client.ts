@@ -1,4 +1,5 @@
 import type { Schedule } from '#common/schedule.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { HostLink } from '../runtime/host-link.ts';
 import type { RuntimeSettings } from '../runtime/settings.ts';
 import { createEnrollmentDiagnostics, type EnrollmentDiagnostics } from './access/enrollment-diagnostics.ts';
@@ -22,7 +23,7 @@ export interface HostedClient {
 export interface HostedClientOptions {
   readonly settings: Pick<RuntimeSettings, 'baseRootDir' | 'sharedRootDir'>;
   readonly host: HostLink;
-  readonly env: NodeJS.ProcessEnv;
+  readonly env: EnvironmentVariables;
   readonly now?: () => number;
   readonly schedule?: Schedule;
 }

@@ -6,6 +6,7 @@ import { onTestFinished } from 'vitest';
 import { localProfileId } from '#common/local-profile.ts';
 import type { Schedule } from '#common/schedule.ts';
 import { HOST_CREDENTIAL_STORE } from '#shared/processes/credentials.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { startHostedService } from '../../../../services/hosted/start-hosted-service.ts';
 import { createHostLink } from '../runtime/host-link.ts';
 import { createConfigurationServices } from './configuration/configuration-services.ts';
@@ -27,8 +28,8 @@ export async function openTestClient({ accessSeconds = 3600 } = {}) {
   const host = createFakeCredentialHost();
 
   /** A runtime process. Another one knows only what this one has stored. */
-  function startProcess(variables: NodeJS.ProcessEnv = {}) {
-    const env: NodeJS.ProcessEnv = {
+  function startProcess(variables: EnvironmentVariables = {}) {
+    const env: EnvironmentVariables = {
       ORVAN_AI_BROKER_URL: service.url,
       ORVAN_CONFIG_SIGNING_PUBLIC_KEY: service.signingPublicKey,
       ORVAN_LOCAL_PROFILE_ID: localProfileId('ada'),

@@ -1,4 +1,5 @@
 import type { JsonRecord } from '#shared/checks.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { brokerServiceBaseUrl, getAIBrokerConfig } from './broker-config.ts';
 import { brokerReplyError, readBrokerReply } from './broker-reply.ts';
 import type { HostedSession } from './session/hosted-session.ts';
@@ -6,7 +7,7 @@ import type { HostedSession } from './session/hosted-session.ts';
 export type ServiceSession = Pick<HostedSession, 'fetchBrokerRequest' | 'getLocalIdentityHeaders'>;
 
 /** Whether there is a service, and a token that lets this device in. */
-export function hasServiceAccess(env: NodeJS.ProcessEnv): boolean {
+export function hasServiceAccess(env: EnvironmentVariables): boolean {
   return /^https?:\/\//.test(brokerServiceBaseUrl(env)) && getAIBrokerConfig(env).token !== '';
 }
 
@@ -14,7 +15,7 @@ export function hasServiceAccess(env: NodeJS.ProcessEnv): boolean {
  * Makes the request by which the service's automation, agent and discovery endpoints are asked. It uses the access
  * that is there and opens no account. A reply that is not `ok` fails with its own words.
  */
-export function createServiceRequest(env: NodeJS.ProcessEnv, hostedSession: ServiceSession) {
+export function createServiceRequest(env: EnvironmentVariables, hostedSession: ServiceSession) {
   return async function request(
     method: 'GET' | 'POST' | 'DELETE',
     path: string,

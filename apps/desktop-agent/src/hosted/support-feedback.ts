@@ -2,6 +2,7 @@ import type { FeedbackReceipt } from '#shared/app/contract.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
 import { codedError, failureFacts } from '#shared/coded-error.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { hostedAccessFailure } from './access/hosted-access-failure.ts';
 import { type Broker, getAIBrokerConfig, serviceAddress } from './broker-config.ts';
 import { type BrokerReply, brokerErrorMessage, readBrokerReply } from './broker-reply.ts';
@@ -23,7 +24,7 @@ export type SupportFeedbackError = Error & SupportFeedbackFailure;
 export const SUPPORT_FEEDBACK_TIMEOUT_MS = 35_000;
 
 export function createSupportFeedback(
-  env: NodeJS.ProcessEnv,
+  env: EnvironmentVariables,
   { fetchBrokerRequest }: Pick<HostedSession, 'fetchBrokerRequest'>,
 ): SubmitSupportFeedback {
   return async (payload) => {

@@ -4,6 +4,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
 import type { ConnectedProvider, OAuthAdapter } from '#shared/policy/execution/connected-providers.ts';
 import { executionPolicy, providerIdentity } from '#shared/policy/execution-policy.ts';
+import type { BuildSetting, EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { ProviderConnection, ProviderOAuth, SiteMcpConnection } from '#shared/providers/connection.ts';
 import type { ProductPolicy } from '../hosted/policy/product-policy.ts';
 import { isConnectionOf } from '../planner/connections/match-connection.ts';
@@ -15,7 +16,7 @@ import type { ConfiguredOAuthClient, DiscoveryOptions, ProviderDirectory, SiteMc
 /** Addresses that users have saved for a provider whose server is elsewhere. */
 const reviewedProviderEndpointAliases = new Map([[`${GITHUB_WEB}/mcp`, 'github']]);
 
-const CLIENT_VARIABLES: Readonly<Record<OAuthAdapter, readonly [id: string, secret: string]>> = {
+const CLIENT_VARIABLES: Readonly<Record<OAuthAdapter, readonly [id: BuildSetting, secret: BuildSetting]>> = {
   github: ['ORVAN_GITHUB_OAUTH_CLIENT_ID', 'ORVAN_GITHUB_OAUTH_CLIENT_SECRET'],
   google_workspace: ['ORVAN_GOOGLE_WORKSPACE_OAUTH_CLIENT_ID', 'ORVAN_GOOGLE_WORKSPACE_OAUTH_CLIENT_SECRET'],
   google_cloud: ['ORVAN_GOOGLE_CLOUD_OAUTH_CLIENT_ID', 'ORVAN_GOOGLE_CLOUD_OAUTH_CLIENT_SECRET'],
@@ -42,7 +43,7 @@ export function createProviderDirectory({
   catalog,
   isKnownApi,
 }: {
-  readonly env: NodeJS.ProcessEnv;
+  readonly env: EnvironmentVariables;
   readonly productPolicy: Pick<ProductPolicy, 'getDesktopProductPolicy'>;
   readonly siteStore: Pick<SiteMcpStore, 'findTaskRoutableSiteMcp'>;
   readonly catalog: () => Pick<ProviderCatalog, 'ensureCatalogProvider'>;
@@ -137,7 +138,7 @@ export function createProviderDirectory({
   } satisfies ProviderDirectory);
 }
 
-function connectionDefinition(entry: ConnectedProvider, env: NodeJS.ProcessEnv): ProviderConnection {
+function connectionDefinition(entry: ConnectedProvider, env: EnvironmentVariables): ProviderConnection {
   const { id, label, queryCostGuard: guard } = entry;
   const endpoint = normalized(entry.endpoint);
   const oauth = publicOAuthConfiguration(entry, env);
@@ -172,7 +173,7 @@ function connectionDefinition(entry: ConnectedProvider, env: NodeJS.ProcessEnv):
 
 function publicOAuthConfiguration(
   { oauth, oauthClientSetup }: ConnectedProvider,
-  env: NodeJS.ProcessEnv,
+  env: EnvironmentVariables,
 ): ProviderOAuth | null {
   if (!oauth) return oauthClientSetup ? { configured: true, externalAuthorization: true, scopes: [] } : null;
   const client = clientOfAdapter(oauth.adapter, env);
@@ -185,7 +186,7 @@ function publicOAuthConfiguration(
 }
 
 /** Only GitHub lets a client in that has no secret. */
-function clientOfAdapter(adapter: OAuthAdapter, env: NodeJS.ProcessEnv): ConfiguredOAuthClient | null {
+function clientOfAdapter(adapter: OAuthAdapter, env: EnvironmentVariables): ConfiguredOAuthClient | null {
   const [client_id, client_secret] = CLIENT_VARIABLES[adapter].map((name) => env[name]?.trim());
   if (!client_id) return null;
   if (client_secret) return { client_id, client_secret, token_endpoint_auth_method: 'client_secret_post' };

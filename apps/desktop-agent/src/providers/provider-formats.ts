@@ -9,6 +9,7 @@ import {
 } from '#common/storage/versioned-store.ts';
 import { isIntegerWithin, isOneOf, matches, membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { validateChartmogulLabelFormat } from '#shared/providers/chartmogul-format.ts';
 import type { FormatSnapshot } from '#shared/providers/contract.ts';
 import { projectJiraDisplayFormat } from '#shared/providers/jira-format.ts';
@@ -80,7 +81,7 @@ export function createProviderFormats({
   now = Date.now,
 }: {
   readonly rootDir: string;
-  readonly env: NodeJS.ProcessEnv;
+  readonly env: EnvironmentVariables;
   readonly hostedSession: Pick<LocalIdentity, 'getLocalIdentityHeaders'>;
   readonly now?: () => number;
 }): ProviderFormats {

@@ -1,3 +1,4 @@
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { RuntimeStartupStage } from '#shared/processes/startup.ts';
 import type { HostedServices } from '../hosted/access/hosted-services.ts';
 import { initializeLocalProfile, type LocalProfile } from '../hosted/account-profile.ts';
@@ -54,6 +55,7 @@ async function openLocalProfile(baseRootDir: string): Promise<LocalProfile> {
   const { profileId } = await getOrCreateLocalInstallation(baseRootDir);
   const profile = await initializeLocalProfile(baseRootDir, profileId);
   // Secrets are filed under the profile, and their client reads this.
-  process.env.ORVAN_LOCAL_PROFILE_ID = profileId;
+  const env: EnvironmentVariables = process.env;
+  env.ORVAN_LOCAL_PROFILE_ID = profileId;
   return profile;
 }

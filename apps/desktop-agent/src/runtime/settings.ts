@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 
 /** What the runtime was told when it started; read once. */
 export interface RuntimeSettings {
@@ -32,7 +33,7 @@ const ENVIRONMENTS = ['local', 'test', 'production'] as const;
 const DEFAULT_PORT = 4787;
 
 /** Also tells the variables' other readers where the application and its data are. */
-export function readSettings(env: NodeJS.ProcessEnv, appRootDir: string): RuntimeSettings {
+export function readSettings(env: EnvironmentVariables, appRootDir: string): RuntimeSettings {
   const environment = readEnvironment(env.ORVAN_ENV);
   const baseRootDir = env.ORVAN_DATA_DIR
     ? resolve(env.ORVAN_DATA_DIR)

@@ -10,6 +10,7 @@ import {
 } from '#common/storage/versioned-store.ts';
 import { type CreditCapability, normalizedCreditCapability } from '#shared/ai/billing-capabilities.ts';
 import { isIntegerWithin, isRandomUuid, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import { brokerServiceBaseUrl, getAIBrokerConfig } from '../hosted/broker-config.ts';
 import { brokerReplyError, readBrokerReply } from '../hosted/broker-reply.ts';
@@ -39,7 +40,7 @@ export interface TaskUsageOptions {
   readonly ensureAccess: () => Promise<unknown>;
   readonly fetch?: typeof fetch;
   readonly now?: () => number;
-  readonly env?: NodeJS.ProcessEnv;
+  readonly env?: EnvironmentVariables;
 }
 
 export const SYNC_INTERVAL_MS = 24 * 60 * 60 * 1000;

@@ -5,6 +5,7 @@ import { rememberedCodexRepository } from '#common/codex-repository.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 
 /** A place on the disk that the agent may use, and the folder that the user opened to it. */
 export interface WorkspacePath {
@@ -24,10 +25,8 @@ export interface WorkspaceSettings {
 async function workspaceRoots({ rootDir, env = process.env, confinedTo }: WorkspaceSettings) {
   if (confinedTo) return { own: confinedTo, roots: [confinedTo] };
   const own = resolve(rootDir, 'workspace');
-  const opened = [
-    await rememberedCodexRepository(rootDir),
-    ...(env.ORVAN_WORKSPACE_ROOTS ?? '').split(delimiter),
-  ];
+  const { ORVAN_WORKSPACE_ROOTS: named = '' }: EnvironmentVariables = env;
+  const opened = [await rememberedCodexRepository(rootDir), ...named.split(delimiter)];
   return { own, roots: [...opened.flatMap((folder) => (folder ? resolve(folder) : [])), own] };
 }
 

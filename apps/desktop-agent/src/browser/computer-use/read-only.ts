@@ -7,6 +7,7 @@ import { PROTECTED_INPUTS } from '#shared/browser/sensitive-fields.ts';
 import type { BrowserJournalEntry } from '#shared/browser/task.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode, errorMessage, failureFacts } from '#shared/coded-error.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import {
   getRequestCancellationSignal,
@@ -80,7 +81,7 @@ export type ComputerUseExecution = TaskExecution &
     readonly retryAfterSeconds?: number | null;
   };
 
-export const isComputerUseEnabled = (env: NodeJS.ProcessEnv) => env.ORVAN_COMPUTER_USE_ENABLED !== 'false';
+export const isComputerUseEnabled = (env: EnvironmentVariables) => env.ORVAN_COMPUTER_USE_ENABLED !== 'false';
 
 export function computerUseEligible(params: BrowserTaskParams, env = process.env): boolean {
   const { enforcedRisk, applicationFill, action } = params;

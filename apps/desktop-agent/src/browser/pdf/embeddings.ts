@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { MessageChannel, Worker } from 'node:worker_threads';
 
 import { runnable } from '#common/bundles.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { Vector } from './retrieval.ts';
 
 const BATCH_SIZE = 8;
@@ -37,7 +38,8 @@ async function embed(texts: readonly string[]): Promise<Vector[]> {
 }
 
 function startModel(): NonNullable<typeof model> {
-  const folder = join(process.env.ORVAN_DATA_DIR || join(homedir(), '.orvanta'), 'models');
+  const { ORVAN_DATA_DIR }: EnvironmentVariables = process.env;
+  const folder = join(ORVAN_DATA_DIR || join(homedir(), '.orvanta'), 'models');
   const worker = new Worker(runnable(new URL('./embeddings.worker.ts', import.meta.url)), {
     workerData: folder,
   });

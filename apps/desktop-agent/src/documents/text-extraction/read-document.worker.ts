@@ -1,5 +1,6 @@
 // Reads one document and ends. Whatever the parser holds is released with the thread.
 import { parentPort, workerData } from 'node:worker_threads';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 
 export interface PdfPages {
   readonly pages: readonly { readonly num: number; readonly text: string }[];
@@ -31,7 +32,7 @@ const JOBS = {
 };
 
 async function openPdf(bytes: Uint8Array) {
-  const { ORVAN_SOURCE_DESKTOP, ORVAN_DEV_PDF_MODULE } = process.env;
+  const { ORVAN_SOURCE_DESKTOP, ORVAN_DEV_PDF_MODULE }: EnvironmentVariables = process.env;
   const standIn = ORVAN_SOURCE_DESKTOP === '1' && ORVAN_DEV_PDF_MODULE;
   const extractor: typeof import('unpdf') = await (standIn ? import(standIn) : import('unpdf'));
   // A font in a PDF must never become code.

@@ -9,6 +9,7 @@ import { appendDiagnosticEvent } from '#common/logs/profile-logs.ts';
 import { atomicWriteJson } from '#common/storage/atomic-write.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { membersOf } from '#shared/checks.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 
 export interface EnrollmentDiagnostics {
   /** Null unless the release asks for such reports. A failure is reported once. */
@@ -20,7 +21,7 @@ export interface EnrollmentDiagnostics {
 /** Tells support why a device could not get its access, without anything secret. */
 export function createEnrollmentDiagnostics(
   sharedRootDir: string,
-  env: NodeJS.ProcessEnv,
+  env: EnvironmentVariables,
 ): EnrollmentDiagnostics {
   const reports = new WeakMap<object, EnrollmentDebug>();
   let first: EnrollmentDebug | null = null;

@@ -1,5 +1,6 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { JsonRecord } from '#shared/checks.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { brokerServiceBaseUrl, getAIBrokerConfig } from '../broker-config.ts';
 import { brokerReplyError, readBrokerReply } from '../broker-reply.ts';
 import type { Credentials } from '../credentials/credentials.ts';
@@ -9,7 +10,7 @@ import { BROKER_SESSION_TIMEOUT_MS } from '../session/session-requests.ts';
 export type AccountDeletion = JsonRecord | { readonly deleted: false; readonly reason: 'not_connected' };
 
 export function createAccountDeletion(
-  env: NodeJS.ProcessEnv,
+  env: EnvironmentVariables,
   { getCredential }: Pick<Credentials, 'getCredential'>,
   { restoreBrokerAccess, resetBrokerAccess, fetchBrokerRequest }: HostedSession,
 ) {

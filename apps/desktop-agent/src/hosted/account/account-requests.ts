@@ -1,3 +1,4 @@
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { brokerServiceBaseUrl, getAIBrokerConfig } from '../broker-config.ts';
 import { type BrokerReply, readBrokerReply } from '../broker-reply.ts';
 import type { LocalIdentity } from '../session/local-identity.ts';
@@ -15,7 +16,7 @@ export type RequestAccount = (
 ) => Promise<BrokerReply | null>;
 
 export function createAccountRequests(
-  env: NodeJS.ProcessEnv,
+  env: EnvironmentVariables,
   { getLocalIdentityHeaders }: Pick<LocalIdentity, 'getLocalIdentityHeaders'>,
 ): RequestAccount {
   return async (path, { method = 'GET', body, identify = false } = {}) => {

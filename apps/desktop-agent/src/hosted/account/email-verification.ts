@@ -1,4 +1,5 @@
 import { codedError } from '#shared/coded-error.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import {
   containsPrivateAccountInfrastructureDetail,
   EMAIL_VERIFICATION_DELIVERY_UNAVAILABLE,
@@ -15,7 +16,7 @@ export interface VerificationContext {
 }
 
 export function createEmailVerification(
-  env: NodeJS.ProcessEnv,
+  env: EnvironmentVariables,
   requestAccount: RequestAccount,
   { isRecoveryRequired, restoreBrokerAccess }: AccountSession,
 ) {

@@ -1,3 +1,4 @@
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { Credentials } from '../credentials/credentials.ts';
 import type { HostedSession } from '../session/hosted-session.ts';
 import { createAccountDeletion } from './account-deletion.ts';
@@ -12,7 +13,7 @@ import { createWebAccess } from './web-access.ts';
 export type HostedAccount = ReturnType<typeof createHostedAccount>;
 
 export function createHostedAccount(
-  env: NodeJS.ProcessEnv,
+  env: EnvironmentVariables,
   credentials: Credentials,
   session: HostedSession,
 ) {

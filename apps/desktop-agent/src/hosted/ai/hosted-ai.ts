@@ -1,6 +1,7 @@
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { JsonRecord } from '#shared/checks.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { HostRequests } from '../../runtime/host-requests.ts';
 import { type Broker, getAIBrokerConfig } from '../broker-config.ts';
 import type { TaskBilling } from '../credits/task-billing.ts';
@@ -60,7 +61,7 @@ export interface HostedAI
 }
 
 export interface HostedAITools extends ConversationPlanTools {
-  readonly env?: NodeJS.ProcessEnv;
+  readonly env?: EnvironmentVariables;
   readonly hostedSession: HostedSession;
   readonly hostRequests: Pick<HostRequests, 'readNativeNetworkStatus'>;
   readonly billing: TaskBilling;

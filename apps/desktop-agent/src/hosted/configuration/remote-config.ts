@@ -2,6 +2,7 @@ import { type Schedule, scheduleQuietly } from '#common/schedule.ts';
 import type { RemoteConfigStatus } from '#shared/app/contract.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { RuntimeSettings } from '../../runtime/settings.ts';
 import { type HostedCacheIdentity, resolveHostedCacheIdentity } from '../access/hosted-cache-identity.ts';
 import { type Broker, getAIBrokerConfig, serviceAddress } from '../broker-config.ts';
@@ -30,7 +31,7 @@ export interface RemoteConfig {
 
 export interface RemoteConfigOptions {
   readonly settings: Pick<RuntimeSettings, 'baseRootDir' | 'environment' | 'runtimeVersion'>;
-  readonly env: NodeJS.ProcessEnv;
+  readonly env: EnvironmentVariables;
   readonly productPolicy: ProductPolicy;
   readonly hostedSession: HostedSession;
   readonly now?: () => number;

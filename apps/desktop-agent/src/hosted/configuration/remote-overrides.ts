@@ -1,4 +1,5 @@
 import { textOf } from '#shared/checks.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { type ProviderRecipe, validateProviderRecipes } from '../../providers/provider-recipes.ts';
 import type { ProductPolicy } from '../policy/product-policy.ts';
 import type { RemoteConfigBundle } from './remote-bundle.ts';
@@ -24,7 +25,7 @@ export interface AppliedConfiguration {
 const NONE: RemoteOverrides = Object.freeze({ defaultActions: [], disabledActions: [], providerRecipes: [] });
 
 export function createAppliedConfiguration(
-  env: NodeJS.ProcessEnv,
+  env: EnvironmentVariables,
   runtimeVersion: string,
   { applyDesktopProductPolicy, verifyDesktopProductPolicy }: ProductPolicy,
 ): AppliedConfiguration {

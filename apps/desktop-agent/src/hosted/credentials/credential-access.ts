@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord } from '#shared/checks.ts';
 import type { CredentialService } from '#shared/processes/credentials.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { credentialService } from './credential-service.ts';
 import type { CredentialStore } from './credential-store.ts';
 
@@ -18,7 +19,7 @@ export type SaveCredential = (service: CredentialService, value: JsonRecord) => 
 
 export function createCredentialAccess(
   store: CredentialStore,
-  env: NodeJS.ProcessEnv,
+  env: EnvironmentVariables,
 ): CredentialAccess & { readonly saveCredential: SaveCredential } {
   const find = (name: string) => credentialService(name, env);
 

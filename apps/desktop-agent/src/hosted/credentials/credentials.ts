@@ -7,6 +7,7 @@ import {
   GLOBAL_SECURE_CREDENTIAL_SERVICES,
   HOST_CREDENTIAL_STORE,
 } from '#shared/processes/credentials.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { HostLink } from '../../runtime/host-link.ts';
 import type { RuntimeSettings } from '../../runtime/settings.ts';
 import { readLegacyOwner } from '../legacy-profile.ts';
@@ -30,7 +31,7 @@ export type Credentials = ReturnType<typeof createCredentials>;
 export interface CredentialOptions {
   readonly settings: Pick<RuntimeSettings, 'baseRootDir' | 'sharedRootDir'>;
   readonly host: HostLink;
-  readonly env: NodeJS.ProcessEnv;
+  readonly env: EnvironmentVariables;
 }
 
 export function createCredentials(options: CredentialOptions) {

@@ -1,5 +1,6 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import { codedError, failureFacts } from '#shared/coded-error.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { createAccountRequests } from '../account/account-requests.ts';
 import { brokerReplyError } from '../broker-reply.ts';
 import type { LocalIdentity } from '../session/local-identity.ts';
@@ -8,7 +9,7 @@ import type { LocalIdentity } from '../session/local-identity.ts';
 export type BillingRequest = (route: `/${string}`, body?: object) => Promise<JsonRecord>;
 
 export function createBillingRequests(
-  env: NodeJS.ProcessEnv,
+  env: EnvironmentVariables,
   identity: Pick<LocalIdentity, 'getLocalIdentityHeaders'>,
 ): BillingRequest {
   const requestAccount = createAccountRequests(env, identity);

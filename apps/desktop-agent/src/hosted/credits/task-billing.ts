@@ -1,4 +1,5 @@
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { BackgroundJobQueue } from '../../execution/background-jobs.ts';
 import type { HostedSession } from '../session/hosted-session.ts';
 import { type AskBilling, createAskBilling } from './ask-billing.ts';
@@ -27,7 +28,7 @@ export interface TaskBilling
 }
 
 export interface TaskBillingTools {
-  readonly env?: NodeJS.ProcessEnv;
+  readonly env?: EnvironmentVariables;
   /** The folder of the profile, which keeps settlements until the service has taken them. */
   readonly rootDir: string;
   readonly hostedSession: Pick<HostedSession, 'getLocalIdentityHeaders'>;

@@ -1,5 +1,6 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import { examplePolicy } from '#shared/policy/example/example-policy.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { createSigner, newSigningKey } from '../../../../../services/hosted/configuration/signing.ts';
 import { createProductPolicy } from './product-policy.ts';
 
@@ -7,7 +8,7 @@ import { createProductPolicy } from './product-policy.ts';
 export function openTestPolicy(sections?: JsonRecord) {
   const clock = { now: Date.now() };
   const signer = createSigner(newSigningKey());
-  const env: NodeJS.ProcessEnv = { ORVAN_CONFIG_SIGNING_PUBLIC_KEY: signer.publicKey };
+  const env: EnvironmentVariables = { ORVAN_CONFIG_SIGNING_PUBLIC_KEY: signer.publicKey };
   const productPolicy = createProductPolicy(env, () => clock.now);
 
   /** An envelope as the service sends it. */

@@ -2,6 +2,7 @@ import type { PolicySection, PolicySnapshot } from '#shared/app/contract.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { deepFreeze } from '#shared/deep-freeze.ts';
 import type { DesktopProductPolicy } from '#shared/policy/desktop-product-policy.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { verifyDesktopProductPolicy } from './verify-product-policy.ts';
 
 type Section = keyof DesktopProductPolicy;
@@ -26,7 +27,7 @@ export interface ProductPolicy {
 
 const NONE: PolicySnapshot<DesktopProductPolicy> = Object.freeze({ policy: null, expiresAt: 0 });
 
-export function createProductPolicy(env: NodeJS.ProcessEnv, now: () => number = Date.now): ProductPolicy {
+export function createProductPolicy(env: EnvironmentVariables, now: () => number = Date.now): ProductPolicy {
   let held = NONE;
 
   const verify = (envelope: unknown) =>

@@ -1,5 +1,6 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isOneOf, textOf } from '#shared/checks.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { RiskLevel } from '#shared/risk-levels.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import { hasGoogleApi } from '../../integrations/google/oauth-config.ts';
@@ -31,7 +32,7 @@ const RISK_BY_EFFECT = new Map<unknown, RiskLevel>([
 ]);
 
 export function createReleasePolicy(
-  env: NodeJS.ProcessEnv,
+  env: EnvironmentVariables,
   { getDesktopProductPolicy }: Pick<ProductPolicy, 'getDesktopProductPolicy'>,
   /** What the service has switched off for this build. */
   remotelyDisabledActions: () => readonly string[],

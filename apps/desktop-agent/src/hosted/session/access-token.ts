@@ -1,3 +1,5 @@
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
+
 interface PublishedToken {
   readonly token: string;
   readonly refreshAt: number;
@@ -21,7 +23,7 @@ export interface AccessToken {
 }
 
 /** The access token of this installation. It lives in the environment, where every client reads it afresh. */
-export function createAccessToken(env: NodeJS.ProcessEnv, now: () => number): AccessToken {
+export function createAccessToken(env: EnvironmentVariables, now: () => number): AccessToken {
   let published: PublishedToken = NONE;
   const current = () => env.ORVAN_AI_BROKER_TOKEN?.trim() ?? '';
 

@@ -4,6 +4,7 @@ import { type Schedule, scheduleQuietly } from '#common/schedule.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import { codedError, failureFacts } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { RecordHostedAccessFailure } from '../access/record-access-failure.ts';
 import { brokerServiceBaseUrl } from '../broker-config.ts';
 import type { BrokerCredentialInput } from '../credentials/broker-credential.ts';
@@ -51,7 +52,7 @@ export interface AccountSession {
 }
 
 export interface AccountSessionTools {
-  readonly env: NodeJS.ProcessEnv;
+  readonly env: EnvironmentVariables;
   readonly sharedRootDir: string;
   readonly credentials: Credentials;
   readonly accessToken: AccessToken;

@@ -1,4 +1,5 @@
 import { codedError } from '#shared/coded-error.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { type Broker, brokerServiceBaseUrl, serviceAddress } from '../broker-config.ts';
 import type { AccessToken } from './access-token.ts';
 import type { AccountSession } from './account-session.ts';
@@ -19,7 +20,7 @@ export type FetchBrokerRequest = (
 ) => Promise<Response>;
 
 export function createBrokerRequests(
-  env: NodeJS.ProcessEnv,
+  env: EnvironmentVariables,
   accessToken: AccessToken,
   { restoreBrokerAccess, brokerSessionGuard }: AccountSession,
 ): FetchBrokerRequest {

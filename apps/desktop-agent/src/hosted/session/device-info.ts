@@ -1,4 +1,5 @@
 import { matches, withoutAbsent } from '#shared/checks.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 
 export interface DeviceInfo {
   readonly os: 'macos' | 'windows' | 'linux';
@@ -17,7 +18,7 @@ export function desktopDeviceInfo({
   env = process.env,
 }: {
   platform?: string;
-  env?: NodeJS.ProcessEnv;
+  env?: EnvironmentVariables;
 } = {}): DeviceInfo | undefined {
   const os = SYSTEMS.get(platform);
   const version = env.ORVAN_DEVICE_OS_VERSION?.trim();

@@ -1,4 +1,5 @@
 import { withoutAbsent } from '#shared/checks.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { Credentials } from '../credentials/credentials.ts';
 import { type BrokerSession, readBrokerSession } from './broker-session.ts';
 import { desktopDeviceInfo } from './device-info.ts';
@@ -12,7 +13,7 @@ export interface Enrollment {
 }
 
 export interface EnrollmentTools {
-  readonly env: NodeJS.ProcessEnv;
+  readonly env: EnvironmentVariables;
   readonly credentials: Pick<Credentials, 'verifySecureStorageAccess'>;
   readonly getOrCreateInstallationId: () => Promise<string>;
   readonly requestSession: RequestSession;

@@ -1,4 +1,5 @@
 import type { Schedule } from '#common/schedule.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { RecordHostedAccessFailure } from '../access/record-access-failure.ts';
 import type { Credentials } from '../credentials/credentials.ts';
 import { createAccessToken } from './access-token.ts';
@@ -17,7 +18,7 @@ export interface HostedSession extends AccountSession, LocalIdentity {
 }
 
 export interface HostedSessionOptions {
-  readonly env: NodeJS.ProcessEnv;
+  readonly env: EnvironmentVariables;
   readonly sharedRootDir: string;
   readonly credentials: Credentials;
   readonly recordHostedAccessFailure: RecordHostedAccessFailure;

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, textOf } from '#shared/checks.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { brokerServiceBaseUrl } from '../broker-config.ts';
 import { brokerErrorCode, brokerErrorMessage, readBrokerReply } from '../broker-reply.ts';
 
@@ -25,7 +26,7 @@ export interface SessionRequestFailure {
 }
 
 /** Asks for a session, which needs no access yet. */
-export function createSessionRequests(env: NodeJS.ProcessEnv): RequestSession {
+export function createSessionRequests(env: EnvironmentVariables): RequestSession {
   return async (path, body) => {
     const clientRequestId = randomUUID();
     const authEndpoint = `${brokerServiceBaseUrl(env)}${path}`;

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 
 const SYSTEMS: Readonly<Record<string, string>> = {
   darwin: 'apple-darwin',
@@ -25,7 +26,8 @@ export function codexExecutable(
   env = process.env,
 ): string {
   if (!SYSTEMS[platform] || !PROCESSORS[arch]) throw new Error('Unsupported Codex platform.');
-  if (env.ORVAN_CODEX && isAbsolute(env.ORVAN_CODEX)) return env.ORVAN_CODEX;
+  const { ORVAN_CODEX: named = '' }: EnvironmentVariables = env;
+  if (isAbsolute(named)) return named;
 
   const program = join('bin', platform === 'win32' ? 'codex.exe' : 'codex');
   const inPackage = join(

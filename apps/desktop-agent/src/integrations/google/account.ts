@@ -12,6 +12,7 @@ import type {
   GoogleRefusal,
   GoogleStatus,
 } from '#shared/integrations/google.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { Credentials } from '../../hosted/credentials/credentials.ts';
 import { GOOGLE } from './addresses.ts';
 import {
@@ -110,7 +111,7 @@ interface Authorization {
 export interface GoogleAccountOptions {
   readonly rootDir: string;
   readonly serverOrigin: string;
-  readonly env: NodeJS.ProcessEnv;
+  readonly env: EnvironmentVariables;
   readonly credentials: Pick<Credentials, `${'get' | 'save' | 'delete'}GoogleWorkspaceOAuthCredential`>;
   /** What was read with the earlier grant may be another account's. */
   readonly onGrantChanged: () => Promise<void>;

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 
 export interface GoogleOAuthConfig {
   readonly configured: boolean;
@@ -43,7 +44,7 @@ export const GOOGLE_CALENDAR_NOT_CONFIGURED = Object.freeze({
   message: 'Google Calendar API access is not configured in this build.',
 } as const);
 
-export function googleCalendarOAuthConfig(env: NodeJS.ProcessEnv, rootDir: string): GoogleOAuthConfig {
+export function googleCalendarOAuthConfig(env: EnvironmentVariables, rootDir: string): GoogleOAuthConfig {
   const betaEnabled = googleWorkspaceBetaEnabled(rootDir);
   const set = modeOf(env);
   const mode = set === 'disabled' && betaEnabled ? 'oauth' : set;
@@ -56,14 +57,14 @@ export function googleCalendarOAuthConfig(env: NodeJS.ProcessEnv, rootDir: strin
 }
 
 /** Whether this installation can use Google's interfaces. A profile may still have them switched off. */
-export function hasGoogleApi(env: NodeJS.ProcessEnv): boolean {
+export function hasGoogleApi(env: EnvironmentVariables): boolean {
   return modeOf(env) !== 'browser_fallback' && clientSetting(env, 'ID') !== '';
 }
 
-const modeOf = (env: NodeJS.ProcessEnv) =>
+const modeOf = (env: EnvironmentVariables) =>
   textOf(env.ORVAN_GOOGLE_OAUTH_MODE).trim().toLowerCase() || 'disabled';
 
-const clientSetting = (env: NodeJS.ProcessEnv, part: 'ID' | 'SECRET') =>
+const clientSetting = (env: EnvironmentVariables, part: 'ID' | 'SECRET') =>
   textOf(env[`ORVAN_GOOGLE_WORKSPACE_OAUTH_CLIENT_${part}`]).trim() ||
   textOf(env[`ORVAN_GOOGLE_CALENDAR_OAUTH_CLIENT_${part}`]).trim();
 

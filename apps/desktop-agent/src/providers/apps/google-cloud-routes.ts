@@ -2,6 +2,7 @@
 import { isRecord } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import {
   type GoogleCloudPreflight,
@@ -29,7 +30,7 @@ export function createGoogleCloudConnectionRoute({
   redirectUrl,
   credentials,
 }: Pick<Providers, 'directory' | 'client' | 'redirectUrl'> & {
-  readonly env: NodeJS.ProcessEnv;
+  readonly env: EnvironmentVariables;
   readonly credentials: Pick<Credentials, 'requestSecureStorageAccess'>;
 }): RouteHandler {
   const routesOf = (connection: ProviderConnection) =>

@@ -5,6 +5,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { type Schedule, scheduleQuietly } from '#common/schedule.ts';
 import { isFilledText, isNumberWithin, type JsonRecord, matches, membersOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import {
   RELAY_CALLBACK_ID,
   RELAY_CALLBACK_PATH,
@@ -48,7 +49,7 @@ interface RelayOwner {
 }
 
 export interface RelayOptions {
-  readonly env: NodeJS.ProcessEnv;
+  readonly env: EnvironmentVariables;
   readonly hostedSession: Pick<
     HostedSession,
     'brokerSessionGuard' | 'fetchBrokerRequest' | 'getLocalIdentityHeaders'

@@ -1,5 +1,6 @@
 import * as v from 'valibot';
 
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { McpServerCandidate } from '#shared/providers/site-access.ts';
 import { createServiceRequest, hasServiceAccess, type ServiceSession } from '../../hosted/service-request.ts';
 
@@ -33,7 +34,7 @@ const Servers = v.object({
 export type HostedDiscovery = ReturnType<typeof createHostedDiscovery>;
 
 /** What the hosted service knows of sites and services. It learns a domain or a name, and nothing of the profile. */
-export function createHostedDiscovery(env: NodeJS.ProcessEnv, hostedSession: ServiceSession) {
+export function createHostedDiscovery(env: EnvironmentVariables, hostedSession: ServiceSession) {
   const request = createServiceRequest(env, hostedSession);
   const ask = (name: string, body: object, timeoutMs: number) =>
     request('POST', `/discovery/v1/${name}`, { body, timeoutMs });

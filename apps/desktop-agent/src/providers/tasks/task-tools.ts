@@ -1,4 +1,5 @@
 import type { JsonRecord } from '#shared/checks.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import type { ExecutionRouting } from '../../planner/execution-routing.ts';
@@ -10,7 +11,7 @@ export interface ProviderTaskTools
   extends Pick<Providers, 'directory' | 'runNativeIntegration'>,
     Pick<ExecutionRouting, 'requireRoutingPolicy'> {
   readonly rootDir: string;
-  readonly env: NodeJS.ProcessEnv;
+  readonly env: EnvironmentVariables;
   readonly productPolicy: ProductPolicy;
   readonly ai: Pick<
     HostedAI,

@@ -4,6 +4,7 @@ import {
   WORKFLOW_API_SCHEMA_VERSION,
 } from '#shared/catalog/workflow-api.ts';
 import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { hideSecrets } from '#shared/secrets/hide-secrets.ts';
 import type { PersonalAgentRevision } from '#shared/skills/contract.ts';
 import { SKILL_PACKAGE_SCHEMA_VERSION } from '#shared/skills/package-values.ts';
@@ -16,7 +17,7 @@ import type { AgentsAndSkills } from '../agents-and-skills.ts';
 import { normalizeDomain, validateCandidate, validatePlan } from './backend-plan.ts';
 
 export interface AutomationClientTools {
-  readonly env: NodeJS.ProcessEnv;
+  readonly env: EnvironmentVariables;
   readonly hostedSession: ServiceSession;
   readonly runtimeVersion: string;
 }

@@ -12,6 +12,7 @@ import {
   MAX_AGENT_CATALOG_BYTES,
 } from '#shared/catalog/catalog-request.ts';
 import { matches, membersOf } from '#shared/checks.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { isLocalHostedService } from '#shared/processes/own-listener.ts';
 import type { CatalogOrigin } from '#shared/skills/contract.ts';
 import { resolveHostedCacheIdentity } from '../../hosted/access/hosted-cache-identity.ts';
@@ -35,7 +36,7 @@ const REQUEST_TIMEOUT_MS = 5000;
 
 export interface CatalogTools {
   readonly rootDir: string;
-  readonly env: NodeJS.ProcessEnv;
+  readonly env: EnvironmentVariables;
   readonly hostedSession: ServiceSession;
   readonly now?: () => number;
 }
@@ -248,7 +249,7 @@ function isAlive({ issuedAt, expiresAt }: Dated, now: number): boolean {
 }
 
 /** Plain HTTP only leads to the service on this machine, which in a release is the host's own. */
-function isTrusted(url: URL | null, env: NodeJS.ProcessEnv): boolean {
+function isTrusted(url: URL | null, env: EnvironmentVariables): boolean {
   if (!url || url.username || url.password || url.search || url.hash) return false;
   if (url.protocol === 'https:' || isLocalHostedService(url.href)) return true;
   const isOwnMachine = ['localhost', '127.0.0.1', '[::1]'].includes(url.hostname);

@@ -6,6 +6,7 @@ import { isSignedText, serviceKey } from '#common/service-signature.ts';
 import { atomicWrite, atomicWriteJson } from '#common/storage/atomic-write.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { executionPolicy } from '#shared/policy/execution-policy.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import { riskRank } from '#shared/risk-levels.ts';
 import { agentSkillSlug } from '#shared/skills/agent-skill-slug.ts';
@@ -20,7 +21,7 @@ import { isInstalledSkillIdentity, minimumRiskForAction } from './skill-rules.ts
 
 export interface PackageTools {
   readonly rootDir: string;
-  readonly env: NodeJS.ProcessEnv;
+  readonly env: EnvironmentVariables;
   readonly runtimeVersion: string;
 }
 
@@ -93,7 +94,7 @@ export function createSkillPackages({ rootDir, env, runtimeVersion }: PackageToo
   });
 }
 
-function verificationKey(env: NodeJS.ProcessEnv): KeyObject {
+function verificationKey(env: EnvironmentVariables): KeyObject {
   const publicKey = env.ORVAN_CONFIG_SIGNING_PUBLIC_KEY?.trim();
   if (!publicKey) throw new Error('Skill package verification key is not configured.');
   try {

@@ -1,4 +1,5 @@
 import { isOneOf, membersOf } from '#shared/checks.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
@@ -28,7 +29,7 @@ export interface AgentTurnCoreTools extends PlanningTools, AnswerTools {
   readonly ai: HostedAI;
   readonly browserAutomation: PlanningTools['browserAutomation'] & AnswerTools['browserAutomation'];
   readonly executors: ActionExecutors;
-  readonly env?: NodeJS.ProcessEnv;
+  readonly env?: EnvironmentVariables;
 }
 
 export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {

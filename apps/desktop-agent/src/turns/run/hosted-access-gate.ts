@@ -1,5 +1,6 @@
 import { withoutAbsent } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
 import { executionProgress } from '../../execution/scope.ts';
@@ -9,7 +10,7 @@ import type { RuntimeServices } from '../../runtime/services.ts';
 import type { Turn } from './turn.ts';
 
 /** What the core reads to say why the hosted service is of no help. */
-const ACCESS_ERROR_VARIABLE = 'ORVAN_HOSTED_ACCESS_ERROR';
+const ACCESS_ERROR_VARIABLE = 'ORVAN_HOSTED_ACCESS_ERROR' satisfies keyof EnvironmentVariables;
 
 type GateServices = Pick<RuntimeServices, 'hostedServices' | 'recordHostedAccessFailure' | 'rootDir'>;
 
