@@ -32,8 +32,8 @@ export interface HostMethodRow {
   readonly asRecord?: readonly string[];
   /** The page waits for the answer instead of getting a promise: a setting that it needs while it starts. */
   readonly synchronous?: true;
-  /** Internal documents may call it too. They own the content of their page, never the browser around it, tabs or tasks. */
-  readonly internal?: true;
+  /** Whether internal documents may call it too. They own the content of their page, never the browser around it, tabs or tasks. */
+  readonly internal: boolean;
 }
 
 type Methods = Declared<'methods'>;
@@ -51,12 +51,12 @@ export type HostMethodRows = {
 /** Every host method that a trusted page may call over the bridge. The handshake lists them in this order. */
 export const HOST_METHODS = {
   // Window
-  closeWindow: { channel: 'orvan-window:close' },
-  minimizeWindow: { channel: 'orvan-window:minimize' },
-  toggleMaximizeWindow: { channel: 'orvan-window:toggle-maximize' },
-  getWindowState: { channel: 'orvan-window:get-state' },
-  setOnboardingWindow: { channel: 'orvan-window:onboarding', takes: ['flag'] },
-  closeEmptyWindow: { channel: 'orvan-window:close-if-empty' },
+  closeWindow: { channel: 'orvan-window:close', internal: false },
+  minimizeWindow: { channel: 'orvan-window:minimize', internal: false },
+  toggleMaximizeWindow: { channel: 'orvan-window:toggle-maximize', internal: false },
+  getWindowState: { channel: 'orvan-window:get-state', internal: false },
+  setOnboardingWindow: { channel: 'orvan-window:onboarding', takes: ['flag'], internal: false },
+  closeEmptyWindow: { channel: 'orvan-window:close-if-empty', internal: false },
 
   // Clipboard, files and documents
   writeClipboardText: { channel: 'orvan-clipboard:write-text', takes: ['text'], internal: true },
@@ -75,7 +75,7 @@ export const HOST_METHODS = {
   saveResearchReport: { channel: 'orvan-downloads:save-research-report', takes: ['options'], internal: true },
   downloadTaskPdf: { channel: 'orvan-downloads:task-pdf', takes: ['options'], internal: true },
   documentFile: { channel: 'orvan-documents:file', takes: ['options'], internal: true },
-  writtenFile: { channel: 'orvan-documents:written-file', takes: ['options'] },
+  writtenFile: { channel: 'orvan-documents:written-file', takes: ['options'], internal: false },
   revealDownload: { channel: 'orvan-downloads:reveal', takes: ['text'], internal: true },
 
   // Form assistance and personal details
@@ -85,14 +85,14 @@ export const HOST_METHODS = {
   updateFormAssistance: { channel: 'orvan-forms:update-preferences', takes: ['asIs'], internal: true },
 
   // Preferences, theme, diagnostics, browsing time, connections, feedback
-  openFeedback: { channel: 'orvan-feedback:open' },
+  openFeedback: { channel: 'orvan-feedback:open', internal: false },
   getUiPreference: {
     channel: 'orvan-ui-preferences:get',
     takes: ['asIs'],
     synchronous: true,
     internal: true,
   },
-  getUiPreferences: { channel: 'orvan-ui-preferences:get-all', synchronous: true },
+  getUiPreferences: { channel: 'orvan-ui-preferences:get-all', synchronous: true, internal: false },
   setUiPreference: {
     channel: 'orvan-ui-preferences:set',
     takes: ['asIs', 'asIs'],
@@ -100,7 +100,7 @@ export const HOST_METHODS = {
     internal: true,
   },
   notifyConnectionsChanged: { channel: 'orvan-connections:changed', internal: true },
-  getTheme: { channel: 'orvan-theme:get', synchronous: true },
+  getTheme: { channel: 'orvan-theme:get', synchronous: true, internal: false },
   getDiagnosticsEnabled: { channel: 'orvan-diagnostics:get-enabled', synchronous: true, internal: true },
   setDiagnosticsEnabled: {
     channel: 'orvan-diagnostics:set-enabled',
@@ -123,67 +123,91 @@ export const HOST_METHODS = {
   getBrowsingInsights: { channel: 'orvan-browsing-activity:insights', takes: ['options'], internal: true },
 
   // Opening pages and surface presentation
-  open: { channel: 'orvan-browser:open', takes: ['asIs'] },
-  create: { channel: 'orvan-browser:create', takes: ['asIs'] },
-  show: { channel: 'orvan-browser:show', takes: ['asIs'] },
-  beginSurfacePresentation: { channel: 'orvan-browser:surface-begin', takes: ['asIs'] },
-  commitSurfacePresentation: { channel: 'orvan-browser:surface-commit', takes: ['asIs'] },
-  cancelSurfacePresentation: { channel: 'orvan-browser:surface-cancel', takes: ['text'] },
-  suspendSurfacePresentation: { channel: 'orvan-browser:surface-suspend', takes: ['options'] },
-  resumeSurfacePresentation: { channel: 'orvan-browser:surface-resume', takes: ['options'] },
-  resizeSurfacePresentation: { channel: 'orvan-browser:surface-resize', takes: ['options'] },
-  getSurfacePresentation: { channel: 'orvan-browser:surface-state' },
-  setPageOpenings: { channel: 'orvan-browser:page-openings', takes: ['list'] },
-  focusPage: { channel: 'orvan-browser:focus-page' },
-  navigate: { channel: 'orvan-browser:navigate', takes: ['asIs'] },
-  getReloadMenuState: { channel: 'orvan-browser:reload-menu-state', takes: ['text'] },
-  reloadWithMode: { channel: 'orvan-browser:reload-with-mode', takes: ['text', 'text'] },
+  open: { channel: 'orvan-browser:open', takes: ['asIs'], internal: false },
+  create: { channel: 'orvan-browser:create', takes: ['asIs'], internal: false },
+  show: { channel: 'orvan-browser:show', takes: ['asIs'], internal: false },
+  beginSurfacePresentation: { channel: 'orvan-browser:surface-begin', takes: ['asIs'], internal: false },
+  commitSurfacePresentation: { channel: 'orvan-browser:surface-commit', takes: ['asIs'], internal: false },
+  cancelSurfacePresentation: { channel: 'orvan-browser:surface-cancel', takes: ['text'], internal: false },
+  suspendSurfacePresentation: {
+    channel: 'orvan-browser:surface-suspend',
+    takes: ['options'],
+    internal: false,
+  },
+  resumeSurfacePresentation: { channel: 'orvan-browser:surface-resume', takes: ['options'], internal: false },
+  resizeSurfacePresentation: { channel: 'orvan-browser:surface-resize', takes: ['options'], internal: false },
+  getSurfacePresentation: { channel: 'orvan-browser:surface-state', internal: false },
+  setPageOpenings: { channel: 'orvan-browser:page-openings', takes: ['list'], internal: false },
+  focusPage: { channel: 'orvan-browser:focus-page', internal: false },
+  navigate: { channel: 'orvan-browser:navigate', takes: ['asIs'], internal: false },
+  getReloadMenuState: { channel: 'orvan-browser:reload-menu-state', takes: ['text'], internal: false },
+  reloadWithMode: { channel: 'orvan-browser:reload-with-mode', takes: ['text', 'text'], internal: false },
 
   // Casting
-  getCastState: { channel: 'orvan-cast:state' },
-  showCastMenu: { channel: 'orvan-cast:show-menu' },
-  getCastOptions: { channel: 'orvan-cast:options', takes: ['asIs'] },
-  startDeviceCast: { channel: 'orvan-cast:start-device', takes: ['asIs'] },
-  openCastScreenSettings: { channel: 'orvan-cast:screen-settings' },
-  stopCast: { channel: 'orvan-cast:stop' },
+  getCastState: { channel: 'orvan-cast:state', internal: false },
+  showCastMenu: { channel: 'orvan-cast:show-menu', internal: false },
+  getCastOptions: { channel: 'orvan-cast:options', takes: ['asIs'], internal: false },
+  startDeviceCast: { channel: 'orvan-cast:start-device', takes: ['asIs'], internal: false },
+  openCastScreenSettings: { channel: 'orvan-cast:screen-settings', internal: false },
+  stopCast: { channel: 'orvan-cast:stop', internal: false },
 
   // Pages and tabs
   listPages: { channel: 'orvan-browser:list-pages', internal: true },
-  setActiveSpace: { channel: 'orvan-browser:set-active-space', takes: ['text'] },
-  setPageSpace: { channel: 'orvan-browser:set-page-space', takes: ['text', 'text'] },
-  setPageTaskOwner: { channel: 'orvan-browser:set-page-task-owner', takes: ['text', 'text'] },
-  revealMediaPage: { channel: 'orvan-browser:reveal-media-page', takes: ['text'] },
-  getMediaPlayback: { channel: 'orvan-browser:media-playback' },
-  duckMediaPlayback: { channel: 'orvan-browser:media-duck', takes: ['text'] },
-  restoreMediaPlayback: { channel: 'orvan-browser:media-restore', takes: ['text'] },
-  reorderPages: { channel: 'orvan-browser:reorder-pages', takes: ['asIs'] },
-  zoom: { channel: 'orvan-browser:zoom', takes: ['asIs'] },
-  openDevTools: { channel: 'orvan-browser:open-devtools', takes: ['text'] },
-  minimizePage: { channel: 'orvan-browser:minimize-page', takes: ['asIs'] },
-  askToLeavePages: { channel: 'orvan-browser:ask-to-leave-pages', takes: ['asIs'] },
-  closePage: { channel: 'orvan-browser:close-page', takes: ['asIs'] },
-  focusShell: { channel: 'orvan-browser:focus-shell', takes: ['ifGiven'] },
-  hide: { channel: 'orvan-browser:hide', takes: ['asIs'] },
-  resize: { channel: 'orvan-browser:resize', takes: ['asIs'] },
-  snapshot: { channel: 'orvan-browser:snapshot', takes: ['asIs'] },
-  inspectPage: { channel: 'orvan-browser:inspect-page', takes: ['asIs'] },
+  setActiveSpace: { channel: 'orvan-browser:set-active-space', takes: ['text'], internal: false },
+  setPageSpace: { channel: 'orvan-browser:set-page-space', takes: ['text', 'text'], internal: false },
+  setPageTaskOwner: {
+    channel: 'orvan-browser:set-page-task-owner',
+    takes: ['text', 'text'],
+    internal: false,
+  },
+  revealMediaPage: { channel: 'orvan-browser:reveal-media-page', takes: ['text'], internal: false },
+  getMediaPlayback: { channel: 'orvan-browser:media-playback', internal: false },
+  duckMediaPlayback: { channel: 'orvan-browser:media-duck', takes: ['text'], internal: false },
+  restoreMediaPlayback: { channel: 'orvan-browser:media-restore', takes: ['text'], internal: false },
+  reorderPages: { channel: 'orvan-browser:reorder-pages', takes: ['asIs'], internal: false },
+  zoom: { channel: 'orvan-browser:zoom', takes: ['asIs'], internal: false },
+  openDevTools: { channel: 'orvan-browser:open-devtools', takes: ['text'], internal: false },
+  minimizePage: { channel: 'orvan-browser:minimize-page', takes: ['asIs'], internal: false },
+  askToLeavePages: { channel: 'orvan-browser:ask-to-leave-pages', takes: ['asIs'], internal: false },
+  closePage: { channel: 'orvan-browser:close-page', takes: ['asIs'], internal: false },
+  focusShell: { channel: 'orvan-browser:focus-shell', takes: ['ifGiven'], internal: false },
+  hide: { channel: 'orvan-browser:hide', takes: ['asIs'], internal: false },
+  resize: { channel: 'orvan-browser:resize', takes: ['asIs'], internal: false },
+  snapshot: { channel: 'orvan-browser:snapshot', takes: ['asIs'], internal: false },
+  inspectPage: { channel: 'orvan-browser:inspect-page', takes: ['asIs'], internal: false },
 
   // Tear-off, task windows and task sessions
-  detachPage: { channel: 'orvan-browser:detach-page', takes: ['text', 'options'] },
-  beginTabTearOff: { channel: 'orvan-browser:tab-tear-off-begin', takes: ['text', 'options', 'orNull'] },
-  endTabTearOff: { channel: 'orvan-browser:tab-tear-off-end', takes: ['orNull'] },
-  detachTask: { channel: 'orvan-task:detach', takes: ['text', 'options', 'orNull'] },
-  getTaskSession: { channel: 'orvan-task:session', takes: ['text'] },
-  claimTaskSession: { channel: 'orvan-task:claim', takes: ['text', 'options'] },
-  publishTaskInteraction: { channel: 'orvan-task:publish-interaction', takes: ['text', 'orNull', 'epochs'] },
-  submitTaskInteraction: { channel: 'orvan-task:submit-interaction', takes: ['text', 'orNull'] },
-  publishTaskState: { channel: 'orvan-task:publish-state', takes: ['text', 'orNull'] },
-  notifyTask: { channel: 'orvan-task:notify', takes: ['asIs'] },
-  keepUnsentTexts: { channel: 'orvan-task:keep-unsent-texts', takes: ['list'] },
-  takeUnsentTexts: { channel: 'orvan-task:take-unsent-texts' },
+  detachPage: { channel: 'orvan-browser:detach-page', takes: ['text', 'options'], internal: false },
+  beginTabTearOff: {
+    channel: 'orvan-browser:tab-tear-off-begin',
+    takes: ['text', 'options', 'orNull'],
+    internal: false,
+  },
+  endTabTearOff: { channel: 'orvan-browser:tab-tear-off-end', takes: ['orNull'], internal: false },
+  detachTask: { channel: 'orvan-task:detach', takes: ['text', 'options', 'orNull'], internal: false },
+  getTaskSession: { channel: 'orvan-task:session', takes: ['text'], internal: false },
+  claimTaskSession: { channel: 'orvan-task:claim', takes: ['text', 'options'], internal: false },
+  publishTaskInteraction: {
+    channel: 'orvan-task:publish-interaction',
+    takes: ['text', 'orNull', 'epochs'],
+    internal: false,
+  },
+  submitTaskInteraction: {
+    channel: 'orvan-task:submit-interaction',
+    takes: ['text', 'orNull'],
+    internal: false,
+  },
+  publishTaskState: { channel: 'orvan-task:publish-state', takes: ['text', 'orNull'], internal: false },
+  notifyTask: { channel: 'orvan-task:notify', takes: ['asIs'], internal: false },
+  keepUnsentTexts: { channel: 'orvan-task:keep-unsent-texts', takes: ['list'], internal: false },
+  takeUnsentTexts: { channel: 'orvan-task:take-unsent-texts', internal: false },
 
   // History, recently closed and downloads
-  getAddressSuggestions: { channel: 'orvan-browser:address-suggestions', takes: ['asIs', 'asIs'] },
+  getAddressSuggestions: {
+    channel: 'orvan-browser:address-suggestions',
+    takes: ['asIs', 'asIs'],
+    internal: false,
+  },
   getHistory: { channel: 'orvan-browser:history', takes: ['options'], internal: true },
   getRecentlyClosed: { channel: 'orvan-browser:recently-closed', internal: true },
   reopenRecentlyClosed: {
@@ -199,15 +223,23 @@ export const HOST_METHODS = {
   controlDownload: { channel: 'orvan-browser:download-control', takes: ['text', 'text'], internal: true },
 
   // Page composer and floating Ask
-  setComposer: { channel: 'orvan-browser:set-composer', takes: ['asIs'] },
-  setAskFloating: { channel: 'orvan-browser:set-ask-floating', takes: ['asIs'] },
+  setComposer: { channel: 'orvan-browser:set-composer', takes: ['asIs'], internal: false },
+  setAskFloating: { channel: 'orvan-browser:set-ask-floating', takes: ['asIs'], internal: false },
 
   // Meetings
-  inspectMeeting: { channel: 'orvan-browser:inspect-meeting', takes: ['text'] },
-  prepareMeetingAudio: { channel: 'orvan-browser:prepare-meeting-audio', takes: ['text'] },
-  captureMeetingCaptions: { channel: 'orvan-browser:capture-meeting-captions', takes: ['text'] },
-  recordMeetingAudio: { channel: 'orvan-browser:record-meeting-audio', takes: ['text', 'text'] },
-  stopMeetingAudio: { channel: 'orvan-browser:stop-meeting-audio' },
+  inspectMeeting: { channel: 'orvan-browser:inspect-meeting', takes: ['text'], internal: false },
+  prepareMeetingAudio: { channel: 'orvan-browser:prepare-meeting-audio', takes: ['text'], internal: false },
+  captureMeetingCaptions: {
+    channel: 'orvan-browser:capture-meeting-captions',
+    takes: ['text'],
+    internal: false,
+  },
+  recordMeetingAudio: {
+    channel: 'orvan-browser:record-meeting-audio',
+    takes: ['text', 'text'],
+    internal: false,
+  },
+  stopMeetingAudio: { channel: 'orvan-browser:stop-meeting-audio', internal: false },
 
   // Launch at login and default browser
   getLaunchAtLogin: { channel: 'orvan-startup:status', internal: true },
@@ -231,12 +263,12 @@ export const HOST_METHODS = {
   makeDefaultBrowser: { channel: 'orvan-default-browser:make', internal: true },
 
   // Workflow recording
-  startWorkflowRecording: { channel: 'orvan-workflow-recording:start' },
-  stopWorkflowRecording: { channel: 'orvan-workflow-recording:stop' },
-  cancelWorkflowRecording: { channel: 'orvan-workflow-recording:cancel' },
+  startWorkflowRecording: { channel: 'orvan-workflow-recording:start', internal: false },
+  stopWorkflowRecording: { channel: 'orvan-workflow-recording:stop', internal: false },
+  cancelWorkflowRecording: { channel: 'orvan-workflow-recording:cancel', internal: false },
 
   // Voice, dictation and wake word
-  openVoiceAssistant: { channel: 'orvan-voice-assistant:open' },
+  openVoiceAssistant: { channel: 'orvan-voice-assistant:open', internal: false },
   getDictationSettings: { channel: 'orvan-dictation:settings', internal: true },
   setDictationEnabled: { channel: 'orvan-dictation:set-enabled', takes: ['flag'], internal: true },
   openDictationAccessibilitySettings: {
@@ -274,49 +306,78 @@ export const HOST_METHODS = {
     channel: 'orvan-browser:notification-permission-response',
     takes: ['asIs', 'textOrDefault'],
     asRecord: ['requestId', 'decision'],
+    internal: false,
   },
-  getBrowserNotificationPermission: { channel: 'orvan-browser:notification-permission-get', takes: ['text'] },
+  getBrowserNotificationPermission: {
+    channel: 'orvan-browser:notification-permission-get',
+    takes: ['text'],
+    internal: false,
+  },
   setBrowserNotificationPermission: {
     channel: 'orvan-browser:notification-permission-set',
     takes: ['text', 'text'],
     asRecord: ['origin', 'decision'],
+    internal: false,
   },
-  getBrowserLocationPermission: { channel: 'orvan-browser:location-permission-get', takes: ['text'] },
+  getBrowserLocationPermission: {
+    channel: 'orvan-browser:location-permission-get',
+    takes: ['text'],
+    internal: false,
+  },
   setBrowserLocationPermission: {
     channel: 'orvan-browser:location-permission-set',
     takes: ['text', 'text'],
     asRecord: ['origin', 'decision'],
+    internal: false,
   },
-  getBrowserSitePermissions: { channel: 'orvan-browser:site-permissions-get', takes: ['text'] },
+  getBrowserSitePermissions: {
+    channel: 'orvan-browser:site-permissions-get',
+    takes: ['text'],
+    internal: false,
+  },
   setBrowserSitePermission: {
     channel: 'orvan-browser:site-permission-set',
     takes: ['text', 'text', 'text'],
     asRecord: ['origin', 'permission', 'decision'],
+    internal: false,
   },
   offerTypedSignIn: {
     channel: 'orvan-browser:typed-sign-in',
     takes: ['text', 'text', 'text'],
     asRecord: ['origin', 'username', 'password'],
+    internal: false,
   },
-  getCookieControls: { channel: 'orvan-browser:cookie-controls-get' },
-  updateCookieControls: { channel: 'orvan-browser:cookie-controls-update', takes: ['object'] },
-  allowCookiesForSite: { channel: 'orvan-browser:cookie-allow-site', takes: ['text', 'unlessFalse'] },
-  getCookieSiteState: { channel: 'orvan-browser:cookie-site-state', takes: ['text'] },
-  getSitePrivacy: { channel: 'orvan-browser:site-privacy-get', takes: ['text', 'textOrSummary'] },
-  clearSiteData: { channel: 'orvan-browser:site-data-clear', takes: ['text'] },
-  showCookieToast: { channel: 'orvan-browser:cookie-toast-show', takes: ['object'] },
-  hideCookieToast: { channel: 'orvan-browser:cookie-toast-hide', takes: ['object'] },
-  getCookieAgentHistory: { channel: 'orvan-browser:cookie-agent-history' },
-  clearCookieAgentHistory: { channel: 'orvan-browser:cookie-agent-history-clear' },
+  getCookieControls: { channel: 'orvan-browser:cookie-controls-get', internal: false },
+  updateCookieControls: {
+    channel: 'orvan-browser:cookie-controls-update',
+    takes: ['object'],
+    internal: false,
+  },
+  allowCookiesForSite: {
+    channel: 'orvan-browser:cookie-allow-site',
+    takes: ['text', 'unlessFalse'],
+    internal: false,
+  },
+  getCookieSiteState: { channel: 'orvan-browser:cookie-site-state', takes: ['text'], internal: false },
+  getSitePrivacy: {
+    channel: 'orvan-browser:site-privacy-get',
+    takes: ['text', 'textOrSummary'],
+    internal: false,
+  },
+  clearSiteData: { channel: 'orvan-browser:site-data-clear', takes: ['text'], internal: false },
+  showCookieToast: { channel: 'orvan-browser:cookie-toast-show', takes: ['object'], internal: false },
+  hideCookieToast: { channel: 'orvan-browser:cookie-toast-hide', takes: ['object'], internal: false },
+  getCookieAgentHistory: { channel: 'orvan-browser:cookie-agent-history', internal: false },
+  clearCookieAgentHistory: { channel: 'orvan-browser:cookie-agent-history-clear', internal: false },
   openBrowserNotificationSettings: { channel: 'orvan-browser:notification-settings-open', internal: true },
 
   // Writing assistant
-  getWritingAgent: { channel: 'orvan-writing:settings' },
-  updateWritingAgent: { channel: 'orvan-writing:update-settings', takes: ['object'] },
-  setWritingSite: { channel: 'orvan-writing:set-site', takes: ['object'] },
-  openWritingComposer: { channel: 'orvan-writing:composer-open', takes: ['object'] },
-  reportWritingComposer: { channel: 'orvan-writing:composer-report', takes: ['object'] },
-  replyWritingComposer: { channel: 'orvan-writing:composer-reply', takes: ['object'] },
+  getWritingAgent: { channel: 'orvan-writing:settings', internal: false },
+  updateWritingAgent: { channel: 'orvan-writing:update-settings', takes: ['object'], internal: false },
+  setWritingSite: { channel: 'orvan-writing:set-site', takes: ['object'], internal: false },
+  openWritingComposer: { channel: 'orvan-writing:composer-open', takes: ['object'], internal: false },
+  reportWritingComposer: { channel: 'orvan-writing:composer-report', takes: ['object'], internal: false },
+  replyWritingComposer: { channel: 'orvan-writing:composer-reply', takes: ['object'], internal: false },
 
   // Application, support and updates
   getAppInfo: { channel: 'orvan-app:info', internal: true },
@@ -332,8 +393,8 @@ export const HOST_METHODS = {
 
   // Browser import and code editor
   chooseSafariImportFolder: { channel: 'orvan-browser-import:choose-safari-folder', internal: true },
-  chooseCodexRepository: { channel: 'orvan-codex:choose-repository' },
-  openCodexInVSCode: { channel: 'orvan-codex:open-vscode', takes: ['asIs'] },
+  chooseCodexRepository: { channel: 'orvan-codex:choose-repository', internal: false },
+  openCodexInVSCode: { channel: 'orvan-codex:open-vscode', takes: ['asIs'], internal: false },
 
   // Internal documents
   consumePendingTaskFeedback: { channel: 'orvan-internal:consume-task-feedback', internal: true },

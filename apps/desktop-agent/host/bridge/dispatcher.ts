@@ -82,7 +82,7 @@ export function bridgeHandshakeResult(internalDocument: boolean): BridgeHandshak
 }
 
 function isOpenTo(internalDocument: boolean, { internal }: HostMethodRow): boolean {
-  return internal === true || !internalDocument;
+  return internal || !internalDocument;
 }
 
 /** Even a malformed request gets its id back, as far as it has one. */
