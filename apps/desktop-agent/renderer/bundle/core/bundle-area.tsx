@@ -29,7 +29,11 @@ export function startAreas(listed: readonly BundleArea[], lifetime: PageLifetime
   for (const [name, make] of areas.flatMap(({ features = {} }) => Object.entries(features))) {
     offerFeature(name as FeatureName, make as () => object);
   }
-  for (const [key, Island] of areas.flatMap(({ islands = {} }) => Object.entries(islands))) {
+  const islands = new Map(areas.flatMap(({ islands = {} }) => Object.entries(islands)));
+  for (const { dataset } of document.querySelectorAll<HTMLElement>('[data-island]')) {
+    if (!islands.has(dataset.island ?? '')) throw new Error(`Nobody draws the island "${dataset.island}".`);
+  }
+  for (const [key, Island] of islands) {
     const host = document.querySelector(`[data-island="${key}"]`);
     if (!host) throw new Error(`The page has no place for the island "${key}".`);
     flushSync(() => render(<Island />, host));
