@@ -1,3 +1,4 @@
+import type { SurfaceStore } from '../../contracts/surface-state.ts';
 import type { SurfaceName } from '../../contracts/surfaces.ts';
 import { surfaceState } from './surface-state.ts';
 
@@ -7,7 +8,7 @@ import { surfaceState } from './surface-state.ts';
  */
 export function patchElement(element: HTMLElement, name: string, text: string | undefined): void {
   const surface = element.dataset.rendererSurface as SurfaceName | undefined;
-  if (surface) surfaceState(surface).patch(element.id, { [name]: text });
+  if (surface) (surfaceState(surface) as SurfaceStore).patch(element.id, { [name]: text });
   else if (name === 'value') Object.assign(element, { value: text });
   else if (text === undefined) element.removeAttribute(name);
   else element.setAttribute(name, text);

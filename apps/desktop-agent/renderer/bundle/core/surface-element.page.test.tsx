@@ -1,9 +1,17 @@
-import { render } from 'preact';
+import { type ComponentType, render } from 'preact';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { SurfaceStore } from '../../contracts/surface-state.ts';
 import { CompactSwitch } from './controls/compact-switch.tsx';
 import { Select } from './controls/select.tsx';
 import { SurfaceElement } from './surface-element.tsx';
 import { surfaceState } from './surface-state.ts';
+
+// As if a control of this surface could have any id.
+const store: SurfaceStore = surfaceState('agents');
+const AnyElement = SurfaceElement as ComponentType<Readonly<Record<string, unknown>>>;
+const Control = (props: { readonly id: string; readonly [property: string]: unknown }) => (
+  <AnyElement {...props} surface="agents" />
+);
 
 let root: HTMLElement;
 beforeEach(() => {
@@ -22,14 +30,13 @@ function enter(element: HTMLInputElement, value: string) {
 }
 
 test('what is written is on the page before the call returns', () => {
-  const store = surfaceState('settings');
   render(
-    <SurfaceElement surface="settings" id="note" className="card wide" title="Own">
+    <Control id="note" className="card wide" title="Own">
       Own content
-    </SurfaceElement>,
+    </Control>,
     root,
   );
-  expect(find('note').outerHTML).toContain('data-renderer-surface="settings"');
+  expect(find('note').outerHTML).toContain('data-renderer-surface="agents"');
 
   store.patch('note', { title: 'Written', children: 'Written content', 'data-state': 'ready' });
   expect(find('note').title).toBe('Written');
@@ -46,11 +53,10 @@ test('what is written is on the page before the call returns', () => {
 });
 
 test('a patch made while another is being drawn is drawn too', () => {
-  const store = surfaceState('integrations');
   render(
     <>
-      <SurfaceElement surface="integrations" id="first" />
-      <SurfaceElement surface="integrations" id="second" />
+      <Control id="first" />
+      <Control id="second" />
     </>,
     root,
   );
@@ -63,17 +69,10 @@ test('a patch made while another is being drawn is drawn too', () => {
 });
 
 test('typed text reaches the store first, then the element’s handler, then the page controller', () => {
-  const store = surfaceState('agents');
   const heard: string[] = [];
   const value = () => String(store.get('field').value);
   render(
-    <SurfaceElement
-      surface="agents"
-      id="field"
-      as="input"
-      defaultValue="draft"
-      onInput={() => heard.push(`own ${value()}`)}
-    />,
+    <Control id="field" as="input" defaultValue="draft" onInput={() => heard.push(`own ${value()}`)} />,
     root,
   );
   store.on('field', 'input', () => heard.push(`controller ${value()}`));
@@ -87,16 +86,15 @@ test('typed text reaches the store first, then the element’s handler, then the
 });
 
 test('each kind of control writes back what the user changed', () => {
-  const store = surfaceState('sidebar');
   render(
     <>
-      <SurfaceElement surface="sidebar" id="switch" as={CompactSwitch} label="Switch" />
-      <SurfaceElement surface="sidebar" id="radio" as="input" type="radio" value="left" />
-      <SurfaceElement surface="sidebar" id="list" as={Select}>
+      <Control id="switch" as={CompactSwitch} label="Switch" />
+      <Control id="radio" as="input" type="radio" value="left" />
+      <Control id="list" as={Select}>
         <option value="a">A</option>
         <option value="b">B</option>
-      </SurfaceElement>
-      <SurfaceElement surface="sidebar" id="more" as="details" />
+      </Control>
+      <Control id="more" as="details" />
     </>,
     root,
   );
@@ -117,16 +115,15 @@ test('each kind of control writes back what the user changed', () => {
 });
 
 test('an element that comes back shows the last record at once', () => {
-  surfaceState('sidebar').patch('count', { children: '3' });
-  render(<SurfaceElement surface="sidebar" id="count" as="span" />, root);
+  store.patch('count', { children: '3' });
+  render(<Control id="count" as="span" />, root);
   expect(find('count').textContent).toBe('3');
 });
 
 test('an element follows when it is given another id', () => {
-  const store = surfaceState('sidebar');
   store.patch('a', { children: 'A' });
   store.patch('b', { children: 'B' });
-  const show = (id: string) => render(<SurfaceElement surface="sidebar" id={id} />, root);
+  const show = (id: string) => render(<Control id={id} />, root);
   show('a');
   show('b');
   store.patch('b', { children: 'B2' });

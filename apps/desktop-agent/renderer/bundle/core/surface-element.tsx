@@ -6,7 +6,12 @@ import {
   toChildArray,
   type VNode,
 } from 'preact';
-import type { SurfaceControlState, SurfaceEventName, SurfaceEvents } from '../../contracts/surface-state.ts';
+import type {
+  SurfaceControlState,
+  SurfaceEventName,
+  SurfaceEvents,
+  SurfaceStore,
+} from '../../contracts/surface-state.ts';
 import type { SurfaceControls, SurfaceName } from '../../contracts/surfaces.ts';
 import { CompactSwitch } from './controls/compact-switch.tsx';
 import { Select, SelectControl } from './controls/select.tsx';
@@ -59,7 +64,7 @@ export function SurfaceElement<Surface extends SurfaceName, Kind extends Element
     ...own
   } = props as SurfaceElementProps<SurfaceName, 'div'> & Properties;
   const id = own.id ?? '';
-  const store = surfaceState(surface);
+  const store: SurfaceStore = surfaceState(surface);
   const record = useSubscription(
     (listener) => store.subscribe(id, listener),
     () => store.get(id),

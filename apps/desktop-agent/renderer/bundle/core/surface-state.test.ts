@@ -1,19 +1,20 @@
 import { expect, test, vi } from 'vitest';
+import type { SurfaceStore } from '../../contracts/surface-state.ts';
 import { surfaceState } from './surface-state.ts';
 
 test('a control keeps what was written, whether or not anything shows it', () => {
-  const store = surfaceState('settings');
-  expect(surfaceState('settings')).toBe(store);
+  const store: SurfaceStore = surfaceState('music');
+  expect(surfaceState('music')).toBe(store);
   expect(store.get('never')).toBe(store.get('written'));
   store.patch('written', { hidden: true });
   store.patch('written', { title: 'A' });
   expect(store.get('written')).toEqual({ hidden: true, title: 'A' });
   expect(store.get('written')).toSatisfy(Object.isFrozen);
-  expect(() => store.patch('', {})).toThrow('A settings control needs a stable id.');
+  expect(() => store.patch('', {})).toThrow('A music control needs a stable id.');
 });
 
 test('listeners hear of changes of their own control only, and only of changes', () => {
-  const store = surfaceState('agents');
+  const store: SurfaceStore = surfaceState('agents');
   const listener = vi.fn();
   const stop = store.subscribe('one', listener);
   store.patch('one', {});
@@ -33,7 +34,7 @@ test('listeners hear of changes of their own control only, and only of changes',
 });
 
 test('a control has one handler for each event, and any remover takes the one that is there', () => {
-  const store = surfaceState('taskChatRecording');
+  const store: SurfaceStore = surfaceState('taskChatRecording');
   const event = new Event('click') as MouseEvent;
   const removeFirst = store.on('run', 'click', () => 'first');
   store.on('run', 'click', () => 'second');

@@ -19,6 +19,7 @@ import { useLayoutEffect, useRef } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { PreferencesRoute } from '#shared/tabs/internal-documents.ts';
 import { hasOwnTab } from '#shared/tabs/internal-documents.ts';
+import type { ProfileMenuItem } from '../../contracts/settings/contract.ts';
 import { classNames } from '../core/controls/class-names.ts';
 import { useObservableStore } from '../core/observable-store.ts';
 import { Popover } from '../core/popover/popover.tsx';
@@ -29,7 +30,13 @@ import { accountState, verifiedEmail } from './account/account-identity.ts';
 import { settingsState } from './settings-state.ts';
 
 /** An item without a route, Account apart, is hidden until its area shows and hears it on the surface. */
-type Item = readonly [id: string, label: string, detail: string, icon: LucideIcon, route?: PreferencesRoute];
+type Item = readonly [
+  id: ProfileMenuItem,
+  label: string,
+  detail: string,
+  icon: LucideIcon,
+  route?: PreferencesRoute,
+];
 
 type OpenRoute = (route: PreferencesRoute | 'account') => void;
 

@@ -31,6 +31,5 @@ export interface HomeContract {
   surfaces: {
     chromeProfile: 'home-greeting' | 'home-profile-name';
     'task-queue': 'todo-input' | 'todo-voice';
-    sidebar: string;
   };
 }

@@ -1,7 +1,9 @@
+import type { ConnectionPresentationFeature } from '../tasks/answers/result-features.ts';
 import type {
   ConnectionSetupHost,
   ConnectionsPageFeature,
   McpConnectionFlowFeature,
+  SignInTarget,
   SiteConnectionsFeature,
 } from './connecting.ts';
 import type { ConnectionWorkflowFeature } from './connection-workflow.ts';
@@ -17,6 +19,14 @@ export interface IntegrationsContract {
     integrationStatusController: { refreshIntegrationStatus(): Promise<void> };
   };
   surfaces: {
-    integrations: string;
+    integrations: ConnectionStatusLine | `connection-action-${SignInTarget | BrowserService}`;
   };
 }
+
+/** What the Connections page says of a service. */
+export type ConnectionStatusLine =
+  | 'jira-mcp-status'
+  | `${'jira' | 'atlassian' | 'calendar' | 'gmail' | 'drive' | 'stripe' | 'spotify' | 'youtube-music'}-connection-status`;
+
+/** Used through its website. */
+type BrowserService = Parameters<ConnectionPresentationFeature['setReadiness']>[0];

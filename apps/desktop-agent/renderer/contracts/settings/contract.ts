@@ -12,10 +12,30 @@ export interface SettingsContract {
     feedbackDialog: FeedbackDialogFeature;
   };
   surfaces: {
-    /** For controls that other areas add to Preferences. */
-    settings: string;
+    /** The profile button, and the menu that it opens. */
+    'control-center':
+      | 'profile-menu-button'
+      | 'workspace-profile-name'
+      | 'control-center-profile-name'
+      | ProfileMenuItem;
   };
 }
+
+export type ProfileMenuItem =
+  | 'profile-account'
+  | 'profile-agents'
+  | 'profile-appearance'
+  | 'profile-audit'
+  | 'profile-chrome-import'
+  | 'profile-documents'
+  | 'profile-insights'
+  | 'profile-integrations'
+  | 'profile-invite-friends'
+  | 'profile-notes'
+  | 'profile-passwords'
+  | 'profile-send-feedback'
+  | 'profile-settings'
+  | 'profile-workflows';
 
 export interface SettingsFeature {
   /** Says what the items of the profile menu and of the Preferences navigation do. */

@@ -11,7 +11,7 @@ import type { SettingsAskFeature } from './settings-ask.ts';
 /** Built-in and personal agents. */
 export interface SkillsContract {
   features: {
-    agents: SurfaceStore;
+    agents: SurfaceStore<AgentsControl>;
     agentBuilderPage: AgentBuilderPageFeature;
     agentCatalog: AgentCatalogFeature;
     agentDocument: AgentDocumentFeature;
@@ -21,7 +21,10 @@ export interface SkillsContract {
     sharedAgentReview: SharedAgentReviewFeature;
   };
   surfaces: {
-    /** `catalog` is the state of the catalog; `agent-run` hears of every launch. Each agent has a button. */
-    agents: string;
+    agents: AgentsControl;
   };
 }
+
+/** `catalog` is the state of the catalog; `agent-run` hears of every launch. Each agent has a button. */
+type AgentsControl =
+  'agents-panel' | 'agent-catalog-retry' | 'agent-run' | `agent-${string}-run` | 'catalog' | 'create-agent';

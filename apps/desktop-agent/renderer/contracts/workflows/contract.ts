@@ -11,6 +11,6 @@ export interface WorkflowsContract {
     taskChatRecording: TaskChatRecordingFeature;
   };
   surfaces: {
-    taskChatRecording: string;
+    taskChatRecording: 'teach';
   };
 }

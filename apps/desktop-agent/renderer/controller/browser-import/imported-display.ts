@@ -39,7 +39,7 @@ export function createImportedDisplay(page: PageParts): ImportedDisplay {
     const greeting = surfaceState('chromeProfile');
     greeting.patch('home-profile-name', { children: firstName });
     greeting.patch('home-greeting', { hidden: firstName === '' });
-    for (const id of ['workspace-profile-name', 'control-center-profile-name'])
+    for (const id of ['workspace-profile-name', 'control-center-profile-name'] as const)
       surfaceState('control-center').patch(id, { children: name || 'Your profile' });
   }
 

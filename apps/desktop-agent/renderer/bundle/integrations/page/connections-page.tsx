@@ -4,6 +4,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { SignInTarget } from '../../../contracts/integrations/connecting.ts';
 import type { PendingIntegrationWorkflow } from '../../../contracts/integrations/connection-workflow.ts';
+import type { ConnectionStatusLine } from '../../../contracts/integrations/contract.ts';
 import { onPageEvent } from '../../../page/utilities/page-events.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
@@ -19,7 +20,7 @@ import { ConnectedAppsSection } from './connected-apps.tsx';
 import { refreshIntegrationStatus } from './integration-status.ts';
 import { pageState, reveal } from './page-state.ts';
 
-const STATUS_OF: Readonly<Record<SignInTarget, string>> = {
+const STATUS_OF: Readonly<Record<SignInTarget, ConnectionStatusLine>> = {
   jira: 'jira-connection-status',
   atlassianAdmin: 'atlassian-connection-status',
   stripe: 'stripe-connection-status',
@@ -121,7 +122,7 @@ function ConnectionWorkflowBanner({ integration, workflowName }: PendingIntegrat
   );
 }
 
-function StatusLine({ id, children }: { readonly id: string; readonly children?: string }) {
+function StatusLine({ id, children }: { readonly id: ConnectionStatusLine; readonly children?: string }) {
   return (
     <SurfaceElement surface="integrations" as="p" role="status" id={id}>
       {children}

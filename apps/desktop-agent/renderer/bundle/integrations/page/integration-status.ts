@@ -1,11 +1,16 @@
 import { createEpoch } from '#shared/epoch.ts';
 import type { IntegrationRow } from '#shared/integrations/contract.ts';
+import type { ConnectionStatusLine } from '../../../contracts/integrations/contract.ts';
 import { surfaceState } from '../../core/surface-state.ts';
 import { pageState } from './page-state.ts';
 
 type Line = readonly [text: string, tone?: 'is-connected' | 'is-browser' | 'is-pending'];
 
-const LINE_IDS = ['jira-mcp-status', 'jira-connection-status', 'atlassian-connection-status'];
+const LINE_IDS: readonly ConnectionStatusLine[] = [
+  'jira-mcp-status',
+  'jira-connection-status',
+  'atlassian-connection-status',
+];
 
 const CHECKING: readonly Line[] = [
   ['Checking MCP connection...'],

@@ -12,7 +12,7 @@ import './agents.css';
 type CatalogAgent = AgentCatalogState['agents'][number];
 
 /** The ids by which other parts of the product find these buttons. */
-const BUILT_IN_AGENT_RUN_IDS: Readonly<Record<string, string>> = {
+const BUILT_IN_AGENT_RUN_IDS: Readonly<Record<string, `agent-${string}-run`>> = {
   'orvanta.job_search': 'agent-job-search-run',
   'orvanta.mcp_connection': 'agent-mcp-connection-run',
   'orvanta.social_content': 'agent-social-run',

@@ -4,9 +4,6 @@ export interface TabsBesideTasksContract {
     browserAskControl: AskControlFeature;
     browserAutoBrowseControl: AutoBrowseControlFeature;
   };
-  surfaces: {
-    'control-center': string;
-  };
 }
 
 export interface AskPresentation {

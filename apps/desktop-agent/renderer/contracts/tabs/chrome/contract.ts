@@ -27,6 +27,5 @@ export interface TabsChromeContract {
       | 'browser-incognito-indicator'
       | 'browser-new-tab'
       | 'browser-open-external';
-    browserActionMenus: string;
   };
 }

@@ -1,3 +1,4 @@
+import type { SurfaceStore } from '../../../contracts/surface-state.ts';
 import type { SurfaceName } from '../../../contracts/surfaces.ts';
 
 export interface ControlChange {
@@ -22,7 +23,7 @@ export function changeControl(control: HTMLElement, change: ControlChange): void
     for (const [name, on] of Object.entries(classes)) control.classList.toggle(name, on);
     return;
   }
-  const store = window.OrvanRenderer.surfaceState(surface);
+  const store: SurfaceStore = window.OrvanRenderer.surfaceState(surface);
   // What was typed since the last drawing must not be lost either.
   const typed = 'value' in control && 'placeholder' in control ? { value: String(control.value) } : {};
   store.patch(control.id, { ...typed, ...fields, ...(label && { 'aria-label': label }) });
