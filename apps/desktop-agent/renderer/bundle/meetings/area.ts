@@ -7,7 +7,10 @@ import { MeetingNotesPanel, MeetingNotesSign } from './meeting-notes-panel.tsx';
 export const meetingsArea: BundleArea<MeetingsContract> = {
   features: { meetingNotes: () => meetingNotes },
   islands: {
-    'meeting-sign': whenFirstShown(MeetingNotesSign, () => useObservableStore(meetingNotes).activeId !== ''),
+    'meeting-sign': whenFirstShown(MeetingNotesSign, () => {
+      const { activeId, offer } = useObservableStore(meetingNotes);
+      return activeId !== '' || offer !== null;
+    }),
     'meeting-notes': whenFirstShown(MeetingNotesPanel, () => useObservableStore(meetingNotes).isOpen),
   },
 };

@@ -6,6 +6,7 @@ import { classNames } from '../core/controls/class-names.ts';
 import { useObservableStore } from '../core/observable-store.ts';
 import { Modal } from '../settings/contract.ts';
 import { meetingNotes } from './meeting-notes.ts';
+import { MeetingOffer } from './meeting-offer.tsx';
 import './meetings.css';
 
 const PROMISES = [
@@ -116,8 +117,8 @@ export function MeetingNotesPanel() {
 
 /** Stands above every page for as long as somebody is recorded, and leads to the panel. */
 export function MeetingNotesSign() {
-  const { activeId, hasTrouble } = useObservableStore(meetingNotes);
-  if (!activeId) return null;
+  const { activeId, hasTrouble, offer } = useObservableStore(meetingNotes);
+  if (!activeId) return offer && <MeetingOffer />;
   return (
     <Button
       type="button"

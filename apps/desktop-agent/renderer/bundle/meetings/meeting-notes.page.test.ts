@@ -11,10 +11,12 @@ offerFeature('orvanDialog', () => ({
 const MEETING = { id: 'tab', url: 'https://meet.google.com/abc-defg-hij', title: 'Launch' };
 const open = { id: 'n1', title: 'Launch', startedAt: '2026-01-01T10:00:00Z', transcript: [], sections: [] };
 
-function openWindow(recording?: object): void {
+function openWindow(recording?: object, meeting = MEETING): void {
   vi.useFakeTimers();
   const answers: Record<string, object> = {
-    'GET /api/agents': { agents: [] },
+    'GET /api/agents': {
+      agents: [{ id: 'orvanta.meeting_notes', availability: 'available', compatible: true }],
+    },
     'GET /api/meeting-notes': { notes: [open] },
     'POST /api/meeting-notes': { note: open },
     'GET /api/config/product-policy/meetingCapture': {
@@ -30,7 +32,7 @@ function openWindow(recording?: object): void {
     },
   });
   vi.stubGlobal('orvanBrowser', {
-    inspectMeeting: async () => ({ ...MEETING, ok: true, inMeeting: true, recording }),
+    inspectMeeting: async () => ({ ...meeting, ok: true, inMeeting: true, recording }),
     prepareMeetingAudio: async () => ({ ok: true }),
     recordMeetingAudio: async () => ({ ok: true }),
     stopMeetingAudio: async () => ({ ok: true }),
@@ -55,4 +57,23 @@ test('a recording is over also when its note could not be finished', async () =>
   await meetingNotes.stop();
   expect(meetingNotes.snapshot()).toMatchObject({ activeId: '', isFinishing: false, selectedId: 'n1' });
   expect(meetingNotes.snapshot().status).toBe('Meeting note was not found.');
+});
+
+test('whoever is in a call is offered notes, and nothing is recorded until they agree', async () => {
+  const call = { ...MEETING, url: 'https://meet.google.com/new-call-now' };
+  openWindow(undefined, call);
+  const { schedulePermissionPrompt: show, snapshot, answerOffer } = meetingNotes;
+  show(call);
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(snapshot()).toMatchObject({ offer: { url: call.url }, activeId: '' });
+  show({ url: 'https://news.example/' });
+  expect(snapshot().offer).toBeNull();
+  show(call);
+  await vi.advanceTimersByTimeAsync(2_000);
+  await answerOffer(true);
+  expect(snapshot()).toMatchObject({ offer: null, activeId: 'n1' });
+  await meetingNotes.stop();
+  show(call);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(snapshot().offer).toBeNull();
 });

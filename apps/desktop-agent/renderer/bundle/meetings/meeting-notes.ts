@@ -23,6 +23,8 @@ export interface MeetingNotesState {
   readonly isFinishing: boolean;
   /** Some of what was said could not be written down. */
   readonly hasTrouble: boolean;
+  /** The call in which the person is asked whether its notes shall be taken. */
+  readonly offer: MeetingPage | null;
   readonly status: string;
   readonly agent: AgentAvailability;
 }
@@ -43,14 +45,14 @@ interface ShownPage {
 const AGENT = 'orvanta.meeting_notes';
 const LOOK_EVERY_MS = 3000;
 const CAPTIONS_EVERY_MS = 1500;
-const PROMPT_DELAY_MS = 1800;
+const OFFER_DELAY_MS = 1800;
 const ABSENCES_THAT_END = 3;
 const FINISHING = 'Finishing your notes…';
 const NOT_FINISHED = 'Could not finish meeting notes.';
 
 const store = createObservableStore<MeetingNotesState>({
   ...{ isOpen: false, notes: [], selectedId: '', activeId: '', activeElsewhereId: '' },
-  ...{ isFinishing: false, hasTrouble: false },
+  ...{ isFinishing: false, hasTrouble: false, offer: null },
   status: `${BRAND_NAME} asks before it records or charges credits.`,
   agent: {
     ...{ enabled: false, label: 'Checking availability' },
@@ -112,6 +114,7 @@ const startOnce = createSingleFlight(async (agreed?: MeetingPage): Promise<void>
     tell(`Open the meeting you want to capture in a ${BRAND_NAME} tab first.`);
     return;
   }
+  decided.add(page.url ?? '');
   await record(page, agreed !== undefined);
 });
 
@@ -234,36 +237,31 @@ async function finishNote(noteId: string, error?: string): Promise<void> {
 const told = (fallback: string) => (failure: unknown) => tell(errorMessage(failure) || fallback);
 const start = (agreed?: MeetingPage) => startOnce(agreed).catch(told('Could not start meeting notes.'));
 
-/** Meetings about which the person was asked already. */
-const offered = new Set<string>();
-let promptTimer: ReturnType<typeof setTimeout> | undefined;
+/** Meetings about which the person need not be asked any more. */
+const decided = new Set<string>();
+let offerTimer: ReturnType<typeof setTimeout> | undefined;
 
-async function offerNotes(): Promise<void> {
-  if (store.snapshot().activeId) return;
-  const seen = await inspect();
-  // Somebody who waits to be let in is asked once the call has begun.
-  if (seen?.ok && !seen.inMeeting) promptTimer = setTimeout(offerNotes, PROMPT_DELAY_MS);
-  if (!seen?.ok || !seen.inMeeting || !seen.url || offered.has(seen.url)) return;
-  if (!(await loadAgent()).enabled) return;
-  // Whoever has turned to another tab meanwhile is asked when they come back.
-  if ((await inspect())?.url !== seen.url || offered.has(seen.url)) return;
-  if (openPopovers.size > 0) {
-    // The dialog would take the place of the meeting's own question, whether it may use the microphone.
-    promptTimer = setTimeout(offerNotes, PROMPT_DELAY_MS);
-    return;
-  }
-  offered.add(seen.url);
-  const agreed = await ask({
-    title: 'Record notes for this meeting?',
-    detail: `With your permission, ${BRAND_NAME} will capture only this meeting tab’s audio, transcribe it, and discard the raw audio. The transcript and notes stay on this device. Tell everyone and follow your organization’s recording policy.`,
-    confirmLabel: 'Record meeting',
-    cancelLabel: 'Not this meeting',
-  });
-  if (!agreed) return;
-  await start(seen);
-  // Why it did not start stands there.
-  if (!store.snapshot().activeId) await meetingNotes.open();
+function lookSoon(): void {
+  clearTimeout(offerTimer);
+  offerTimer = setTimeout(() => void offerNotes().catch(() => undefined), OFFER_DELAY_MS);
 }
+
+/** Asks once the person is in the call on screen, and no longer when they have left it. */
+const offerNotes = createSingleFlight(async (): Promise<void> => {
+  const seen = await inspect();
+  const { activeId, offer } = store.snapshot();
+  const call = seen?.ok && !activeId && !decided.has(seen.url ?? '') ? seen : null;
+  const isOffered = call?.inMeeting === true && offer?.url === call.url;
+  if (!isOffered) store.patch({ offer: null });
+  if (!call) return;
+  // The meeting's own question, whether it may use the microphone, comes first.
+  if (call.inMeeting && !isOffered && openPopovers.size === 0) {
+    if (!(await loadAgent()).enabled) return;
+    // Whoever has turned to another tab meanwhile is asked when they come back.
+    if ((await inspect())?.url === call.url) store.patch({ offer: call });
+  }
+  lookSoon();
+});
 
 export const meetingNotes = Object.freeze({
   subscribe: store.subscribe,
@@ -304,9 +302,20 @@ export const meetingNotes = Object.freeze({
 
   /** Called with every page that comes on screen. */
   schedulePermissionPrompt({ url = '', incognito }: ShownPage): void {
-    clearTimeout(promptTimer);
-    if (incognito || !supportedMeetingPageUrl(url) || store.snapshot().activeId) return;
-    promptTimer = setTimeout(() => void offerNotes().catch(() => undefined), PROMPT_DELAY_MS);
+    clearTimeout(offerTimer);
+    if (!incognito && supportedMeetingPageUrl(url)) lookSoon();
+    else store.patch({ offer: null });
+  },
+
+  async answerOffer(isAgreed: boolean): Promise<void> {
+    const { offer } = store.snapshot();
+    if (!offer) return;
+    decided.add(offer.url ?? '');
+    store.patch({ offer: null });
+    if (!isAgreed) return;
+    await start(offer);
+    // Why it did not start stands there.
+    if (!store.snapshot().activeId) await meetingNotes.open();
   },
 });
 
