@@ -354,6 +354,11 @@ export function approvalOf(id: string): ActionApproval | undefined {
   return STEP_APPROVALS.get(id) ?? ACTION_DEFINITIONS.get(id)?.approval;
 }
 
+/** Guests and colleagues read their `description`: it holds what was written for them, never the request. */
+export function isReadByOthers(action: unknown): boolean {
+  return action === 'send_calendar_invite' || action === 'create_jira_issue';
+}
+
 export const ACTION_CATALOG_SCHEMA_VERSION = 1;
 
 export const PLANNABLE_ACTION_IDS: readonly PlannableActionId[] = Object.freeze(

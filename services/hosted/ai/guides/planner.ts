@@ -6,7 +6,7 @@ import {
   type TaskPlanStep,
   validateTaskPlan,
 } from '#shared/tasks/task-plan.ts';
-import type { ActionId } from '#shared/turns/action-definitions.ts';
+import { type ActionId, isReadByOthers } from '#shared/turns/action-definitions.ts';
 import { siteName } from '#shared/web/site-name.ts';
 import { answeredPlan, conversationPlan, refusedPlan } from '../conversation-plan.ts';
 import { saysNothing } from '../model/fit-form.ts';
@@ -266,8 +266,8 @@ function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): 
   const isContinued = plan.relationship === 'continue_pending';
   // "Yes, do" is no description of the task that it goes on with.
   const described = textOf(only.input?.description);
-  // An invitation's description is what its guests read, and not what the person wants.
-  const outcome = (only.action !== 'send_calendar_invite' && described) || (isContinued ? '' : message);
+  // What others are to read is not what the person wants.
+  const outcome = (!isReadByOthers(only.action) && described) || (isContinued ? '' : message);
   const isPrivate = plan.requires_private_data === true || namesConnectedApp(only, facts);
   const isExternal = effect === 'state_change' || (Boolean(plan.saved_workflow_id) && !isPrivate);
   const data = conversationPlan({

@@ -17,6 +17,7 @@ import type { InviteContext } from '../../hosted/ai/operations/calendar.ts';
 import type { CapturedPlan } from '../../planner/connections/cross-app-source.ts';
 import { plannedAction } from '../../planner/planned-action.ts';
 import { retainedTask } from '../../planner/retained-task.ts';
+import { plannedTextForOthers, textForOthers } from '../../planner/text-for-others.ts';
 import type { PreparedInputs } from '../calendar-invites.ts';
 import type { InviteSourceTurn, SourcedPlan } from '../google-apps.ts';
 import { calendarInviteDraftFields, SEND_INVITE } from './invite-fields.ts';
@@ -100,7 +101,7 @@ export function createInviteInputs(
     const filled = Object.entries(pick(task, [...OPEN_FIELDS, 'timezone'])).filter(([, value]) =>
       textOf(value),
     );
-    const provided = { ...Object.fromEntries(filled), description: invitationText(task) };
+    const provided = { ...Object.fromEntries(filled), description: textForOthers(task) };
     const words = [message, task.originalCommand, task.command, task.description, task.request];
     const conversation = conversationMessages
       .filter(({ role }) => isOneOf(role, ['user', 'assistant']))
@@ -157,18 +158,13 @@ export function createInviteInputs(
   });
 }
 
-/** What the guests read. It travels as `content`, because a task without a description is given the request as one. */
-export const invitationText = (task: JsonRecord) => textOf(task.content ?? task.description);
-
 /** The earlier draft under what was planned now, without what the planner has called open again. */
 function draftOf(planned: PlannedTurn, turn: InviteSourceTurn, unresolved: readonly string[]): JsonRecord {
   const { pendingTask, planningSource, activeBrowserUrl, activeBrowserPage } = turn;
   const waiting = planned.relationship === 'continue_pending' ? retainedTask(pendingTask ?? null) : null;
   const earlier: JsonRecord = waiting?.action === SEND_INVITE ? waiting : {};
   const given = Object.fromEntries(Object.entries(planned.task ?? {}).filter(([, value]) => value != null));
-  // A planner that has nothing for the guests repeats the goal.
-  const written = given.description === planned.goal?.outcome ? undefined : given.description;
-  const content = given.content ?? written ?? textOf(earlier.content);
+  const content = plannedTextForOthers(planned) || textOf(earlier.content);
   const task: JsonRecord = { ...earlier, ...given, content, action: SEND_INVITE, approvedStateChange: false };
   const withZone = unresolved.includes('timeZone') ? ['timezone', 'startsAt'] : [];
   for (const field of [...unresolved, ...withZone]) delete task[field];

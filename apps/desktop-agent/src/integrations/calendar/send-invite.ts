@@ -3,6 +3,7 @@ import { type JsonRecord, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { type BrowserAutomation, openAddress } from '../../browser/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
+import { textForOthers } from '../../planner/text-for-others.ts';
 import type { BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
 import type { ActionRequest, ExecuteAction } from '../../turns/executors/action-executor.ts';
 import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
@@ -11,7 +12,7 @@ import { googleCalendarAccountUrl } from '../google/addresses.ts';
 import type { ApiInvites } from './api-invites.ts';
 import { calendarInviteDraftFields, calendarInviteEventTiming, SEND_INVITE } from './invite-fields.ts';
 import { calendarInviteDraftPlan } from './invite-form.ts';
-import { type InviteInputs, invitationText } from './invite-inputs.ts';
+import type { InviteInputs } from './invite-inputs.ts';
 import { invitationPermission, invitationSubject, questionAboutTime, TIME_INVALID } from './invite-plan.ts';
 import { reviewInvitation } from './invite-review.ts';
 import { showsCalendar, signInRequest } from './page-meetings.ts';
@@ -38,7 +39,7 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
       const { partialInputs, ...failure } = prepared;
       return { ...failure, action: SEND_INVITE, pendingTask: { ...parameters, ...partialInputs } };
     }
-    const task = { ...prepared.inputs, action: SEND_INVITE, description: invitationText(prepared.inputs) };
+    const task = { ...prepared.inputs, action: SEND_INVITE, description: textForOthers(prepared.inputs) };
     const draft = await ai.normalizeCalendarInviteWithBackend(task);
     const { configured } = await account.googleCalendarApiStatus();
     return configured ? withGrant(draft) : inForm(draft, request);

@@ -103,8 +103,20 @@ export async function getYesterdaySprintProgressWithApi(
   return { ok: true, source, output, message: textOf(message) };
 }
 
-export async function listJiraProjectsWithApi(session: JiraApiSession): Promise<TaskExecution> {
-  const query = { maxResults: 50, orderBy: 'name' };
+/** The key of the project that people call so. Null when Jira shows no such project. */
+export async function jiraProjectKey(session: JiraApiSession, called: string): Promise<string | null> {
+  if (/^[A-Z][A-Z\d_]+$/.test(called)) return called;
+  const { reply, projects } = await searchProjects(session, { query: called });
+  // Filing the issue then tells what is wrong.
+  if (!reply.ok) return called;
+  const isCalled = (name: string | null) => name?.toLowerCase() === called.toLowerCase();
+  return (
+    (projects.find(({ key }) => isCalled(key)) ?? projects.find(({ name }) => isCalled(name)))?.key ?? null
+  );
+}
+
+async function searchProjects(session: JiraApiSession, filter: JsonRecord = {}) {
+  const query = { maxResults: 50, orderBy: 'name', ...filter };
   const reply = await requestJiraApi(session, { path: '/rest/api/3/project/search', query });
   const projects: JiraProject[] = listOf(membersOf(reply.data).values)
     .map(membersOf)
@@ -114,9 +126,15 @@ export async function listJiraProjectsWithApi(session: JiraApiSession): Promise<
       id: textOf(id) || null,
     }))
     .filter(({ name }) => name);
+  return { reply, projects };
+}
+
+export async function listJiraProjectsWithApi(session: JiraApiSession): Promise<TaskExecution> {
+  const { reply, projects } = await searchProjects(session);
   const ok = reply.ok && projects.length > 0;
   const none = `Jira API did not return any accessible projects${reply.ok ? '' : ` (${statusPhrase(reply)})`}.`;
-  return { ok, source, projects, message: ok ? projectsSentence(projects) : none };
+  const providerStatus = reply.status;
+  return { ok, source, projects, providerStatus, message: ok ? projectsSentence(projects) : none };
 }
 
 export async function searchJiraIssueAssigneeWithApi(
@@ -135,7 +153,8 @@ export async function searchJiraIssueAssigneeWithApi(
       : await find(`text ~ "${query.replace(/[\\"]/g, '\\$&')}" ORDER BY updated DESC`);
   if (!reply.ok) {
     const message = `Jira API lookup failed (${statusPhrase(reply)}). Check the saved Jira integration credentials.`;
-    return { ok: false, source, query, message, api: { status: reply.status, statusText: reply.statusText } };
+    const api = { status: reply.status, statusText: reply.statusText };
+    return { ok: false, source, query, message, api, providerStatus: reply.status };
   }
   const [issue] = issuesOf(session, reply);
   if (!issue) {

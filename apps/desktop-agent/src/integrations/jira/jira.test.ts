@@ -83,6 +83,24 @@ test.each([
   expect(jira.calls).toHaveLength(1);
 });
 
+test('an issue goes to the project that people call so, and holds nothing but what was written for it', async () => {
+  const { turn, approve, jira } = await openJira();
+  const file = (project: string) =>
+    turn('create_jira_issue', 'state_change', { project, summary: 'Slow' }, 'File that it is slow');
+  expect(await approve(await file('website'))).toMatchObject({ ok: true });
+  const fields = { project: { key: 'WEB' }, summary: 'Slow', issuetype: { name: 'Task' } };
+  expect(jira.calls.at(-1)?.body).toEqual({ fields });
+  const message = expect.stringContaining('Website (WEB)');
+  expect(await file('Shop')).toMatchObject({ reason: 'missing_input', message });
+});
+
+test('a token that has ended is asked for anew', async () => {
+  const { turn, jira } = await openJira();
+  jira.interfere([401, {}]);
+  const asked = await turn('jira_issue_lookup', 'read', { url_or_query: 'login' });
+  expect(asked).toMatchObject({ needsUserInput: true, reason: 'jira_credential_required' });
+});
+
 test('a token typed into the message serves that turn alone', async () => {
   const { turn } = await openJira(null);
   const message = `Projects of ${JIRA.siteUrl} as ${JIRA.email} with jira token ${JIRA.apiToken}`;

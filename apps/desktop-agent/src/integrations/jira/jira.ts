@@ -5,6 +5,7 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Runtime } from '../../area.ts';
 import { currentExecution } from '../../execution/scope.ts';
 import { checkedJiraCredential } from '../../hosted/credentials/jira-credential.ts';
+import { textForOthers } from '../../planner/text-for-others.ts';
 import type { JiraProjects } from '../../providers/contract.ts';
 import { readJsonRequest } from '../../runtime/body-readers.ts';
 import type { RouteHandler } from '../../runtime/route.ts';
@@ -17,11 +18,16 @@ import {
   createJiraIssueWithApi,
   getYesterdaySprintProgressWithApi,
   inviteJiraUser,
+  jiraProjectKey,
+  listJiraProjectsWithApi,
   removeJiraUser,
   type SummarizeSprint,
 } from './api-operations.ts';
 import { type Asking, createJiraQuestions, SETUP_REQUIRED } from './questions.ts';
 import { createJiraApiSession, type JiraApiSession, requestJiraApi } from './rest-client.ts';
+
+const TOKEN_EXPIRED =
+  'Atlassian doesn’t accept the saved Jira token any more. Connect Jira with a new one to go on.';
 
 type JiraAction = (request: ActionRequest, session: JiraApiSession | null) => Promise<TaskExecution>;
 
@@ -49,7 +55,10 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
         const message = 'A private task does not use your Jira connection. Ask again in a regular task.';
         return { ok: false, action, reason: 'private_session_unavailable', message };
       }
-      const done = await run(request, await openSession(turn));
+      const told = await run(request, await openSession(turn));
+      // Atlassian ends every token after some time.
+      const isExpired = told.providerStatus === 401 && !turn.inlineJiraCredential;
+      const done = isExpired ? { ok: false, ...SETUP_REQUIRED, message: TOKEN_EXPIRED } : told;
       // An automation pauses for the connection, a conversation shows a button for it.
       const asksInChat = done.reason === SETUP_REQUIRED.reason && !parameters.route;
       return { action, ...done, ...(asksInChat && { reason: 'jira_credential_required' }) };
@@ -65,8 +74,13 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
 
   const fileIssue: JiraAction = async (request, session) => {
     const input = (field: string) => textOf(request.parameters[field]).trim();
-    const [project = '', summary = '', description = ''] = ['project', 'summary', 'description'].map(input);
-    const issue = { project, summary, description, issueType: input('issueType') || 'Task' };
+    const [summary, description] = [input('summary'), textForOthers(request.parameters).trim()];
+    const issue = {
+      project: input('project'),
+      summary,
+      description,
+      issueType: input('issueType') || 'Task',
+    };
     const missing = ['project', 'summary'].filter((field) => !input(field));
     if (missing.length > 0)
       return missingInput(missing, `Jira needs ${missing.join(' and ')} before it can file the issue.`);
@@ -78,12 +92,18 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
         'Connect Jira in Connections or sign in through the browser before filing this issue.',
       );
     }
+    const project = await jiraProjectKey(session, issue.project);
+    if (!project) {
+      const { message: known } = await listJiraProjectsWithApi(session);
+      return missingInput(['project'], `Jira shows no project “${issue.project}”. ${known}`);
+    }
     const change = {
       domain: session.domain,
       label: `File “${summary}” in ${project} as ${issue.issueType}`,
-      details: description,
+      details: description && `Description: ${description}`,
     };
-    return (await withheldChange(permissions, request, change)) ?? createJiraIssueWithApi(session, issue);
+    const withheld = await withheldChange(permissions, request, change);
+    return withheld ?? createJiraIssueWithApi(session, { ...issue, project });
   };
 
   const changeUser =

@@ -21,6 +21,7 @@ import { capturePlannerPageSource } from '../../../planner/conversation/planner-
 import { applySavedAppDestination } from '../../../planner/destinations/saved-app-destination.ts';
 import { plannedAction } from '../../../planner/planned-action.ts';
 import type { PlannerRules } from '../../../planner/planner-rules.ts';
+import { withTextForOthers } from '../../../planner/text-for-others.ts';
 import type { ConnectedProviders } from '../../../providers/connected-providers.ts';
 import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
 import {
@@ -78,7 +79,8 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
         planningSource,
       },
     );
-    if (!error) return { reply, conversation, planned: correct(planned, turn, connections) };
+    if (!error)
+      return { reply, conversation, planned: correct(withTextForOthers(planned), turn, connections) };
     const question = {
       assistant_message: error.message,
       missing_fields: [...(error.clarification?.fields ?? [])],

@@ -1,5 +1,7 @@
 import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { isReadByOthers } from '#shared/turns/action-definitions.ts';
 import { type PlannedTurn, parsePlannedTask } from '#shared/turns/plan.ts';
+import { textForOthers } from '../../../planner/text-for-others.ts';
 import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
 import type { AnswerQuestion } from '../../answers/answer-question.ts';
 import { taskEvidenceContext } from '../../answers/task-evidence-context.ts';
@@ -33,7 +35,7 @@ export function createStepRunner(options: StepRunnerOptions): RunStep {
         turn,
       });
     }
-    const task = { ...parsePlannedTask(input), ...invitationWords(capability, input), action: capability };
+    const task = { ...parsePlannedTask(input), ...wordsForOthers(capability, input), action: capability };
     const goal = {
       service: task.service ?? null,
       effect: approvalRequired ? 'state_change' : 'read',
@@ -44,7 +46,7 @@ export function createStepRunner(options: StepRunnerOptions): RunStep {
   };
 }
 
-/** What the guests of an invitation read. Without it they would get the description that a step is given for us. */
-function invitationWords(capability: string, { content, description }: JsonRecord): JsonRecord {
-  return capability === 'send_calendar_invite' ? { content: textOf(content ?? description) } : {};
+/** Without it, others would read the description that a step is given for us. */
+function wordsForOthers(capability: string, input: JsonRecord): JsonRecord {
+  return isReadByOthers(capability) ? { content: textForOthers(input) } : {};
 }
