@@ -103,16 +103,17 @@ export async function getYesterdaySprintProgressWithApi(
   return { ok: true, source, output, message: textOf(message) };
 }
 
-/** The key of the project that people call so. Null when Jira shows no such project. */
-export async function jiraProjectKey(session: JiraApiSession, called: string): Promise<string | null> {
+/** The key of the project that people call so, empty when Jira shows none, or why Jira does not tell. */
+export async function jiraProjectKey(
+  session: JiraApiSession,
+  called: string,
+): Promise<string | TaskExecution> {
   if (/^[A-Z][A-Z\d_]+$/.test(called)) return called;
   const { reply, projects } = await searchProjects(session, { query: called });
-  // Filing the issue then tells what is wrong.
-  if (!reply.ok) return called;
+  if (!reply.ok) return refused(reply, 'find the project');
   const isCalled = (name: string | null) => name?.toLowerCase() === called.toLowerCase();
-  return (
-    (projects.find(({ key }) => isCalled(key)) ?? projects.find(({ name }) => isCalled(name)))?.key ?? null
-  );
+  const project = projects.find(({ key }) => isCalled(key)) ?? projects.find(({ name }) => isCalled(name));
+  return textOf(project?.key);
 }
 
 async function searchProjects(session: JiraApiSession, filter: JsonRecord = {}) {

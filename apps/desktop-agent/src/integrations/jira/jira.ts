@@ -93,6 +93,7 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
       );
     }
     const project = await jiraProjectKey(session, issue.project);
+    if (typeof project !== 'string') return project;
     if (!project) {
       const { message: known } = await listJiraProjectsWithApi(session);
       return missingInput(['project'], `Jira shows no project “${issue.project}”. ${known}`);
