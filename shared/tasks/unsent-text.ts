@@ -1,7 +1,7 @@
 import { isFilledText, isRecord, listOf } from '../checks.ts';
 
 /** What the person has written and not sent, or sent only into the queue behind a turn. */
-export type UnsentText = TextInTasks | TextBesidePage;
+export type UnsentText = TextInTasks | TextBesidePage | TextOfTodo;
 
 /** In the composer of a task or of Home. */
 export interface TextInTasks {
@@ -19,16 +19,25 @@ export interface TextBesidePage {
   readonly text: string;
 }
 
+/** The to-do that is being written on the Tasks page. */
+export interface TextOfTodo {
+  readonly isTodo: true;
+  readonly text: string;
+}
+
 /** Leaves out whatever is none. */
 export const unsentTextsFrom = (value: unknown): UnsentText[] => listOf(value).filter(isUnsentText);
 
 export const isBesidePage = (unsent: UnsentText): unsent is TextBesidePage => 'viewId' in unsent;
 
-export const isInTask = (unsent: UnsentText): boolean => !isBesidePage(unsent) && unsent.taskId !== null;
+export const isTodo = (unsent: UnsentText): unsent is TextOfTodo => 'isTodo' in unsent;
+
+export const isInTask = (unsent: UnsentText): boolean => 'taskId' in unsent && unsent.taskId !== null;
 
 function isUnsentText(value: unknown): value is UnsentText {
   if (!isRecord(value) || !isFilledText(value.text)) return false;
   const { taskId, viewId, chatKey, spaceId = null } = value;
+  if (value.isTodo === true) return true;
   if (viewId === undefined) return taskId === null || isFilledText(taskId);
   return isFilledText(viewId) && typeof chatKey === 'string' && (spaceId === null || isFilledText(spaceId));
 }

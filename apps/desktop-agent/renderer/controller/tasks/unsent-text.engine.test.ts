@@ -54,3 +54,16 @@ test('what was sent from Home is kept until its task has it', async () => {
   const isThere = names.map((name) => name.includes('Where to?'));
   expect(isThere.lastIndexOf(false)).toBeLessThan(isThere.indexOf(true));
 });
+
+test('a to-do that is being written outlives its page', async () => {
+  const page = await pages.open({ before: readyHost() });
+  const tasks = page.getByRole('button', { name: 'Tasks' }).first();
+  const field = page.locator('#todo-input:focus');
+  await tasks.click();
+  await field.waitFor();
+  await page.keyboard.type('Book the hotel');
+  await page.reload();
+  await tasks.click();
+  await field.waitFor();
+  expect(await field.inputValue()).toBe('Book the hotel');
+});

@@ -2,6 +2,7 @@ import { parseJson } from '#shared/parse-json.ts';
 import {
   FILES_ONLY_MESSAGE,
   isBesidePage,
+  isTodo,
   type TextInTasks,
   type UnsentText as Unsent,
   unsentTextsFrom,
@@ -62,6 +63,7 @@ export function createUnsentText(page: PageParts): UnsentText {
   const { task, tabs, workspace, privacy } = page.stores;
   const starter = window.OrvanRenderer.surfaceState('taskStarter');
   const composer = window.OrvanRenderer.surfaceState('taskComposer');
+  const todoQueue = window.OrvanRenderer.surfaceState('task-queue');
   const attachments = feature('chatAttachments');
   const { askSession } = page;
   let leftOnHome = '';
@@ -90,7 +92,8 @@ export function createUnsentText(page: PageParts): UnsentText {
     };
     const left = { taskId: null, text: leftOnHome };
     const launched = launching.filter(({ isPrivate }) => !isPrivate).map(({ unsent }) => unsent);
-    const all = [left, ...launched, home, ...onTheWay.values(), ...ofTasks()];
+    const todo = { isTodo: true, text: todoQueue.get('todo-input').value ?? '' };
+    const all = [left, ...launched, home, ...onTheWay.values(), ...ofTasks(), todo];
     const texts = unsentTextsFrom([...all, ...askSession.unsentTexts()]);
     const name = JSON.stringify(texts);
     // An answer that grows in Ask is no change.
@@ -103,10 +106,16 @@ export function createUnsentText(page: PageParts): UnsentText {
   function putBack(texts: readonly Unsent[]): void {
     for (const unsent of texts.toReversed()) {
       if (isBesidePage(unsent)) askSession.putBackText(unsent);
+      else if (isTodo(unsent)) putBackTodo(unsent.text);
       else if (unsent.taskId) changeDraft(unsent.taskId, (text) => joined(unsent.text, text));
       else leftOnHome = joined(unsent.text, leftOnHome);
     }
     keep();
+  }
+
+  function putBackTodo(text: string): void {
+    const { value } = todoQueue.get('todo-input');
+    todoQueue.patch('todo-input', { value: [text, value].filter(Boolean).join(' ') });
   }
 
   function changeDraft(taskId: string, change: (text: string) => string, isPrivate = false): void {
@@ -254,6 +263,7 @@ export function createUnsentText(page: PageParts): UnsentText {
   for (const end of [
     starter.subscribe('start-command', keep),
     composer.subscribe('command', keep),
+    todoQueue.subscribe('todo-input', keep),
     task.subscribe(changeTask),
     workspace.subscribe(showDraft),
     askSession.threads.subscribe(keep),

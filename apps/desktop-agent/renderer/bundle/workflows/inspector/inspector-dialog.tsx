@@ -17,6 +17,7 @@ import {
   workflowInstruction,
   workflowSourceLabel,
 } from './inspector-view.ts';
+import { createUnsavedInstructions } from './unsaved-instructions.ts';
 import './inspector.css';
 
 export const NEW_AUTOMATION: InspectedWorkflow = { source: 'new', name: 'New automation' };
@@ -35,8 +36,7 @@ export function createWorkflowInspector(): WorkflowInspectorFeature {
     ({ inspection }) => inspection && <WorkflowInspectorDialog inspection={inspection} />,
   );
   let handlers: Parameters<WorkflowInspectorFeature['configure']>[0] | undefined;
-  /** By automation: what was typed and not saved when the dialog closed, for its next opening. */
-  const unsaved = new Map<string | undefined, string>();
+  const unsaved = createUnsavedInstructions();
   return {
     configure(given) {
       handlers = given;
@@ -44,14 +44,9 @@ export function createWorkflowInspector(): WorkflowInspectorFeature {
     open(workflow, { openEditor = false } = {}) {
       if (!handlers) return;
       const close = () => shown.snapshot().inspection === inspection && shown.patch({ inspection: null });
-      const keep = (command: string) => void unsaved.set(workflow.id, command);
+      const keep = (command: string) => unsaved.keep(command, workflow.id);
       const sources = { ...handlers, api: window.OrvanApi, close, keep };
-      const inspection: Inspection = createInspection(
-        workflow,
-        openEditor,
-        sources,
-        unsaved.get(workflow.id),
-      );
+      const inspection: Inspection = createInspection(workflow, openEditor, sources, unsaved.of(workflow.id));
       shown.patch({ inspection });
     },
   };
