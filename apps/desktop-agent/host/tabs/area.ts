@@ -70,7 +70,15 @@ export function create(host: Host): HostArea<Tabs> {
       listeners.tell('privatePartitionCleared', name);
     },
   });
-  const session = createTabSession({ store, workspace, surfaceOf });
+  const session = createTabSession({
+    store,
+    workspace,
+    surfaceOf,
+    tellPerson(notice) {
+      const window = workspace.current;
+      if (window) events.pushToWindow(window, 'orvan-window:notice', notice);
+    },
+  });
   const ground = {
     store,
     listeners,

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -15,7 +15,13 @@ const BOUNDS = { x: 0, y: 0, width: 900, height: 600 };
 function start(folder: string) {
   const workspace = createWorkspaceWindows(() => undefined);
   const store = createTabStore(workspace);
-  const session = createTabSession({ store, workspace, surfaceOf: () => undefined });
+  const notices: string[] = [];
+  const session = createTabSession({
+    store,
+    workspace,
+    surfaceOf: () => undefined,
+    tellPerson: (notice) => notices.push(notice),
+  });
   const openWindow = (id: number) => {
     const window = {
       id,
@@ -40,7 +46,7 @@ function start(folder: string) {
   session.resumeWith(({ tabs }) => {
     for (const { tabId } of tabs) add(String(tabId), first);
   });
-  return { session, workspace, first, openWindow, add };
+  return { session, notices, workspace, first, openWindow, add };
 }
 
 test('a window that is not back yet stays in the session, and the first one keeps its own selection', () => {
@@ -68,4 +74,23 @@ test('a window that is not back yet stays in the session, and the first one keep
   if (awaited) session.windowIsBack(awaited);
   session.saveNow();
   expect(saved().otherWindows).toEqual([other]);
+});
+
+test('a disk that refuses stops nobody, and the person hears of it once', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvan-session-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const { session, notices, first, add } = start(folder);
+  const file = join(folder, 'browser-session.json');
+  mkdirSync(join(file, 'in-the-way'), { recursive: true });
+  for (const id of ['a', 'b']) {
+    add(id, first);
+    await session.saveDurably();
+    session.commitBrowserSessionTopology();
+  }
+  expect(notices).toEqual([expect.stringContaining('Your open tabs can’t be saved.')]);
+  expect(() => session.saveNow()).toThrow('could not be saved');
+
+  rmSync(file, { recursive: true });
+  await session.saveDurably();
+  expect(JSON.parse(readFileSync(file, 'utf8')).tabs).toHaveLength(2);
 });

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 
 import { scheduleQuietly } from '#common/schedule.ts';
+import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
@@ -20,9 +21,12 @@ export interface TabSession {
   scheduleBrowserSessionStateSave(): void;
   /** Which tabs there are has changed: saves now. A failure is only logged. */
   commitBrowserSessionTopology(): void;
-  /** The same for whoever must not answer before the tabs are on the disk. Fails with words for the person. */
+  /**
+   * The same for whoever must not answer before the tabs are on the disk. When the disk refuses, the person is told, and
+   * goes on with tabs that aren't saved.
+   */
   saveDurably(): Promise<void>;
-  /** The same in one breath. A record is saved in the place of the tab that is about to become it. */
+  /** The same in one breath; fails with words for the person. A record is saved in the place of the tab that is about to become it. */
   saveNow(record?: MinimizedTabRecord): void;
   /** The pages are about to go: saves them, and nothing after. When the save fails, so does this, changing nothing. */
   checkpointBrowserSessionForShutdown(): void;
@@ -42,11 +46,14 @@ export function createTabSession(parts: {
   readonly store: TabStore;
   readonly workspace: Pick<WorkspaceWindows, 'registry' | 'selectedPageIdOf' | 'workspaceWindows'>;
   readonly surfaceOf: (window: ShellWindow) => Pick<SurfaceCoordinator, 'presentation'> | undefined;
+  readonly tellPerson: (notice: string) => void;
 }): TabSession {
   const { store, workspace } = parts;
   let file: BrowserSessionStateStore | undefined;
   let suspended = true;
   let cancelSave = () => {};
+  /** What the person knows to stand in the way; each save would say it again. */
+  let toldTrouble: string | undefined;
   /**
    * That of the first window; each other one has its own. Noted at every change, because the last save may come when the
    * window is gone.
@@ -98,22 +105,35 @@ export function createTabSession(parts: {
     return [...awaited, ...open.filter(({ pageIds }) => !pageIds.some((id) => ids.has(id)))];
   }
 
-  function saveNow(record?: MinimizedTabRecord): void {
+  function write(record?: MinimizedTabRecord): void {
     cancelSave();
+    if (!suspended) file?.write(describe(record));
+  }
+
+  function saveNow(record?: MinimizedTabRecord): void {
     try {
-      if (!suspended) file?.write(describe(record));
+      write(record);
     } catch (cause) {
-      throw notSaved(cause);
+      throw new Error('Your browser session could not be saved. Please try again.', { cause });
     }
   }
 
   async function saveDurably(): Promise<void> {
     cancelSave();
+    if (suspended) return;
     try {
-      if (!suspended) await file?.writeAsync(describe());
-    } catch (cause) {
-      throw notSaved(cause);
+      await file?.writeAsync(describe());
+      toldTrouble = undefined;
+    } catch (error) {
+      notSaved(error);
     }
+  }
+
+  function notSaved(error: unknown): void {
+    hostLog.warn(`Could not save browser tabs: ${errorMessage(error)}`);
+    const trouble = storageTrouble(error);
+    if (trouble && trouble !== toldTrouble) parts.tellPerson(`Your open tabs can’t be saved. ${trouble}`);
+    toldTrouble = trouble;
   }
 
   function suspendBrowserSessionSaves(): void {
@@ -125,16 +145,16 @@ export function createTabSession(parts: {
     if (suspended) return;
     noteSelection();
     cancelSave();
-    cancelSave = scheduleQuietly(() => saveDurably().catch(warn), SAVE_DELAY_MS);
+    cancelSave = scheduleQuietly(saveDurably, SAVE_DELAY_MS);
   }
 
   return Object.freeze({
     scheduleBrowserSessionStateSave,
     commitBrowserSessionTopology() {
       try {
-        saveNow();
+        write();
       } catch (error) {
-        warn(error);
+        notSaved(error);
       }
     },
     saveDurably,
@@ -200,12 +220,4 @@ function sessionTabRecord(tab: Tab | MinimizedTabRecord, selectedId: string): Se
     ...belongingOf(tab),
     ...savedAppOf(tab),
   };
-}
-
-function notSaved(cause: unknown): Error {
-  return new Error('Your browser session could not be saved. Please try again.', { cause });
-}
-
-function warn(error: unknown): void {
-  hostLog.warn(`Could not save browser tabs: ${errorMessage(error instanceof Error ? error.cause : error)}`);
 }
