@@ -49,7 +49,9 @@ export function createResultReconciler(page: TaskRestorePage) {
 function interrupted(result: TaskResult, { draft, lastTurnId, messages = [] }: RestorableTask): TaskResult {
   const written = draft?.turnId === lastTurnId ? textOf(draft?.text) : '';
   const message = unfinishedAnswer(written, INTERRUPTED);
-  const execution = written
+  // Of a step that had begun, nobody knows what it has done.
+  const isRepeatable = written !== '' || !result.execution;
+  const execution = isRepeatable
     ? {
         ...result.execution,
         message,
@@ -57,21 +59,19 @@ function interrupted(result: TaskResult, { draft, lastTurnId, messages = [] }: R
         executableCommand: messages.findLast(({ role }) => role === 'user')?.text,
       }
     : result.execution;
-  const { jobSearchState } = execution ?? {};
+  const { jobSearchState } = execution;
   return {
     ...result,
     ok: false,
     status: 'blocked',
     assistantMessage: message,
-    ...(execution && {
-      execution: {
-        ...execution,
-        ok: false,
-        state: 'interrupted',
-        // From there the same search can be started again.
-        ...(jobSearchState && { jobSearchState: { ...jobSearchState, stage: 'review' } }),
-      },
-    }),
+    execution: {
+      ...execution,
+      ok: false,
+      state: 'interrupted',
+      // From there the same search can be started again.
+      ...(jobSearchState && { jobSearchState: { ...jobSearchState, stage: 'review' } }),
+    },
   };
 }
 

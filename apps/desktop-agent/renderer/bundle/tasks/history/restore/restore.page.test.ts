@@ -147,6 +147,15 @@ it('an answer that was being written when the application ended stays as far as 
   const ofTurnBefore = openRestore({ a: { ...working, draft: { ...draft, turnId: 'before' } } });
   await ofTurnBefore.restore('a');
   expect(ofTurnBefore.said()).toEqual(['Send it', INTERRUPTED]);
+  expect(ofTurnBefore.saved).toMatchObject([{ result: { execution: { retryable: true } } }]);
+});
+
+it('a step that had begun when the application ended is not offered again', async () => {
+  const result = { status: 'working', execution: { action: 'send_email' } };
+  const { restore, saved } = openRestore({ a: { ...working, result } });
+  await restore('a');
+  expect(saved).toMatchObject([{ result: { execution: { ...result.execution, state: 'interrupted' } } }]);
+  expect(JSON.stringify(saved)).not.toContain('retryable');
 });
 
 it('what is tried again is the message that failed, and not the first one', async () => {
