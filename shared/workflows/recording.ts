@@ -52,6 +52,8 @@ export interface RecordedScope {
 
 export interface RecordedStep extends RecordedTarget {
   readonly action: RecordedAction;
+  /** Once a second tab has been opened: 0 for the first, and on in the order in which they were opened. */
+  readonly tab?: number;
   /** Of a `goto`, which has nothing else. */
   readonly url?: string;
   readonly value?: string;

@@ -245,7 +245,7 @@ test('a page can add no step, by the console or by events of its own', async () 
   expect(await tab.view.evaluate('heard', { world: 'page' })).toEqual([]);
 });
 
-test('the recording follows into a page that is opened, and on through its documents', async () => {
+test('the recording goes on in a tab that is opened, through its documents, and in the first', async () => {
   const first = await record();
   await point(first, '#next');
   const second = await stage.loaded(`${site.origin}/next`);
@@ -254,8 +254,10 @@ test('the recording follows into a page that is opened, and on through its docum
   await stage.host.open({ url: second.currentUrl, bounds });
   await point(second, '#on');
   await stage.loaded(`${site.origin}/last`);
-  const { brief, endUrl } = await stop();
-  expect([brief, endUrl]).toEqual([['click #next', 'goto', 'click #on', 'goto'], `${site.origin}/last`]);
+  const { brief, steps, endUrl } = await stop();
+  expect(brief).toEqual(['click #next', 'goto', 'click #show', 'goto', 'click #on', 'goto']);
+  expect(steps.slice(2).map(({ tab }) => tab)).toEqual([1, 0, 0, 1, 1]);
+  expect(endUrl).toBe(`${site.origin}/last`);
 });
 
 test('a private tab is not recorded, and a cancelled recording is gone', async () => {

@@ -36,42 +36,47 @@ interface Recording {
   readonly steps: RecordedStep[];
   /** The times of the steps right after which the page told a server something, if only what it reads. */
   readonly told: Set<number>;
-  /** It moves on to a page that this one opens. */
+  /** The one in which it began, and those that the recorded pages opened. */
+  readonly tabs: Map<Tab, Off>;
+  /** Where the last step was made. */
   tab: Tab;
-  stopListening: Off;
 }
 
-/** Records what the person does in one tab. There is one recording for all windows, and it never reaches the disk. */
+/** Records what the person does in one tab, and in those that it opens. There is one recording for all windows, and it never reaches the disk. */
 export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, partitions: Partitions) {
   let active: Recording | null = null;
 
   tabs.listen({
-    needsPage: (tab) => active?.tab === tab,
+    needsPage: (tab) => active?.tabs.has(tab) === true,
     visited(tab, { url }) {
-      if (active?.tab === tab) appendWorkflowStep(active.steps, { action: 'goto', url }, active.told);
+      if (active?.tabs.has(tab)) add(active, tab, { action: 'goto', url });
     },
     linked(tab, opener) {
-      if (active?.tab !== opener) return;
-      void leave(active, false);
-      active.tab = tab;
-      active.stopListening = listen(active);
+      if (active?.tabs.has(opener)) active.tabs.set(tab, listen(active, tab));
     },
   });
 
-  function listen(recording: Recording): Off {
-    const { prefix, steps, told, tab } = recording;
+  function add(recording: Recording, tab: Tab, step: RecordedStep): void {
+    const { tabs: recorded, steps, told } = recording;
+    const place = [...recorded.keys()].indexOf(tab);
+    recording.tab = tab;
+    appendWorkflowStep(steps, recorded.size > 1 ? { ...step, tab: place } : step, told);
+  }
+
+  function listen(recording: Recording, tab: Tab): Off {
+    const { prefix, steps, told } = recording;
     const offs = [
       tab.view.on('console', ({ message }) => {
         if (!message.startsWith(prefix) || message.length > LONGEST_REPORT) return;
         const step = parseJson(message.slice(prefix.length));
-        if (isStep(step)) appendWorkflowStep(steps, step, told);
+        if (isStep(step)) add(recording, tab, step);
       }),
       partitions.get(tab.view.partition).requests.sent((request) => {
-        if (request.view === tab.view) noteSending(steps, request, told);
+        if (request.view === tab.view && recording.tab === tab) noteSending(steps, request, told);
       }, MAY_SEND),
       // A page that comes back from the engine's cache of pages is only committed.
       ...(['committed', 'dom-ready'] as const).map((event) =>
-        tab.view.on(event, ({ frame }) => void install(recording, frame)),
+        tab.view.on(event, ({ frame }) => void install(recording, tab, frame)),
       ),
     ];
     return () => {
@@ -79,7 +84,7 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
     };
   }
 
-  async function install({ prefix, tab }: Recording, frame: Frame): Promise<void> {
+  async function install({ prefix }: Recording, tab: Tab, frame: Frame): Promise<void> {
     if ([tab.view.mainFrame.url, frame.url].some(isProtectedAuthenticationUrl)) return;
     const given = [
       JSON.stringify(prefix),
@@ -92,9 +97,12 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
     await frame.evaluate(`(${installWorkflowRecorder})(${given.join(', ')})`, IN_FRAME).catch(() => {});
   }
 
-  async function leave({ tab, prefix, stopListening }: Recording, flush: boolean): Promise<void> {
+  async function leave({ tabs: recorded, prefix }: Recording, flush: boolean): Promise<void> {
+    const stopListening = () => {
+      for (const off of recorded.values()) off();
+    };
     if (!flush) stopListening();
-    const frames = tabs.isLive(tab) ? tab.view.frames : [];
+    const frames = [...recorded.keys()].filter(tabs.isLive).flatMap(({ view }) => view.frames);
     await Promise.allSettled(
       frames.map((frame) => frame.call(stopWorkflowRecorder, [prefix, flush], IN_FRAME)),
     );
@@ -124,12 +132,11 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
       const prefix = `__ORVAN_WORKFLOW_EVENT__${randomUUID()}`;
       const recording: Recording = {
         ...{ prefix, startUrl, tab, steps: visitOf(startUrl) },
-        told: new Set(),
-        stopListening() {},
+        ...{ told: new Set(), tabs: new Map() },
       };
-      recording.stopListening = listen(recording);
+      recording.tabs.set(tab, listen(recording, tab));
       active = recording;
-      await Promise.all(tab.view.frames.map((frame) => install(recording, frame)));
+      await Promise.all(tab.view.frames.map((frame) => install(recording, tab, frame)));
       return startUrl;
     },
 
@@ -199,9 +206,12 @@ function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep, told: Rea
     return;
   }
   const last = steps.at(-1);
-  if (last?.action === step.action && last.selector === step.selector && last.frame === step.frame) {
+  const lastInTab = steps.findLast(({ tab }) => tab === step.tab);
+  if (step.action === 'goto' && lastInTab?.action === 'goto' && lastInTab.url === step.url) return;
+  const isSameTarget =
+    last?.selector === step.selector && last?.frame === step.frame && last?.tab === step.tab;
+  if (last?.action === step.action && isSameTarget) {
     const isSoonAfter = (step.recordedAt ?? 0) - (last.recordedAt ?? 0) < REPEATED_CLICK_MS;
-    if (step.action === 'goto' && last.url === step.url) return;
     if (
       step.action === 'click' &&
       last.label === step.label &&

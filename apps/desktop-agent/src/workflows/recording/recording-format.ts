@@ -37,7 +37,11 @@ export function sanitizeRecording(value: unknown): StoredRecording {
   const recording = membersOf(value);
   const raw = listOf(recording.steps).map(membersOf);
   const startUrl = webAddress(recording.startUrl) ?? '';
-  const steps = raw.slice(0, MOST_STEPS).flatMap((step) => sanitizeStep(step) ?? []);
+  const steps = raw.slice(0, MOST_STEPS).flatMap((step) => {
+    const { tab } = step;
+    const clean = sanitizeStep(step);
+    return clean ? { ...clean, ...(Number.isInteger(tab) && { tab: Number(tab) }) } : [];
+  });
   if (startUrl && steps[0]?.url !== startUrl) steps.unshift({ action: 'goto', url: startUrl });
 
   return withoutAbsent({

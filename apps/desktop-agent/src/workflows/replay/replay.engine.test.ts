@@ -66,7 +66,7 @@ async function openReplay(markup: string, steps: RecordedStep[], path = '') {
   const { id } = await store.saveUserWorkflow(input);
   const stored = async () => (await store.getUserWorkflow(id)) ?? { id };
   return {
-    ...{ ai, library, stored, page: tab.page },
+    ...{ ai, library, stored, page: tab.page, view: tab.view },
     validate: () => replays.validateRecordedWorkflowBeforeSave(input),
     replay: async ({ submitForReview = false, startsAnew = false } = {}) =>
       replays.replayRecordedWorkflow(await stored(), {
@@ -329,6 +329,22 @@ test('a navigation that a click causes is watched, with whatever id it now has',
   const opened: RecordedStep = { action: 'goto', url: `${tabs.site.origin}/orders/old1234x` };
   const { replay } = await openReplay(link + OUT, [click('Open Orders', { role: 'link' }), opened]);
   expect(await replay()).toMatchObject({ url: `${tabs.site.origin}/orders/new5678x`, stepCount: 2 });
+});
+
+test('what was shown in the first tab after a second had opened is done there', async () => {
+  const letter = '<textarea id="note"></textarea>';
+  const url = tabs.serve(letter);
+  const link = `<a href="${url}" target="_blank">Print</a>${letter}`;
+  const { replay, page, view } = await openReplay(link, [
+    click('Print', { role: 'link' }),
+    { action: 'goto', url, tab: 1 },
+    { action: 'fill', selector: '#note', value: 'Done', tab: 0 },
+  ]);
+  const bounds = { x: 0, y: 0, width: 800, height: 600 };
+  const options = { window: tabs.window, partition: 'persist:web', visible: true, bounds };
+  view.answerWindowOpen(() => ({ action: 'adopt', options, created() {} }));
+  expect(await replay()).toMatchObject({ url: page.url(), stepCount: 3 });
+  expect(await page.inputValue('#note')).toBe('Done');
 });
 
 test.each([

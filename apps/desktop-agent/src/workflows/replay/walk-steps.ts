@@ -57,18 +57,24 @@ export interface Walk {
 export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedStep[]): Promise<Walk> {
   const walk: Walk = { executedStepCount: 0, skippedStepCount: 0, stepIndex: 0, unformatted: new Set() };
   let observedThrough = -1;
+  /** By their place in the recording. */
+  const tabs = new Map([[0, stage.page]]);
 
   async function perform(step: RecordedStep, index: number): Promise<boolean> {
+    const { tab } = step;
+    const known = tab === undefined ? stage.page : tabs.get(tab);
+    if (tab !== undefined && !known) tabs.set(tab, stage.page);
+    if (known && known !== stage.page && !known.isClosed()) await stage.moveTo(known);
     if (step.action === 'goto' && index === 0 && stage.startsAnew) return navigate(stage, step, true);
     if (step.action !== 'goto') return act(stage, step, steps.slice(index + 1), walk.unformatted);
     if (index <= observedThrough) return false;
     const cause = steps[index - 1]?.action;
     if (cause !== 'click' && cause !== 'press') return navigate(stage, step);
     const rest = steps.slice(index);
-    const next = rest.find(({ action }) => action !== 'goto');
-    const run = next ? rest.slice(0, rest.indexOf(next)) : rest;
+    const end = rest.findIndex((one) => one.action !== 'goto' || one.tab !== tab);
+    const run = end < 0 ? rest : rest.slice(0, end);
     observedThrough = index + run.length - 1;
-    return observeNavigation(stage, run.at(-1)?.url, next);
+    return observeNavigation(stage, run.at(-1) ?? step, rest[run.length]);
   }
 
   for (const step of steps) {
@@ -126,9 +132,9 @@ async function navigate(
 }
 
 /** A navigation that an action caused is never made again: its address may hold an id of the recording's own run. */
-async function observeNavigation({ page, patience }: Stage, url: string | undefined, next?: RecordedStep) {
+async function observeNavigation({ page, patience }: Stage, { url, tab }: RecordedStep, next?: RecordedStep) {
   if (await poll(patience.navigation, 100, () => recordedUrlStateMatches(page.url(), url))) return true;
-  if (next && (await recordedElementLocator(page, next))) return false;
+  if (next && (next.tab !== tab || (await recordedElementLocator(page, next)))) return false;
   throw new Error(NAVIGATION_MISSING);
 }
 
