@@ -15,7 +15,10 @@ import { openSignIn } from '../authorization.ts';
 /** Suggestions of the address box that search or ask. */
 const NO_WEBSITES = ['search', 'orvanta', 'chatgpt'];
 
+const SLOW_MS = 5000;
+
 const AGENT_ID = 'orvanta.mcp_connection';
+const AGENT_NAME = 'MCP Connection Agent';
 
 export type Stage =
   | 'choose_connection'
@@ -85,7 +88,7 @@ export async function startAgentTask(
       ok: false,
       action: 'mcp_connection_input',
       agentId: AGENT_ID,
-      agentName: 'MCP Connection Agent',
+      agentName: AGENT_NAME,
       ...(agentBrief && { agentBrief }),
       presentation: 'conversation',
       needsUserInput: true,
@@ -131,6 +134,14 @@ export function createAgentConversation(
       suppressCopy: true,
     });
 
+  function showWorking(isWorking: boolean): void {
+    output.commitVisible(() => {
+      page.taskView.setTaskState(isWorking ? 'Working' : '', isWorking ? 'is-working' : '');
+      if (isWorking) page.conversation.appendRespondingMessage(AGENT_NAME);
+      else page.conversation.removeTransientWorkingMessage();
+    });
+  }
+
   /** The runtime goes on waiting after a refusal, so the question stays open. */
   function tellWhenRefused(signInPage: string, label: string): void {
     const stop = page.browserEvents.on('authorizationEnded', ({ callback, pageId }) => {
@@ -158,11 +169,20 @@ export function createAgentConversation(
     },
     choose: (choice) =>
       void feature('taskInput').submitResult({ confirmed: true, choices: [choice] }, taskId),
-    request: (reply) =>
-      reply.catch((failure) => {
-        say(errorMessage(failure) || 'Could not connect to the MCP server. Try again.');
-        return null;
-      }),
+    async request(reply) {
+      showWorking(true);
+      const slow = setTimeout(() => {
+        showWorking(false);
+        say('This takes longer than usual. I’m still waiting for an answer.');
+        showWorking(true);
+      }, SLOW_MS);
+      const result = await reply.catch(errorMessage);
+      clearTimeout(slow);
+      showWorking(false);
+      if (typeof result !== 'string') return result;
+      say(result || 'Could not connect to the MCP server. Try again.');
+      return null;
+    },
     async openSignIn(signIn) {
       if (!output.isAlive()) return false;
       const earlier = { pageId: signInPageId, isStale: true };

@@ -126,9 +126,8 @@ export function createTaskInputInteraction(sources: TaskInputInteractionSources)
     if (recordAnswer === false || useComposer || chatInput || choiceButtons || inputType === 'password')
       return;
     const text = transcript.redactSensitiveMessage(answerText(options, answer));
-    if (!text) return;
-    if (taskId === currentId()) transcript.appendMessage('user', text);
-    else sources.outputFor(taskId).append('user', text);
+    // It must be there when the user comes back, whatever the asker is busy with until then.
+    if (text) sources.outputFor(taskId).append('user', text);
   }
 
   return Object.freeze({ open, syncPresentation, syncConversationPrompt, appendAnswer });

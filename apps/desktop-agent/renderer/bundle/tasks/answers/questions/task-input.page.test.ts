@@ -13,7 +13,7 @@ function ask(options: TaskInputOptions) {
   const question = createTaskInputFeature(host);
   const session = { interactionEpoch: 0 };
   const isCurrent = ({ epoch }: { epoch: number }) => epoch === session.interactionEpoch;
-  const appendMessage = vi.fn();
+  const append = vi.fn();
   const savePending = vi.fn(async (_taskId: string, _asked: unknown) => undefined);
   question.activate('a');
   const answered = createTaskInputInteraction({
@@ -21,11 +21,12 @@ function ask(options: TaskInputOptions) {
     savePending,
     ownership: { capture: () => ({ taskId: 'a', epoch: 0 }), isCurrent, isVisible: isCurrent },
     task: { currentId: () => 'a', session: () => session },
-    transcript: { appendMessage, redactSensitiveMessage: String },
+    transcript: { redactSensitiveMessage: String },
+    outputFor: () => ({ append }),
     presentation: createInertApi(),
     publish: async () => ({ ok: true, interactionEpoch: session.interactionEpoch + 1 }),
   } as unknown as TaskInputInteractionSources).open(options);
-  return { host, question, answered, appendMessage, savePending };
+  return { host, question, answered, append, savePending };
 }
 
 test.each([
@@ -35,11 +36,11 @@ test.each([
 ])(
   'a typed answer to %j reaches the asker, and the transcript once unless it is secret',
   async (field, told) => {
-    const { host, question, answered, appendMessage } = ask({ inputFields: [field] });
+    const { host, question, answered, append } = ask({ inputFields: [field] });
     expect(host.querySelector('input')).not.toBeNull();
     expect(question.submitText(' Berlin ')).toBe(true);
     expect(await answered).toMatchObject({ confirmed: true, values: { city: 'Berlin' } });
-    expect(appendMessage.mock.calls).toEqual(told);
+    expect(append.mock.calls).toEqual(told);
     expect(host.innerHTML).toBe('');
   },
 );
