@@ -22,6 +22,8 @@ const MAX_TOOL_STEPS = 16;
 const MAX_TRANSCRIPT_TEXT = 24_000;
 const MOST_PAUSED_RUNS = 20;
 
+const action = 'workspace_agent' as const;
+
 const [TEXT, MAYBE_TEXT, MAYBE_FLAG] = ['string', 'string|null', 'boolean|null'];
 
 interface Tool {
@@ -87,6 +89,8 @@ interface PausedRun {
   readonly goal: string;
   readonly cwd: string;
   readonly transcript: readonly TranscriptEntry[];
+  /** What the user had said last. */
+  readonly said?: string;
   /** The step that was shown for approval. Once that is given, this very step runs. */
   readonly shown?: Step;
 }
@@ -118,8 +122,11 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
     const earlier = isRecord(workspaceRun) ? heldRun(workspaceRun) : pausedRuns.get(workspaceRun);
     pausedRuns.delete(workspaceRun);
     const resumed = earlier?.cwd === cwd ? earlier : undefined;
-    const goal = resumed && !resumed.shown && reply ? `${asked}\n\nThe user answered: ${reply}` : asked;
+    // Who tries again only repeats what they had asked for.
+    const isAnswer = resumed && !resumed.shown && reply && reply !== resumed.said;
+    const goal = isAnswer ? `${asked}\n\nThe user answered: ${reply}` : asked;
     const transcript = [...(resumed?.transcript ?? [])];
+    const token = randomUUID();
     let approved = resumed?.goal === goal ? resumed.shown : undefined;
 
     while (transcript.length < budget) {
@@ -133,30 +140,29 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
         failed('workspace_tool_not_allowed', `Unknown workspace tool: ${step.tool}`));
       if (result.reason === 'permission_required')
         return pause(result, { ...step, arguments: { ...result.pendingTask } });
-      if (isApproved && result.ok) approvedStepIsDone();
       transcript.push({ step: transcript.length + 1, ...redacted(step), result: transcriptResult(result) });
+      // Who stops the run here goes on from here.
+      if (isApproved && result.ok) approvedStepIsDone(keep().pendingTask);
       if (result.needsUserInput) return pause(result);
     }
     const message = `The workspace task reached the ${budget}-step safety limit before it could verify completion.`;
     return failed('workspace_step_limit', message);
 
     function pause(result: ToolResult, shown?: Step): ToolResult {
-      const run = { goal, cwd, transcript, shown };
-      const workspaceRun = randomUUID();
-      pausedRuns.set(workspaceRun, run);
+      const { pendingTask, run } = keep(shown);
+      // What is approved goes on from here, also after a restart.
+      const approvedStep = { action, parameters: { ...pendingTask, workspaceRun: run } };
+      return { ...result, pendingTask, ...(shown && { approvedStep }) };
+    }
+
+    function keep(shown?: Step) {
+      const run: PausedRun = { goal, cwd, transcript, said: reply, shown };
+      pausedRuns.set(token, run);
       for (const oldest of [...pausedRuns.keys()].slice(0, -MOST_PAUSED_RUNS)) pausedRuns.delete(oldest);
-      const originalCommand = textOf(parameters.originalCommand || parameters.command || goal);
-      const action = 'workspace_agent';
-      const task = { action, description: goal, cwd, ...(Boolean(source) && { source }) };
-      const pendingTask = { ...task, workspaceRun, ...(shown && { originalCommand }) };
-      return {
-        ...result,
-        pendingTask,
-        // What is approved goes on from here, also after a restart.
-        ...(shown && {
-          approvedStep: { action, parameters: { ...task, originalCommand, workspaceRun: run } },
-        }),
-      };
+      const originalCommand = textOf(parameters.originalCommand || parameters.command || (shown && goal));
+      const task = { action, description: goal, cwd, workspaceRun: token };
+      const given = { ...(Boolean(source) && { source }), ...(originalCommand && { originalCommand }) };
+      return { run, pendingTask: { ...task, ...given } };
     }
   };
 

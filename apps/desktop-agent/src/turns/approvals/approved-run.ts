@@ -1,13 +1,18 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 
-const ambient = new AsyncLocalStorage<() => void>();
+import type { PendingTask } from '#shared/turns/execution.ts';
+
+/** Hears that the approved step is done, and what of its task is left after it, if that can be gone on with. */
+export type OnStepDone = (rest: PendingTask | null) => void;
+
+const ambient = new AsyncLocalStorage<OnStepDone>();
 
 /** Carries out what the user approved. `onDone` hears at once that it is done, not only when the rest of the run ends. */
-export function withApprovedRun<Result>(onDone: () => void, run: () => Result): Result {
+export function withApprovedRun<Result>(onDone: OnStepDone, run: () => Result): Result {
   return ambient.run(onDone, run);
 }
 
 /** What was approved is done, whether the run then ends well, fails, is stopped or has another question. */
-export function approvedStepIsDone(): void {
-  ambient.getStore()?.();
+export function approvedStepIsDone(rest: PendingTask | null = null): void {
+  ambient.getStore()?.(rest);
 }

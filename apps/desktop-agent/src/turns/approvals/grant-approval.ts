@@ -12,6 +12,7 @@ import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
 import { asPersonalAgentAnswer } from '../results/personal-agent-answer.ts';
 import { type FinishedTurn, turnResult } from '../results/turn-result.ts';
 import { commitThread } from '../thread/commit-thread.ts';
+import type { OnStepDone } from './approved-run.ts';
 import { moveOn } from './move-on.ts';
 import { runOwnedExecution } from './owned-execution.ts';
 import type { ProposedStep } from './proposed-step.ts';
@@ -40,9 +41,11 @@ export async function grantApproval(
   const startedAt = new Date().toISOString();
   let isUnknown = true;
   let hasSucceeded = false;
+  let waiting = approval.pendingTask;
   try {
-    const execution = await runApproval(approval, approvalToken, services, () => {
+    const execution = await runApproval(approval, approvalToken, services, (rest) => {
       hasSucceeded = true;
+      waiting = rest;
     });
     // Leave that the step has not used must not serve another one.
     if (execution && grant?.consumeOnUse) await services.permissions.hasPermissionGrant(approval.permission);
@@ -51,7 +54,7 @@ export async function grantApproval(
     const pendingTask =
       execution?.reason === 'execution_outcome_unknown'
         ? null
-        : services.agentTurnCore.pendingTaskForExecution(execution, approval.pendingTask);
+        : services.agentTurnCore.pendingTaskForExecution(execution, waiting);
     await moveOn(approval, pendingTask, services);
     const { ok, evidenceCache } = execution ?? {};
     if (ok && evidenceCache) await commitThread(thread, { evidenceCache }, approval, services);
@@ -95,7 +98,7 @@ async function runApproval(
   approval: ProposedStep,
   approvalToken: string,
   services: RuntimeServices,
-  onDone: () => void,
+  onDone: OnStepDone,
 ): Promise<TaskExecution | null> {
   const { threadId, privateSession, personalAgent } = approval;
   const id = externalOperationKey(['approval', approvalToken]);

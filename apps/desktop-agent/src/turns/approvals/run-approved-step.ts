@@ -1,6 +1,6 @@
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
-import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
 import type { WithBrowserPageLock } from '../../browser/types.ts';
 import {
@@ -10,11 +10,12 @@ import {
 import { withAITaskScope } from '../../hosted/ai/scope/task-scope.ts';
 import { googleCalendarRedirectUri } from '../../integrations/google/oauth-config.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
+import { progressAfter } from '../core/steps/run-task-plan.ts';
 import type { ResumeConnectedProviderTurn } from '../core/types.ts';
 import { providerRedirectUrl } from '../executors/connected-provider.ts';
 import { pendingTaskForExecution, waitsForUser } from '../results/waiting-task.ts';
 import { attachApprovalChallenge } from './approval-challenge.ts';
-import { withApprovedRun } from './approved-run.ts';
+import { type OnStepDone, withApprovedRun } from './approved-run.ts';
 import { withApprovedStep } from './approved-step.ts';
 import type { ApprovedStep, ProposedStep } from './proposed-step.ts';
 
@@ -27,16 +28,24 @@ const PAGE_WAIT_MS = 15_000;
 export async function executeApprovalContinuation(
   approval: ProposedStep,
   services: RuntimeServices,
-  onDone: () => void,
+  onDone: OnStepDone,
 ): Promise<TaskExecution | null> {
   const { taskPlanContinuation } = approval.plans;
   let hasRun = false;
-  function noteDone(): void {
+  let waiting = approval.pendingTask;
+  function noteDone(rest: PendingTask | null): void {
     hasRun = true;
-    onDone();
+    waiting = rest;
+    onDone(rest);
   }
-  const ran = await withApprovedRun(noteDone, () => runApprovedPlan(approval, services));
-  if (ran?.ok) noteDone();
+  const ran = await withApprovedRun(
+    (rest) => noteDone(rest && taskPlanContinuation ? restOfTask(rest, taskPlanContinuation) : rest),
+    () => runApprovedPlan(approval, services),
+  );
+  if (ran?.ok) {
+    const progress = progressAfter(taskPlanContinuation, ran);
+    noteDone(progress && { ...progress, action: 'task_plan' });
+  }
   const approved = hasRun ? ran : ran && withReasonToAskAgain(ran);
   const execution =
     approved?.ok && taskPlanContinuation
@@ -48,7 +57,7 @@ export async function executeApprovalContinuation(
       : approved && withRestOfTask(approved, taskPlanContinuation);
   if (!execution) return null;
   const hasEarlierSteps = approval.hasEarlierSteps || hasRun;
-  const pendingTask = pendingTaskForExecution(execution, approval.pendingTask);
+  const pendingTask = pendingTaskForExecution(execution, waiting);
   const origin = { ...approval, hasEarlierSteps, pendingTask, assistantMessage: execution.message };
   return attachApprovalChallenge(execution, origin, services.proposals);
 }
@@ -61,14 +70,19 @@ function withReasonToAskAgain(execution: TaskExecution): TaskExecution {
 /** A step may need the user once more. The steps after it then go on waiting. */
 function withRestOfTask(execution: TaskExecution, continuation: JsonRecord | null): TaskExecution {
   if (!continuation || !waitsForUser(execution)) return execution;
-  const step = membersOf(continuation.pendingStep);
-  const pendingStep = { ...step, task: { ...membersOf(step.task), ...execution.pendingTask } };
-  const rest = { ...continuation, pendingStep };
+  const rest = restOfTask(execution.pendingTask ?? {}, continuation);
   return {
     ...execution,
-    ...(execution.pendingTask && { pendingTask: { ...rest, action: 'task_plan' } }),
+    ...(execution.pendingTask && { pendingTask: rest }),
     ...(execution.reason === 'permission_required' && { taskPlanContinuation: rest }),
   };
+}
+
+/** The task to which a step belongs that has come so far. */
+function restOfTask(stepTask: JsonRecord, continuation: JsonRecord): PendingTask {
+  const step = membersOf(continuation.pendingStep);
+  const pendingStep = { ...step, task: { ...membersOf(step.task), ...stepTask } };
+  return { ...continuation, pendingStep, action: 'task_plan' };
 }
 
 async function runApprovedPlan(

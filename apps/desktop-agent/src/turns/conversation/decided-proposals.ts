@@ -3,17 +3,18 @@ import { isDeepStrictEqual } from 'node:util';
 import type { ProposalStanding, ProposalState } from '#shared/turns/proposal.ts';
 import type { SaidMessage } from './sanitize-conversation.ts';
 
-const MOST = 3;
+const MOST = 4;
 
 const TOLD: { readonly [State in ProposalState]?: string } = {
+  done: 'The person approved this, and it was done',
   refused: 'The person refused this, and it was not done',
   expired: 'This can no longer be approved, and it was not done',
   unknown: 'This was begun, and nobody knows whether it was done; it must not be repeated unasked',
 };
 
 /**
- * The conversation as the AI is told it: with what became of steps that it had proposed and that were not done. Each is
- * told where the person read of it, as they may have changed their mind since.
+ * The conversation as the AI is told it: with what became of steps that it had proposed. Each is told where the person
+ * read of it, as they may have changed their mind since.
  */
 export function withDecidedProposals(
   messages: SaidMessage[],

@@ -1,4 +1,4 @@
-import { isOneOf, membersOf } from '#shared/checks.ts';
+import { isOneOf } from '#shared/checks.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
@@ -21,7 +21,7 @@ import { keepTask, pendingTaskForExecution, waitsForUser } from '../results/wait
 import { followPlan } from './follow-plan.ts';
 import { createTurnPlanning, isFailure, type PlanningTools, type TurnPlan } from './planning/plan-turn.ts';
 import { retainedPlan } from './planning/retained-plan.ts';
-import { runTaskPlan, stepOutput, taskPlanProgress } from './steps/run-task-plan.ts';
+import { progressAfter, runTaskPlan } from './steps/run-task-plan.ts';
 import { createStepRunner } from './steps/step-runner.ts';
 import type { AgentTurnCore, AgentTurnOptions } from './types.ts';
 
@@ -95,10 +95,8 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
     },
 
     async runTaskPlanContinuation(runtime, continuation, execution, options) {
-      const stopped = taskPlanProgress(continuation);
-      const { id } = membersOf(continuation.pendingStep);
-      if (!stopped || typeof id !== 'string') return execution;
-      const progress = { ...stopped, outputs: { ...stopped.outputs, [id]: stepOutput(execution) } };
+      const progress = progressAfter(continuation, execution);
+      if (!progress) return execution;
       const { resolveProviderTurn, ...page } = options;
       const message = progress.originalCommand;
       const turn: Partial<AgentTurnOptions> = {

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
-import { listOf, membersOf } from '#shared/checks.ts';
+import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import {
   type ConversationPlan,
   conversationPlan,
@@ -124,6 +124,44 @@ test('who agrees in words is told what to press, and the planner hears of a no',
     { role: 'assistant', text },
     { role: 'user', text: message },
   ]);
+});
+
+test('who stops after an approved step goes on behind it', async () => {
+  const step = (id: string, capability: string, input: JsonRecord, dependsOn: string[] = []) => ({
+    ...{ id, capability, input, dependsOn },
+    ...{ approvalRequired: true, verification: id },
+  });
+  const steps = [
+    step('list', 'create_workspace_file', { path: 'list.txt', content: 'Milk' }),
+    step('more', 'workspace_agent', { description: 'Add eggs', cwd: '.' }, ['list']),
+  ];
+  const task_plan = { schemaVersion: 1, goal: 'A list', steps };
+  const plan = { status: 'ready', action: 'task_plan', effect: 'state_change' } as const;
+  const { say, post, service, rootDir } = await startConversation(
+    { ...plan, details: { task_plan } },
+    { ...plan, details: { task_plan, relationship: 'continue_pending' } },
+  );
+  const [turnId, threadId] = ['turn-0001', 'thread-01'];
+  const patch = { path: 'list.txt', expected: 'Milk', replacement: 'Milk, eggs' };
+  let hasStopped = false;
+  service.reply('planWorkspaceToolStepWithAI', async ({ facts }) => {
+    if (listOf(membersOf(facts).transcript).length === 0) {
+      return { result: { ok: true, status: 'tool_call', tool: 'apply_patch', arguments: patch } };
+    }
+    if (!hasStopped) await post(`/api/agent-executions/${threadId}/cancel`, { turnId });
+    hasStopped = true;
+    return { result: { ok: true, status: 'completed', assistant_message: 'Eggs are on it.' } };
+  });
+  const approve = async (execution: unknown) => {
+    const { approvalToken } = membersOf(membersOf(execution).permission);
+    return (await post('/api/permissions/grant', { approvalToken })).body.execution;
+  };
+  const message = 'Make a list, then add eggs';
+  const first = await post('/api/agent-turn', { threadId, streamTurnId: turnId, message });
+  const stopped = await approve(await approve(first.body.execution));
+  expect(stopped).toMatchObject({ reason: 'REQUEST_CANCELLED' });
+  expect(await say('Go on')).toMatchObject({ status: 'completed' });
+  expect(await readFile(join(rootDir, 'workspace/list.txt'), 'utf8')).toBe('Milk, eggs');
 });
 
 test('when the planner fails the user is told, and may try again', async () => {

@@ -63,10 +63,15 @@ function amendedPlan(pending: PendingTask, planned: PlannedTurn, proposed: TaskP
 function earlierStep(pending: PendingTask, steps: readonly TaskPlanStep[], step: TaskPlanStep) {
   const sameKind = ({ capability }: Pick<TaskPlanStep, 'capability'>) => capability === step.capability;
   const alone = pending.connectedProvider ? [] : [{ id: '', capability: pending.action, input: pending }];
-  const earlier = (pending.taskPlan?.steps ?? alone).filter(sameKind);
+  const earlier = (pending.taskPlan?.steps ?? alone).filter(sameKind).map((one) => asItWaits(pending, one));
   const open = earlier.filter(({ id }) => !Object.hasOwn(pending.outputs ?? {}, id));
   const now = steps.filter(sameKind);
   return [open, earlier].find(({ length }) => length === now.length)?.[now.indexOf(step)];
+}
+
+/** The step that waits has more to it than was planned, such as how far it has come. */
+function asItWaits<Step extends Pick<TaskPlanStep, 'id' | 'input'>>({ pendingStep }: PendingTask, step: Step) {
+  return step.id === pendingStep?.id ? { ...step, input: { ...step.input, ...pendingStep.task } } : step;
 }
 
 /** A step's input with what other steps gave it. What has yet to come is told by the new plan itself. */

@@ -93,8 +93,16 @@ export function taskPlanProgress(record: unknown): TaskPlanProgress | null {
   };
 }
 
+/** The same once the step at which it had stopped is done. Null when that was no step of a longer task. */
+export function progressAfter(continuation: unknown, execution: TaskExecution): TaskPlanProgress | null {
+  const stopped = taskPlanProgress(continuation);
+  const { id } = membersOf(membersOf(continuation).pendingStep);
+  if (!stopped || typeof id !== 'string') return null;
+  return { ...stopped, outputs: { ...stopped.outputs, [id]: stepOutput(execution) } };
+}
+
 /** What later steps may refer to, and what the user is shown in the end. */
-export function stepOutput(execution: TaskExecution): JsonRecord {
+function stepOutput(execution: TaskExecution): JsonRecord {
   const { message, url, title, sources = [], output } = execution;
   const presentation = retainedProviderPresentation(execution);
   return {
