@@ -151,7 +151,7 @@ export function ApprovalDurationCard() {
       icon={ShieldCheck}
       category="Safety"
       title="Approval duration"
-      text="Choose how long an approved operation can run again without asking."
+      text={`Choose how long ${BRAND_NAME} may read your other browsers’ bookmarks and history again without asking. Changes are approved one by one.`}
       status={status}
     >
       <Select
