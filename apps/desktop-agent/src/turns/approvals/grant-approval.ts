@@ -45,7 +45,7 @@ export async function grantApproval(
   try {
     const execution = await runApproval(approval, approvalToken, services, (rest) => {
       hasSucceeded = true;
-      waiting = rest;
+      if (rest !== undefined) waiting = rest;
     });
     // Leave that the step has not used must not serve another one.
     if (execution && grant?.consumeOnUse) await services.permissions.hasPermissionGrant(approval.permission);

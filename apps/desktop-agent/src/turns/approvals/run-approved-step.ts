@@ -33,9 +33,9 @@ export async function executeApprovalContinuation(
   const { taskPlanContinuation } = approval.plans;
   let hasRun = false;
   let waiting = approval.pendingTask;
-  function noteDone(rest: PendingTask | null): void {
+  function noteDone(rest?: PendingTask | null): void {
     hasRun = true;
-    waiting = rest;
+    if (rest !== undefined) waiting = rest;
     onDone(rest);
   }
   const ran = await withApprovedRun(

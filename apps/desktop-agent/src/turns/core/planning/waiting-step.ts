@@ -70,7 +70,10 @@ function earlierStep(pending: PendingTask, steps: readonly TaskPlanStep[], step:
 }
 
 /** The step that waits has more to it than was planned, such as how far it has come. */
-function asItWaits<Step extends Pick<TaskPlanStep, 'id' | 'input'>>({ pendingStep }: PendingTask, step: Step) {
+function asItWaits<Step extends Pick<TaskPlanStep, 'id' | 'input'>>(
+  { pendingStep }: PendingTask,
+  step: Step,
+) {
   return step.id === pendingStep?.id ? { ...step, input: { ...step.input, ...pendingStep.task } } : step;
 }
 
