@@ -131,7 +131,7 @@ test('an old file is tidied, and an account without an id can be changed by the 
   expect(renamed.accounts[1]?.label).toBe('Two');
 });
 
-test('seeds once the policy is there, and later imports keep the record of an app that stays', async () => {
+test('seeds once the policy is there, and later imports keep every app and bring none back that was removed', async () => {
   const library = await open();
   await library.saveApp({ url: 'https://mine.example/' });
   const top = ranking(
@@ -155,8 +155,17 @@ test('seeds once the policy is there, and later imports keep the record of an ap
     ...later,
     rankingRecoveredAt: '2026-01-01T00:00:00.000Z',
   });
-  expect(titles(again)).toEqual(['Mine', 'Cccc', 'Eeee']);
-  expect(again[1]).toEqual(seeded[3]);
+  expect(titles(again)).toEqual(['Mine', 'Aaaa', 'Bbbb', 'Cccc', 'Eeee']);
+  expect(again.slice(0, 4)).toEqual(seeded);
+
+  await library.removeSavedApp(seeded[1]!.id);
+  expect(titles(await library.seedSavedAppsFromChrome(top))).toEqual([
+    'Mine',
+    'Bbbb',
+    'Cccc',
+    'Eeee',
+    'Dddd',
+  ]);
 });
 
 test('a removed bookmark stays hidden from imports until it is added by hand', async () => {

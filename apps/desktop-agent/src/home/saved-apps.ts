@@ -34,6 +34,8 @@ import {
 interface Library {
   apps: Draft<SavedApp>[];
   appOrder: string[];
+  /** Keeps a removed app away through later imports. */
+  removedServices: string[];
   chromeSeededAt: string | null;
   /** The import's `rankingRecoveredAt` when the apps were seeded. */
   chromeRankingRecoveredAt: string | null;
@@ -133,7 +135,7 @@ export function createSavedAppLibrary(
   }
 
   const removeSavedApp = (id: string): Promise<SavedApp> =>
-    changeApps((library) => takeOut(library.apps, findApp(library, id)));
+    changeApps((library) => removeApp(library, findApp(library, id)));
 
   function removeSavedAppAccount(appId: string, accountId: string) {
     return changeApps((library) => {
@@ -141,7 +143,7 @@ export function createSavedAppLibrary(
       const app = findApp(library, appId);
       const removedAccount = takeOut(app.accounts, findAccount(app, accountId.trim()));
       const [first] = app.accounts;
-      if (!first) return { app: null, removedApp: takeOut(library.apps, app), removedAccount };
+      if (!first) return { app: null, removedApp: removeApp(library, app), removedAccount };
       return {
         app: Object.assign(app, { url: first.url, updatedAt: now() }),
         removedApp: null,
@@ -156,7 +158,7 @@ export function createSavedAppLibrary(
     return Math.min(onboarding.pinnedApps, CHROME_IMPORT_LIMITS.pinnedApps, limit);
   }
 
-  /** Replaces the imported apps. One that stays keeps its record, which Spaces and folders refer to. */
+  /** Adds what is missing of the best sites. Every app stays: the person may use it, or have it in a folder. */
   async function seedSavedAppsFromChrome(
     ranking: Ranking,
     limit = Number.POSITIVE_INFINITY,
@@ -164,12 +166,13 @@ export function createSavedAppLibrary(
     const count = pinnedAppCount(limit);
     if (count <= 0) return listSavedApps();
     return changeApps((library) => {
-      const byService = new Map(library.apps.map((app) => [app.serviceKey, app]));
-      const imported = appSites(ranking)
-        .filter(({ serviceKey }) => byService.get(serviceKey)?.source !== 'manual')
-        .slice(0, count)
-        .map((site) => byService.get(site.serviceKey) ?? createSavedApp(site));
-      library.apps = [...library.apps.filter(({ source }) => source === 'manual'), ...imported];
+      const { apps, removedServices } = library;
+      const manual = apps.filter(({ source }) => source === 'manual');
+      const unwanted = new Set([...manual.map(({ serviceKey }) => serviceKey), ...removedServices]);
+      const best = appSites(ranking).filter(({ serviceKey }) => !unwanted.has(serviceKey));
+      const known = new Set(apps.map(({ serviceKey }) => serviceKey));
+      const missing = best.slice(0, count).filter(({ serviceKey }) => !known.has(serviceKey));
+      apps.push(...missing.map((site) => createSavedApp(site)));
       library.chromeSeededAt = now();
       library.chromeRankingRecoveredAt = ranking.rankingRecoveredAt ?? null;
       return orderedSavedApps(library);
@@ -206,6 +209,7 @@ function readLibrary(stored: JsonRecord): Library {
   return {
     apps: readStoredApps(stored.apps),
     appOrder: filledTexts(stored.appOrder),
+    removedServices: filledTexts(stored.removedServices),
     chromeSeededAt: storedTime(stored.chromeSeededAt) ?? null,
     chromeRankingRecoveredAt: storedTime(stored.chromeRankingRecoveredAt) ?? null,
   };
@@ -218,6 +222,11 @@ function filledTexts(list: unknown): string[] {
 function orderedSavedApps({ apps, appOrder }: Library): SavedApp[] {
   const byId = new Map(apps.map((app) => [app.id, app]));
   return [...new Set([...appOrder.flatMap((id) => byId.get(id) ?? []), ...apps])];
+}
+
+function removeApp({ apps, removedServices }: Library, app: Draft<SavedApp>): SavedApp {
+  if (!removedServices.includes(app.serviceKey)) removedServices.push(app.serviceKey);
+  return takeOut(apps, app);
 }
 
 function findApp({ apps }: Library, appId: string): Draft<SavedApp> {
