@@ -82,6 +82,7 @@ test('several sources merge: the newest names a page, and scores add up', async 
   });
   await writeLocalState(edge, {
     'Profile 2': { name: 'Work', gaia_name: 'Grace Hopper', user_name: 'G@X.org' },
+    Default: { name: 'Person 1' },
   });
   await run();
   await run();
@@ -97,6 +98,9 @@ test('several sources merge: the newest names a page, and scores add up', async 
       { id: 'edge', profiles: [{ id: 'Profile 2', name: 'Work', importedAt: summary.importedAt }] },
     ],
   });
+  await writeChromiumProfile(edge, {});
+  expect((await run({ browserId: 'edge' })).summary.profile).toMatchObject({ displayName: 'Grace' });
+  expect((await getBrowserImportStatus()).activeProfile).toMatchObject({ displayName: 'Grace' });
   await rm(edge, { recursive: true });
   expect((await getBrowserImportStatus()).activeProfile).toMatchObject({ displayName: 'Ada' });
   expect(JSON.stringify(await getBrowserImportStatus())).not.toContain(chrome);

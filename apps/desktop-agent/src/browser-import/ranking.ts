@@ -108,6 +108,8 @@ export function mergeImports(
   const newestFirst = entries.toSorted((one, other) => compare(other.importedAt, one.importedAt));
   const [newest] = newestFirst;
   if (!newest) return null;
+  // Who is greeted by name stays so when a browser without an account is imported, too.
+  const { source, profile } = newestFirst.find((entry) => entry.profile.displayName) ?? newest;
 
   const bookmarks = new Map<string, ImportedBookmark>();
   const domains = new Map<string, Draft>();
@@ -129,15 +131,15 @@ export function mergeImports(
   return withoutAbsent({
     schemaVersion: Math.min(...entries.map(({ schemaVersion }) => schemaVersion)),
     importedAt: newest.importedAt,
-    source: newest.source,
-    profile: newest.profile,
-    sources: newestFirst.map(({ source, profile, importedAt, counts, needsReimport, rankingPending }) => ({
-      source,
-      profile,
-      importedAt,
-      counts,
-      needsReimport,
-      rankingPending,
+    source,
+    profile,
+    sources: newestFirst.map((entry) => ({
+      source: entry.source,
+      profile: entry.profile,
+      importedAt: entry.importedAt,
+      counts: entry.counts,
+      needsReimport: entry.needsReimport,
+      rankingPending: entry.rankingPending,
     })),
     needsReimport: lost.length > 0,
     rankingPending: entries.some(needsRankingRecovery),

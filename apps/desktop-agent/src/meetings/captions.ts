@@ -31,10 +31,15 @@ export function compactCaptions(captions: readonly MeetingCaption[]): MeetingCap
   return kept.slice(-MOST_CAPTIONS);
 }
 
-/** By whole words: "Nobody came" has not grown from "No". */
+/** By whole words: "Nobody came" has not grown from "No". Where writing has no spaces, by letters. */
 function growsFrom(text: string, start: string): boolean {
   const [words, first] = [wordsOf(text), wordsOf(start)];
   return first.every((word, index) => word === words[index]);
 }
 
-const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+const UNSPACED = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}\p{sc=Laoo}\p{sc=Khmr}\p{sc=Mymr}]/gu;
+const wordsOf = (text: string) =>
+  text
+    .toLowerCase()
+    .replace(UNSPACED, ' $& ')
+    .match(/[\p{L}\p{N}]+/gu) ?? [];

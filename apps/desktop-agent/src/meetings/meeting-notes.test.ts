@@ -23,6 +23,7 @@ test.for<[captions: string[], kept: string[]]>([
     ['Yes', 'Yes'],
   ],
   [['A: Well', 'A: …'], ['Well']],
+  [['A: 予算', 'A: 予算は三百万', 'A: 予算は三百万円です。'], ['予算は三百万円です。']],
 ])('%j is kept as %j', ([captions, kept]) => {
   expect(compactCaptions(said(...captions)).map(({ text }) => text)).toEqual(kept);
 });

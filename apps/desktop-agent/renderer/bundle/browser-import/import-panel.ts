@@ -193,7 +193,7 @@ function select(
   const browser =
     current ??
     installed.find(({ profiles }) => profiles.every(({ importedAt }) => !importedAt)) ??
-    installed.find(({ id }) => id === summary?.source) ??
+    installed.find(({ id }) => id === summary?.sources[0]?.source) ??
     installed[0];
   if (!browser) return { browserId: '', profileId: '', recoveryBrowserId: '' };
   if (!current)
