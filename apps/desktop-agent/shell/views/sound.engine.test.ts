@@ -39,6 +39,33 @@ test('a hidden and muted page is recorded in slices that are whole files, withou
   expect(slices).toHaveLength(delivered);
 });
 
+test('what a page has played when it closes or goes on to another address is not lost', async () => {
+  await using started = await startTestShell();
+  const { windows, views } = started.shell;
+  const window = await windows.open({ title: 'Sound', show: 'inactive', page: { partition: 'ui' } });
+  const bounds = { x: 0, y: 0, width: 300, height: 200 };
+  const player = await views.create({ window, bounds, visible: true, partition: 'player' });
+  const slices: number[] = [];
+  const recording = player.recordSound({
+    sliceMs: 600_000,
+    slice: ({ bytes }) => slices.push(bytes.length),
+  });
+  const play = () => player.call(playTone, [440], { world: 'page', userGesture: true });
+  // The tone begins anew.
+  const hasPlayed = 'new Promise((resolve) => (document.querySelector("audio").onseeked = () => resolve()))';
+
+  await play();
+  await player.evaluate(hasPlayed);
+  await player.load('data:text/html,next');
+  await expect.poll(() => slices.length, { timeout: 10_000 }).toBe(1);
+  await play();
+  await player.evaluate(hasPlayed);
+  await player.close();
+  await recording.stop();
+  expect(slices).toHaveLength(2);
+  expect(Math.min(...slices)).toBeGreaterThan(2_000);
+}, 60_000);
+
 /** How strong each of the frequencies is in a sound file, from 0 to 1. Runs in the page. */
 async function loudness(file: string, frequencies: readonly number[]): Promise<number[]> {
   const bytes = Uint8Array.from(atob(file), (letter) => letter.charCodeAt(0));

@@ -1,19 +1,22 @@
 export interface SoundPiece {
   readonly bytes: Uint8Array;
   readonly from: number;
+  /** Its slice goes on. */
+  readonly isUnfinished: boolean;
 }
 
 /**
- * Ends the slice that this frame has been recording, and begins the next one unless it is the last. Runs in the page,
- * where the host calls it again and again: a hidden page's own timers are slow. Null while nothing has played.
+ * Gives the slice that this frame is recording: as far as it has come, or ended by a `cut`, which begins the next one,
+ * or as the `last`. Runs in the page, where the host calls it again and again: a hidden page's own timers are slow. Null
+ * while nothing has played.
  */
-export async function cutSoundSlice(isLast: boolean): Promise<SoundPiece | null> {
+export async function takeSound(step: 'look' | 'cut' | 'last'): Promise<SoundPiece | null> {
   type Captured = HTMLMediaElement & { captureStream(): MediaStream };
   interface Recorder {
     readonly context: AudioContext;
     readonly mix: MediaStreamAudioDestinationNode;
     readonly heard: Map<HTMLMediaElement, { stream: MediaStream; source: MediaStreamAudioSourceNode }>;
-    slice?: { readonly from: number; end(): Promise<Blob> } | undefined;
+    slice?: ReturnType<typeof record> | undefined;
   }
   const place = globalThis as { soundRecorder?: Recorder | undefined };
 
@@ -51,17 +54,20 @@ export async function cutSoundSlice(isLast: boolean): Promise<SoundPiece | null>
 
   function record({ mix }: Recorder) {
     const recorder = new MediaRecorder(mix.stream, { mimeType: 'audio/webm;codecs=opus' });
-    const whole = new Promise<Blob>((resolve) => {
-      recorder.ondataavailable = ({ data }) => resolve(data);
-    });
+    const parts: Blob[] = [];
+    recorder.ondataavailable = ({ data }) => parts.push(data);
     recorder.start();
-    return {
-      from: Date.now(),
-      end() {
-        recorder.stop();
-        return whole;
-      },
-    };
+    const from = Date.now();
+    async function read(isUnfinished: boolean): Promise<SoundPiece> {
+      const given = new Promise((resolve) =>
+        recorder.addEventListener(isUnfinished ? 'dataavailable' : 'stop', resolve, { once: true }),
+      );
+      if (isUnfinished) recorder.requestData();
+      else recorder.stop();
+      await given;
+      return { from, bytes: new Uint8Array(await new Blob(parts).arrayBuffer()), isUnfinished };
+    }
+    return { soFar: () => read(true), end: () => read(false) };
   }
 
   const playing = [...document.querySelectorAll<HTMLMediaElement>('audio, video')].filter(
@@ -71,14 +77,15 @@ export async function cutSoundSlice(isLast: boolean): Promise<SoundPiece | null>
   const recorder = place.soundRecorder ?? open();
   place.soundRecorder = recorder;
   void recorder.context.resume();
-  listen(recorder, isLast ? [] : playing);
+  listen(recorder, step === 'last' ? [] : playing);
   const ended = recorder.slice;
+  if (ended && step === 'look') return ended.soFar();
   // The next one begins before this one is ended, so nothing is lost between them.
   recorder.slice = recorder.heard.size > 0 ? record(recorder) : undefined;
-  const file = await ended?.end();
+  const piece = await ended?.end();
   if (!recorder.slice) {
     place.soundRecorder = undefined;
     await recorder.context.close();
   }
-  return file && ended ? { from: ended.from, bytes: new Uint8Array(await file.arrayBuffer()) } : null;
+  return piece ?? null;
 }

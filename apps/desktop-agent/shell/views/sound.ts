@@ -1,9 +1,9 @@
-import type { Frame, SoundOptions, SoundRecording, ViewSound } from '../types/index.ts';
+import type { Frame, SoundOptions, SoundRecording, SoundSlice, ViewSound } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
-import { cutSoundSlice } from './sound.in-page.ts';
+import { type SoundPiece, takeSound } from './sound.in-page.ts';
 
 const SLICE_MS = 1_000;
-const CUT_LIMIT_MS = 5_000;
+const CALL_LIMIT_MS = 5_000;
 
 /**
  * Each frame records what its own elements play. The engine could record the whole page, and now and then it crashes
@@ -12,21 +12,38 @@ const CUT_LIMIT_MS = 5_000;
 export function createSound(live: LiveView): ViewSound {
   function recordSound({ sliceMs = SLICE_MS, slice }: SoundOptions): SoundRecording {
     const stopped = new AbortController();
+    /** By frame. Each may go at any moment, and what it has played until then is kept. */
+    const unfinished = new Map<string, SoundSlice>();
 
-    async function cut(frame: Frame, isLast: boolean): Promise<void> {
-      const options = { userGesture: true, timeoutMs: CUT_LIMIT_MS };
-      const piece = await frame.call(cutSoundSlice, [isLast], options);
-      if (piece) slice({ ...piece, frameId: frame.id });
+    function keep(frameId: string, piece: SoundPiece | null): void {
+      const before = unfinished.get(frameId);
+      unfinished.delete(frameId);
+      if (before && before.from !== piece?.from) slice(before);
+      if (!piece) return;
+      const { from, bytes, isUnfinished } = piece;
+      if (isUnfinished) unfinished.set(frameId, { from, bytes, frameId });
+      else slice({ from, bytes, frameId });
+    }
+
+    async function take(frame: Frame, step: 'look' | 'cut' | 'last'): Promise<void> {
+      const options = { userGesture: true, timeoutMs: CALL_LIMIT_MS };
+      keep(frame.id, await frame.call(takeSound, [step], options));
     }
 
     async function goOn(): Promise<void> {
-      while (!live.state.current.closed) {
-        const isLast = stopped.signal.aborted;
-        // A frame may go at any moment, and the others play on.
-        await Promise.allSettled(live.frames.all.map((frame) => cut(frame, isLast)));
-        if (isLast) return;
-        await pause(sliceMs, stopped.signal);
+      let cutAt = Date.now() + sliceMs;
+      let isLast = false;
+      while (!isLast && !live.state.current.closed) {
+        isLast = stopped.signal.aborted;
+        const isDue = Date.now() >= cutAt;
+        if (isDue) cutAt = Date.now() + sliceMs;
+        const step = isLast ? 'last' : isDue ? 'cut' : 'look';
+        const frames = live.frames.all;
+        await Promise.allSettled(frames.map((frame) => take(frame, step)));
+        for (const id of unfinished.keys()) if (!frames.some((frame) => frame.id === id)) keep(id, null);
+        if (!isLast) await pause(Math.min(sliceMs, SLICE_MS), stopped.signal);
       }
+      for (const id of unfinished.keys()) keep(id, null);
     }
 
     const work = goOn();

@@ -216,6 +216,8 @@ const finish = createSingleFlight(async (): Promise<void> => {
   store.patch({ activeId: '', isFinishing: false });
   announce(store.snapshot().status);
   await reload(activeId).catch(() => undefined);
+  // The person may be in the next call already.
+  lookSoon();
 });
 
 async function finishNote(noteId: string, error?: string): Promise<void> {
