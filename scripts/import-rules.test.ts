@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { findImportFaults } from './import-rules.ts';
+import { findForgotten, findImportFaults } from './import-rules.ts';
 
 const HOST = 'apps/desktop-agent/host/';
 
@@ -28,4 +28,21 @@ test.each([
   ["const later = () => import('./a.ts');", []],
 ])('the way back by %j', (back, faults) => {
   expect(faultsOf({ 'shared/a.ts': "export { b } from './b.ts';", 'shared/b.ts': back })).toEqual(faults);
+});
+
+test('a module that nobody imports or starts is told of', () => {
+  const files = {
+    'apps/a/areas.ts': "import * as tabs from './tabs/area.ts';",
+    'apps/a/tabs/area.ts':
+      "import './tabs.css';\nconst worker = new URL('./read.worker.ts', import.meta.url);",
+    'apps/a/tabs/tabs.css': '',
+    'apps/a/tabs/read.worker.ts': '',
+    'apps/a/voice/area.ts': '',
+    'apps/a/voice/voice.css': '',
+    'scripts/start.ts': "run('a/areas.ts');",
+  };
+  expect(findForgotten(new Map(Object.entries(files)), {})).toEqual([
+    'apps/a/voice/area.ts is imported by nobody.',
+    'apps/a/voice/voice.css is imported by nobody.',
+  ]);
 });

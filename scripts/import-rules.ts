@@ -1,5 +1,5 @@
-// The rules on imports that the linter's patterns cannot tell: areas meet in their contracts, and no module needs
-// itself to load.
+// The rules on imports that the linter's patterns cannot tell: areas meet in their contracts, no module needs itself to
+// load, and none is forgotten.
 import { posix } from 'node:path';
 
 const AREAS = new Set([
@@ -118,4 +118,32 @@ function findCycles(imports: ReadonlyMap<string, readonly Import[]>): string[] {
 
   for (const file of imports.keys()) visit(file);
   return faults;
+}
+
+/** People start these, or a page loads its whole folder. */
+const STARTED =
+  /^(?:scripts|tests|legal)\/|\/page\/scripts\/|\/public\/|\/fixtures\/|\.d\.ts$|[.-]test\.tsx?$|\.html$|^[^/]+$/;
+const NAMED = /'([^'\n]+\.tsx?)'/g;
+
+/**
+ * One line for each module and style sheet that nobody imports or starts: an area that its room doesn't list, for
+ * example. It takes what `findImportFaults` takes.
+ */
+export function findForgotten(
+  sources: ReadonlyMap<string, string>,
+  aliases: Readonly<Record<string, string>>,
+): string[] {
+  const imports = [...sources].flatMap(([file, text]) => readImports(file, text, aliases));
+  const imported = new Set(imports.map(({ target }) => target));
+  const named = new Set(
+    [...sources].flatMap(([file, text]) =>
+      [...text.matchAll(NAMED)].map(([, name = '']) =>
+        name.startsWith('.') ? posix.join(posix.dirname(file), name) : name,
+      ),
+    ),
+  );
+  const isNamed = (file: string) => [...named].some((name) => file === name || file.endsWith(`/${name}`));
+  return [...sources.keys()]
+    .filter((file) => !STARTED.test(file) && !imported.has(file) && !isNamed(file))
+    .map((file) => `${file} is imported by nobody.`);
 }

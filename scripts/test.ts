@@ -11,7 +11,7 @@ if (!args.includes(NO_CHECKS)) {
   const results = await Promise.all([
     check('types', 'tsc', ['--noEmit']),
     check('lint', 'biome', ['ci']),
-    check('imports', 'node', ['scripts/check-imports.ts']),
+    check('imports', 'node', ['scripts/check-rules.ts']),
   ]);
   if (results.includes(false)) process.exit(1);
 }

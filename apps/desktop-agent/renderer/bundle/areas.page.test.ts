@@ -1,4 +1,5 @@
 import { afterAll, expect, test } from 'vitest';
+import { INTERNAL_PREFERENCES_TITLES } from '#shared/tabs/internal-documents.ts';
 import type { WorkspaceView } from '../contracts/core/workspace-view.ts';
 import { readMainPage } from '../scripts/main-page.ts';
 import { createObservableStore } from './core/observable-store.ts';
@@ -37,6 +38,12 @@ test('the controls of the first screen stand in the page, and no two elements sh
   const ids = [...document.querySelectorAll('[id]')].map(({ id }) => id);
   expect(ids.filter((id, index) => ids.indexOf(id) !== index)).toEqual([]);
   expect(document.querySelector('header.task-header > #header-new-task')).not.toBeNull();
+});
+
+test('every page of the Preferences has its place', () => {
+  const places = [...document.querySelectorAll<HTMLElement>('[data-routes]')];
+  const routes = places.flatMap(({ dataset }) => dataset.routes?.split(' '));
+  expect(routes.sort()).toEqual(Object.keys(INTERNAL_PREFERENCES_TITLES).sort());
 });
 
 test('a hidden island is drawn when it is first shown, with what was written to it before, and stays', () => {

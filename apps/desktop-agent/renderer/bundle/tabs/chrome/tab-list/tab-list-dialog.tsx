@@ -102,7 +102,7 @@ export function TabListDialog({ pages, closed, onDismiss, onRestore, onClose }: 
 
   return (
     <div
-      className="ui-overlay minimized-tabs-backdrop"
+      className="minimized-tabs-backdrop"
       onPointerDown={({ target, currentTarget }) => target === currentTarget && onDismiss?.()}
     >
       <div

@@ -1,1 +1,0 @@
-export type { BrowserPage, BrowserPages } from './browser-page-answers.ts';
