@@ -75,6 +75,7 @@ async function runAndResume(
   });
   if (!result) return notCarriedOut(plan, execution);
   if (!sequence) return tellResult(tools, plan, execution);
+  approvedStepIsDone();
 
   const written = {
     tool: plan.tool.name,
@@ -86,17 +87,15 @@ async function runAndResume(
     goal: plan.goal ?? { effect: 'state_change' },
     task: { source: updatedSource ?? plan.source },
   };
-  const progress = {
-    transcript: [...sequence.transcript, written],
-    lastResult: null,
-    plannerFeedback: null,
-    toolCallCount: sequence.toolCallCount + 1,
-  };
-  approvedStepIsDone(providerPendingTask({ planned, message }, connection, { providerSequence: progress }));
   const resumed = await executeProviderSequence(
     tools,
     { ...context, ...sequence, connection, planned, message, userRequest: plan.userRequest },
-    { ...progress, lastResult: result },
+    {
+      transcript: [...sequence.transcript, written],
+      lastResult: result,
+      plannerFeedback: null,
+      toolCallCount: sequence.toolCallCount + 1,
+    },
   );
   if (!needsInput(resumed)) return resumed;
   // The task that waited for the approval does not know of the write, and would propose it again.
