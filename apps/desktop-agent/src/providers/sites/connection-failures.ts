@@ -15,6 +15,7 @@ export const FAILURE_MESSAGES = Object.freeze({
     'The MCP provider returned a browser verification page instead of an MCP response. Try again later or contact the provider.',
   rate_limited: 'The MCP server is temporarily rate-limited. Wait a moment, then try again.',
   network: 'The MCP server could not be reached. Check your connection.',
+  no_server: 'No MCP server answers at this address. Check it in the provider’s documentation.',
   no_tools: 'The MCP server connected but did not expose any tools.',
   oauth_client_registration_required: `This MCP server requires its own registered OAuth client. ${BRAND_NAME} must configure that client before you can connect. Retrying will not complete this setup.`,
   oauth_configuration_required: `GitHub authorization is not configured. The ${BRAND_NAME} team must configure its registered GitHub app and enable device authorization before you can connect.`,
@@ -108,11 +109,13 @@ export function siteMcpConnectionFailure(
 }
 
 function failureReason(error: unknown): FailureReason {
-  const { mcpFailureReason, httpStatus, code, status, statusCode } = mcpFailure(error);
+  const { mcpFailureReason, httpStatus, code, status, statusCode, transportStage } = mcpFailure(error);
   if (isOneOf(mcpFailureReason, STATED_REASONS)) return mcpFailureReason;
   if (isRefusedRegistration(error)) return 'credential_required';
   if (isExpiredMcpSessionError(error)) return 'session_expired';
   if (httpStatus === 408) return 'timeout';
+  const isNoAddress = transportStage === 'initialize' && isOneOf(httpStatus, [404, 405]);
+  if (isNoAddress || code === 'CLIENT_HTTP_UNEXPECTED_CONTENT') return 'no_server';
   const text = [code, status ?? statusCode, errorMessage(error)].map(textOf).join(' ');
   return REASONS_BY_TEXT.find(([pattern]) => pattern.test(text))?.[1] ?? 'provider_error';
 }
