@@ -62,8 +62,12 @@ export function createReplaying(page: PageParts): ReplayOperations {
         taskTitle,
         // By this a task that a restart broke off knows what to run again.
         pendingExecution: { action: 'recorded_workflow_replay', workflowId: workflow.id },
-        execute: (signal, { taskId }) =>
-          replayAsTask(workflow, { signal, pageId: page.stores.tabs.nativeIdFor(taskId) }),
+        async execute(signal, { taskId }) {
+          const pageId = page.stores.tabs.nativeIdFor(taskId);
+          const result = await replayAsTask(workflow, { signal, pageId });
+          await takeBack(pageId, taskId, result).catch(() => {});
+          return result;
+        },
       });
     } catch (error) {
       const detail = errorMessage(error) || 'Could not open this automation as a task.';
@@ -94,6 +98,14 @@ export function createReplaying(page: PageParts): ReplayOperations {
     if (stores.task.snapshot().sessionEpoch !== sessionEpoch) return false;
     if (!isShown) throw new Error('The automation page could not be shown before replay started.');
     return true;
+  }
+
+  /** A tab that was opened on the way has become the task's page. A draft may stand in the first, where it ended. */
+  async function takeBack(pageId: string, taskId: string, { execution }: TaskResult): Promise<void> {
+    if (!pageId || page.stores.tabs.nativeIdFor(taskId) === pageId) return;
+    await page.browser.refreshOpenBrowserPages();
+    const isEnd = page.stores.browser.listedPage(pageId)?.url === execution?.url;
+    if (isEnd) await window.orvanBrowser?.setPageTaskOwner?.(pageId, taskId);
   }
 
   return {
