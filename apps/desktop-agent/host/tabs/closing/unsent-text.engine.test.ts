@@ -140,6 +140,7 @@ test('whoever reloads or leaves a page is asked before a text is lost, and not a
 
 test('a link is followed at once, unless a text of the person goes with the page', async () => {
   const letter = `${LETTER}<a href="/other#part">Other</a>
+    <select id="month"><option>January</option><option>February</option><option>March</option></select>
     <button onclick="fetch('/send', { method: 'POST' }).then(() => (location = '/sent'))">Send</button>`;
   await using site = await startTestSite({ '/letter': letter });
   await using stage = await openTestTabs();
@@ -164,6 +165,12 @@ test('a link is followed at once, unless a text of the person goes with the page
     await stage.host.open({ id, url: `${site.origin}/letter` });
     await arrives('/letter');
   };
+
+  await tab.view.focus();
+  await tab.view.evaluate('month.focus()');
+  await tab.view.press({ key: 'M' });
+  await expect.poll(() => tab.view.evaluate('month.value')).toBe('March');
+  expect(await holdsTypedText(tab, 'left')).toBe(false);
 
   await write('editor');
   await press('a');

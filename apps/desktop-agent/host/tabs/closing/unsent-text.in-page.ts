@@ -82,6 +82,8 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): void {
   function written(event: Event): void {
     const [element] = event.composedPath();
     if (!event.isTrusted || !(element instanceof HTMLElement) || typedInto.has(element)) return;
+    // All the entries of a list would look like a text.
+    if (element instanceof HTMLSelectElement) return;
     if (event.type === 'beforeinput') note(element, textIn(element));
     else note(element, isField(element) ? element.defaultValue.trim() : '');
   }
