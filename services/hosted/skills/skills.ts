@@ -255,6 +255,7 @@ export const nativeSkills = [
     ...OURS,
     ...STEP,
     inputSchema: fields({
+      request: text('What to write'),
       title: text('Title'),
       sourceText: text('Text'),
       sourceUrl: text('Page', { format: 'uri' }),
