@@ -225,7 +225,11 @@ async function recordedScopeLocator(page: Page, root: Frame, target: Wanted): Pr
   const own = plain(target.label ?? '');
   // The control itself may show only under the pointer.
   const restOf = (row: string) => plain(plain(row).replace(own, ''));
+  // All that the row says may be the element itself. A link is taken by its place, as in a list of news.
+  const isAllOfRow =
+    Boolean(own) && own === plain(label ?? '') && target.action === 'click' && target.role !== 'link';
   const isSameRow = async (row: Locator, place: number) => {
+    if (isAllOfRow) return (await labelOf(row, true)) === own;
     if (!label || !belongsToRow(target) || selectors[place]?.includes('#')) return true;
     const now = await labelOf(row, true);
     // A menu may have been open.
@@ -240,7 +244,7 @@ async function recordedScopeLocator(page: Page, root: Frame, target: Wanted): Pr
 
   const rows = root.locator('li, tr, [role="listitem"], [role="row"]');
   const labels = await rows.evaluateAll(firstLabels, MOST_LABELS).catch(() => []);
-  const moved = labels.findIndex((one) => restOf(one) === restOf(label));
+  const moved = labels.findIndex((one) => (isAllOfRow ? plain(one) === own : restOf(one) === restOf(label)));
   if (moved >= 0) return rows.nth(moved);
 
   const role = normalizedRecordedRole(target.scope.role);

@@ -52,7 +52,7 @@ async function openReplay(markup: string, steps: RecordedStep[], path = '') {
   };
   const replays = createReplays({
     ...{ rootDir, ai, library, environment: 'test', serverOrigin: '' },
-    patience: { element: 300, navigation: 5000, newPage: 1500, settling: 0 },
+    patience: { element: 300, navigation: 5000, newPage: 1500, settling: 0, answers: 10_000 },
     billing: { billTask: (_name, work) => work() },
     browser: {
       getRuntime: async () => tabs.runtime,
@@ -113,6 +113,14 @@ test.each<[string, string, RecordedStep]>([
     {
       ...click('×', { selectors: ['ul > li:nth-of-type(1) > button'] }),
       scope: { selectors: ['ul > li:nth-of-type(1)'], label: 'Milk ×' },
+    },
+  ],
+  [
+    'its words, which are all that its row says',
+    `<ul><li><label>Call Sam today</label></li><li><label ${SAYS_DONE}>Call Sam</label></li></ul>`,
+    {
+      ...{ action: 'click', selectors: ['ul > li:nth-of-type(1) > label'], label: 'Call Sam' },
+      scope: { selectors: ['ul > li:nth-of-type(1)'], role: 'listitem', label: 'Call Sam' },
     },
   ],
   [
@@ -370,6 +378,23 @@ test('it stops before a step that needs approval, and does nothing without the s
   await expect(replay()).rejects.toThrow('Replay paused before “Send” at step 2');
   expect(await page.locator('#out').innerText()).toBe('');
   expect(ai.planSandboxedBrowserSteps).not.toHaveBeenCalled();
+});
+
+test('the outcome is judged once the site has answered, with the files that came', async () => {
+  const late = tabs.serve((_request, response) => void setTimeout(() => response.end('Done'), 1500));
+  const file = tabs.serve((_request, response) => {
+    response.setHeader('content-disposition', 'attachment; filename="report.csv"');
+    response.end('a,b');
+  });
+  const ask = `onclick="fetch('${late}').then((answer) => answer.text()).then((text) => (out.textContent = text))"`;
+  const { replay, ai } = await openReplay(
+    `<a href="${file}">Download</a><button ${ask}>Search</button>${OUT}`,
+    [click('Download', { role: 'link' }), click('Search')],
+  );
+  expect(await replay()).toMatchObject({ stepCount: 2, adaptiveAttemptCount: 0 });
+  expect(ai.verifyTaskEvidenceWithAI.mock.calls).toMatchObject([
+    [{ answer: expect.stringContaining('Downloaded: report.csv') }],
+  ]);
 });
 
 test('a changed page is mended once, and the mended way is kept', async () => {

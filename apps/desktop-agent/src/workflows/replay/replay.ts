@@ -37,6 +37,7 @@ import {
 } from '../recording/recording-format.ts';
 import type { ReplayOptions } from '../saved-workflows.ts';
 import { selectRecordedWorkflowPage } from './addresses.ts';
+import { createPageTraffic } from './page-traffic.ts';
 import { createReplayRepairCapture } from './repair-capture.ts';
 import type { AnalyzeRecording } from './safety-analysis.ts';
 import {
@@ -161,16 +162,19 @@ async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan
       unlock();
     };
   });
+  const traffic = createPageTraffic();
   const stage = {
-    page: first,
+    ...{ page: first, traffic },
     async moveTo(page: Page) {
       await lease.moveTo(page);
+      traffic.follow(page);
       stage.page = page;
       void stage.show();
     },
     show: () => sendBrowserExecution(runtime, stage.page, workflow.name).catch(() => {}),
     ...{ runtime, context, pageAmong },
     release() {
+      traffic.stop();
       lease.release();
       if (!isSeen) first.close().catch(() => {});
     },
@@ -190,7 +194,12 @@ async function reachOutcome(
 ): Promise<Outcome> {
   const { approvalStep, facts } = plan;
   const verify = (details: object) =>
-    verifyRecordedWorkflowOutcome(tools, stage.page, { ...plan, ...walk, ...details });
+    verifyRecordedWorkflowOutcome(tools, stage.page, {
+      ...plan,
+      ...walk,
+      traffic: stage.traffic,
+      ...details,
+    });
   const verification = await verify({});
   throwIfRequestCancelled();
   if (!verification.verified && approvalStep && !walk.failure)

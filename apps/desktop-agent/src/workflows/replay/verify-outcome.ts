@@ -15,8 +15,11 @@ import { type RecordedWorkflowFacts, recordedWorkflowOutcomeGoal } from '../reco
 import { recordedFinalPageUrl, recordedUrlStateMatches } from './addresses.ts';
 import { readFormState } from './elements.in-page.ts';
 import { framesFilledByPage } from './find-element.ts';
+import type { PageTraffic } from './page-traffic.ts';
 import type { ValidationRecords } from './validation-records.ts';
-import type { Patience } from './walk-steps.ts';
+import { type Patience, poll } from './walk-steps.ts';
+
+const SHOWING_MS = 300;
 
 export interface VerificationTools {
   readonly ai: Pick<HostedAI, 'verifyTaskEvidenceWithAI'>;
@@ -32,6 +35,7 @@ export interface ReplayedSteps {
   readonly facts: RecordedWorkflowFacts;
   readonly executedStepCount: number;
   readonly adaptiveStepCount?: number;
+  readonly traffic?: PageTraffic;
   readonly failure?: string;
   /** The steps from the first that needs the user's approval on. */
   readonly notDone?: readonly RecordedStep[];
@@ -45,10 +49,11 @@ export async function verifyRecordedWorkflowOutcome(
   page: Page,
   replayed: ReplayedSteps,
 ) {
-  const { workflow, failure, adaptiveStepCount, notDone = [] } = replayed;
-  const seen = await readPage(page, tools.patience);
+  const { workflow, failure, adaptiveStepCount, traffic, notDone = [] } = replayed;
+  const seen = await readPage(page, tools.patience, traffic);
   const { url, title, visibleText, fields } = seen;
-  const outcomeKey = fields && digest([url, oneLine(visibleText), { title, fields }]);
+  const files = traffic?.downloads.length ? { downloads: traffic.downloads } : {};
+  const outcomeKey = fields && digest([url, oneLine(visibleText), { title, fields, ...files }]);
   const shown = { outcomeKey, url, title, visibleText, evidence: `${title} · ${url}` };
   const name = (workflow.name || workflow.command || 'saved workflow').trim();
   const missing = notDone.map(({ label, action }) =>
@@ -80,9 +85,14 @@ export async function verifyRecordedWorkflowOutcome(
   };
 }
 
-async function readPage(page: Page, { settling }: Patience) {
+async function readPage(page: Page, { settling, answers }: Patience, traffic?: PageTraffic) {
   await page.waitForLoadState('domcontentloaded', { timeout: 5000 }).catch(() => {});
   await pauseUnlessCancelled(settling, getRequestCancellationSignal());
+  if (traffic?.isAwaited) {
+    // What the last step asked for is not there yet, and still has to be shown then.
+    await poll(answers, 100, () => !traffic.isAwaited);
+    await pauseUnlessCancelled(SHOWING_MS, getRequestCancellationSignal());
+  }
   const read = <Value>(what: () => Promise<Value>) =>
     readBrowserContext(() => what().catch(() => null), { timeoutMs: 10_000 });
   const textIn = (frame: Frame) => frame.locator('body').innerText({ timeout: 10_000 });
@@ -112,13 +122,25 @@ async function readPage(page: Page, { settling }: Patience) {
 function askVerifier(
   ai: VerificationTools['ai'],
   { url, title, visibleText, fields }: Awaited<ReturnType<typeof readPage>>,
-  { recording, facts, executedStepCount, adaptiveStepCount = 0, failure, notDone = [] }: ReplayedSteps,
+  {
+    recording,
+    facts,
+    executedStepCount,
+    adaptiveStepCount = 0,
+    traffic,
+    failure,
+    notDone = [],
+  }: ReplayedSteps,
 ): Promise<AIReply<'verifyTaskEvidenceWithAI'>> {
   const recordedUrl = recordedFinalPageUrl(recording);
   const hasArrived = recordedUrlStateMatches(url, recordedUrl);
-  const answer = [title, fields && `Current form state: ${JSON.stringify(fields)}`, visibleText].filter(
-    Boolean,
-  );
+  const downloadedFiles = traffic?.downloads ?? [];
+  const answer = [
+    downloadedFiles.length > 0 && `Downloaded: ${downloadedFiles.join(', ')}`,
+    title,
+    fields && `Current form state: ${JSON.stringify(fields)}`,
+    visibleText,
+  ].filter(Boolean);
   return ai
     .verifyTaskEvidenceWithAI({
       request: facts.requestedOutcome,
@@ -135,6 +157,7 @@ function askVerifier(
           deterministicFailure: failure ?? null,
           approvalRequired: notDone.length > 0,
           formState: fields,
+          ...(downloadedFiles.length > 0 && { downloadedFiles }),
         },
       },
       timeoutMs: 15_000,

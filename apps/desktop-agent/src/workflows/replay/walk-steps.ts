@@ -20,13 +20,16 @@ import {
   semanticNavigationTarget,
   TARGET_NOT_FOUND,
 } from './find-element.ts';
+import type { PageTraffic } from './page-traffic.ts';
 import { executeRecordedBrowserAction, restoreFormats } from './perform-step.ts';
 
 const LOOKS_BEFORE_SKIPPING = 4;
 const NAVIGATION_MISSING = 'recorded navigation did not occur';
 
 /** How long a replay waits, in milliseconds. */
-export const PATIENCE = Object.freeze({ element: 8000, navigation: 5000, newPage: 1500, settling: 1000 });
+export const PATIENCE = Object.freeze({
+  ...{ element: 8000, navigation: 5000, newPage: 1500, settling: 1000, answers: 10_000 },
+});
 export type Patience = Record<keyof typeof PATIENCE, number>;
 
 /** Where a replay works. `moveTo` takes it, with its lock, to another page. */
@@ -36,6 +39,7 @@ export interface Stage {
   /** Brings the page beside the task that has no other. */
   show(): Promise<void>;
   readonly context: Pick<RuntimeContext, 'pages'>;
+  readonly traffic: PageTraffic;
   readonly workflowHost: string;
   /** Loads the first page afresh: it still shows what was done on it. */
   readonly startsAnew: boolean;
@@ -149,6 +153,7 @@ async function act(
   if (!target || (await sendsUnlikeRecorded(step, target))) throw new Error(TARGET_NOT_FOUND);
   throwIfRequestCancelled();
   const before = stage.context.pages();
+  stage.traffic.beginAction();
   await executeRecordedBrowserAction(stage.page, step, target);
   if (step.formats) {
     const editor = `${step.frame} ${step.selector}`;
@@ -218,7 +223,7 @@ async function recordedPageAfterClick(
 }
 
 /** Looks until something is found or the time is up. */
-async function poll<Found>(
+export async function poll<Found>(
   timeoutMs: number,
   intervalMs: number,
   look: () => Found | null | undefined | Promise<Found | null>,

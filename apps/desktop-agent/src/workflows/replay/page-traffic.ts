@@ -1,0 +1,53 @@
+import type { Page, Request, Response } from 'playwright-core';
+
+export type PageTraffic = ReturnType<typeof createPageTraffic>;
+
+/** What the pages of a replay ask of servers: whether an answer is still to come, and which files were downloaded. */
+export function createPageTraffic() {
+  const pages = new Set<Page>();
+  const awaited = new Set<Request>();
+  const documents = new WeakMap<Request, Response>();
+  const downloads: string[] = [];
+
+  function asked(request: Request): void {
+    if (/^(fetch|xhr)$/.test(request.resourceType())) awaited.add(request);
+  }
+  function answered(response: Response): void {
+    const hasContent = response.ok() && response.status() !== 204 && response.status() !== 205;
+    if (hasContent && response.request().isNavigationRequest()) documents.set(response.request(), response);
+  }
+  const ended = (request: Request) => void awaited.delete(request);
+  function failed(request: Request): void {
+    ended(request);
+    // The browser saves what it doesn't show, and leaves the page as it is.
+    const file = documents.get(request);
+    if (file) downloads.push(fileName(file));
+  }
+
+  return Object.freeze({
+    downloads: downloads as readonly string[],
+    get isAwaited() {
+      return awaited.size > 0;
+    },
+    /** Some pages always wait for news. What they asked before an action doesn't belong to it. */
+    beginAction: () => awaited.clear(),
+    follow(page: Page): void {
+      if (pages.has(page)) return;
+      pages.add(page);
+      page.on('request', asked).on('response', answered);
+      page.on('requestfinished', ended).on('requestfailed', failed);
+    },
+    stop(): void {
+      for (const page of pages) {
+        page.off('request', asked).off('response', answered);
+        page.off('requestfinished', ended).off('requestfailed', failed);
+      }
+    },
+  });
+}
+
+function fileName(file: Response): string {
+  const { 'content-disposition': disposition = '' } = file.headers();
+  const named = /filename\s*=\s*(?:"([^"]*)"|([^;]+))/i.exec(disposition);
+  return (named?.[1] ?? named?.[2])?.trim() || new URL(file.url()).pathname.split('/').at(-1) || 'a file';
+}
