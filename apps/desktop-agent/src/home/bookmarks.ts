@@ -26,7 +26,9 @@ export function createBookmarks(rootDir: string) {
 
     addBookmark: (input: JsonRecord, imported: unknown) =>
       store.change((stored) => {
-        const bookmark = bookmarkFrom(input, 'manual') ?? refuse('Enter a valid URL.');
+        const given = bookmarkFrom(input, 'manual') ?? refuse('Enter a valid URL.');
+        const known = merge(stored, imported).find(({ url }) => url === given.url);
+        const bookmark = { ...given, folder: given.folder || (known?.folder ?? '') };
         stored.added = distinct([bookmark, ...stored.added]);
         stored.removedUrls = stored.removedUrls.filter((url) => url !== bookmark.url);
         return { bookmark, bookmarks: merge(stored, imported) };

@@ -49,7 +49,11 @@ export const bookmarks: BookmarksFeature = {
   recentSites: () => recentSites,
   refreshBookmarks,
   toggle: () => setOpen(!store.snapshot().isOpen),
-  openForPage: ({ title, url }) => setOpen(true, { title, url }),
+  openForPage({ title, url }) {
+    // Saving it again keeps the name that it was given.
+    const known = store.snapshot().list.find((bookmark) => bookmark.url === url);
+    setOpen(true, { title: known?.title ?? title, url });
+  },
   close: () => setOpen(false),
 };
 

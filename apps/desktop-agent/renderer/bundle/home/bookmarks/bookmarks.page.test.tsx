@@ -15,3 +15,17 @@ test('what is typed right after a page is bookmarked becomes its name, and leave
   expect([selectionStart, selectionEnd]).toEqual([0, 'Letter'.length]);
   await act(() => render(null, place));
 });
+
+test('a page that is a bookmark already keeps the name that it was given', async () => {
+  const place = document.createElement('main');
+  document.body.replaceChildren(place);
+  const url = 'https://letter.example/';
+  vi.stubGlobal('OrvanApi', {
+    json: async () => ({ bookmarks: [{ id: 'a', title: 'From Mum', url, domain: '', folder: '' }] }),
+  });
+  await act(() => render(<BookmarksPanel />, place));
+  await bookmarks.refreshBookmarks();
+  await act(() => bookmarks.openForPage({ title: 'Letter', url }));
+  expect(place.querySelector<HTMLInputElement>('#bookmark-add-title')?.value).toBe('From Mum');
+  await act(() => render(null, place));
+});
