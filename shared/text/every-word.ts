@@ -1,8 +1,21 @@
+/** The text as people search for it: "Käse" by "kase", "Groß" by "gross". */
+export function plainLetters(text: string): string {
+  return (
+    text
+      // The other way round, "ß" would stay.
+      .toUpperCase()
+      .toLowerCase()
+      .normalize('NFKD')
+      // й is a letter of its own, and no и.
+      .replace(/(?<!и)[\u0300-\u036f]+/g, '')
+      .normalize('NFC')
+  );
+}
+
 /** Whether each word of a search occurs in the text, in any order and as a part of longer words. */
 export function hasEveryWord(text: string, search: string): boolean {
-  const searched = text.toLocaleLowerCase();
-  return search
-    .toLocaleLowerCase()
+  const searched = plainLetters(text);
+  return plainLetters(search)
     .split(/\s+/)
     .every((word) => searched.includes(word));
 }

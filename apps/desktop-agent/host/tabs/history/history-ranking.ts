@@ -1,5 +1,5 @@
 import type { HistoryMatch, NavigationHistoryEntry } from '#shared/tabs/history.ts';
-import { hasEveryWord } from '#shared/text/every-word.ts';
+import { hasEveryWord, plainLetters } from '#shared/text/every-word.ts';
 import { plainHostname } from '#shared/web/web-url.ts';
 
 const HOUR_MS = 3_600_000;
@@ -10,7 +10,7 @@ export function rankHistory(
   query: string,
   limit: number,
 ): HistoryMatch[] {
-  const wanted = query.trim().toLowerCase();
+  const wanted = plainLetters(query.trim());
   const now = Date.now();
   return newestFirst
     .map((entry) => ({ entry, score: historyScore(entry, wanted, now) }))
@@ -33,7 +33,7 @@ function historyScore(entry: NavigationHistoryEntry, query: string, now: number)
 
 function matchScore(entry: NavigationHistoryEntry, query: string): number {
   if (!query) return 100;
-  const title = entry.title.toLowerCase();
+  const title = plainLetters(entry.title);
   if (!title.includes(query) && !entry.url.toLowerCase().includes(query))
     return hasEveryWord(`${title} ${entry.url}`, query) ? 200 : -1;
   const host = plainHostname(new URL(entry.url));

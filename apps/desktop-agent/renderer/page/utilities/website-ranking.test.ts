@@ -43,6 +43,15 @@ it.each<[string, RankingRequest, string[]]>([
     ['search search.example/', 'history a.example/'],
   ],
   [
+    'a title is found without the marks on its letters, and a host is another one without them',
+    {
+      query: 'grosser käse',
+      searchSuggestion,
+      candidates: [visited('https://a.example/', { title: 'Großer Kase' }), visited('https://kase.example/')],
+    },
+    ['search search.example/', 'history a.example/'],
+  ],
+  [
     'the tab at the typed address stands for the address and for its visits',
     {
       query: 'a.example/x',

@@ -1,5 +1,5 @@
 // Which places to offer for the beginning of a website, and in what order.
-import { hasEveryWord } from '#shared/text/every-word.ts';
+import { hasEveryWord, plainLetters } from '#shared/text/every-word.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { WebsiteSuggestion } from '../../contracts/core/orvan-dialog.ts';
 
@@ -142,17 +142,18 @@ const addressOf = ({ item }: Placed) => parseWebUrl(item.url)?.href;
 
 function matchTier(item: WebsiteCandidate, url: URL, query: string): number {
   if (!query) return 100;
-  const plain = (text: string) => text.trim().toLowerCase();
+  const plain = (text: string) => plainLetters(text.trim());
+  // A host is another one without the marks on its letters.
   const host = plainHostname(url);
+  const wanted = plain(query);
   const labels = isTab({ item }) ? (item.matchLabels ?? []).map(plain) : [];
-  const names = [host, ...labels];
-  const texts = [plain(item.title ?? ''), ...labels].filter((text) => text.includes(query));
+  const texts = [plain(item.title ?? ''), ...labels].filter((text) => text.includes(wanted));
 
-  if (names.includes(query)) return 2200;
-  if (names.some((name) => name.startsWith(query))) return 2000;
+  if (host === query || labels.includes(wanted)) return 2200;
+  if (host.startsWith(query) || labels.some((label) => label.startsWith(wanted))) return 2000;
   if (host.split(/[.-]/).some((part) => part.startsWith(query))) return 1600;
-  if (texts.some((text) => text.startsWith(query))) return 1050;
-  if (texts.some((text) => beginsAWord(text, query))) return 950;
+  if (texts.some((text) => text.startsWith(wanted))) return 1050;
+  if (texts.some((text) => beginsAWord(text, wanted))) return 950;
   if (host.includes(query)) return 850;
   if (texts.length > 0) return 600;
   if (url.href.toLowerCase().includes(query)) return 350;
