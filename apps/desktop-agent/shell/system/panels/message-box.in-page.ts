@@ -63,6 +63,8 @@ export function showMessageBox(settings: MessageBoxSettings): Promise<MessageBox
     );
     for (const [index, input] of inputs.entries()) {
       input.autofocus = index === 0;
+      // Typing replaces what is proposed.
+      input.addEventListener('focus', () => input.select(), { once: true });
       input.onkeydown = ({ key, isComposing }) => {
         if (key === 'Enter' && !isComposing) press(defaultButton);
       };
