@@ -183,6 +183,29 @@ export function createAddressBox(page: PageParts) {
     chooseAddressSuggestion(row, { openAnother: event.altKey }).catch(reportError);
   }
 
+  /** The line breaks of an address that was too long for its line are none of its blanks. */
+  function joinWrappedAddress(event: ClipboardEvent): void {
+    const [first = '', ...others] =
+      event.clipboardData
+        ?.getData('text/plain')
+        .trim()
+        .split(/\s*[\r\n]\s*/) ?? [];
+    const isWrapped = others.length > 0 && /[/?#]/.test(first) && directBrowserUrl(first);
+    if (!isWrapped || others.some((line) => !line || /\s|:\/\//.test(line))) return;
+    event.preventDefault();
+    document.execCommand('insertText', false, first + others.join(''));
+  }
+
+  /** The engine would put it into the middle of the address on screen. */
+  function openDroppedLink(event: DragEvent): void {
+    const url = directBrowserUrl(event.dataTransfer?.getData('URL'));
+    if (!url) return;
+    event.preventDefault();
+    close();
+    box.value = url;
+    navigate(url, 'Browser').catch(reportError);
+  }
+
   /** The host replays the key here when it is pressed in a page. */
   function selectOnShortcut(event: KeyboardEvent): void {
     const { ctrlKey, metaKey, altKey, shiftKey } = event;
@@ -208,8 +231,11 @@ export function createAddressBox(page: PageParts) {
     picked = undefined;
     void refreshAddressSuggestions();
   });
+  listen(box, 'paste', joinWrappedAddress);
+  listen(box, 'drop', openDroppedLink);
   listen(box, 'mousedown', (event) => {
-    if (event.button !== 0 || box.matches(':focus')) return;
+    // The right button, too: its menu is to copy the address.
+    if (event.button === 1 || box.matches(':focus')) return;
     event.preventDefault();
     box.focus();
     box.select();

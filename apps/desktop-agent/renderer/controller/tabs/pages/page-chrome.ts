@@ -194,7 +194,8 @@ function createAddressBox(page: PageParts): (address: string, reset: boolean) =>
     const box = view.browserAddress;
     if (!box) return;
     const { activeBrowserViewId: pageId, pendingAddressEntry } = browser.snapshot();
-    const isTyping = box.ownerDocument.activeElement === box && box.value !== last.address;
+    const isInUse = box.ownerDocument.activeElement === box;
+    const isTyping = isInUse && box.value !== last.address;
     // A new tab has no address of its own: what stands in the box by the time it is there has been typed for it.
     const isEntryPending =
       pendingAddressEntry !== null &&
@@ -202,7 +203,11 @@ function createAddressBox(page: PageParts): (address: string, reset: boolean) =>
     const staysAsTyped = isEntryPending || (isTyping && (address === '' || pageId === last.pageId));
     last = { address, pageId };
     // Writing the same text again would drop the selection.
-    if ((reset || !staysAsTyped) && box.value !== address) box.value = address;
+    if ((!reset && staysAsTyped) || box.value === address) return;
+    const isSelected = isInUse && box.selectionStart === 0 && box.selectionEnd === box.value.length;
+    box.value = address;
+    // What is typed next is to replace the address, also when the page has changed it by itself.
+    if (isSelected) box.select();
   };
 }
 
