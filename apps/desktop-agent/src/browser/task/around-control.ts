@@ -98,7 +98,8 @@ export function choicesBeside(snapshot: string, control: string): string {
   const told: string[] = [];
   let label = '';
   const isValue = (part: Part) => {
-    if (part.isChosen || part.role === 'status') return true;
+    // A counter has a value, a message says something.
+    if (part.isChosen || (part.role === 'status' && !/[.!?…。]\s*$/.test(part.text ?? ''))) return true;
     if (part.role !== 'button') return /^\d{1,4}$/.test(part.text?.trim() ?? '');
     // A calendar has a button for every day.
     const alike =

@@ -176,7 +176,8 @@ test('the card of a booking shows what is chosen without any field, and its pric
   - button "Window" [pressed] [ref=e9]
   - button "Terrace" [ref=e10]
   - button "Book" [ref=e11]
-  - paragraph [ref=e12]: Friday, 15:00, €75, for three`;
+  - paragraph [ref=e12]: Friday, 15:00, €75, for three
+  - status [ref=e13]: Something went wrong.`;
   expect(choicesBeside(snapshot, 'e11')).toBe('Time: 15:00\nPeople: 3\nWindow');
   expect(pricesBeside(snapshot, 'e11')).toBe('€75');
 });

@@ -26,6 +26,7 @@ function settledResult({ state, note }: ProposalStanding, asked: JsonRecord): Ag
   const ok = state === 'refused' || state === 'replaced';
   const message = note ?? '';
   const outcomeUnknown = state === 'unknown';
+  const retryable = state === 'expired';
   const reason = outcomeUnknown ? 'execution_outcome_unknown' : `proposal_${state}`;
   return {
     ok,
@@ -35,8 +36,8 @@ function settledResult({ state, note }: ProposalStanding, asked: JsonRecord): Ag
     ...(outcomeUnknown && { outcomeUnknown, retryable: false }),
     execution: withEarlierAgent<TaskExecution>(
       {
-        ...{ ok, action: textOf(asked.action), reason, message, presentation: 'conversation' },
-        ...(outcomeUnknown && { outcomeUnknown, retryable: false }),
+        ...{ ok, action: textOf(asked.action), reason, message, presentation: 'conversation', retryable },
+        ...(outcomeUnknown && { outcomeUnknown }),
       },
       asked,
     ),

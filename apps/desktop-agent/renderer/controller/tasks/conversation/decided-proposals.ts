@@ -124,7 +124,7 @@ function abandonedStep(
     ...{ ok: state === 'refused', action, message: note, presentation: 'conversation' },
     ...(state === 'unknown'
       ? { reason: 'execution_outcome_unknown', outcomeUnknown: true, retryable: false }
-      : { reason: `proposal_${state}` }),
+      : { reason: `proposal_${state}`, retryable: state === 'expired' }),
   };
 }
 
