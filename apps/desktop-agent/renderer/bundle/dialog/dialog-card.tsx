@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { ignoreEarlyPresses } from '#shared/questions/early-presses.in-page.ts';
 import type { DialogOptions } from '../../contracts/core/orvan-dialog.ts';
 import { isFocusLost } from '../../page/utilities/is-focus-lost.ts';
 import { classNames } from '../core/controls/class-names.ts';
@@ -30,10 +31,13 @@ export function DialogCard(options: DialogOptions) {
   // First: what the focus returns to must be able to take it.
   useModal(card, !inline && visible);
   useReturnedFocus(!inline && visible, card);
+  useLayoutEffect(() => {
+    if (visible && options.comesUnasked && card.current) return ignoreEarlyPresses(card.current);
+  }, [visible]);
   useEffect(() => {
     const page = card.current?.ownerDocument.defaultView;
     if (!visible || !page) return;
-    const isCancelFirst = variant === 'folder' || options.focusesCancel || isDangerShown;
+    const isCancelFirst = variant === 'folder' || options.comesUnasked || isDangerShown;
     const fallback = isCancelFirst ? '.dialog-cancel' : '.dialog-confirm';
     const frame = page.requestAnimationFrame(() => {
       // Whoever was quicker is in another field already, and the next Enter of somebody who writes a message is for that.

@@ -32,6 +32,27 @@ test('a dialog takes the focus, keeps it whatever Tab does, and gives it back', 
   expect(await page.evaluate(() => document.activeElement?.id)).toBe('start-command');
 });
 
+test('no key that was meant for a page confirms a question that comes unasked', async () => {
+  const page = await openHome();
+  const answers = () => page.evaluate(() => Reflect.get(window, 'answers'));
+  await page.evaluate(() => {
+    const given: string[] = [];
+    Object.assign(window, { answers: given });
+    window.OrvanRenderer.getFeature('orvanDialog')?.open({
+      title: 'Run it?',
+      comesUnasked: true,
+      onConfirm: () => given.push('yes'),
+      onCancel: () => given.push('no'),
+    });
+  });
+  await page.locator('.dialog-cancel:focus').waitFor();
+  await page.keyboard.press('Space');
+  expect(await answers()).toEqual([]);
+  await page.locator('.dialog-card:not([aria-disabled])').waitFor();
+  await page.keyboard.press('Space');
+  expect(await answers()).toEqual(['no']);
+});
+
 test('a website is completed while it is typed, offered in a list, and never completed again on Backspace', async () => {
   const page = await openHome();
   await page.evaluate(() => {

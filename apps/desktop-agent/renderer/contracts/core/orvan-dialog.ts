@@ -67,8 +67,8 @@ export interface DialogOptions {
   readonly detailLink?: { readonly href: string; readonly label: string } | null;
   readonly cancelLabel?: string;
   readonly confirmLabel?: string;
-  /** An Enter that was meant for the dialog before must not confirm this one. */
-  readonly focusesCancel?: boolean;
+  /** A link or a page may bring it: what the person was just writing there must not confirm it. */
+  readonly comesUnasked?: boolean;
   readonly tone?: 'danger' | (string & {});
   readonly variant?: 'folder' | 'connection' | 'account-access' | 'review' | 'mcp-servers' | '';
   readonly compactForm?: boolean;

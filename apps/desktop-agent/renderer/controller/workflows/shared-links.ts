@@ -19,6 +19,7 @@ export async function reviewSharedWorkflow(page: PageParts, slug: string): Promi
       detail: `${workflow.description} ${riskNote} It will use your own connected apps and permissions.`,
       confirmLabel: 'Run automation',
       cancelLabel: 'Not now',
+      comesUnasked: true,
     });
     if (isConfirmed) await page.workflows.runComposedWorkflow(workflow.id, { workflow });
   } catch (failure) {

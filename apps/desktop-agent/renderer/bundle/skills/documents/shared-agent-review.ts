@@ -57,6 +57,7 @@ async function reviewTest({ api, openOrvanDialog, openTestDraft }: SharedAgentRe
     })),
     confirmLabel: 'Open test draft',
     cancelLabel: 'Not now',
+    comesUnasked: true,
   });
   if (!confirmed) return;
   const body = { id, checksum: textOf(configuration.checksum) };
@@ -82,6 +83,7 @@ async function reviewPublicAgent(page: SharedAgentReviewPage, id: string): Promi
     ...wording,
     detail: `${description}\n\n${SAFEGUARDS}`,
     cancelLabel: 'Not now',
+    comesUnasked: true,
   });
   if (confirmed)
     await (isCommunity ? page.installCommunityAgent(agent.id) : page.launchCatalogAgent(agent.id));
