@@ -87,3 +87,9 @@ export function pick<Field extends string>(
 export function withoutAbsent<Members extends object>(record: Members): Members {
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Members;
 }
+
+/**
+ * Also the members that a record may lack. What is read back from a store member by member has to satisfy it, or one that
+ * is added later would be gone after the next start.
+ */
+export type EveryMember<Value> = { [Name in keyof Required<Value>]: Value[Name] };

@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 
 import { createFileQueue } from '#common/storage/file-queue.ts';
 import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
-import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { type EveryMember, isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { DOWNLOAD_RECOVERIES, DOWNLOAD_STATES, type DownloadRecord } from '#shared/downloads/contract.ts';
 
 const MOST_ENTRIES = 300;
@@ -116,5 +116,5 @@ function safeDownload(value: unknown): KeptDownload | undefined {
     sourceUrl: /^https?:\/\//i.test(textOf(given.sourceUrl)) ? cut(given.sourceUrl, LONGEST_PATH) : '',
     retryFolder: textOf(given.sourceUrl).length > LONGEST_PATH ? '' : cut(given.retryFolder, LONGEST_PATH),
     updatedAt: textOf(given.updatedAt) || new Date().toISOString(),
-  };
+  } satisfies EveryMember<Omit<KeptDownload, 'sourceId'>>;
 }

@@ -1,4 +1,4 @@
-import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { type EveryMember, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import type { BookmarkRecord } from '#shared/home/contract.ts';
 import { LONGEST_ADDRESS, parseWebUrlWithoutLogin, plainHostname } from '#shared/web/web-url.ts';
 import { derivedId, firstOfEach, openStore, refuse, trimmed } from './store.ts';
@@ -78,5 +78,5 @@ function bookmarkFrom(input: JsonRecord, source: BookmarkRecord['source']): Book
     domain,
     folder: trimmed(input.folder, 240),
     source,
-  };
+  } satisfies EveryMember<BookmarkRecord>;
 }

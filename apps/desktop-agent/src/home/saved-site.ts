@@ -1,5 +1,12 @@
 // From an address, or from what a file holds, to the records of a saved app.
-import { type JsonRecord, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import {
+  type EveryMember,
+  type JsonRecord,
+  listOf,
+  membersOf,
+  textOf,
+  withoutAbsent,
+} from '#shared/checks.ts';
 import {
   normalizeDomain,
   type SavedAccount,
@@ -111,7 +118,7 @@ function readStoredApp(stored: JsonRecord): Draft<SavedApp> | null {
     ...lastVisit(stored, site.serviceKey),
     createdAt: storedTime(stored.createdAt),
     updatedAt: storedTime(stored.updatedAt),
-  });
+  } satisfies EveryMember<SavedApp>);
 }
 
 function readStoredAccounts(app: JsonRecord, serviceKey: string): SavedAccount[] {
@@ -130,7 +137,7 @@ function readStoredAccounts(app: JsonRecord, serviceKey: string): SavedAccount[]
       ...lastVisit(stored, serviceKey),
       createdAt: storedTime(stored.createdAt || app.createdAt) ?? now(),
       updatedAt: storedTime(stored.updatedAt || app.updatedAt || app.createdAt) ?? now(),
-    });
+    } satisfies EveryMember<SavedAccount>);
   });
   return distinctAccounts(accounts);
 }

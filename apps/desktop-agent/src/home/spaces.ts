@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
-import { isOneOf, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { type EveryMember, isOneOf, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import {
   GENERAL_SPACE_KEY,
   type GeneralSpace,
@@ -221,7 +221,7 @@ function readGeneralSpace(stored: JsonRecord): Draft<GeneralSpace> {
     color: readColor(stored.color, 'indigo'),
     hidden: firstOfEach(hidden, referenceOf),
     updatedAt: storedTime(stored.updatedAt) ?? null,
-  };
+  } satisfies EveryMember<GeneralSpace>;
 }
 
 function readSpace(stored: JsonRecord): Draft<UserSpace> | null {
@@ -237,7 +237,7 @@ function readSpace(stored: JsonRecord): Draft<UserSpace> | null {
     createdAt,
     updatedAt: storedTime(stored.updatedAt) ?? createdAt,
     archivedAt: storedTime(stored.archivedAt) ?? null,
-  };
+  } satisfies EveryMember<UserSpace>;
 }
 
 function readResource(stored: JsonRecord): SpaceResource | null {

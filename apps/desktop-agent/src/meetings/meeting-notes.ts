@@ -8,6 +8,7 @@ import {
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
 import {
+  type EveryMember,
   isFilledText,
   isOneOf,
   isRecord,
@@ -175,6 +176,6 @@ function readNote(value: unknown): MeetingNote[] {
       billingFailed: note.billingFailed === true,
       createdAt: textOf(note.createdAt) || startedAt,
       updatedAt: textOf(note.updatedAt) || endedAt || startedAt,
-    },
+    } satisfies EveryMember<MeetingNote>,
   ];
 }
