@@ -49,7 +49,8 @@ export async function grantApproval(
     });
     // Leave that the step has not used must not serve another one.
     if (execution && grant?.consumeOnUse) await services.permissions.hasPermissionGrant(approval.permission);
-    isUnknown = execution?.outcomeUnknown === true;
+    // An app has confirmed the step by then: only what came after it is in doubt.
+    isUnknown = execution?.outcomeUnknown === true && !(hasSucceeded && approval.plans.providerPlan);
     // Nothing may resume an operation that has perhaps happened.
     const pendingTask =
       execution?.reason === 'execution_outcome_unknown'

@@ -219,3 +219,23 @@ test('the next step in an app takes nothing back of the one that was approved be
   expect(await approve(first)).toMatchObject({ proposal: { state: 'done' } });
   expect(server.calls).toHaveLength(1);
 });
+
+test('a change that the app has confirmed is told as made, also when the model fails after it', async () => {
+  const runtime = await openTestGoogle();
+  const { providers, internet, service, approve } = runtime;
+  const server = serveMcp(internet);
+  await providers.sites.connectDirect(server.endpoint);
+  service.reply('selectProviderToolStepWithAI', ({ facts }) =>
+    listOf(membersOf(facts).transcript).length === 0
+      ? { result: { ok: true, ...call('add_note', { text: 'Tea' }) } }
+      : { result: { ok: false } },
+  );
+  const asked = await runtime.turn({
+    action: 'sandboxed_browser_steps',
+    service: 'mcp.example.com',
+    task: { url_or_query: 'https://mcp.example.com/' },
+  });
+  expect(await approve(asked)).toMatchObject({ message: expect.stringContaining('already ran') });
+  expect(await approve(asked)).toMatchObject({ proposal: { state: 'done' } });
+  expect(server.calls).toHaveLength(1);
+});
