@@ -1,8 +1,9 @@
 import { normalizeEvidenceVerification } from '#shared/ai/evidence/verification.ts';
 import { isFilledText, isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { OperationResult } from '../operation.ts';
+import { claimsDeed } from './claims.ts';
 import { choice, flag, fraction, list, record, remark, text, told, type Written } from './form.ts';
-import { asData, asWritten, guide, type OperationGuides } from './guide.ts';
+import { asData, asWritten, guide, hasDependentSteps, type OperationGuides } from './guide.ts';
 
 const answerForm = record({
   answer: told(text, 'It is what the person reads: Markdown, with formulas in TeX between $ signs.'),
@@ -195,24 +196,28 @@ function withDurations(value: unknown): unknown {
 }
 
 /** The answer that the planner has written already, and that the application would not take from the plan. */
-export function answerFromPlan({
-  routingPlan,
-  pageEvidence,
-  taskEvidence,
-}: JsonRecord): OperationResult | null {
-  const { inline_answer: answer } = membersOf(routingPlan);
-  return isFilledText(answer) && !pageEvidence && !taskEvidence ? finishAnswer({ answer }) : null;
+export function answerFromPlan(facts: JsonRecord): OperationResult | null {
+  const { inline_answer: answer } = membersOf(facts.routingPlan);
+  const isWhole = !facts.pageEvidence && !facts.taskEvidence;
+  return isFilledText(answer) && isWhole ? finishAnswer({ answer }, facts) : null;
 }
 
-function finishAnswer(written: Written<typeof answerForm>) {
+/** The person would look for it in vain. */
+const NOTHING_DONE =
+  '*I only wrote this: nothing was saved, sent or changed just now. Ask me to do it, and I will.*';
+
+function finishAnswer(written: Written<typeof answerForm>, facts: JsonRecord) {
   const {
-    answer,
+    answer: said,
     needs_input = false,
     needs_browser = false,
     sources = [],
     followUpSuggestions = [],
   } = written;
   const isComplete = !needs_input && !needs_browser;
+  // Earlier steps of the task may have done it, and a text for a later one stays as it is.
+  const isAlone = !facts.taskEvidence && !hasDependentSteps(facts);
+  const answer = isAlone && claimsDeed(said, facts) ? `${said}\n\n${NOTHING_DONE}` : said;
   const data = {
     answer,
     needs_input,

@@ -5,6 +5,7 @@ import { tokensIn } from '../model/chat-model.ts';
 import { gatherMaterial, promptMessages, spell } from '../model/prompt.ts';
 import { readReply } from '../model/read-reply.ts';
 import { browserDecisionGuide } from './browser-task.ts';
+import type { UnfitReply } from './guide.ts';
 
 function decision(kind: string, context: JsonRecord) {
   const facts = { kind, context };
@@ -115,13 +116,49 @@ test('an action without what its tool needs is sent back, and one that names it 
   const fields = [{ name: 'Town', ref: 'textbox "Town" [ref=f1e8]', type: 'text', value: false }];
   expect(JSON.parse(String(membersOf(answer({ ...click, target: '[ref=e7]', fields })).arguments))).toEqual({
     target: 'e7',
-    fields: [{ name: 'Town', target: 'f1e8', type: 'textbox', value: 'false' }],
+    fields: [{ name: 'Town', target: 'f1e8', value: 'false' }],
   });
   const actions = [{ tool: 'browser_click', target: 'e7', effect: 'read', message: 'm' }];
   const batch = answer({ ...click, tool: 'browser_action_batch', arguments: { actions } });
   expect(JSON.parse(String(membersOf(batch).arguments))).toEqual({
     actions: [{ tool: 'browser_click', arguments: '{"target":"e7"}', effect: 'read', message: 'm' }],
   });
+});
+
+test.each<[JsonRecord, object]>([
+  [{ tool: 'browser_click', target: 'Book' }, { target: 'e9' }],
+  [{ tool: 'browser_click', element: 'Book button' }, { target: 'e9' }],
+  [{ tool: 'browser_click', target: 'Name' }, { target: 'Name' }],
+  [
+    { tool: 'browser_fill_form', fields: [{ name: 'Guests', type: 'spinbutton', value: 2 }] },
+    { fields: [{ name: 'Guests', target: 'e5', value: 2 }] },
+  ],
+])('in %j an element is known by its words where only one has them', ({ tool, ...args }, expected) => {
+  const snapshot = [
+    '- textbox "Name" [ref=e4]',
+    '- spinbutton "Guests" [ref=e5]: "1"',
+    '- textbox "Name:" [ref=e6]',
+    '- button "Book" [ref=e9] [cursor=pointer]',
+  ].join('\n');
+  const step = { reason: 'r', message: 'm', status: 'action', tool, effect: 'prepare', arguments: args };
+  const { arguments: given } = membersOf(decision('step', { snapshot }).answer(step));
+  expect(JSON.parse(String(given))).toMatchObject(expected);
+});
+
+test('an answer in plain words is one when the page has them, and the model has nothing else to say', () => {
+  const { guide, facts } = decision('step', {
+    snapshot: '- heading "Kettles" [ref=e1]\n- generic [ref=e2]: Blue kettle\n- generic [ref=e3]: €79',
+  });
+  const read = (said: string) => {
+    try {
+      return readReply(guide, said, facts);
+    } catch (error) {
+      return (error as UnfitReply).insisted;
+    }
+  };
+  const answer = 'The blue kettle costs 79 euros.';
+  expect(read(answer)).toMatchObject({ status: 'complete', message: answer, proof: [{ target: 'e3' }] });
+  expect(read('I will look for it.')).toBeUndefined();
 });
 
 test.each([

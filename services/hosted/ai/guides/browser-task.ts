@@ -230,8 +230,28 @@ status blocked, when it cannot be done here, or a value or choice is missing tha
   ],
   ...shared,
   keepWhole: ['tools', 'completionFeedback'],
+  withoutJson: answerInWords,
   finish: (written, { context }) => ({ result: proposalOf(written, membersOf(context)) }),
 });
+
+/** An answer in plain words, proven by the element that has most of them. Without one it may only announce a step. */
+function answerInWords(message: string, { context }: JsonRecord): Written<typeof stepForm> | undefined {
+  const said = new Set(fold(message).split(' '));
+  const scoreOf = ({ role, text }: Shown) => {
+    const shared = new Set(fold(text).split(' ')).intersection(said);
+    // A number is hardly there by chance.
+    const telling = [...shared].map((word) => (/\d/.test(word) ? 3 : word.length > 3 ? 1 : 0));
+    return role === 'button' ? 0 : telling.reduce((sum, one) => sum + one, 0 as number);
+  };
+  const shown = shownIn(textOf(membersOf(context).snapshot)).map((one) => ({ ...one, score: scoreOf(one) }));
+  const best = shown.reduce((one, other) => (other.score > one.score ? other : one), {
+    score: 1,
+    reference: '',
+  });
+  return best.reference
+    ? { reason: message, status: 'complete', message, proof: [{ target: best.reference }] }
+    : undefined;
+}
 
 /** The application takes arguments as JSON text, which models cannot be trusted to escape. */
 function proposalOf(written: Written<typeof stepForm>, context: JsonRecord): JsonRecord {
@@ -245,7 +265,7 @@ function proposalOf(written: Written<typeof stepForm>, context: JsonRecord): Jso
     if (required && !cites && proof.length === 0) throw new UnfitReply('complete needs proof.');
     const evidence = proof.map(({ criterion = 'The goal', target }) => ({
       criterion,
-      target: shownReference(target, textOf(context.snapshot)),
+      target: provingReference(target, textOf(context.snapshot)),
     }));
     const args = cites ? { collectedResults: results } : { evidence };
     return { status, effect: 'read', message, evidence: reason || message, arguments: JSON.stringify(args) };
@@ -253,13 +273,14 @@ function proposalOf(written: Written<typeof stepForm>, context: JsonRecord): Jso
 
   if (!named) throw new UnfitReply('An action needs tool.');
   const tools = listOf(context.tools).map(membersOf);
+  const snapshot = textOf(context.snapshot);
   const names = { enum: tools.map(({ name }) => textOf(name)) };
   const tool = tools.length > 0 ? (choiceIn(names, named) ?? choiceIn(names, `browser_${named}`)) : named;
   if (!tool) throw new UnfitReply(`${named} is not among tools now.`);
   const effect = written.effect ?? USUAL_EFFECTS[tool];
   if (!effect) throw new UnfitReply('This action needs effect.');
   if (!message && effect === 'commit') throw new UnfitReply('A commit needs message.');
-  const args = written.arguments ?? {};
+  const args = membersOf(withTargets(written.arguments ?? {}, snapshot));
   const proposed = tool === BATCH ? { actions: batchOf(args, tools) } : argumentsOf(tool, args, tools);
   return { status, tool, effect, message: message || 'Next step', arguments: JSON.stringify(proposed) };
 }
@@ -286,43 +307,72 @@ function batchOf({ actions }: JsonRecord, tools: readonly JsonRecord[]) {
   });
 }
 
-/** Models copy the reference as the snapshot has it, with more or less of its line: `button "Book" [ref=e9]`. */
-const bareReference = (written: string) =>
-  /(?:^|\bref ?[=:] ?|[[(@#"'])((?:f\d+)?e\d+)(?=$|[\s\])"'])/.exec(written.trim())?.[1] ?? written;
+/** What an element's line in the snapshot says of it. */
+interface Shown {
+  readonly reference: string;
+  readonly role: string;
+  /** What it is called, or else the text in it. */
+  readonly text: string;
+}
 
-/** Some name an element by its words. */
-function shownReference(written: string, snapshot: string): string {
-  const lines = snapshot.split('\n').filter((line) => line.includes('[ref='));
-  const isKnown = written === 'page' || bareReference(written) !== written || /^(?:f\d+)?e\d+$/.test(written);
-  return bareReference(isKnown ? written : (lines.find((line) => line.includes(written)) ?? written));
+const shownIn = (snapshot: string): Shown[] =>
+  [
+    ...snapshot.matchAll(
+      /^\s*- '?(\w+)(?: "((?:[^"\\]|\\.)*)")?(.*?)\[ref=((?:f\d+)?e\d+)\][^:\n]*:?(.*)$/gm,
+    ),
+  ].map(([, role = '', name, , reference = '', text = '']) => ({ reference, role, text: name ?? text }));
+
+const fold = (text: string) =>
+  text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim();
+
+/**
+ * The reference that is meant. Models copy it as the snapshot has it, with more or less of its line, as in
+ * `button "Book" [ref=e9]`, or name the element by its words. Among several of the same name none is chosen.
+ */
+function referenceOf(written: string, snapshot: string): string {
+  const [, bare] = /(?:^|\bref ?[=:] ?|[[(@#"'])((?:f\d+)?e\d+)(?=$|[\s\])"'])/.exec(written.trim()) ?? [];
+  if (bare) return bare;
+  const wanted = fold(written);
+  const called = shownIn(snapshot).filter(({ role, text }) => {
+    const name = fold(text);
+    return name !== '' && [name, `${name} ${role}`, `${role} ${name}`].includes(wanted);
+  });
+  return called.length === 1 ? called[0]!.reference : written;
+}
+
+/** What proves an answer may be a part of a line. */
+function provingReference(written: string, snapshot: string): string {
+  const reference = referenceOf(written, snapshot);
+  if (reference !== written || written === 'page') return reference;
+  return shownIn(snapshot).find(({ text }) => text.includes(written))?.reference ?? written;
 }
 
 const TARGETS = ['target', 'startTarget', 'endTarget'];
-/** What HTML calls the fields of a form. */
-const FIELD_TYPES: Readonly<Record<string, string>> = {
-  ...{ text: 'textbox', input: 'textbox', textarea: 'textbox', date: 'textbox', email: 'textbox' },
-  ...{ number: 'textbox', tel: 'textbox', select: 'combobox', dropdown: 'combobox', listbox: 'combobox' },
-};
 
 /** Names elements and fields as the tools do. The reference of an element stands as "ref" in the snapshot. */
-function withTargets(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(withTargets);
+function withTargets(value: unknown, snapshot: string): unknown {
+  if (Array.isArray(value)) return value.map((item) => withTargets(item, snapshot));
   if (!isRecord(value)) return value;
-  const { ref, ...others } = value;
-  const named = ref && !others.target ? { target: ref, ...others } : others;
-  return mapMembers(named, (member, name) => {
-    if (typeof member !== 'string') return withTargets(member);
-    if (TARGETS.includes(name)) return bareReference(member);
-    return name === 'type' ? (FIELD_TYPES[member.toLowerCase()] ?? member) : member;
-  });
+  // Each field is filled in by its own type, whatever the model calls that.
+  const { ref, type: _, ...others } = value;
+  const called = [ref, others.element, others.name, others.label].find((name) => typeof name === 'string');
+  const target = others.target || (called && referenceOf(called, snapshot));
+  const isFound = ref || (target && target !== called);
+  return mapMembers(isFound ? { ...others, target } : others, (member, name) =>
+    typeof member === 'string' && TARGETS.includes(name)
+      ? referenceOf(member, snapshot)
+      : withTargets(member, snapshot),
+  );
 }
 
 /** The application ends the whole task after a few actions that it cannot do, so the model is told at once. */
 function argumentsOf(tool: string, args: JsonRecord, tools: readonly JsonRecord[]): JsonRecord {
   const { inputSchema } = tools.find(({ name }) => name === tool) ?? {};
-  const given = membersOf(withTargets(args));
-  if (!isRecord(inputSchema)) return given;
-  const { written, errors } = checkForm(inputSchema as unknown as Form, given);
+  if (!isRecord(inputSchema)) return args;
+  const { written, errors } = checkForm(inputSchema as unknown as Form, args);
   if (errors.length > 0) throw new UnfitReply(`In the arguments of ${tool}: ${describeErrors(errors)}`);
   return written;
 }

@@ -1,6 +1,6 @@
 import type { AIOperation } from '#shared/ai/operations.ts';
 import type { MemberPath, WrittenReply } from '#shared/ai/replies/replies.ts';
-import type { JsonRecord } from '#shared/checks.ts';
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { OperationResult } from '../operation.ts';
 import type { Form } from './form.ts';
 
@@ -37,8 +37,8 @@ export interface Guide<Value, Made extends OperationResult = OperationResult> {
   readonly mayBreakOff?: true;
   /** The person reads the text as it is, and so may see it grow. */
   readonly showsText?: true;
-  /** What to go on with when the model answers twice in plain words, without any JSON. */
-  readonly withoutJson?: NoInfer<Value>;
+  /** What to go on with when the model gives only words where JSON was asked for, and nothing else when asked again. */
+  readonly withoutJson?: (words: string, facts: JsonRecord) => NoInfer<Value> | undefined;
 }
 
 export interface Example<Value> {
@@ -63,6 +63,10 @@ export type OperationGuides = { readonly [Operation in AIOperation]?: OperationG
 /** The facts in which operations usually carry the person's own words. */
 export const ORDERS = ['goal', 'instructions', 'instruction', 'command', 'request', 'message'];
 
+/** Whether the text goes into a file, a mail or an app as it stands. */
+export const hasDependentSteps = (facts: JsonRecord): boolean =>
+  membersOf({ ...membersOf(facts.requestContext), ...facts }).hasDependentSteps === true;
+
 /** Holds examples and `finish` to the type of the form. */
 export function guide<Value extends JsonRecord, const Made extends OperationResult>(
   parts: Guide<Value, Made>,
@@ -72,7 +76,15 @@ export function guide<Value extends JsonRecord, const Made extends OperationResu
 }
 
 /** What the model wrote cannot be used. The message tells it exactly why. */
-export class UnfitReply extends Error {}
+export class UnfitReply extends Error {
+  /** What it comes to when the model answers like this again. */
+  readonly insisted: JsonRecord | undefined;
+
+  constructor(message: string, insisted?: JsonRecord) {
+    super(message);
+    this.insisted = insisted;
+  }
+}
 
 export const asWritten = <Written>(written: Written) => ({ result: written });
 

@@ -12,6 +12,7 @@ import { answeredPlan, conversationPlan, refusedPlan } from '../conversation-pla
 import { saysNothing } from '../model/fit-form.ts';
 import type { OperationQuestion, OperationResult } from '../operation.ts';
 import { ACTION_GUIDES, type Effect } from './actions.ts';
+import { claimsDeed } from './claims.ts';
 import {
   choice,
   choiceAmong,
@@ -52,7 +53,7 @@ export function planningGuide(question: OperationQuestion): OperationGuide {
       // Those that come with the application were saved by nobody, and have actions of their own.
       savedApps: listOf(savedApps).filter((app) => membersOf(app).source !== 'built_in_workflow'),
     }),
-    withoutJson: LONG_ANSWER.reply,
+    withoutJson: () => LONG_ANSWER.reply,
     finish: (plan) => finishPlan(plan, facts, actions),
   });
 }
@@ -222,17 +223,6 @@ function wordsOf({ steps = [], answer = '', question = '', cannot = '' }: Plan) 
   return { answer: asks(question) ? `${answer.trim()} ${question}` : answer, question: '', cannot: '' };
 }
 
-const DONE =
-  '(?:saved|sent|e-?mailed|deleted|booked|ordered|bought|paid|scheduled|submitted|uploaded|downloaded|posted|published|renamed|invited)';
-const FILE = '(?:files?|folder|calendar|[\\w-]+\\.(?:txt|md|csv|json|html|pdf|docx?|xlsx?))';
-/** "I saved it", "Done! I have written and saved the list", "I created milk.txt", "Your message has been sent". */
-const CLAIM = new RegExp(
-  `^(?:(?:done|okay|ok|sure|yes|great|all set)[\\s.,!:–—-]+)*(?:I(?:['’]ve| have)?(?: \\w+ and| just| now| already| successfully)* (?:${DONE}|(?:created|written|wrote|made|added|put)\\b[^!?\\n]*\\b${FILE})|(?:it|your [^.!?\\n]+|the (?:file|e-?mail|message|form)) (?:has|have) been (?:successfully )?${DONE})\\b`,
-  'i',
-);
-/** Who asks so may be told what was done earlier. */
-const LOOKS_BACK = /^\W*(?:did|have|has|had|was|were|is|are|what|which|where|when|why|who|how)\b/i;
-
 const asks = (question: string) => /[?？؟;]/.test(question);
 
 function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): OperationResult {
@@ -248,12 +238,7 @@ function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): 
   const [only = { action: ANSWER }] = steps.length === 1 ? steps : [];
   const isCompound = steps.length > 1 && !isQuestion;
   const isAnswered = !isCompound && !isQuestion && only.action === ANSWER && !plan.requires_private_data;
-  if (
-    isAnswered &&
-    !plan.refuses_pending &&
-    CLAIM.test(answer.trim()) &&
-    !LOOKS_BACK.test(textOf(facts.message))
-  ) {
+  if (isAnswered && !plan.refuses_pending && claimsDeed(answer, facts)) {
     throw new UnfitReply(
       `answer says that something was done, but nothing was. Give the steps that do it, or only a ${ANSWER} step when words are all that is wanted.`,
     );

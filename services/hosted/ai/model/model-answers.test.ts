@@ -121,6 +121,32 @@ test.each<[string, string, object]>([
   expect(asked[0]?.response_format).toBeUndefined();
 });
 
+const PLAN = '{"steps": [{"action": "direct_answer"}]}';
+const SETTINGS = '{"theme": "dark"}';
+
+test.each<[string, ModelReply[], string, number]>([
+  ['a plan is written again as an answer', [PLAN, 'Tides.'], 'Tides.', 2],
+  ['a record stays when the model means it', [SETTINGS, SETTINGS], SETTINGS, 2],
+  [
+    'a letter may tell of deeds',
+    ['Here it is:\n\nI have sent the invoice.\n\nYours, Ada'],
+    'Here it is:\n\nI have sent the invoice.\n\nYours, Ada',
+    1,
+  ],
+  [
+    'a deed that no step did is put right',
+    ['- Milk\n- Eggs\n\nHere you are. **I saved it as shopping.txt.**'],
+    expect.stringMatching(/shopping.txt.*nothing was saved, sent or changed/s),
+    1,
+  ],
+])('%s', async (_, replies, answer, calls) => {
+  const { ask, asked } = await openModel(replies);
+  expect(await ask('answerWithOpenAI', { message: 'Write it.' })).toMatchObject({
+    result: { data: { answer } },
+  });
+  expect(asked).toHaveLength(calls);
+});
+
 test.each<[string, Behaviour, string]>([
   ['is a website', (response) => response.end('<html>Welcome</html>'), 'Check its address, ORVAN_MODEL_URL.'],
   ['hangs up', (response) => response.destroy(), 'cannot be reached.'],

@@ -18,7 +18,7 @@ import {
 } from './chat-model.ts';
 import { type ContextSize, createContextSize } from './context-size.ts';
 import { gatherMaterial, type Material, promptMessages } from './prompt.ts';
-import { NoJson, readReply, textToShow, withoutThoughts } from './read-reply.ts';
+import { readReply, textToShow, withoutThoughts } from './read-reply.ts';
 import { shorten } from './shorten.ts';
 
 /** Lets a language model answer the operations, each by its guide. */
@@ -67,9 +67,7 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
   const mended = resultOf(second);
   const usage = addUsage(first.usage, second.usage);
   if (!(mended instanceof UnfitReply)) return { ...mended, usage };
-  if (result instanceof NoJson && mended instanceof NoJson && guide.withoutJson) {
-    return { ...guide.finish(guide.withoutJson, facts), usage };
-  }
+  if (result.insisted && mended.insisted) return { ...guide.finish(mended.insisted, facts), usage };
   throw new ModelFailure(second.isCutOff ? NO_ROOM : UNUSABLE);
 
   /** A long text stays as far as the person has seen it. */

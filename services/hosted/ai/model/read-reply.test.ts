@@ -188,8 +188,9 @@ test.each<[string, string, JsonRecord]>([
   ['JSON that was asked for', '{"name": "Ada", "age": 36}', { answer: '{"name": "Ada", "age": 36}' }],
   ['code that was asked for', '```\nls\n```', { answer: '```\nls\n```' }],
 ])('an answer is read with %s', (_, said, expected) => {
-  const guide = guideFor({ operation: 'answerWithOpenAI', facts: {}, signal: AbortSignal.abort() });
-  expect(guide && readReply(guide, said)).toEqual(expected);
+  const facts = { message: 'Give me the JSON' };
+  const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal: AbortSignal.abort() });
+  expect(guide && readReply(guide, said, facts)).toEqual(expected);
 });
 
 test.each([

@@ -1,12 +1,10 @@
 import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
 import type { Form } from '../guides/form.ts';
-import { type OperationGuide, UnfitReply } from '../guides/guide.ts';
+import { hasDependentSteps, type OperationGuide, UnfitReply } from '../guides/guide.ts';
 import { bareText, withoutLabel } from './bare-text.ts';
 import { beginsRecord, listIn, recordsIn, unfenced } from './find-json.ts';
 import { checkForm, describeErrors, type Fitted, fitForm, fitList, saysNothing } from './fit-form.ts';
-
-/** The model answered in plain words where JSON was asked for. */
-export class NoJson extends UnfitReply {}
 
 /**
  * What the model wrote, as a record that fits the guide's form. Throws `UnfitReply` when there is none. The facts show
@@ -15,14 +13,22 @@ export class NoJson extends UnfitReply {}
 export function readReply(guide: OperationGuide, reply: string, facts: JsonRecord = {}): JsonRecord {
   const said = withoutThoughts(reply);
   if (!said) throw new UnfitReply('It is empty.');
-  const { form, prose } = guide;
-  if (!prose) return readJson(guide, said);
+  const { form, prose, showsText } = guide;
+  if (!prose) return readJson(guide, said, facts);
   const own = textOf(facts[prose]);
-  const standsAlone =
-    own !== '' || { ...membersOf(facts.requestContext), ...facts }.hasDependentSteps === true;
+  const standsAlone = own !== '' || hasDependentSteps(facts);
   const written = readProse(form, prose, standsAlone ? said : withoutWrapping(said), own);
-  return standsAlone ? { ...written, [prose]: bareText(textOf(written[prose]), own) } : written;
+  const text = textOf(written[prose]);
+  if (showsText && parseJson(unfenced(text)) instanceof Object && !speaksOfJson(facts)) {
+    const insisted = text.includes('direct_answer') ? undefined : written;
+    throw new UnfitReply('It is JSON. Write the text itself, as the person is to read it.', insisted);
+  }
+  return standsAlone ? { ...written, [prose]: bareText(text, own) } : written;
 }
+
+/** Models that have just seen plans write one here, too. Who wants JSON as a rule says so. */
+const speaksOfJson = ({ message, conversationMessages }: JsonRecord) =>
+  /json/i.test(JSON.stringify([message, conversationMessages]));
 
 /** Some models think aloud first. The opening mark may be part of the server's template, and so be missing. */
 const THOUGHTS = [
@@ -120,24 +126,26 @@ const UNMARKED_NOTES =
 /** How models call an answer that they give at once, where something else was asked for. */
 const WORDS = ['answer', 'response', 'message', 'text', 'reply', 'content'];
 
-const holdsWords = (record: JsonRecord) =>
-  WORDS.some((name) => typeof record[name] === 'string' && !saysNothing(record[name]));
+const wordsIn = (record: JsonRecord) =>
+  WORDS.flatMap((name) => record[name] ?? []).filter(
+    (text): text is string => typeof text === 'string' && !saysNothing(text),
+  );
 const isEmpty = (value: object) => Object.keys(value).length === 0;
 const isBlank = (value: unknown) => !value || (typeof value === 'object' && isEmpty(value));
 
-function readJson({ form, withoutJson }: OperationGuide, said: string): JsonRecord {
+function readJson({ form, withoutJson }: OperationGuide, said: string, facts: JsonRecord): JsonRecord {
   const list = fitList(form, listIn(said));
   const found = list ? [] : recordsIn(said);
   if (!list && found.length === 0) {
     if (beginsRecord(said)) throw new UnfitReply('Its JSON is broken: close every string and bracket.');
-    throw new NoJson('It holds no JSON object.');
+    throw new UnfitReply('It holds no JSON object.', withoutJson?.(said, facts));
   }
   // Words around the reply may have braces of their own.
   const fitted = list ? [list] : found.flatMap((record) => fitForm(form, record) ?? []);
   const last = fitted.at(-1);
-  if (withoutJson && found.some(holdsWords) && Object.values(last?.written ?? {}).every(isBlank)) {
-    return withoutJson;
-  }
+  const words = Object.values(last?.written ?? {}).every(isBlank) ? found.flatMap(wordsIn)[0] : undefined;
+  const meant = words && withoutJson?.(words, facts);
+  if (meant) return meant;
   if (!last) {
     const names = Object.keys(form.properties ?? {});
     throw new UnfitReply(`The object has none of the members that were asked for: ${names.join(', ')}.`);
