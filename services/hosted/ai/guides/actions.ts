@@ -99,7 +99,7 @@ const TOLD: Readonly<Record<Exclude<PlannableActionId, 'unsupported'>, string>> 
   run_codex_task:
     'Hand programming work to Codex. description; cwd: only when the person names the folder by its full path.',
   sandboxed_browser_steps:
-    'Work on a website or in a connected app: look something up, fill in, click through. url_or_query: the address to start from, or words to search the web for when you know none, or nothing for the page that is open; description: the whole work, with every detail that the person gave; sends: true only when it ends by sending a form, a message or an order. One step can send one thing. visual: true only when what is to be read is drawn, such as a chart or a map, and stands on that one site.',
+    'Work on a website or in a connected app: look something up, fill in, click through. url_or_query: the address to start from, or words to search the web for when you know none, or nothing for the page that is open; description: the whole work, with every detail that the person gave; sends: whether it ends by sending a form, a message or an order, true or false. One step can send one thing. visual: true only when what is to be read is drawn, such as a chart or a map, and stands on that one site.',
 };
 
 /** What the planner is told of each action. The application offers some of these at a time. */

@@ -165,7 +165,7 @@ const EXAMPLES: readonly Example<Plan>[] = [
       steps: [
         {
           action: BROWSE,
-          input: { description: 'Fill in the form for Ana Ruiz. Do not send it.' },
+          input: { description: 'Fill in the form for Ana Ruiz. Do not send it.', sends: false },
           changes: true,
         },
       ],

@@ -62,6 +62,7 @@ export async function startBrowserTask(
   const goal = textOf(parameters.description || turn.message);
   const goesOn = Boolean(parameters.originalCommand);
   const readOnly = parameters.enforcedRisk === 'read_only';
+  const sends = typeof parameters.sends === 'boolean' ? parameters.sends && !readOnly : undefined;
   const taskContext = taskFacts(tools, request, goesOn);
   const runtime = request.runtime ?? (await (turn.resolveRuntime ?? tools.browser.getRuntime)());
   const { page, isThere } = await tools.pages.choose(runtime, url, { ...turn, goesOn });
@@ -87,7 +88,7 @@ export async function startBrowserTask(
         action,
         readOnly,
         // An application is filled in; sending it is left to the person.
-        requiresCommit: !readOnly && !draft && parameters.sends === true,
+        requiresCommit: draft ? false : sends,
         taskContext: { ...taskContext, ...(Boolean(source) && { source }) },
         onPage: lock.moveTo,
       }));

@@ -12,10 +12,11 @@ import {
   isEvidenceFailure,
 } from '../evidence/completion-request.ts';
 import { LONGEST_PAGE_TEXT } from '../evidence/control-inventory.ts';
+import { snapshotNodes } from '../session/snapshot-text.ts';
 import { settleCache } from './action-cache.ts';
 import { evidenceContract, fittingFields } from './decision-context.ts';
 import { askUser, runRecord, stop } from './endings.ts';
-import { PREPARING_TOOLS, type Step } from './execute.ts';
+import { isFilledForm, type Step } from './execute.ts';
 import { assertUnprotected, observe } from './observe.ts';
 import { heedRefusal, isRefusal, reviewProposal } from './review.ts';
 import {
@@ -32,6 +33,12 @@ import { findReplacements } from './what-changed.ts';
 
 /** Null when the planner is to try again. */
 export async function verifyCompletion(run: BrowserRun, step: Step): Promise<TaskExecution | null> {
+  if (run.task.mayRequireCommit && leavesForm(run) && !run.recoveriesUsed.has('unsent_form')) {
+    run.recoveriesUsed.add('unsent_form');
+    step.diagnostic.status = 'unverified';
+    run.feedback = { kind: 'incomplete_completion', reason: UNSENT };
+    return null;
+  }
   try {
     await gatherProof(run, step);
   } catch (error) {
@@ -42,28 +49,22 @@ export async function verifyCompletion(run: BrowserRun, step: Step): Promise<Tas
   run.progress.report('verify');
   const verdict = await reviewProposal(run, step);
   if (isRefusal(verdict)) return heedRefusal(run, step, verdict);
-  const lacksCommitment = run.task.requiresCommit && !run.committed && !hasPressed(run);
+  // What a task calls sending may need no approval, as a guess in a game: then the page alone tells whether it is done.
+  const lacksCommitment = run.task.requiresCommit && !run.committed && run.task.lastChange !== 'press';
   const isDone = verdict.completed && step.proposal.evidence.trim() && !lacksCommitment;
   return isDone ? complete(run, step, verdict) : refuseCompletion(run, step, verdict, lacksCommitment);
 }
 
-/**
- * What a task calls sending may need no approval, as a guess in a game: then the page alone tells whether it is done.
- * A press that only led to the form has sent nothing, and none has sent what was filled in after it.
- */
-function hasPressed({ task: { journal } }: BrowserRun): boolean {
-  const filled = journal.findLastIndex(
-    ({ op, ok }) => ok && op !== 'browser_hover' && PREPARING_TOOLS.has(op),
+/** Whether it ends with a form that is filled in and has a button, and nothing was pressed since. */
+function leavesForm({ task: { lastChange }, observation }: BrowserRun): boolean {
+  return snapshotNodes(observation.snapshot).some(
+    ({ role, reference }) => role === 'button' && isFilledForm(lastChange, observation, reference ?? ''),
   );
-  return journal
-    .slice(filled + 1)
-    .some(
-      ({ op, ok, actionEffect }) =>
-        ok &&
-        ['browser_click', 'browser_press_key'].includes(op) &&
-        (actionEffect === 'prepare' || actionEffect === 'commit'),
-    );
 }
+
+const UNSENT =
+  'What you have filled in has not been sent. If goal asks for that, propose the press that sends it. If not, complete again, and do not say that it was sent.';
+const LEFT_FORM = 'The form is filled in, but has not been sent.';
 
 async function gatherProof(run: BrowserRun, { proposal }: Step): Promise<void> {
   const domFirst = run.task.completionEvidenceVersion === 2;
@@ -176,7 +177,7 @@ async function complete(run: BrowserRun, step: Step, verdict: BrowserReviewVerdi
   step.diagnostic.status = 'verified';
   progress.report('completed');
 
-  const { message } = step.proposal;
+  const message = leavesForm(run) ? `${step.proposal.message}\n\n${LEFT_FORM}` : step.proposal.message;
   const { fieldState: currentFields, fieldStateTruncated: currentFieldsTruncated } =
     fittingFields(observation);
   return {

@@ -11,6 +11,7 @@ import { browserActionError } from '../evidence/action-error.ts';
 import { runBrowserCalculation } from '../evidence/calculation.ts';
 import { collectBrowserCompletionEvidence } from '../evidence/completion-evidence.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
+import { findNode, focusedReference, isFieldRole } from '../session/snapshot-text.ts';
 import { mcpReadTools, referencesOf, type ToolArguments } from '../session/tool-arguments.ts';
 import { holdsText } from '../targets/field-state.ts';
 import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from '../targets/handles.ts';
@@ -20,7 +21,7 @@ import { leadsOn } from './next-page.ts';
 import { assertUnprotected } from './observe.ts';
 import { holdPage } from './page-hold.ts';
 import type { HeldRequest, Watch } from './reading-barrier.ts';
-import { actionsUsed, type BrowserRun, type Observation } from './run-state.ts';
+import { actionsUsed, type BrowserRun, type Observation, type TaskRecord } from './run-state.ts';
 import type { BrowserProposal, CanvasAttempt } from './types.ts';
 
 /** The arguments of the page's tools and of the task's own ones, once they have passed their tool's contract. */
@@ -94,6 +95,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
     if (!step.isSpent) run.lastToolResult = await dispatch(run, action);
     if (step.requests) await sendHeld(run);
     entry.ok = true;
+    noteChange(run, step, effect, watch);
     if (effect === 'read' && ['browser_snapshot', 'browser_find'].includes(entry.op)) {
       remember(run, action, { inspectionTool: entry.op, inspectionResult: run.lastToolResult });
     }
@@ -162,6 +164,45 @@ async function watchFor(
   }).catch(() => false);
   await releaseHandles([element]);
   return isField ? 'fill' : 'press';
+}
+
+/**
+ * What is typed, ticked or chosen stays on the page: whatever that would send is held. A task that wasn't planned as a
+ * change may do it too, as "Fill this in, but don't send it" is easily taken for no change.
+ */
+export function fillsIn({ observation }: BrowserRun, step: Step): boolean {
+  const { proposal, args } = step;
+  const { role = '' } = findNode(observation.snapshot, args.target) ?? {};
+  const ticks = proposal.tool === 'browser_click' && (role === 'option' || isFieldRole(role));
+  return ticks || onlyPrepares(step);
+}
+
+/** A press that only looks or leads on has sent nothing, but what it has searched for is no longer left to be sent. */
+function noteChange(run: BrowserRun, step: Step, effect: BrowserEffect, watch: unknown): void {
+  const { tool } = step.proposal;
+  const { task, observation: seen } = run;
+  const { target = focusedReference(seen.snapshot) ?? '' } = step.args;
+  const changes = effect === 'prepare' || effect === 'commit';
+  if (fillsIn(run, step) || (tool === 'browser_click' && watch === 'fill')) {
+    const targets = referencesOf(step.args);
+    if (changes && tool !== 'browser_hover') task.lastChange = { document: seen.document, targets };
+  } else if (tool === 'browser_click' || (tool === 'browser_press_key' && watch !== 'fill')) {
+    if (changes) task.lastChange = 'press';
+    else if (isFilledForm(task.lastChange, seen, target)) task.lastChange = null;
+  }
+}
+
+/** Whether what was filled in last stands in the same form as an element of the page. */
+export function isFilledForm(
+  change: TaskRecord['lastChange'],
+  { document, forms }: Pick<Observation, 'document' | 'forms'>,
+  target: string,
+): boolean {
+  if (!change || change === 'press' || change.document !== document) return false;
+  return forms.some(
+    ({ references }) =>
+      references.includes(target) && change.targets.some((filled) => references.includes(filled)),
+  );
 }
 
 /** What may have happened in part, and shows on the page. */

@@ -505,9 +505,30 @@ test.each<[string, readonly Move[], string]>([
     [click('prepare', 'Book a table'), type('Name', 'Ada')],
     'browser_approval_not_prepared',
   ],
+  [
+    'had an option chosen after a press',
+    [click('prepare', 'Book a table'), click('prepare', 'Window')],
+    'browser_approval_not_prepared',
+  ],
 ])('a form that %s does not count as sent', async (_, moves, reason) => {
-  await using task = await openTask(`<a href="#sent">Book a table</a>${FORM}`, [...moves, done('Not sent')]);
+  const html = `<a href="#sent">Book a table</a><label><input type="checkbox">Window</label>${FORM}`;
+  await using task = await openTask(html, [...moves, done('Not sent')]);
   expect(await task.run({ requiresCommit: true })).toMatchObject({ ok: false, reason });
+});
+
+test.each<[string, Partial<BrowserTaskOptions>, number]>([
+  ['is sent after all where nobody has said that it is not to be', {}, 3],
+  ['is told as not sent', { requiresCommit: false }, 2],
+])('a filled form that the AI takes for a sent one %s', async (_, options, steps) => {
+  const html = `<form onsubmit="return false">${FORM}</form>`;
+  const press: Move = (ref, context) =>
+    (context.completionFeedback ? click('commit', 'Send') : done('Name'))(ref, context);
+  await using task = await openTask(html, [type('Name', 'Ada'), press]);
+  const ended = await task.run(options);
+  expect(ended.reason ?? ended.message).toEqual(
+    steps === 3 ? 'permission_required' : 'Done.\n\nThe form is filled in, but has not been sent.',
+  );
+  expect(task.steps).toHaveLength(steps);
 });
 
 test('a press outside any form sends nothing unasked, but a page goes on saving by itself', async () => {

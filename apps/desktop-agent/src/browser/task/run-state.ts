@@ -76,7 +76,7 @@ export interface RunState {
   stale: number;
   feedback: Feedback | null;
   /** The second chances that are given only once. */
-  readonly recoveriesUsed: Set<'repeated_read' | 'target' | 'cache'>;
+  readonly recoveriesUsed: Set<'repeated_read' | 'target' | 'cache' | 'unsent_form'>;
   fieldPlansWithdrawn: boolean;
   /** The keys of what was read since the last action of another effect. */
   readonly reads: Set<string>;
@@ -115,6 +115,10 @@ export interface HeldInput {
 
 export interface TaskRecord {
   readonly requiresCommit: boolean;
+  /** Nobody has said whether something is to be sent. */
+  readonly mayRequireCommit: boolean;
+  /** What changed the page last: a press that may have sent something, or something that was filled in. */
+  lastChange: 'press' | FilledPart | null;
   readonly completionEvidenceVersion: number;
   readonly taskContext: TaskFacts | null;
   readonly journal: BrowserJournalEntry[];
@@ -122,6 +126,10 @@ export interface TaskRecord {
   readonly diagnostics: BrowserActionTraceEntry[];
   /** What the earlier pages of a form have taken along. The person approves it with the last one. */
   readonly sentBefore: SentPage[];
+}
+
+export interface FilledPart extends Pick<Observation, 'document'> {
+  readonly targets: readonly string[];
 }
 
 export interface SentPage extends Pick<Observation, 'document' | 'fieldState'> {
@@ -186,7 +194,7 @@ const NOTHING_SEEN: Observation = {
 
 export function createRunState(page: Page, goal: string, options: BrowserTaskOptions): RunState {
   const { maxSteps = DEFAULT_STEPS, maxCollectionSteps = maxSteps } = options;
-  const { requiresCommit = false, completionEvidenceVersion = 0, taskContext = null } = options;
+  const { requiresCommit, completionEvidenceVersion = 0, taskContext = null } = options;
   const ceiling = Number.isInteger(maxCollectionSteps)
     ? Math.min(HIGHEST_CEILING, Math.max(maxSteps, maxCollectionSteps))
     : maxSteps;
@@ -201,7 +209,9 @@ export function createRunState(page: Page, goal: string, options: BrowserTaskOpt
     signal: getRequestCancellationSignal(),
     progress: createRunProgress(options.onProgress, () => run.task.diagnostics),
     task: {
-      requiresCommit,
+      requiresCommit: requiresCommit ?? false,
+      mayRequireCommit: requiresCommit === undefined,
+      lastChange: null,
       completionEvidenceVersion,
       taskContext,
       journal: [],

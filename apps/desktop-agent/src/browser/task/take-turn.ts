@@ -19,7 +19,7 @@ import { pauseForApproval } from './approvals.ts';
 import { describeUnnamed, quotedName } from './commitment.ts';
 import { verifyCompletion } from './completion.ts';
 import { askUser, MAY_ONLY_READ, stop } from './endings.ts';
-import { execute, onlyPrepares, PREPARING_TOOLS, type Step, wasNotDispatched } from './execute.ts';
+import { execute, fillsIn, onlyPrepares, PREPARING_TOOLS, type Step, wasNotDispatched } from './execute.ts';
 import { observe } from './observe.ts';
 import { nextProposal, refuseAction, refuseBatch, type ValidStep, validateAction } from './propose.ts';
 import { MESSAGE } from './reading-barrier.ts';
@@ -145,18 +145,6 @@ async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
     return stop(run, 'browser_commit_unverified', message);
   }
   return act(run, { ...step, maySend }, effect, readKey);
-}
-
-/**
- * What is typed, ticked or chosen stays on the page: whatever that would send is held. A task that wasn't planned as a
- * change may do it too, as "Fill this in, but don't send it" is easily taken for no change.
- */
-function fillsIn({ observation }: BrowserRun, step: Step): boolean {
-  const { proposal, args } = step;
-  const node = findNode(observation.snapshot, args.target);
-  const ticks =
-    proposal.tool === 'browser_click' && (node?.role === 'option' || isFieldRole(node?.role ?? ''));
-  return ticks || onlyPrepares(step);
 }
 
 /** Tells one look at the page, or one click, from the next. Null for what sends no input, and for other changes. */

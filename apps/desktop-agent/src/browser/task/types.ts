@@ -26,7 +26,7 @@ export interface BrowserTaskOptions {
   readonly approvedPlan?: Partial<SandboxBrowserPlan>;
   /** The task may only read and navigate. */
   readonly readOnly?: boolean;
-  /** It is done only once an approved commitment has run. */
+  /** It is done only once an approved commitment has run. Left out where nobody has said so, or the opposite. */
   readonly requiresCommit?: boolean;
   readonly taskContext?: TaskFacts | null;
   /** With 1 or 2 a completion must name the elements that prove it; 2 takes their text where it can. */
