@@ -29,6 +29,10 @@ export interface BrowserContract extends AreaContract {
   events: {
     execution: BrowserExecutionMessage;
   };
+  task: {
+    /** Pages of a form were sent before it had to wait. */
+    isPartlySent?: boolean;
+  };
   execution: {
     /** The page is to be shown in a tab of the user's. */
     browserHandoff?: { type?: 'review'; autoOpen?: boolean };

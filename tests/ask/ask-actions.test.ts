@@ -128,7 +128,8 @@ test(
       mimeType: 'text/plain',
       buffer: Buffer.from(RESUME),
     });
-    await expect.poll(async () => (await asked(ui)()).at(-1), PATIENT).toBe('The application is filled in.');
+    const filled = 'The application is filled in.\n\nThe form has not been sent yet.';
+    await expect.poll(async () => (await asked(ui)()).at(-1), PATIENT).toBe(filled);
 
     const form = await pageAt(application, url);
     expect([await form.inputValue('[name=name]'), await form.inputValue('[name=cv]')]).toEqual([

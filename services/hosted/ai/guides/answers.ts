@@ -204,7 +204,7 @@ export function answerFromPlan(facts: JsonRecord): OperationResult | null {
 
 /** The person would look for it in vain. */
 const NOTHING_DONE =
-  '*I only wrote this: nothing was saved, sent or changed just now. Ask me to do it, and I will.*';
+  '*In fact nothing was saved, sent or changed just now: I only wrote this here. Ask again to have it done.*';
 
 function finishAnswer(written: Written<typeof answerForm>, facts: JsonRecord) {
   const {

@@ -24,6 +24,14 @@ export function coverOf(message: string): string | null {
   return tag ? [tag, ...classes.split(/\s+/).filter(Boolean)].join('.').slice(0, 120) : null;
 }
 
+const GONE = /ref.*not found|no element|resolved to 0|detached/i;
+
+/** Whether the page had taken the element away before anything reached it. */
+export function isGone(error: unknown): boolean {
+  const { stage } = membersOf(membersOf(error).browserAction);
+  return stage === undefined ? GONE.test(errorMessage(error)) : stage === 'resolve';
+}
+
 /** Whether the error says that a control was disabled all the while. */
 export const isDisabled = (message: string): boolean => /element is not enabled/.test(message);
 
@@ -42,10 +50,7 @@ const SENTENCES: readonly (readonly [RegExp, string])[] = [
     TIMED_OUT,
     'The browser action timed out. Its effect may be incomplete; inspect the page before retrying.',
   ],
-  [
-    /ref.*not found|no element|resolved to 0|detached/i,
-    'The referenced element is no longer available on the page.',
-  ],
+  [GONE, 'The referenced element is no longer available on the page.'],
   [/closed|destroyed/i, 'The browser page or connection closed during this step.'],
   [CANCELLED, 'The operation was cancelled.'],
 ];

@@ -47,7 +47,11 @@ async function openSteps() {
     provide: async (plan: SandboxBrowserPlan) =>
       steps.runProvidedSandboxPlan(runtime, 'Do it', plan, { browserPage: await createRuntimePage(runtime) }),
     approve: (plan: SandboxBrowserPlan) =>
-      steps.runApprovedSandboxPlan(runtime, 'Do it', plan, { withBrowserPageLock: (_page, work) => work() }),
+      withBrowserExecutionOwner('task-1', () =>
+        steps.runApprovedSandboxPlan(runtime, 'Do it', plan, {
+          withBrowserPageLock: (_page, work) => work(),
+        }),
+      ),
   };
 }
 
@@ -68,6 +72,34 @@ test('a task waits at a sign-in page, and goes on in the same page afterwards', 
   const notSignIn = await task(tabs.serve(profile));
   expect(notSignIn).toMatchObject({ retryable: false, reason: 'browser_protected_page' });
   expect(notSignIn.message).toContain('do this step yourself');
+});
+
+test('a sign-in that follows an approved page of a form is asked for, and the form goes on after it', async () => {
+  const { service, task, approve } = await openSteps();
+  service.reply('browserMCPDecision', ({ facts }) => {
+    const { kind, context } = membersOf(facts);
+    const snapshot = String(membersOf(context).snapshot);
+    if (kind !== 'step') return { result: { allowed: true, effect: 'prepare', reason: '' } };
+    if (snapshot.includes('Day')) return { result: { status: 'blocked', effect: 'blocked', message: 'Day' } };
+    return { result: act('prepare', 'browser_click', { target: referenceOf(snapshot, 'Go') }) };
+  });
+  const pages = ['<button>Go</button>', 'Password <input type="password"><button>Go</button>', 'Day'];
+  const methods: unknown[] = [];
+  const url = tabs.serve(({ method }, response) => {
+    methods.push(method);
+    const page = pages[Math.min(methods.length, pages.length) - 1];
+    response.setHeader('content-type', 'text/html').end(`<form method="post">${page}</form>`);
+  });
+  const paused = await task(url);
+  expect(paused.reason).toBe('permission_required');
+  const asked = await approve(paused.sandboxPlan!.data!);
+  expect(asked).toMatchObject({ needsLogin: true, reason: 'browser_login_required' });
+  expect(asked.message).toMatch(/^What you approved earlier was sent. Sign in/);
+  await tabs.runtime.context.pages()[0]!.evaluate('document.forms[0].submit()');
+  await expect.poll(() => methods).toHaveLength(3);
+  const { url_or_query, ...pending } = membersOf(asked.pendingTask);
+  const after = await task(String(url_or_query), { continuation: 'login_complete' }, pending);
+  expect([after.message, methods]).toEqual(['Day', ['GET', 'POST', 'POST']]);
 });
 
 test('who says yes to a step gets the same one again, and who names another page gets there', async () => {

@@ -65,7 +65,11 @@ export async function startBrowserTask(
   const sends = typeof parameters.sends === 'boolean' ? parameters.sends && !readOnly : undefined;
   const taskContext = taskFacts(tools, request, goesOn);
   const runtime = request.runtime ?? (await (turn.resolveRuntime ?? tools.browser.getRuntime)());
-  const { page, isThere } = await tools.pages.choose(runtime, url, { ...turn, goesOn });
+  const { page, isThere } = await tools.pages.choose(runtime, url, {
+    ...turn,
+    goesOn,
+    isPartlySent: parameters.isPartlySent === true,
+  });
 
   const signal = getRequestCancellationSignal();
   const lock = createBrowserPageLease(

@@ -17,6 +17,7 @@ import {
 import { currentBrowserExecutionOwner } from '../execution-owner.ts';
 import { selectActiveRuntimePage } from '../native/launcher.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
+import { SENT_EARLIER } from '../task/endings.ts';
 
 export interface TaskPages {
   /** `isThere` is false when the page has yet to go to the address. */
@@ -31,6 +32,8 @@ export interface PageWish
   > {
   /** The task has waited for the user, with its page half done. */
   readonly goesOn?: boolean;
+  /** A part of it was sent from there, which loading the page anew could begin again. */
+  readonly isPartlySent?: boolean;
 }
 
 const OPEN_TIMEOUT_MS = 30_000;
@@ -45,10 +48,11 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
 
   return Object.freeze({
     async choose(runtime, url, wish = {}) {
-      const { activePageContext, activeBrowserPage, continuation, goesOn, message = '' } = wish;
+      const { activePageContext, activeBrowserPage, continuation, goesOn, isPartlySent, message = '' } = wish;
       const isAtSite = (page: Page) => URL.parse(page.url())?.origin === url.origin;
       // A page that asked for a sign-in shows it until it is loaded again.
       const hasSignedIn = continuation === 'login_complete';
+      const isThere = !hasSignedIn || isPartlySent === true;
       // The planner may have the address from earlier, when the page has long gone on from there.
       const isNamed = url.pathname !== '/' && message.includes(url.host + url.pathname);
       const mayStay = (page: Page) =>
@@ -66,13 +70,13 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
           taskId && note?.taskId === taskId && note.leftAt && (hasSignedIn || note.leftAt === page.url())
         );
       });
-      if (own && goesOn && isAtSite(own)) return { page: own, isThere: !hasSignedIn };
+      if (own && goesOn && isAtSite(own)) return { page: own, isThere };
       const isFree = (page: Page) => page === own || !owned.has(page);
       const showing = selectActiveRuntimePage(
         own ? [...pages.filter(isFree), own] : pages.filter(isFree),
         url.href,
       );
-      if (showing) return { page: showing, isThere: !hasSignedIn };
+      if (showing) return { page: showing, isThere };
 
       const page = own ?? (await createPage(runtime, { owner: 'task' }));
       owned.set(page, { taskId, leftAt: '' });
@@ -141,12 +145,13 @@ export async function withSignInRequest(execution: TaskExecution, page: Page): P
     return { ...execution, message, retryable: false };
   }
   const loginService = plainHostname(new URL(page.url()));
+  const sent = execution.message?.startsWith(SENT_EARLIER) ? `${SENT_EARLIER} ` : '';
   return {
     ...execution,
     reason: 'browser_login_required',
     needsLogin: true,
     needsUserInput: true,
     loginService,
-    message: `Sign in to ${loginService} yourself, and I’ll go on from there.`,
+    message: `${sent}Sign in to ${loginService} yourself, and I’ll go on from there.`,
   };
 }

@@ -83,7 +83,12 @@ export function describeUnnamed(snapshot: string, reference: string | undefined)
 /** What is sent, and what it is about where the fields don't tell: the item, or what is ordered at which price. */
 export function reviewedContent(step: Step, seen: SeenPage) {
   const fields = filledFields(step, seen);
-  const [about, chosen] = contentAround(step, seen.snapshot, fields.length > 0);
+  const [around, chosen] = contentAround(step, seen.snapshot, fields.length > 0);
+  const told = chosen.split(/\n|: /);
+  const about = around
+    .split('\n')
+    .filter((line) => !told.includes(line))
+    .join('\n');
   return [
     ...(about ? [{ label: 'On the page', value: shortened(about) }] : []),
     ...(chosen ? [{ label: 'Chosen', value: shortened(chosen) }] : []),

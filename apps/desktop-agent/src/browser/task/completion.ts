@@ -64,7 +64,7 @@ function leavesForm({ task: { lastChange }, observation }: BrowserRun): boolean 
 
 const UNSENT =
   'What you have filled in has not been sent. If goal asks for that, propose the press that sends it. If not, complete again, and do not say that it was sent.';
-const LEFT_FORM = 'The form is filled in, but has not been sent.';
+const LEFT_FORM = 'The form has not been sent yet.';
 
 async function gatherProof(run: BrowserRun, { proposal }: Step): Promise<void> {
   const domFirst = run.task.completionEvidenceVersion === 2;

@@ -38,7 +38,8 @@ export function stop(run: RunState, reason: string, message: string): TaskExecut
 
 /** The conversation still says of a step on the way that it has not been submitted. */
 const withSent = (run: RunState, message: string) =>
-  hasSent(run) && !run.committed ? `What you approved earlier was sent. ${message}` : message;
+  hasSent(run) && !run.committed ? `${SENT_EARLIER} ${message}` : message;
+export const SENT_EARLIER = 'What you approved earlier was sent.';
 
 /** Leaves the page as it is and keeps the task. Not after a commitment: going on could send it again. */
 export function askUser(
@@ -59,7 +60,10 @@ export function askUser(
     message: withSent(run, message),
     preserveCurrentPage: true,
     verification: { verified: false },
-    pendingTask: { action, originalCommand: goal, description: goal, url_or_query: page.url() },
+    pendingTask: {
+      ...{ action, originalCommand: goal, description: goal, url_or_query: page.url() },
+      isPartlySent: hasSent(run),
+    },
     ...details,
   };
 }
@@ -85,6 +89,10 @@ export function endAfterError(run: RunState, error: unknown): TaskExecution {
       waitingFor: 'browser_page_inspection',
     });
   }
+
+  // The person has to sign in on the way to the goal, and then the task goes on from there.
+  if (code === 'browser_protected_page' && hasSent(run) && !run.committed && !run.uncertainInput)
+    return askUser(run, errorMessage(error), { reason: code });
 
   run.options.onError?.(error);
   const { stage, committed, task } = run;

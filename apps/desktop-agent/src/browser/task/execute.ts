@@ -82,14 +82,17 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   if (step.requests) await barrier.letGo(step.requests);
   else if (watch === 'reading' || watch === 'press') {
     await barrier.arm(watch, typed, textsIn(run.observation));
-    run.lastInput = { step, seen: run.observation };
+    run.lastInput = { step, seen: run.observation, entry, changeBefore: run.task.lastChange };
   } else if (watch === 'open') await barrier.open();
   else if (watch === 'fill') await barrier.fill(onlyPrepares(step), typed);
   const opened: Page[] = [];
   const onPopup = (popup: Page) => void opened.push(popup);
   const startedAt = Date.now();
-  const ownInput = { from: startedAt, to: Number.POSITIVE_INFINITY, targets: referencesOf(step.args) };
-  run.ownInputs.push(ownInput);
+  const focused = entry.op === 'browser_press_key' && focusedReference(run.observation.snapshot);
+  const targets = focused ? [focused] : referencesOf(step.args);
+  const ownInput = { from: startedAt, to: Number.POSITIVE_INFINITY, targets };
+  // Who only looks or waits writes nothing, but the person may meanwhile.
+  if (!mcpReadTools.has(entry.op)) run.ownInputs.push(ownInput);
   page.on('popup', onPopup);
   try {
     if (!step.isSpent) run.lastToolResult = await dispatch(run, action);

@@ -2,11 +2,13 @@
 // whatever the page says and the AI believes.
 import type { Frame, Page, Request, Route } from 'playwright-core';
 
+import { pause } from '#common/schedule.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { keepFormsHere, noticePresses, sendAgain, wasPressed } from './forms.in-page.ts';
 import { keepMessages } from './held-messages.in-page.ts';
+import { putOffFor } from './put-off.in-page.ts';
 
 /** A request that the agent's input has caused. It was not sent. */
 export interface HeldRequest {
@@ -47,9 +49,14 @@ export interface ReadingBarrier {
   awaitSent(): Promise<'page' | 'task' | null>;
   /** The person may use the page meanwhile: what they send passes, and what was held stays. */
   pause(): Promise<void>;
+  /** Waits for what a press has put off, as long as one could undo it. */
+  awaitPutOff(signal: AbortSignal | null): Promise<void>;
   /** What was held since the last question. */
   takeHeld(): Promise<readonly HeldRequest[]>;
-  /** What the page tries to send again and again stays here until the page is left. */
+  /**
+   * What the page tries to send again and again stays here until the page is left, and what it has put off until that is
+   * over.
+   */
   close(): Promise<void>;
 }
 
@@ -213,7 +220,14 @@ function createBarrier(page: Page): ReadingBarrier {
       page.on('framenavigated', onNavigated);
       await page.route(everything, handler);
     }
-    await Promise.all([keepForms(true), askSockets({ texts: [...texts] })]);
+    await Promise.all([keepForms(true), askSockets({ texts: [...texts] }), putOff()]);
+  }
+
+  /** For how long the page may still send by itself what was pressed before. */
+  async function putOff(): Promise<number> {
+    if (phase !== 'holds') return 0;
+    const waits = await inFrames(page, (frame) => frame.evaluate(putOffFor));
+    return Math.min(LONGEST_PUT_OFF_MS, Math.max(0, ...waits.map((wait) => wait ?? 0)));
   }
 
   async function goOn(): Promise<void> {
@@ -236,6 +250,8 @@ function createBarrier(page: Page): ReadingBarrier {
     arm,
     async fill(isTyped, given) {
       noteTyped(given);
+      await goOn();
+      if ((await putOff()) > 0) return;
       learns = isTyped;
       phase = 'fills';
       await askSockets({ texts: [] });
@@ -277,6 +293,15 @@ function createBarrier(page: Page): ReadingBarrier {
       isPaused = true;
       await Promise.all([keepForms(false), inFrames(page, (frame) => frame.evaluate(noticePresses, true))]);
     },
+    async awaitPutOff(signal) {
+      const end = Date.now() + LONGEST_PUT_OFF_MS;
+      if ((await putOff()) === 0) return;
+      // A countdown goes on by the second.
+      while ((await putOff()) > 0 && held.length === 0 && Date.now() < end && !signal?.aborted)
+        await pause(250);
+      // What it sends at the last moment is still on its way.
+      await pause(500);
+    },
     async takeHeld() {
       const messages = (await askSockets({})).flatMap((url) =>
         url ? [{ method: MESSAGE, url, body: null, habit: '', headers: {} }] : [],
@@ -286,6 +311,19 @@ function createBarrier(page: Page): ReadingBarrier {
       return taken;
     },
     async close() {
+      if ((await putOff()) > 0 && !page.isClosed()) {
+        // The person may use the page, but what the task has pressed there is not theirs.
+        await barrier.pause();
+        held = [];
+        lasting.set(page, barrier);
+        void barrier.awaitPutOff(null).then(() => {
+          // The next task has taken it over.
+          if (lasting.get(page) !== barrier) return;
+          phase = 'open';
+          void barrier.close();
+        });
+        return;
+      }
       await Promise.all([keepForms(false), askSockets({ texts: [] })]);
       for (const [habit, { tries, hasText }] of refused) {
         if (tries > 1 && hasText && !sent.has(habit)) kept.add(habit);
@@ -300,6 +338,8 @@ function createBarrier(page: Page): ReadingBarrier {
   return barrier;
 }
 
+/** Sites give up to half a minute to undo something. */
+const LONGEST_PUT_OFF_MS = 30_000;
 const SENT_WITHIN_MS = 4000;
 const ANSWER_WITHIN_MS = 15_000;
 

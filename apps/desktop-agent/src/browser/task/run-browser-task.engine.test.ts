@@ -250,6 +250,16 @@ test('a form that the page keeps writing anew is worked on, and sent after its a
   expect(await task.page.getByLabel('Name').inputValue()).toBe('Ada');
 });
 
+test('a press goes to its button also when the page makes that anew in the last moment', async () => {
+  const html = `<div id="box"></div><script>let count = 0;
+    const draw = () => { box.innerHTML = '<p>Pressed ' + count + '</p><button onclick="count++; draw()">More</button>'; };
+    const add = addEventListener; draw();
+    window.addEventListener = (type, ...rest) => { if (type === 'submit') draw(); add(type, ...rest); }</script>`;
+  await using task = await openTask(html, [click('prepare', 'More'), done('Pressed 1')]);
+  const ended = await task.run();
+  expect([ended.ok, operations(ended), task.steps.length]).toEqual([true, ['browser_click'], 2]);
+});
+
 test('a click is planned anew when its form changes during the review, and is given up when that goes on', async () => {
   await using task = await openTask(
     `<form>${FORM.replace('<button', '<button type="button"')}<p id="total">1 €</p></form>`,
@@ -516,6 +526,13 @@ test.each<[string, readonly Move[], string]>([
   expect(await task.run({ requiresCommit: true })).toMatchObject({ ok: false, reason });
 });
 
+test('a press whose request was held has sent nothing, whatever the AI says', async () => {
+  const to = tabs.serve('Thanks');
+  const html = `<input aria-label="Name"><button onclick="fetch('${to}', { method: 'POST', body: 'book' })">Book</button>`;
+  await using task = await openTask(html, [type('Name', 'Ada'), click('prepare', 'Book'), done('Book')]);
+  expect(await task.run({ requiresCommit: true })).toMatchObject({ reason: 'browser_approval_not_prepared' });
+});
+
 test.each<[string, Partial<BrowserTaskOptions>, number]>([
   ['is sent after all where nobody has said that it is not to be', {}, 3],
   ['is told as not sent', { requiresCommit: false }, 2],
@@ -526,7 +543,7 @@ test.each<[string, Partial<BrowserTaskOptions>, number]>([
   await using task = await openTask(html, [type('Name', 'Ada'), press]);
   const ended = await task.run(options);
   expect(ended.reason ?? ended.message).toEqual(
-    steps === 3 ? 'permission_required' : 'Done.\n\nThe form is filled in, but has not been sent.',
+    steps === 3 ? 'permission_required' : 'Done.\n\nThe form has not been sent yet.',
   );
   expect(task.steps).toHaveLength(steps);
 });
@@ -623,6 +640,37 @@ test('a message that nobody has approved stays unsent after its task, and the pe
   await expect.poll(() => sent).toEqual(['No']);
 });
 
+/** Shows for some seconds that one can undo it. */
+const undoOf = (
+  to: string,
+) => `<input aria-label="Note"><button onclick="wait()">Delete</button><p id="left">Mail</p>
+  <script>const wait = (seconds = 5) => { left.textContent = 'Undo ' + seconds;
+    if (seconds) setTimeout(wait, 1000, seconds - 1); else fetch('${to}', { method: 'POST', body: 'delete' }) }</script>`;
+
+test('what a page puts off so that one can undo it waits for its approval, whatever is done meanwhile', async () => {
+  const { sent, answer } = openChat();
+  const press = click('prepare', 'Delete');
+  const orAgain =
+    (move: Move): Move =>
+    (ref, context) =>
+      (context.completionFeedback?.kind === 'request_held' ? press : move)(ref, context);
+  const moves = [press, orAgain(type('Note', 'Ada')), orAgain(done('Note'))];
+  await using task = await openTask(undoOf(tabs.serve(answer)), moves);
+  const paused = await task.run();
+  expect([paused.reason, sent]).toEqual(['permission_required', []]);
+  expect(await task.approve(paused)).toMatchObject({ ok: true });
+  expect(sent).toEqual(['delete']);
+});
+
+test('what a page puts off beyond the end of its task is not sent either', async () => {
+  const { sent, answer } = openChat();
+  await using task = await openTask(undoOf(tabs.serve(answer)), [click('prepare', 'Delete'), cannot]);
+  const isRefused = task.page.waitForEvent('requestfailed');
+  expect(await task.run()).toMatchObject({ reason: 'browser_task_blocked' });
+  await isRefused;
+  expect(sent).toEqual([]);
+});
+
 test('what the person writes meanwhile stays, also when the task is tried again', async () => {
   const write = (text: string): Move => type('Message', text);
   await using task = await openTask(
@@ -647,6 +695,20 @@ test('what the person writes meanwhile stays, also when the task is tried again'
   await task.run();
   expect(task.steps.at(-2)?.completionFeedback?.reason).toContain('The person has written in this field');
   expect(await message()).toBe('I want mugs. Four. Thanks');
+});
+
+test('what the person writes while the agent waits is theirs', async () => {
+  const wait: Move = () => act('read', 'browser_wait_for', { time: 1 });
+  await using task = await openTask(FORM, [wait, type('Name', 'Eve'), done('Not sent')]);
+  const field = task.page.getByLabel('Name');
+  let written: Promise<void> | undefined;
+  await task.run({
+    onProgress({ browserProgress }) {
+      if (browserProgress?.stage === 'execute') written ??= field.pressSequentially('Ada');
+    },
+  });
+  await written;
+  expect(await field.inputValue()).toBe('Ada');
 });
 
 test('an approval sends nothing once the person has chosen something else on the page', async () => {

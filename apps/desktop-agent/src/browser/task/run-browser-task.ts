@@ -12,11 +12,11 @@ import type { BrowserExecutionProgress } from '../execution/progress.ts';
 import { settleCache } from './action-cache.ts';
 import { APPROVAL_STALE, isAsShown, pruneApprovals, revokeApprovals, takeApproval } from './approvals.ts';
 import { endAfterError, stop } from './endings.ts';
-import { execute, wasNotDispatched, wasNotSent } from './execute.ts';
+import { wasNotDispatched, wasNotSent } from './execute.ts';
 import { observe, releaseSurfaces } from './observe.ts';
 import { holdPage } from './page-hold.ts';
 import { BROWSER_STEPS, type BrowserRun, createRunState, logEvent, type RunState } from './run-state.ts';
-import { refresh } from './staleness.ts';
+import { executeReviewed, refresh } from './staleness.ts';
 import { recover, stopAtLimit, takeTurn } from './take-turn.ts';
 import type { BrowserTaskOptions } from './types.ts';
 
@@ -108,7 +108,7 @@ async function resume(state: RunState): Promise<TaskExecution> {
   if (change || !isAsShown(approval, step, run.observation))
     return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.changed);
   try {
-    await execute(run, step, 'commit');
+    await executeReviewed(run, step, 'commit');
   } catch (error) {
     if (wasNotSent(error)) return stop(run, APPROVAL_STALE.reason, errorMessage(error));
     if (!wasNotDispatched(error)) throw error;

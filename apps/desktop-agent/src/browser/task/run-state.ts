@@ -86,7 +86,7 @@ export interface RunState {
   calculationFailures: number;
   canvasAttempt: CanvasAttempt | null;
   /** What may have made the page send something that nobody has approved. */
-  lastInput: Pick<HeldInput, 'step' | 'seen'> | null;
+  lastInput: LastInput | null;
   /** The last one, when its request was held. */
   held: HeldInput | null;
   /** The addresses where it has been. */
@@ -102,6 +102,11 @@ export interface RunState {
   batch: QueuedBatch | null;
   readonly cache: CacheState;
   readonly discovery: { searched: boolean; sawResults: boolean; navigated: boolean };
+}
+
+interface LastInput extends Pick<HeldInput, 'step' | 'seen'> {
+  readonly entry: BrowserJournalEntry;
+  readonly changeBefore: TaskRecord['lastChange'];
 }
 
 export interface HeldInput {

@@ -1,6 +1,8 @@
 // An action runs only on the page that was reviewed. What it does not touch may have changed meanwhile.
+import type { BrowserEffect } from '#shared/browser/task.ts';
+import { isGone } from '../evidence/action-error.ts';
 import { bindBrowserFormPlan } from '../forms/bind-form-plan.ts';
-import type { Step } from './execute.ts';
+import { execute, onlyPrepares, type Step, wasNotDispatched } from './execute.ts';
 import { observe, surfaceStates } from './observe.ts';
 import type { BrowserRun, Observation } from './run-state.ts';
 import type { BrowserReviewVerdict } from './types.ts';
@@ -32,6 +34,28 @@ export async function refresh<Planned extends Step>(
     run.fieldPlan = await bindBrowserFormPlan(run.page, args, run.signal);
   }
   return { change, step: { ...step, args } };
+}
+
+const MOST_TRIES = 5;
+
+/**
+ * Runs a reviewed action. Some pages write their forms anew all the time: when that took its element away in the last
+ * moment, nothing was done, and the action goes to the element that stands there now.
+ */
+export async function executeReviewed(run: BrowserRun, step: Step, effect: BrowserEffect): Promise<void> {
+  for (let [tries, current] = [1, step]; ; tries++) {
+    try {
+      return await execute(run, current, effect);
+    } catch (error) {
+      const isHarmless = wasNotDispatched(error) || onlyPrepares(current);
+      if (!isHarmless || !isGone(error) || run.signal?.aborted || tries === MOST_TRIES) throw error;
+      const again = await refresh(run, current, { effect });
+      if (again.change) throw error;
+      run.task.journal.pop();
+      delete current.diagnostic.error;
+      current = again.step;
+    }
+  }
 }
 
 /** The arguments of a tool or of a proof, with the references that their elements have now. */

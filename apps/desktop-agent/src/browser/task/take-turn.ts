@@ -19,7 +19,7 @@ import { pauseForApproval } from './approvals.ts';
 import { describeUnnamed, quotedName } from './commitment.ts';
 import { verifyCompletion } from './completion.ts';
 import { askUser, MAY_ONLY_READ, stop } from './endings.ts';
-import { execute, fillsIn, onlyPrepares, PREPARING_TOOLS, type Step, wasNotDispatched } from './execute.ts';
+import { fillsIn, onlyPrepares, PREPARING_TOOLS, type Step, wasNotDispatched } from './execute.ts';
 import { observe } from './observe.ts';
 import { nextProposal, refuseAction, refuseBatch, type ValidStep, validateAction } from './propose.ts';
 import { MESSAGE } from './reading-barrier.ts';
@@ -33,7 +33,7 @@ import {
   mayCollect,
   takeCorrection,
 } from './run-state.ts';
-import { type FreshStep, refresh } from './staleness.ts';
+import { executeReviewed, type FreshStep, refresh } from './staleness.ts';
 import type { BrowserProposal, BrowserReviewVerdict } from './types.ts';
 import { leavesBatchAsPlanned } from './what-changed.ts';
 
@@ -61,7 +61,11 @@ export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
   run.fieldPlan = null;
   const proposal = await nextProposal(run, isExhausted);
   // Some pages wait a while, so that one can still undo it. The planner should know of it first.
-  if ((await noteHeldRequest(run)) && !isExhausted) return null;
+  if (proposal?.status === 'complete' && !run.readOnly) await run.hold.barrier.awaitPutOff(run.signal);
+  if ((await noteHeldRequest(run)) && !isExhausted) {
+    await observe(run);
+    return null;
+  }
   if (!proposal) return refuseBatch(run);
   const step = announce(run, proposal);
   const wanted = run.held && heldStepFor(run, run.held, proposal);
@@ -252,14 +256,14 @@ async function noteHeldRequest(run: BrowserRun): Promise<boolean> {
   const [request] = requests;
   if (!request || !run.lastInput) return false;
   const isFirst = !run.held;
-  const { step, seen } = run.lastInput;
+  const { step, seen, entry, changeBefore } = run.lastInput;
   const { proposal, args } = step;
   const node = findNode(seen.snapshot, args.target);
   const name = (proposal.tool === 'browser_click' && args.text) || node?.text;
   const what = name ? quotedName(name) : 'This step';
   const message = `${what} sends something to ${new URL(request.url).hostname}, so I stopped it first.`;
-  const entry = run.task.journal.findLast(({ attempted }) => attempted);
-  if (entry) Object.assign(entry, { ok: false, applicationStatus: 'not_applied', error: message });
+  Object.assign(entry, { ok: false, applicationStatus: 'not_applied', error: message });
+  if (run.task.lastChange === 'press') run.task.lastChange = changeBefore;
   const before = run.held?.step === step ? run.held.requests : [];
   run.held = { step, seen, requests: [...before, ...requests], message };
   run.batch = null;
@@ -363,7 +367,7 @@ async function act(run: BrowserRun, step: Step, effect: BrowserEffect, readKey: 
   const before = run.observation;
   if (!mcpReadTools.has(proposal.tool)) run.held = null;
   try {
-    await execute(run, step, effect);
+    await executeReviewed(run, step, effect);
   } catch (error) {
     return recover(run, step, error);
   }

@@ -1,0 +1,61 @@
+/**
+ * Tells for how many milliseconds the page may still put off what a press has begun, as sites do that offer an "Undo".
+ * It notices what is begun from its first call on.
+ */
+export function putOffFor(): number {
+  interface Timers {
+    /** When each of them is over. An interval runs until it is stopped. */
+    readonly ends: Map<number, number>;
+    /** When something was last pressed, and when one of the timers has rung. */
+    pressed: number;
+    rung: number;
+  }
+  const KEY = Symbol.for('orvan.timers');
+  const scope = window as unknown as { [KEY]?: Timers };
+
+  function notice(): Timers {
+    const timers: Timers = { ends: new Map(), pressed: Number.NaN, rung: Number.NaN };
+    const onPress = () => {
+      timers.pressed = performance.now();
+    };
+    for (const type of ['keydown', 'pointerdown', 'click']) window.addEventListener(type, onPress, true);
+
+    /** A countdown goes on by the second. What comes again after a longer time only looks for news. */
+    function isPutOff(delay: number, isOnce: boolean): boolean {
+      const now = performance.now();
+      const isOfPress = now - timers.pressed < 300;
+      const longest = isOfPress && isOnce ? 60_000 : 1000;
+      return (isOfPress || now - timers.rung < 20) && delay >= 400 && delay <= longest;
+    }
+
+    for (const name of ['setTimeout', 'setInterval'] as const) {
+      const begin = window[name] as (handler: TimerHandler, delay?: number, ...rest: unknown[]) => number;
+      const isOnce = name === 'setTimeout';
+      const noticed = (handler: TimerHandler, delay = 0, ...rest: unknown[]) => {
+        if (typeof handler !== 'function' || !isPutOff(delay, isOnce))
+          return begin.call(window, handler, delay, ...rest);
+        const ring = (...given: unknown[]) => {
+          if (isOnce) timers.ends.delete(id);
+          timers.rung = performance.now();
+          handler.apply(window, given);
+        };
+        const id = begin.call(window, ring, delay, ...rest);
+        timers.ends.set(id, performance.now() + (isOnce ? delay : 60_000));
+        return id;
+      };
+      Object.assign(window, { [name]: noticed });
+    }
+    for (const name of ['clearTimeout', 'clearInterval'] as const) {
+      const stop = window[name];
+      const noticed = (id?: number) => {
+        timers.ends.delete(Number(id));
+        stop.call(window, id);
+      };
+      Object.assign(window, { [name]: noticed });
+    }
+    return timers;
+  }
+
+  scope[KEY] ??= notice();
+  return Math.max(0, ...[...scope[KEY].ends.values()].map((end) => end - performance.now()));
+}
