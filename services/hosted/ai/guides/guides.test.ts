@@ -57,6 +57,8 @@ const browse = { action: 'sandboxed_browser_steps', input: { url_or_query: 'a.te
 test.each([
   [browse.action, { url_or_query: 'N/A', url: 'a.test', description: 'Look.' }, browse.input],
   [browse.action, { url_or_query: 'the current page', description: 'Look.' }, { description: 'Look.' }],
+  [browse.action, { ...browse.input, sends: 'Yes' }, { ...browse.input, sends: true }],
+  [browse.action, { ...browse.input, sends: 'no', visual: 'N/A' }, { ...browse.input, sends: false }],
   ['get_current_time', { timeZone: 'none' }, {}],
   ['workspace_agent', { cwd: '.', description: 'Tidy up.' }, { cwd: '.', description: 'Tidy up.' }],
   ['create_workspace_file', { path: 'a.txt', content: 'None' }, { path: 'a.txt', content: 'None' }],

@@ -165,7 +165,7 @@ const EXAMPLES: readonly Example<Plan>[] = [
       steps: [
         {
           action: BROWSE,
-          input: { description: 'Fill in the form for Ana Ruiz. Do not send it.', sends: false },
+          input: { description: 'Fill in the form for Ana Ruiz. Do not send it.' },
           changes: true,
         },
       ],

@@ -47,13 +47,16 @@ function isLeftOut(name: string, value: unknown): boolean {
   return saysNothing(value) || (ADDRESS.test(name) && OPEN_PAGE.test(value));
 }
 
+/** Of a flag that says something. */
+const isNo = (name: string, value: unknown) => FLAGS.has(name) && /^(?:no|false)$/i.test(String(value));
+
 /** The step with the members of its input as the application calls them, without those that say nothing. */
 export function withKnownNames<Step extends WrittenStep>(step: Step): Step {
   if (!step.input) return step;
   const input = Object.fromEntries(
     Object.entries(step.input)
-      .filter(([name, value]) => !isLeftOut(fold(name), value))
-      .map(([name, value]) => [name, FLAGS.has(name) ? String(value).toLowerCase() === 'true' : value]),
+      .filter(([name, value]) => isNo(name, value) || !isLeftOut(fold(name), value))
+      .map(([name, value]) => [name, FLAGS.has(name) ? /^(?:true|yes)$/i.test(String(value)) : value]),
   );
   for (const [name, others] of Object.entries(OTHER_NAMES[step.action] ?? {})) {
     const other = Object.keys(input).find((key) => [fold(name), ...others].includes(fold(key)));
