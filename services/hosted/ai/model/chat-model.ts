@@ -261,9 +261,22 @@ const REPEAT_END = 40;
 
 function isRepeating(latest: string): boolean {
   if (latest.length < REPEATED + LONGEST_REPEAT) return false;
-  const end = latest.length - REPEAT_END;
-  const period = end - latest.lastIndexOf(latest.slice(end), end - 1);
+  const period = periodOf(latest);
   return period <= LONGEST_REPEAT && latest.slice(-REPEATED) === latest.slice(-REPEATED - period, -period);
+}
+
+/** How far before its end a text has said the same. */
+function periodOf(text: string): number {
+  const end = Math.max(0, text.length - REPEAT_END);
+  return end - text.lastIndexOf(text.slice(end), end - 1);
+}
+
+/** A text that ends by repeating itself, with that only once. */
+export function withoutRepeats(text: string): string {
+  const period = periodOf(text);
+  let start = text.length;
+  while (start > period && text[start - 1] === text[start - 1 - period]) start--;
+  return period <= LONGEST_REPEAT && text.length - start > 2 * period ? text.slice(0, start) : text;
 }
 
 function patienceFor(settings: ModelSettings, body: object): number {

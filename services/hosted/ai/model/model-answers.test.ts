@@ -243,7 +243,13 @@ test('a model that only repeats itself is stopped', async () => {
     },
   ]);
   expect(await ask('answerWithOpenAI', { message: 'Explain tides.' })).toMatchObject({
-    result: { data: { answer: expect.stringMatching(/^It depends .*breaks off here/s) } },
+    result: {
+      data: {
+        answer: expect.stringMatching(
+          /^It depends on the moon\. And so on, as I have said before\.?\s+\*The answer breaks off here/,
+        ),
+      },
+    },
   });
 });
 

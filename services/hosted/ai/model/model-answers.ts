@@ -15,6 +15,7 @@ import {
   ModelRefusal,
   type ModelSettings,
   tokensIn,
+  withoutRepeats,
 } from './chat-model.ts';
 import { type ContextSize, createContextSize } from './context-size.ts';
 import { gatherMaterial, type Material, promptMessages } from './prompt.ts';
@@ -96,7 +97,8 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
 
 /** Whoever had got as far as the notes has said all. */
 function endedEarly(text: string, note: string): string {
-  return text.includes('<notes>') ? text : `${brokenOff(textToShow(text) || text)}\n\n${note}`;
+  const said = withoutRepeats(text);
+  return text.includes('<notes>') ? text : `${brokenOff(textToShow(said) || said)}\n\n${note}`;
 }
 
 interface Written extends ChatReply {
