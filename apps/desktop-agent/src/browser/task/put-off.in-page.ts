@@ -24,7 +24,7 @@ export function putOffFor(): number {
     function isPutOff(delay: number, isOnce: boolean): boolean {
       const now = performance.now();
       const isOfPress = now - timers.pressed < 300;
-      const longest = isOfPress && isOnce ? 60_000 : 1000;
+      const longest = isOfPress && isOnce ? 30_000 : 1000;
       return (isOfPress || now - timers.rung < 20) && delay >= 400 && delay <= longest;
     }
 
@@ -40,7 +40,7 @@ export function putOffFor(): number {
           handler.apply(window, given);
         };
         const id = begin.call(window, ring, delay, ...rest);
-        timers.ends.set(id, performance.now() + (isOnce ? delay : 60_000));
+        timers.ends.set(id, performance.now() + (isOnce ? delay : 30_000));
         return id;
       };
       Object.assign(window, { [name]: noticed });

@@ -99,6 +99,8 @@ function createBarrier(page: Page): ReadingBarrier {
   let isTouched = false;
   let isLoading = false;
   let phase: 'holds' | 'fills' | 'open' = 'open';
+  /** While a press is still put off, only what takes these texts along is the saving of a field. */
+  let savedTexts: ReadonlySet<string> | null = null;
   let isPaused = false;
   let approved: readonly HeldRequest[] = [];
   let onSent = () => {};
@@ -157,7 +159,7 @@ function createBarrier(page: Page): ReadingBarrier {
     const mayPass =
       phase === 'open'
         ? !kept.has(one.habit) && !(tries && sent.has(one.habit))
-        : phase === 'fills' && !tries;
+        : phase === 'fills' && !tries && (!savedTexts || carries(request, savedTexts));
     if (mayPass || (isPaused && tries < 2 && (await hasPressed(page)))) {
       sent.add(one.habit);
       if (phase === 'fills' && learns) ownSavings.add(savingOf(request));
@@ -197,7 +199,7 @@ function createBarrier(page: Page): ReadingBarrier {
   }
 
   function noteTyped(given: readonly unknown[]): void {
-    for (const text of given) if (typeof text === 'string' && isTelling(text)) typed.add(text.trim());
+    for (const text of tellingOf(given)) typed.add(text);
   }
 
   async function arm(
@@ -214,7 +216,7 @@ function createBarrier(page: Page): ReadingBarrier {
     told.clear();
     sent.clear();
     noteTyped(given);
-    texts = new Set([...typed, ...standing.filter(isTelling).map((text) => text.trim())]);
+    texts = new Set([...typed, ...tellingOf(standing)]);
     if (!isInstalled) {
       isInstalled = true;
       page.on('framenavigated', onNavigated);
@@ -223,9 +225,9 @@ function createBarrier(page: Page): ReadingBarrier {
     await Promise.all([keepForms(true), askSockets({ texts: [...texts] }), putOff()]);
   }
 
-  /** For how long the page may still send by itself what was pressed before. */
+  /** For how long the page may still send by itself what was begun before. */
   async function putOff(): Promise<number> {
-    if (phase !== 'holds') return 0;
+    if (!isInstalled || phase === 'open') return 0;
     const waits = await inFrames(page, (frame) => frame.evaluate(putOffFor));
     return Math.min(LONGEST_PUT_OFF_MS, Math.max(0, ...waits.map((wait) => wait ?? 0)));
   }
@@ -251,10 +253,11 @@ function createBarrier(page: Page): ReadingBarrier {
     async fill(isTyped, given) {
       noteTyped(given);
       await goOn();
-      if ((await putOff()) > 0) return;
-      learns = isTyped;
+      const isWaiting = (await putOff()) > 0;
+      savedTexts = isWaiting ? new Set(tellingOf(given)) : null;
+      learns = isTyped && !isWaiting;
       phase = 'fills';
-      await askSockets({ texts: [] });
+      if (!isWaiting) await askSockets({ texts: [] });
     },
     async open() {
       await goOn();
@@ -391,7 +394,11 @@ const isAgain = (one: HeldRequest, held: HeldRequest) =>
   one.method === held.method && withoutQuery(one.url) === withoutQuery(held.url);
 
 /** A number says too little to be known again. */
-const isTelling = (text: string) => /\p{L}/u.test(text) || text.trim().length > 5;
+const tellingOf = (given: readonly unknown[]) =>
+  given
+    .filter((text) => typeof text === 'string')
+    .map((text) => text.trim())
+    .filter((text) => /\p{L}/u.test(text) || text.length > 5);
 
 /** Whether it takes one of the texts along, in whatever form. A very short one must stand by itself. */
 function carries(request: Request, texts: ReadonlySet<string>): boolean {

@@ -662,6 +662,15 @@ test('what a page puts off so that one can undo it waits for its approval, whate
   expect(sent).toEqual(['delete']);
 });
 
+test('a text is saved as it is typed, also while the page still waits after a press', async () => {
+  const { sent, answer } = openChat();
+  const html = `<button onclick="setTimeout(() => {}, 25000)">New</button><textarea aria-label="Note"
+    oninput="fetch('${tabs.serve(answer)}', { method: 'PUT', body: value })"></textarea>`;
+  await using task = await openTask(html, [click('prepare', 'New'), type('Note', 'Buy milk'), cannot]);
+  await task.run();
+  await expect.poll(() => sent).toEqual(['Buy milk']);
+});
+
 test('what a page puts off beyond the end of its task is not sent either', async () => {
   const { sent, answer } = openChat();
   await using task = await openTask(undoOf(tabs.serve(answer)), [click('prepare', 'Delete'), cannot]);
