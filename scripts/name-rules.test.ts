@@ -4,9 +4,9 @@ import { findUnknownNames } from './name-rules.ts';
 
 const PAGE = 'apps/desktop-agent/renderer/';
 
-test('names that nothing answers to are told of, each in its kind', () => {
-  const card = (id: string, name: string, route: string) =>
-    `document.getElementById('${id}'); <p className="card ui-${name}" />; api('${route}')`;
+test('names that nothing answers to are told of', () => {
+  const card = (id: string, name: string) =>
+    `document.getElementById('${id}'); <p className="card ui-${name}" />;`;
   const sources = new Map([
     [
       'shared/notes/contract.ts',
@@ -14,14 +14,19 @@ test('names that nothing answers to are told of, each in its kind', () => {
     ],
     ['apps/desktop-agent/src/notes/area.ts', "async 'GET /api/notes'(_request, reply) {}"],
     [`${PAGE}public/index.html`, '<div id="notes" class="ui-card"></div>'],
-    [`${PAGE}public/styles/a.css`, '.ui-card { --gap: 1px; margin: var(--gap) var(--gapp); }'],
-    [`${PAGE}bundle/right.tsx`, card('notes', 'card', 'GET /api/notes')],
-    [`${PAGE}bundle/wrong.tsx`, card('note', 'crad', 'GET /api/notes')],
+    [
+      `${PAGE}public/styles/a.css`,
+      '.ui-card { --gap: 1px; margin: var(--gap) var(--gapp); }\n.crad.is-new {}',
+    ],
+    [`${PAGE}bundle/right.tsx`, `${card('notes', 'card')} const name = \`is-\${tone}\`;`],
+    [`${PAGE}bundle/wrong.tsx`, `${card('note', 'crad')} document.querySelector('.carde');`],
   ]);
   expect(findUnknownNames(sources)).toEqual([
     'shared/notes/contract.ts promises "POST /api/notes/new", which no area of the runtime serves.',
-    `${PAGE}bundle/wrong.tsx uses the id "note", which no element has.`,
-    `${PAGE}public/styles/a.css uses --gapp, which nothing sets.`,
-    `${PAGE}bundle/wrong.tsx uses the class "ui-crad", which has no style.`,
+    `${PAGE}bundle/wrong.tsx uses "note", which stands nowhere else.`,
+    `${PAGE}public/styles/a.css uses "crad", which stands nowhere else.`,
+    `${PAGE}bundle/wrong.tsx uses "carde", which stands nowhere else.`,
+    `${PAGE}public/styles/a.css uses "--gapp", which stands nowhere else.`,
+    `${PAGE}bundle/wrong.tsx uses "ui-crad", which stands nowhere else.`,
   ]);
 });

@@ -3,75 +3,77 @@
 
 const PAGE = 'apps/desktop-agent/renderer/';
 const RUNTIME = 'apps/desktop-agent/src/';
+const CONTRACT = /^shared\/[\w-]+\/contract\.ts$/;
 const TEST_CODE = /\.test\.tsx?$|\/testing\//;
 
-const ROUTE_OF_CONTRACT = /^ +'([A-Z]+ (\/[^']*))': \{/gm;
+const ROUTE = /^ +'([A-Z]+ (\/[^']*))': \{/gm;
+
 const ASKED_ID = /(?:getElementById\(|\banchor=)['"]([\w-]+)['"]/g;
 const TEXT = /['"`]([\w-]+)['"`]/g;
 const USED_PROPERTY = /var\((--[\w-]+)\)/g;
-const SET_PROPERTY = /['"`]?(--[\w-]+)['"`]?\]?\s*[:,]/g;
-const CONTROL_CLASS = /(?<=\bclass(?:Name)?="[^"]*)\bui-[\w-]+/g;
+const SET_PROPERTY = /(--[\w-]+)['"`]?\]?\s*[:,]/g;
+const CONTROL_CLASS = /(?<=\bclass(?:Name)?="[^"]*)\b(ui-[\w-]+)/g;
 const STYLED_CLASS = /\.(ui-[\w-]+)/g;
+const SELECTOR = /(?:querySelector(?:All)?|closest|matches)(?:<[^>]*>)?\(\s*['"`]([^'"`]+)['"`]/g;
+/** What packages draw has its names from them, and `#no-element` only gives a rule its weight. */
+const SELECTED = /(?<=[.#])(?!katex|lucide|no-element)([a-zA-Z][\w-]*)/g;
+const NO_SELECTOR = /\/\*[\s\S]*?\*\/|\{[^{}]*\}/g;
+
+type Texts = readonly (readonly [file: string, text: string])[];
 
 /** One line for each name that nothing answers to. `sources` holds every text by its path from the project's root. */
 export function findUnknownNames(sources: ReadonlyMap<string, string>): string[] {
   const texts = [...sources].filter(([file]) => !TEST_CODE.test(file));
-  const page = texts.filter(([file]) => file.startsWith(PAGE));
+  return [...findUnservedRoutes(texts), ...findUnknownInPage(texts)];
+}
+
+/** A route may also be served with all others below its folder. */
+function findUnservedRoutes(texts: Texts): string[] {
   const runtime = texts.filter(([file]) => file.startsWith(RUNTIME)).map(([, text]) => text);
-
-  const isServed = (route: string, path: string) =>
-    [`'${route}'`, `'${path.slice(0, path.lastIndexOf('/') + 1)}'`].some((name) =>
-      runtime.some((text) => text.includes(name)),
+  const isNamed = (name: string) => runtime.some((text) => text.includes(`'${name}'`));
+  return texts
+    .filter(([file]) => CONTRACT.test(file))
+    .flatMap(([file, text]) =>
+      [...text.matchAll(ROUTE)]
+        .filter(([, route = '', path = '']) => !isNamed(route) && !isNamed(path.replace(/[^/]*$/, '')))
+        .map(([, route]) => `${file} promises "${route}", which no area of the runtime serves.`),
     );
-  const contracts = texts.filter(([file]) => /^shared\/[\w-]+\/contract\.ts$/.test(file));
-  const unserved = contracts.flatMap(([file, text]) =>
-    [...text.matchAll(ROUTE_OF_CONTRACT)]
-      .filter(([, route = '', path = '']) => !isServed(route, path))
-      .map(([, route]) => `${file} promises "${route}", which no area of the runtime serves.`),
-  );
+}
 
-  const askedIds = countOf(page, ASKED_ID);
-  const allTexts = countOf(page, TEXT);
-  const ids = (id: string) => (allTexts.get(id) ?? 0) > (askedIds.get(id) ?? 0);
-  const properties = countOf(page, SET_PROPERTY);
-  const classes = countOf(page, STYLED_CLASS);
-  return [
-    ...unserved,
-    ...unknown(page, ASKED_ID, ids, (id) => `the id "${id}", which no element has`),
-    ...unknown(
-      page,
-      USED_PROPERTY,
-      (name) => properties.has(name),
-      (name) => `${name}, which nothing sets`,
-    ),
-    ...unknown(
-      page,
-      CONTROL_CLASS,
-      (name) => classes.has(name),
-      (name) => `the class "${name}", which has no style`,
-    ),
+function findUnknownInPage(texts: Texts): string[] {
+  const page = texts.filter(([file]) => file.startsWith(PAGE));
+  const uses = (pattern: RegExp) => Map.groupBy(namesIn(page, pattern), ({ name }) => name);
+  const [asked, named, properties, styled] = [
+    uses(ASKED_ID),
+    uses(TEXT),
+    uses(SET_PROPERTY),
+    uses(STYLED_CLASS),
   ];
+  const hasElement = (id: string) => (named.get(id)?.length ?? 0) > (asked.get(id)?.length ?? 0);
+
+  const code = texts.filter(([file]) => !file.endsWith('.css'));
+  const words = new Set(
+    code.flatMap(([, text]) => text.replaceAll(SELECTOR, '').match(/[\w-]+(?:\$\{)?/g) ?? []),
+  );
+  /** As it stands, or put together: `is-${tone}`. */
+  const isWritten = (name: string) =>
+    words.has(name) ||
+    [...name.matchAll(/-/g)].some(({ index }) => words.has(`${name.slice(0, index + 1)}\${`));
+  const selectors = page.map(([file, text]) => {
+    const inCode = () => [...text.matchAll(SELECTOR)].map(([, selector]) => selector).join(' ');
+    return [file, file.endsWith('.css') ? text.replaceAll(NO_SELECTOR, '') : inCode()] as const;
+  });
+
+  return [
+    ...namesIn(page, ASKED_ID).filter(({ name }) => !hasElement(name)),
+    ...namesIn(selectors, SELECTED).filter(({ name }) => !isWritten(name)),
+    ...namesIn(page, USED_PROPERTY).filter(({ name }) => !properties.has(name)),
+    ...namesIn(page, CONTROL_CLASS).filter(({ name }) => !styled.has(name)),
+  ].map(({ file, name }) => `${file} uses "${name}", which stands nowhere else.`);
 }
 
-type Texts = readonly (readonly [file: string, text: string])[];
-
-function countOf(texts: Texts, pattern: RegExp): ReadonlyMap<string, number> {
-  const counts = new Map<string, number>();
-  for (const [, text] of texts)
-    for (const [, name = ''] of text.matchAll(pattern)) counts.set(name, (counts.get(name) ?? 0) + 1);
-  return counts;
-}
-
-function unknown(
-  texts: Texts,
-  pattern: RegExp,
-  isKnown: (name: string) => boolean,
-  say: (name: string) => string,
-): string[] {
+function namesIn(texts: Texts, pattern: RegExp) {
   return texts.flatMap(([file, text]) =>
-    [...text.matchAll(pattern)]
-      .map(([whole, name = whole]) => name)
-      .filter((name) => !isKnown(name))
-      .map((name) => `${file} uses ${say(name)}.`),
+    [...text.matchAll(pattern)].map(([, name = '']) => ({ file, name })),
   );
 }

@@ -78,9 +78,7 @@ function flightTarget(pageId: string, playsMusic: boolean): Element | undefined 
 async function fly(flight: HTMLElement, target: Element): Promise<void> {
   document.body.append(flight);
   const from = flight.getBoundingClientRect();
-  const to = (
-    target.querySelector('.saved-app-icon, .rail-media-icon, svg') ?? target
-  ).getBoundingClientRect();
+  const to = (target.querySelector('.saved-app-icon, svg') ?? target).getBoundingClientRect();
   const across = to.left + to.width / 2 - (from.left + from.width / 2);
   const down = to.top + to.height / 2 - (from.top + from.height / 2);
   const duration =
