@@ -1,6 +1,7 @@
 import { chromium } from 'playwright-core';
 import { expect, test } from 'vitest';
 
+import { insideOf } from '#shell/shell.ts';
 import { createPerson } from '#shell/testing/person.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
@@ -189,4 +190,30 @@ test('a link is followed at once, unless a text of the person goes with the page
   await press('button');
   await arrives('/sent');
   expect(asked).toEqual(['link', 'link', 'link']);
+});
+
+test('a text comes back with the page whose process has died, and the history stays', async () => {
+  await using site = await startTestSite({ '/letter': LETTER });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const [other, letter] = [`${site.origin}/other`, `${site.origin}/letter`];
+  const { id } = await stage.host.create({ url: other, bounds: TAB_AREA });
+  await stage.loaded(other);
+  await stage.host.open({ id, url: letter });
+  const tab = await stage.loaded(letter);
+  const { view } = tab;
+  await view.focus();
+  await view.evaluate('document.getElementById("field").focus()');
+  await view.insertText(TEXT);
+  await expect.poll(() => tab.typedInto).toBe(true);
+  // The engine writes down what stands in a page a moment later, and at once when its history changes.
+  await view.evaluate('history.replaceState(null, "")');
+
+  const crash = insideOf(stage.shell).sessions.session(view).send('Page.crash');
+  crash.catch(() => {});
+  await expect.poll(() => view.state.crashed).toBe(true);
+  expect(await stage.tabs.reloadBrowserPage(tab)).toBe(true);
+  await stage.loaded(letter);
+  expect(await view.evaluate('document.getElementById("field").value')).toBe(TEXT);
+  await expect.poll(() => tab.history.entries.map(({ url }) => url)).toEqual([other, letter]);
 });
