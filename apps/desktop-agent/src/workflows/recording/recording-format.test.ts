@@ -16,7 +16,6 @@ test.each<[string, number, RecordedStep[]]>([
   ['a form is sent', 1, [type('Hi'), { action: 'click', selector: '#go', control: post }]],
   ['a chat message is sent', 1, [type('Hi'), enter]],
   ['a second one is sent', 1, [type('Hi'), enter, type('You there?'), enter]],
-  ['a title leads on to its text', 3, [type('News'), { ...enter, control: { tag: 'h1' } }, type('Hello')]],
   ['lines are written', 3, [type('Dear all,'), enter, type('Dear all,\nplease read')]],
 ])('where %s, %i steps may run at most, whatever the AI says', (_what, most, steps) => {
   expect(recordingBeforeApproval({ steps }, 99, 'form_fill').steps).toHaveLength(most);

@@ -237,8 +237,6 @@ export function assertRecordingCanBeSaved(value: unknown, analysis: JsonRecord =
 function sendsText(steps: readonly RecordedStep[], place: number): boolean {
   const { action, key = 'Enter', selector, frame, control } = steps[place] ?? {};
   if (action !== 'press' || !/^((Control|Meta)\+)?Enter$/.test(key) || control?.tag === 'input') return false;
-  // Where each heading and paragraph is an editor of its own, Enter goes on to the next.
-  if (key === 'Enter' && /^(h[1-6]|p)$/.test(control?.tag ?? '')) return false;
   const isOfField = (step: RecordedStep) =>
     step.action === 'fill' && step.selector === selector && step.frame === frame;
   const typed = steps.slice(0, place).findLast(isOfField)?.value?.trim();
