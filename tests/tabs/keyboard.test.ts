@@ -56,3 +56,33 @@ test('what opens by itself leaves the page the keyboard, and Escape brings it ba
     await expect.poll(whoTypes).toBe('the letter, native');
   }
 });
+
+test('whoever writes the next address while a page is coming keeps the keyboard', async ({ desk }) => {
+  const { ui } = desk;
+  const asked = Promise.withResolvers<() => void>();
+  await using site = await startTestSite({
+    '/': '<title>First</title><p>Text</p>',
+    '/late': (_, response) => asked.resolve(() => response.end('<title>Late</title><input autofocus>')),
+  });
+  const first = await desk.visit(`${site.origin}/`, 'First');
+  await first.getByText('Text').click();
+  const hasKeyboard = () =>
+    ui.evaluate(async () => (await window.orvanBrowser?.getWindowState?.())?.shellFocused);
+  await expect.poll(hasKeyboard).toBe(false);
+  await ui.evaluate(() => window.orvanBrowser?.focusShell?.());
+  await expect.poll(hasKeyboard).toBe(true);
+  const box = ui.getByRole('combobox', { name: 'Address' });
+  await box.fill(`${site.origin}/late`);
+  await box.press('Enter');
+  const answer = await asked.promise;
+  await box.press('Control+L');
+  await box.pressSequentially('next');
+  answer();
+  await ui.getByRole('tab', { name: 'Late' }).waitFor();
+  await expect
+    .poll(() => ui.evaluate(async () => (await window.orvanBrowser?.getSurfacePresentation?.())?.pending))
+    .toBeNull();
+  await box.pressSequentially(' page');
+  expect(await box.inputValue()).toBe('next page');
+  expect(await hasKeyboard()).toBe(true);
+});

@@ -138,14 +138,19 @@ export function createTabShowing(parts: {
   }
 
   async function focusTab(tab: Tab): Promise<void> {
-    const { view } = tab;
-    if (view.state.url !== '' || keptUrl(tab) === BLANK_URL) return view.focus();
-    // Until its first document is there the engine loses keys. The window's page knows what to do with a shortcut.
-    const stop = view.on('committed', ({ mainFrame }) => {
-      if (!mainFrame) return;
-      stop();
+    const { view, loadState } = tab;
+    const awaitsDocument = view.state.loading && !loadState.isCurrentDocument();
+    if (!awaitsDocument && (view.state.url !== '' || keptUrl(tab) === BLANK_URL)) return view.focus();
+    // Until the document is there the engine loses keys. The window's page knows what to do with a shortcut.
+    const stops = [
+      view.on('committed', ({ mainFrame }) => mainFrame && handOn()),
+      // A download brings none.
+      view.on('loading', (isLoading) => isLoading || handOn()),
+    ];
+    function handOn(): void {
+      for (const stop of stops) stop();
       unlessGone(handKeyboardOn(tab));
-    });
+    }
     await view.window.page.focus();
   }
 
@@ -154,7 +159,7 @@ export function createTabShowing(parts: {
     const isWaiting = () =>
       store.selectedIn(window) === tab && tab.view.state.visible && window.page.state.focused;
     await tab.view.call(nextFrame, [], { timeoutMs: FIRST_FRAME_MS }).catch(() => {});
-    if (isWaiting() && (await window.page.call(isAtRest, [])) && isWaiting()) await tab.view.focus();
+    if (isWaiting() && (await window.page.call(isAtRest, [])) && isWaiting()) await focusTab(tab);
   }
 
   function hideBrowserViews(

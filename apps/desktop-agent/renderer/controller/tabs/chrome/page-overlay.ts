@@ -74,8 +74,9 @@ export function createBrowserOverlay(page: PageParts): PageOverlayOperations {
     }
     isResuming = true;
     try {
-      // Whoever types here, or came here by keyboard, keeps the keyboard.
-      await page.browserSurface.resume({ focus: focus && !document.querySelector(':focus-visible') });
+      // Whoever types here, or came here by keyboard, keeps the keyboard. So does who waits for another page.
+      const isKept = page.browserSurface.isPending() || document.querySelector(':focus-visible') !== null;
+      await page.browserSurface.resume({ focus: focus && !isKept });
     } catch (failure) {
       const reason = failure instanceof Error ? failure.message : String(failure);
       if (isCurrent()) page.browser.showEmbeddedBrowserError(browser.snapshot().currentBrowserUrl, reason);

@@ -35,6 +35,8 @@ interface Open {
   readonly taskContext: boolean;
   /** The task under whose address the page is presented; the empty text for none. */
   readonly taskOwnerId: string;
+  /** Whether the person has begun to write elsewhere in this page since. */
+  readonly writesElsewhere: () => boolean;
 }
 
 /** Puts addresses on the screen, and takes the browser away again. The open that began last wins. */
@@ -93,6 +95,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
   }
 
   async function openPage(url: string, title: string, options: BrowserOpenOptions, attachTo: string) {
+    const writesElsewhere = watchFields();
     const ownerId = options.taskOwnerId || (options.taskContext && task.snapshot().currentTaskId) || '';
     const transition = await page.browserSurface.begin(surfaceFor(ownerId, url)).catch(() => null);
     if (!transition) {
@@ -110,7 +113,8 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     const endMarks = markNavigation(url, transition);
     const leftPageId = browser.snapshot().activeBrowserViewId;
     const taskContext = enterBrowser(page, options);
-    const open = { url, title, options, transition, taskContext, taskOwnerId: taskContext ? ownerId : '' };
+    const taskOwnerId = taskContext ? ownerId : '';
+    const open = { url, title, options, transition, taskContext, taskOwnerId, writesElsewhere };
     const incognito = options.incognito === true;
     const endOpening = markOpening(page, { url, title, incognito, taskOwnerId: open.taskOwnerId });
 
@@ -195,6 +199,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     browser.patch({ activeBrowserViewId: opened.id });
     const shown = await surface.commitNative(transition, opened.id, {
       tabId: presentationTabId || opened.id,
+      focus: !open.writesElsewhere(),
     });
     if (!shown) return null;
 
@@ -308,6 +313,13 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     recordBrowserOpen,
     closeInAppBrowser: (options = {}) => closeInAppBrowser(page, options),
   };
+}
+
+function watchFields(): () => boolean {
+  const field = document.activeElement;
+  return () =>
+    document.activeElement !== field &&
+    document.activeElement?.matches('input, textarea, [contenteditable]') === true;
 }
 
 /** Everything but the hand-over happens at once, so that a page opened meanwhile finds nothing left to undo it. */
