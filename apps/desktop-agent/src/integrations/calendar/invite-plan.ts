@@ -146,7 +146,7 @@ export function invitationApprovalRequest(plan: JsonRecord, event: InvitationRev
     reason: 'permission_required',
     needsUserInput: true,
     message,
-    permission: invitationPermission(event.title, plan),
+    permission: invitationPermission(event.title, event),
     subject: invitationSubject(event.title, event.attendees),
     approvalPreview: {
       kind: 'calendar_invitation',

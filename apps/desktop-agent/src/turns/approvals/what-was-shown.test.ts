@@ -239,3 +239,12 @@ test('a change that the app has confirmed is told as made, also when the model f
   expect(await approve(asked)).toMatchObject({ proposal: { state: 'done' } });
   expect(server.calls).toHaveLength(1);
 });
+
+test('who agrees in words to an invitation is told what to press', async () => {
+  const { turn } = await openTestGoogle(['calendar']);
+  const task = { title: 'Lunch', attendees: [BOB], startsAt: '2027-03-01 12:00', durationMinutes: 60 };
+  const invite = { action: 'send_calendar_invite', task: { ...task, timeZone: 'Europe/Oslo' } };
+  await turn(invite);
+  const agreed = await turn({ ...invite, details: { relationship: 'continue_pending' } });
+  expect(agreed.message).toContain('Press the button below to go ahead.');
+});
