@@ -135,7 +135,7 @@ export function itemAround(snapshot: string, control: string): string {
   return part ? textOf(part).join(' ') : '';
 }
 
-const hasPrice = (text: string) => text.search(PRICE) >= 0;
+export const hasPrice = (text: string): boolean => text.search(PRICE) >= 0;
 
 function partsOf(snapshot: string): Part[] {
   const parts: Part[] = [];

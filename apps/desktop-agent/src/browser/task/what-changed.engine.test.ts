@@ -154,6 +154,24 @@ test.each<[string, string, string | null]>([
   }
 });
 
+test('a number that went on changing before doesn’t matter, and another one does', async () => {
+  await using tab = await openShop('<div id="box"></div>');
+  const write = (viewers: number, guests: number) =>
+    tab.page.evaluate(
+      `box.innerHTML = '<p>${viewers} people look at this</p><p>${guests} guests</p><button>Book</button>'`,
+    );
+  await write(8, 2);
+  const earlier = await tab.see();
+  await write(5, 2);
+  const before = { ...(await tab.see()), earlier };
+  const args = { target: referenceOf(before.snapshot, 'Book') };
+  const book = { tool: 'browser_click', args, effect: 'commit' };
+  await write(7, 2);
+  expect(changeBeneath(book, before, await tab.see())).toBe(null);
+  await write(7, 3);
+  expect(changeBeneath(book, before, await tab.see())).toBe('control');
+});
+
 test('of two buttons that are called the same, each is found again by its row', async () => {
   await using tab = await openShop(`<div id="box">${ORDER}</div>`);
   const before = await tab.see();

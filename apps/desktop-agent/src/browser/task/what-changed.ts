@@ -12,7 +12,7 @@ import type { FormReading } from '../session/surroundings.in-page.ts';
 import { referencesOf, type ToolArguments } from '../session/tool-arguments.ts';
 import { fieldsAfter } from '../targets/action-batch.ts';
 import type { FieldState } from '../targets/field-state.ts';
-import { pricesBeside } from './around-control.ts';
+import { hasPrice, pricesBeside } from './around-control.ts';
 import { clocksIn, isSameButForClocks } from './clocks.ts';
 
 /** The parts of an observation that are compared. */
@@ -53,7 +53,36 @@ export function changeBeneath(action: PlannedAction, before: SeenPage, now: Seen
 
 export function sameBetween(before: SeenPage, now: SeenPage, earlier?: SeenPage['earlier']): Same {
   const standing = earlier && clocksIn([earlier.snapshot, ...earlier.forms.map(({ text }) => text ?? '')]);
-  return (one, other) => isSameButForClocks(one, other, { before: before.at, now: now.at, standing });
+  const calm = withoutCounters(before);
+  return (one, other) =>
+    isSameButForClocks(calm(one), calm(other), { before: before.at, now: now.at, standing });
+}
+
+/**
+ * Leaves out the numbers that went on changing before, as of how many people look at a page. A price is none of them, nor
+ * a number without words, which could be any.
+ */
+function withoutCounters(before: SeenPage): (text: string) => string {
+  const shapeOf = (line: string) => line.replace(/\d+/g, '0');
+  const linesOf = ({ snapshot, forms }: Pick<SeenPage, 'snapshot' | 'forms'>) => [
+    ...readLines(snapshot).map(({ told }) => told),
+    ...forms.flatMap(({ text }) => text?.split('\n') ?? []),
+  ];
+  const known = new Set(before.earlier ? linesOf(before.earlier) : []);
+  const shapes = new Set([...known].map(shapeOf));
+  const isCounter = (line: string) =>
+    !known.has(line) &&
+    shapes.has(shapeOf(line)) &&
+    !hasPrice(line) &&
+    /\p{L}{3}/u.test(line.replace(/^- \w+/, ''));
+  const counters = new Set(linesOf(before).filter(isCounter).map(shapeOf));
+  return (text) =>
+    counters.size === 0
+      ? text
+      : text
+          .split('\n')
+          .map((line) => (counters.has(shapeOf(line)) ? shapeOf(line) : line))
+          .join('\n');
 }
 
 /** Whether an action has left just its own edits behind, so that those planned with it may follow without a look. */
