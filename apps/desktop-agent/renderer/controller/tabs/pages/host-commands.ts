@@ -75,6 +75,8 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
     host.onConversationChanged?.(page.conversationChanges.hear),
     host.onExitFullscreen?.(() => {
       if (browser.snapshot().browserFullscreen) page.browser.setBrowserFullscreen(false);
+      // The page keeps the keyboard while a question about it is open. The key puts that off.
+      else feature('browserNotifications').close();
     }),
   ];
   for (const end of endings) if (end) page.lifetime.add(end);
