@@ -1,3 +1,4 @@
+import type { None } from '#shared/contracts/contracts.ts';
 import type { ScriptGlobals } from '../contracts/page-globals.ts';
 
 export interface RuntimeScript {
@@ -8,8 +9,7 @@ export interface RuntimeScript {
   readonly isEssential?: boolean;
 }
 
-/** The scripts of the main window page, in the order in which they run once the runtime is ready. */
-export const RUNTIME_SCRIPTS: readonly RuntimeScript[] = Object.freeze([
+const SCRIPTS = [
   { name: 'api-client', global: 'OrvanApi' },
   { name: 'format-utils', global: 'OrvanFormatUtils' },
   { name: 'id-utils', global: 'OrvanIdUtils' },
@@ -37,4 +37,13 @@ export const RUNTIME_SCRIPTS: readonly RuntimeScript[] = Object.freeze([
   { name: 'chartmogul-result', global: 'OrvanChartmogulResult' },
   { name: 'resume-input', global: 'OrvanResumeInput' },
   { name: 'app', isEssential: true },
-]);
+] as const satisfies readonly RuntimeScript[];
+
+/** The scripts of the main window page, in the order in which they run once the runtime is ready. */
+export const RUNTIME_SCRIPTS: readonly RuntimeScript[] = Object.freeze(SCRIPTS);
+
+/** The components publish one more beside their own. */
+type Published =
+  Extract<(typeof SCRIPTS)[number], { readonly global: string }>['global'] | 'OrvanExecutionFallback';
+/** A global that no script publishes would be missing only in the running page. */
+export type AllArePublished = None<Exclude<keyof ScriptGlobals, Published>>;
