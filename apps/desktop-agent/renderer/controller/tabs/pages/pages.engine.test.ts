@@ -286,3 +286,17 @@ test('a link from another program gets its tab, also when a new task comes in it
   await page.waitForFunction('created.length');
   expect(await page.evaluate('created')).toMatchObject([{ url: SITE, activate: false }]);
 });
+
+test('what is typed or pasted replaces an address that the page goes on changing, and a wrapped one is whole', async () => {
+  const page = await openSite();
+  const box = page.getByRole('combobox', { name: 'Address' });
+  await box.click();
+  await push(page, 'state', { url: `${SITE}changed` });
+  await expect.poll(() => box.inputValue()).toBe(`${SITE}changed`);
+  await box.evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', 'https://b.example/long/\n  way?to=go\n');
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  });
+  expect(await box.inputValue()).toBe('https://b.example/long/way?to=go');
+});
