@@ -3,7 +3,7 @@ import {
   type VersionedStoreOptions,
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { type EveryMember, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { createSequence } from '#shared/sequence.ts';
 import { type HistoryMatch, type NavigationHistoryEntry, safeHistoryUrl } from '#shared/tabs/history.ts';
 import { shortText } from '../tab.ts';
@@ -152,12 +152,11 @@ function readEntry(value: unknown): NavigationHistoryEntry | readonly [] {
   const stored = membersOf(value);
   const url = safeHistoryUrl(stored.url);
   if (!url) return [];
-  const faviconUrl = safeFaviconUrl(stored.faviconUrl);
-  return {
+  return withoutAbsent({
     url,
     title: shortText(stored.title),
     visitCount: Math.max(Math.floor(Number(stored.visitCount) || 1), 1),
     lastVisitedAt: new Date(Date.parse(textOf(stored.lastVisitedAt)) || 0).toISOString(),
-    ...(faviconUrl && { faviconUrl }),
-  };
+    faviconUrl: safeFaviconUrl(stored.faviconUrl) || undefined,
+  } satisfies EveryMember<NavigationHistoryEntry>);
 }

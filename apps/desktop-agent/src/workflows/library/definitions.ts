@@ -1,5 +1,14 @@
 // The rules that make a workflow's members of whatever a page, the AI or a catalog wrote.
-import { isFilledText, isOneOf, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import {
+  type EveryMember,
+  isFilledText,
+  isOneOf,
+  isRecord,
+  listOf,
+  membersOf,
+  textOf,
+  withoutAbsent,
+} from '#shared/checks.ts';
 import { RISK_LEVELS, type RiskLevel } from '#shared/risk-levels.ts';
 import { normalizeUtcTimestamp } from '#shared/text/utc-timestamp.ts';
 import { isWithinDomain, parseWebUrl } from '#shared/web/web-url.ts';
@@ -20,14 +29,14 @@ export function normalizeWorkflowSteps(steps: unknown): WorkflowStep[] {
     const { id, skillId, inputs, forEach, name, when } = membersOf(value);
     const source = textOf(membersOf(when).source).trim();
     const includes = textOf(membersOf(when).includes).trim();
-    return {
+    return withoutAbsent({
       id: textOf(id || `step-${index + 1}`).trim(),
       skillId: textOf(skillId).trim(),
       inputs: { ...membersOf(inputs) },
-      ...(isFilledText(forEach) && { forEach: forEach.trim() }),
-      ...(name ? { name: textOf(name).trim() } : {}),
-      ...(source && includes && { when: { source, includes } }),
-    };
+      forEach: isFilledText(forEach) ? forEach.trim() : undefined,
+      name: name ? textOf(name).trim() : undefined,
+      when: source && includes ? { source, includes } : undefined,
+    } satisfies EveryMember<Omit<WorkflowStep, 'risk' | 'inputLabels'>>);
   });
 }
 

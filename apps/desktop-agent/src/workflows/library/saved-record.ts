@@ -1,7 +1,7 @@
 // What a save and an edit make of their input and of what is stored.
 import { randomUUID } from 'node:crypto';
 
-import { type JsonRecord, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import { type EveryMember, type JsonRecord, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { RiskLevel } from '#shared/risk-levels.ts';
 import type { WorkflowDefinition, WorkflowStep } from '#shared/workflows/definition.ts';
@@ -35,7 +35,7 @@ export interface SaveInput extends Pick<WorkflowDefinition, 'authoring' | 'execu
 
 /** Parses a request's body. A page can set no authoring facts, statistics or review state. */
 export function workflowInput(body: JsonRecord): SaveInput {
-  const text = (name: string) => (body[name] === undefined ? undefined : textOf(body[name]).trim());
+  const text = (name: keyof SaveInput) => (body[name] === undefined ? undefined : textOf(body[name]).trim());
   return withoutAbsent({
     name: text('name'),
     domain: text('domain'),
@@ -48,7 +48,7 @@ export function workflowInput(body: JsonRecord): SaveInput {
     inputs: body.inputs,
     steps: body.steps,
     recording: body.recording,
-  });
+  } satisfies EveryMember<Omit<SaveInput, 'authoring' | 'executionPreference' | 'apps'>>);
 }
 
 export interface CheckedInput extends SaveInput {

@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import type { EveryMember } from '#shared/checks.ts';
 import { createSequence } from '#shared/sequence.ts';
 import type { RecentlyClosedEntry } from '#shared/tabs/history.ts';
 import type { ClosedTabSnapshot } from '#shared/tabs/pages.ts';
@@ -28,7 +29,7 @@ const StoredTabs = v.array(
     savedAppLaunch: v.exactOptional(v.boolean()),
     savedAppId: v.exactOptional(v.string()),
     savedAppAccountId: v.exactOptional(v.string()),
-  }),
+  } satisfies EveryMember<{ [Name in keyof RecentlyClosedTab]: v.GenericSchema }>),
 );
 
 /** The tabs that the user closed lately, newest first. They outlast a reload of the window's page. */

@@ -103,17 +103,25 @@ function reopenTab(page: PageParts, closed: ClosedTabSnapshot): Promise<unknown>
   });
 }
 
-async function runTabCommand(page: PageParts, command: TabCommand): Promise<void> {
+async function runTabCommand(page: PageParts, command: TabCommand): Promise<unknown> {
   const { browser } = page;
-  if (command.action === 'reopen') {
-    page.overlays.closeToolbarPopovers();
-    await page.tabStrip.reopenLastClosed();
+  switch (command.action) {
+    case 'reopen':
+      page.overlays.closeToolbarPopovers();
+      return page.tabStrip.reopenLastClosed();
+    case 'search':
+      return browser.openSpaceTabs();
+    case 'cycle':
+      return browser.activateRelativeBrowserTab(command.offset);
+    case 'select-index':
+      return browser.activateBrowserTabAt(command.index, { last: command.last });
+    case 'reorder':
+      return browser.reorderActiveBrowserTab(command.offset);
+    case 'close':
+      return browser.closeActiveBrowserTab();
+    default:
+      command satisfies never;
   }
-  if (command.action === 'search') browser.openSpaceTabs();
-  if (command.action === 'cycle') browser.activateRelativeBrowserTab(command.offset);
-  if (command.action === 'select-index') browser.activateBrowserTabAt(command.index, { last: command.last });
-  if (command.action === 'reorder') browser.reorderActiveBrowserTab(command.offset);
-  if (command.action === 'close') await browser.closeActiveBrowserTab();
 }
 
 async function actOnSelection(page: PageParts, { action, selectionText = '', viewId }: SelectionAction) {
