@@ -5,7 +5,8 @@ import { findForgotten, findImportFaults } from './import-rules.ts';
 const HOST = 'apps/desktop-agent/host/';
 
 function faultsOf(files: Record<string, string>): string[] {
-  return findImportFaults(new Map(Object.entries(files)), { '#shared/*': './shared/*' });
+  const areas = { [`${HOST}tabs/area.ts`]: '', 'apps/desktop-agent/src/windows/area.ts': '' };
+  return findImportFaults(new Map(Object.entries({ ...areas, ...files })), { '#shared/*': './shared/*' });
 }
 
 test.each([

@@ -2,40 +2,7 @@
 // load, and none is forgotten.
 import { posix } from 'node:path';
 
-const AREAS = new Set([
-  'windows',
-  'tabs',
-  'browser',
-  'tasks',
-  'page-tools',
-  'downloads',
-  'permissions',
-  'settings',
-  'documents',
-  'home',
-  'providers',
-  'integrations',
-  'skills',
-  'programs',
-  'workspace',
-  'workflows',
-  'ask',
-  'privacy',
-  'passwords',
-  'autofill',
-  'writing',
-  'voice',
-  'casting',
-  'meetings',
-  'usage',
-  'browser-import',
-  'onboarding',
-  'jobs',
-  'publishing',
-  'installation',
-]);
-
-/** In these rooms a folder with an area's name is that area's; every other folder is ground. */
+/** In these rooms a folder is an area's when some room has an `area.ts` in a folder of that name; every other is ground. */
 const ROOMS = [
   'apps/desktop-agent/host/',
   'apps/desktop-agent/src/',
@@ -43,6 +10,9 @@ const ROOMS = [
   'apps/desktop-agent/renderer/controller/',
   'services/hosted/',
 ];
+
+/** Ground that is listed like an area. */
+const LISTED_GROUND = ['core', 'start'];
 
 const TEST_CODE = /\.test\.tsx?$|\/testing\/|\/open-test-[^/]+$/;
 const STATIC_IMPORT = /^(?:import|export)( type\b)?(?:[\w\s{},*$]*?\bfrom)? '([^']+)';/gm;
@@ -82,6 +52,12 @@ function readImports(file: string, text: string, aliases: Readonly<Record<string
 }
 
 function* findTrespasses(imports: ReadonlyMap<string, readonly Import[]>): Generator<string> {
+  const areas = new Set(
+    [...imports.keys()].filter((file) => file === `${folderIn(file)}area.ts`).map(nameOf),
+  );
+  for (const name of LISTED_GROUND) areas.delete(name);
+  /** The folder of the area that a file belongs to. */
+  const areaOf = (file: string) => (areas.has(nameOf(file)) ? folderIn(file) : undefined);
   for (const [file, own] of imports) {
     const home = areaOf(file);
     if (!home || TEST_CODE.test(file)) continue;
@@ -93,12 +69,13 @@ function* findTrespasses(imports: ReadonlyMap<string, readonly Import[]>): Gener
   }
 }
 
-/** The folder of the area that a file belongs to. */
-function areaOf(file: string): string | undefined {
+/** The folder of a room in which a file lies, however deep. */
+function folderIn(file: string): string | undefined {
   const room = ROOMS.find((folder) => file.startsWith(folder));
-  const name = room && file.slice(room.length).split('/')[0];
-  return name && AREAS.has(name) ? `${room}${name}/` : undefined;
+  return room && `${room}${file.slice(room.length).split('/')[0]}/`;
 }
+
+const nameOf = (file: string) => posix.basename(folderIn(file) ?? '');
 
 function findCycles(imports: ReadonlyMap<string, readonly Import[]>): string[] {
   const faults: string[] = [];

@@ -12,21 +12,29 @@ test('names that nothing answers to are told of', () => {
       'shared/notes/contract.ts',
       "    'GET /api/notes': { result: Done };\n    'POST /api/notes/new': { result: Done };",
     ],
-    ['apps/desktop-agent/src/notes/area.ts', "async 'GET /api/notes'(_request, reply) {}"],
+    [
+      'apps/desktop-agent/src/notes/area.ts',
+      "async 'GET /api/notes'(request, reply) { queryOf(request).get('day'); queryOf(request).get('dya'); }",
+    ],
     [`${PAGE}public/index.html`, '<div id="notes" class="ui-card"></div>'],
     [
       `${PAGE}public/styles/a.css`,
-      '.ui-card { --gap: 1px; margin: var(--gap) var(--gapp); }\n.crad.is-new {}',
+      '.ui-card { --gap: 1px; margin: var(--gap) var(--gapp, 0); }\n.crad.is-new { animation: trun 1s; }',
     ],
-    [`${PAGE}bundle/right.tsx`, `${card('notes', 'card')} const name = \`is-\${tone}\`;`],
+    [
+      `${PAGE}bundle/right.tsx`,
+      `${card('notes', 'card')} const name = \`is-\${tone}\`; load(\`?day=\${day}\`);`,
+    ],
     [`${PAGE}bundle/wrong.tsx`, `${card('note', 'crad')} document.querySelector('.carde');`],
   ]);
   expect(findUnknownNames(sources)).toEqual([
     'shared/notes/contract.ts promises "POST /api/notes/new", which no area of the runtime serves.',
+    'apps/desktop-agent/src/notes/area.ts reads "dya" of a query, which no page sends.',
     `${PAGE}bundle/wrong.tsx uses "note", which stands nowhere else.`,
     `${PAGE}public/styles/a.css uses "crad", which stands nowhere else.`,
     `${PAGE}bundle/wrong.tsx uses "carde", which stands nowhere else.`,
     `${PAGE}public/styles/a.css uses "--gapp", which stands nowhere else.`,
+    `${PAGE}public/styles/a.css uses "trun", which stands nowhere else.`,
     `${PAGE}bundle/wrong.tsx uses "ui-crad", which stands nowhere else.`,
   ]);
 });

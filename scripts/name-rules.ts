@@ -8,10 +8,16 @@ const TEST_CODE = /\.test\.tsx?$|\/testing\//;
 
 const ROUTE = /^ +'([A-Z]+ (\/[^']*))': \{/gm;
 
-const ASKED_ID = /(?:getElementById\(|\banchor=)['"]([\w-]+)['"]/g;
+/** Names of a query that a route reads. What providers send back has its names from them. */
+const READ_QUERY = /\b(?:query|queryOf\(request\))\.get(?:All)?\('([\w-]+)'\)/g;
+
+const ASKED_ID =
+  /(?:getElementById\(|\b(?:anchor|for|htmlFor|aria-(?:controls|describedby|labelledby|owns))=)['"]([\w-]+)['"]/g;
 const TEXT = /['"`]([\w-]+)['"`]/g;
-const USED_PROPERTY = /var\((--[\w-]+)\)/g;
-const SET_PROPERTY = /(--[\w-]+)['"`]?\]?\s*[:,]/g;
+const USED_PROPERTY = /var\((--[\w-]+)/g;
+const SET_PROPERTY = /(--[\w-]+)(?:['"`]\]?\s*[:,;]|\s*:)/g;
+const ANIMATION = /\banimation: (?!none\b)([\w-]+)/g;
+const KEYFRAMES = /@keyframes ([\w-]+)/g;
 const CONTROL_CLASS = /(?<=\bclass(?:Name)?="[^"]*)\b(ui-[\w-]+)/g;
 const STYLED_CLASS = /\.(ui-[\w-]+)/g;
 const SELECTOR = /(?:querySelector(?:All)?|closest|matches)(?:<[^>]*>)?\(\s*['"`]([^'"`]+)['"`]/g;
@@ -24,7 +30,7 @@ type Texts = readonly (readonly [file: string, text: string])[];
 /** One line for each name that nothing answers to. `sources` holds every text by its path from the project's root. */
 export function findUnknownNames(sources: ReadonlyMap<string, string>): string[] {
   const texts = [...sources].filter(([file]) => !TEST_CODE.test(file));
-  return [...findUnservedRoutes(texts), ...findUnknownInPage(texts)];
+  return [...findUnservedRoutes(texts), ...findUnaskedQueries(texts), ...findUnknownInPage(texts)];
 }
 
 /** A route may also be served with all others below its folder. */
@@ -40,13 +46,27 @@ function findUnservedRoutes(texts: Texts): string[] {
     );
 }
 
+function findUnaskedQueries(texts: Texts): string[] {
+  const routes = texts.filter(
+    ([file, text]) => file.startsWith(RUNTIME) && text.includes('queryOf(') && !file.includes('/oauth/'),
+  );
+  const words = new Set(
+    texts.flatMap(([file, text]) => (file.startsWith(PAGE) ? (text.match(/[\w-]+/g) ?? []) : [])),
+  );
+  return namesIn(routes, READ_QUERY)
+    .filter(({ name }) => !words.has(name))
+    .map(({ file, name }) => `${file} reads "${name}" of a query, which no page sends.`);
+}
+
 function findUnknownInPage(texts: Texts): string[] {
   const page = texts.filter(([file]) => file.startsWith(PAGE));
+  const styles = page.filter(([file]) => file.endsWith('.css'));
   const uses = (pattern: RegExp) => Map.groupBy(namesIn(page, pattern), ({ name }) => name);
-  const [asked, named, properties, styled] = [
+  const [asked, named, properties, animations, styled] = [
     uses(ASKED_ID),
     uses(TEXT),
     uses(SET_PROPERTY),
+    uses(KEYFRAMES),
     uses(STYLED_CLASS),
   ];
   const hasElement = (id: string) => (named.get(id)?.length ?? 0) > (asked.get(id)?.length ?? 0);
@@ -68,6 +88,7 @@ function findUnknownInPage(texts: Texts): string[] {
     ...namesIn(page, ASKED_ID).filter(({ name }) => !hasElement(name)),
     ...namesIn(selectors, SELECTED).filter(({ name }) => !isWritten(name)),
     ...namesIn(page, USED_PROPERTY).filter(({ name }) => !properties.has(name)),
+    ...namesIn(styles, ANIMATION).filter(({ name }) => !animations.has(name)),
     ...namesIn(page, CONTROL_CLASS).filter(({ name }) => !styled.has(name)),
   ].map(({ file, name }) => `${file} uses "${name}", which stands nowhere else.`);
 }
