@@ -10,7 +10,7 @@ const read = (file: string) => readFileSync(join(root, file), 'utf8');
 
 const files = globSync(['*.ts', '{apps,shared,services,scripts,tests,legal}/**/*.{ts,tsx,css,html}'], {
   cwd: root,
-  exclude: ['**/dist/**', '**/node_modules/**'],
+  exclude: ['**/dist/**', '**/dist.*/**', '**/node_modules/**'],
 });
 const sources = new Map(files.sort().map((file) => [file.replaceAll(sep, '/'), read(file)]));
 const aliases = JSON.parse(read('package.json')).imports;

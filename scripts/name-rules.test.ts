@@ -16,6 +16,10 @@ test('names that nothing answers to are told of', () => {
       'apps/desktop-agent/src/notes/area.ts',
       "async 'GET /api/notes'(request, reply) { queryOf(request).get('day'); queryOf(request).get('dya'); }",
     ],
+    [
+      'apps/desktop-agent/host/notes/note.in-page.ts',
+      "import type { A } from './a.ts';\nexport const CHANNELS = {};\nconst LONGEST = 9;\nexport const note = (channels: typeof CHANNELS) => LONGEST;",
+    ],
     [`${PAGE}public/index.html`, '<div id="notes" class="ui-card"></div>'],
     [
       `${PAGE}public/styles/a.css`,
@@ -28,6 +32,7 @@ test('names that nothing answers to are told of', () => {
     [`${PAGE}bundle/wrong.tsx`, `${card('note', 'crad')} document.querySelector('.carde');`],
   ]);
   expect(findUnknownNames(sources)).toEqual([
+    'apps/desktop-agent/host/notes/note.in-page.ts uses "LONGEST" in a function that goes into the page without it.',
     'shared/notes/contract.ts promises "POST /api/notes/new", which no area of the runtime serves.',
     'apps/desktop-agent/src/notes/area.ts reads "dya" of a query, which no page sends.',
     `${PAGE}bundle/wrong.tsx uses "note", which stands nowhere else.`,

@@ -6,6 +6,10 @@ const RUNTIME = 'apps/desktop-agent/src/';
 const CONTRACT = /^shared\/[\w-]+\/contract\.ts$/;
 const TEST_CODE = /\.test\.tsx?$|\/testing\//;
 
+const IN_PAGE = /\.in-page\.ts$/;
+const COMMENT = /\/\*[\s\S]*?\*\/|\/\/.*/g;
+const OUTER_VALUE = /^(?:(?:export )?(?:const|let)|import(?! type)) (?:\{ )?(\w+)/gm;
+
 const ROUTE = /^ +'([A-Z]+ (\/[^']*))': \{/gm;
 
 /** Names of a query that a route reads. What providers send back has its names from them. */
@@ -30,7 +34,26 @@ type Texts = readonly (readonly [file: string, text: string])[];
 /** One line for each name that nothing answers to. `sources` holds every text by its path from the project's root. */
 export function findUnknownNames(sources: ReadonlyMap<string, string>): string[] {
   const texts = [...sources].filter(([file]) => !TEST_CODE.test(file));
-  return [...findUnservedRoutes(texts), ...findUnaskedQueries(texts), ...findUnknownInPage(texts)];
+  return [
+    ...findLeftBehind(texts),
+    ...findUnservedRoutes(texts),
+    ...findUnaskedQueries(texts),
+    ...findUnknownInPage(texts),
+  ];
+}
+
+/** Functions that are sent into pages go as text, without what stands around them. */
+function findLeftBehind(texts: Texts): string[] {
+  const inPage = texts
+    .filter(([file]) => IN_PAGE.test(file))
+    .map(([file, text]) => [file, text.replaceAll(COMMENT, '')] as const);
+  const code = new Map(inPage);
+  return namesIn(inPage, OUTER_VALUE)
+    .filter(({ file, name }) => {
+      const uses = code.get(file)?.match(new RegExp(`(?<!typeof |[\\w.])${name}\\b`, 'g')) ?? [];
+      return uses.length > 1;
+    })
+    .map(({ file, name }) => `${file} uses "${name}" in a function that goes into the page without it.`);
 }
 
 /** A route may also be served with all others below its folder. */

@@ -1,3 +1,6 @@
+import type { SkillManifest } from '../../skills/skill-manifest.ts';
+import type { ActionId } from '../../turns/action-definitions.ts';
+
 const runtimeCompatibility = { min: 'desktop-0.1.0' };
 
 /** Skills that workflows and agents of the catalogs are made of. */
@@ -57,4 +60,4 @@ export const nativeSkills = [
     executionPreference: ['api'],
     runtimeCompatibility,
   },
-];
+] satisfies readonly (SkillManifest & { readonly action: ActionId })[];

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createPerson, type Person } from '../testing/person.ts';
 import { startTestShell, type TestShell } from '../testing/test-shell.ts';
-import type { ShellWindow } from '../types/index.ts';
+import type { Accelerator, ShellWindow } from '../types/index.ts';
 
 let started: TestShell;
 let window: ShellWindow;
@@ -178,7 +178,7 @@ test('Enter hands over what was typed, or nothing', async () => {
 test('menus are walked with keys, and their accelerators count in every page', async () => {
   const { menus } = started.shell;
   const chosen: string[] = [];
-  const command = (label: string, accelerator?: string) => ({
+  const command = (label: string, accelerator?: Accelerator) => ({
     kind: 'command' as const,
     label,
     choose: () => chosen.push(label),

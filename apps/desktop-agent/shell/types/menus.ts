@@ -25,11 +25,15 @@ export interface MenuSeparator {
   readonly kind: 'separator';
 }
 
+type Modifier = 'CommandOrControl' | 'Command' | 'Control' | 'Alt' | 'Shift';
+
+/** Such as `CommandOrControl+Shift+N`. */
+export type Accelerator = `${Modifier}+${string}` | `F${number}`;
+
 export interface MenuCommand {
   readonly kind: 'command';
   readonly label: string;
-  /** Such as `CommandOrControl+Shift+N`. */
-  readonly accelerator?: string;
+  readonly accelerator?: Accelerator;
   /** Shows the accelerator but leaves the key alone. */
   readonly acceleratorIsHint?: boolean;
   /** A function is asked whenever the menu opens; its key works all the time. */

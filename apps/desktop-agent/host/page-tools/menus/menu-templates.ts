@@ -1,7 +1,13 @@
 // Which items a right click offers, in a web page and in the UI. Carrying them out is `context-menus.ts`.
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
-import type { ContextMenuRequest, EditCommand, MenuCommand, MenuItem } from '#shell/types/index.ts';
+import type {
+  Accelerator,
+  ContextMenuRequest,
+  EditCommand,
+  MenuCommand,
+  MenuItem,
+} from '#shell/types/index.ts';
 
 const LONGEST_SELECTION = 4_000;
 const LONGEST_LABEL = 48;
@@ -114,7 +120,7 @@ function editingSections(
   forSelection: readonly MenuCommand[] = [],
 ): Section[] {
   const edit = (label: string, command: EditCommand, key?: string) =>
-    item(label, () => actions.edit(command), key && primary(key));
+    item(label, () => actions.edit(command), key ? primary(key) : undefined);
   return [
     [
       ...dictionarySuggestions
@@ -158,7 +164,7 @@ function linkSection(
   );
 }
 
-function item(label: string, choose: () => unknown, accelerator?: string): MenuCommand {
+function item(label: string, choose: () => unknown, accelerator?: Accelerator): MenuCommand {
   return { kind: 'command', label, choose, ...(accelerator && { accelerator, acceleratorIsHint: true }) };
 }
 
@@ -169,5 +175,5 @@ function joinSections(sections: readonly Section[]): MenuItem[] {
     .flatMap((items, index): MenuItem[] => (index === 0 ? items : [{ kind: 'separator' }, ...items]));
 }
 
-const primary = (key: string) => `CommandOrControl+${key}`;
+const primary = (key: string): Accelerator => `CommandOrControl+${key}`;
 const safeWebUrl = (value: string) => parseWebUrl(value)?.href ?? '';

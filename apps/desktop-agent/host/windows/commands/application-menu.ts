@@ -1,4 +1,5 @@
 import type {
+  Accelerator,
   EditCommand,
   MenuCommand,
   MenuItem,
@@ -49,7 +50,7 @@ export function applicationMenu(parts: MenuParts): readonly Submenu[] {
   /** Grey while there is no page that it could act on. */
   const ofTab = (command: MenuCommand | undefined): MenuCommand | undefined =>
     command && { ...command, enabled: () => parts.selectedIn(workspace.current) !== undefined };
-  const edit = (label: string, accelerator: string | undefined, command: EditCommand) =>
+  const edit = (label: string, accelerator: Accelerator | undefined, command: EditCommand) =>
     hinted(label, accelerator, (from) => from && parts.typedIn(from).edit(command));
   const closeWindow: Action = (from) => from?.close();
   const closeTab: Action = (from) =>
@@ -120,7 +121,7 @@ export function applicationMenu(parts: MenuParts): readonly Submenu[] {
   return menus.flatMap((menu) => menu || []);
 }
 
-function item(label: string, accelerator: string | undefined, action: Action | undefined) {
+function item(label: string, accelerator: Accelerator | undefined, action: Action | undefined) {
   if (!action) return undefined;
   const choose = (from: ShellWindow | undefined) => void runCommand(() => action(from));
   return { kind: 'command', label, ...(accelerator && { accelerator }), choose } satisfies MenuCommand;

@@ -58,5 +58,7 @@ async function carryOut(page: PageParts, action: InternalDocumentAction): Promis
       return page.replayGuidedTour();
     case 'open-meeting-notes':
       return feature('meetingNotes').open();
+    default:
+      action satisfies never;
   }
 }
