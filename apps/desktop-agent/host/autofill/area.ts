@@ -14,6 +14,7 @@ import { createFormUrlHistory } from './details/form-url-history.ts';
 import { createPersonalDetailsStore } from './details/personal-details-store.ts';
 import type { Sealing } from './details/sealed-file.ts';
 import { personalDetailsScript } from './pages/page-script.ts';
+import type { DetailsChannel } from './pages/personal-details.in-page.ts';
 import { answerPasskeyChannels, passkeyPageScript } from './passkeys/page-channels.ts';
 import { createPasskeyService } from './passkeys/passkey-service.ts';
 
@@ -125,7 +126,10 @@ export function create(host: Host): HostArea<Autofill> {
     chooser = prompt;
 
     const nothing = { deniedResult: null, invalidResult: null };
-    const ipc = createSurfaceIpc(bridge.authorizedIpc, ({ view }) => tabs.forView(view) !== undefined);
+    const ipc = createSurfaceIpc<DetailsChannel>(
+      bridge.authorizedIpc,
+      ({ view }) => tabs.forView(view) !== undefined,
+    );
     ipc.handle(
       'orvan-browser-page:personal-details',
       (sender, request) => controller.suggest(sender, request).catch(() => null),

@@ -14,6 +14,7 @@ import { type AuthorizeOwner, createPasswordAuthorization } from './owner-check/
 import { createLinuxOwnerCheck } from './owner-check/linux-login.ts';
 import type { PasswordPageOwner } from './page-documents.ts';
 import { passwordPageScript } from './pages/page-script.ts';
+import type { PasswordChannel } from './pages/password-manager.in-page.ts';
 import { createPasswordPrompt, type PasswordPrompt } from './prompt/password-prompt.ts';
 import { createPasswordRecords, normalizePasswordOrigin } from './records.ts';
 import type { PasswordVaultPage } from './vault/vault-page.ts';
@@ -66,7 +67,8 @@ export function create(host: Host): HostArea<Passwords> {
 
   function settingsChanged(): void {
     controller?.reset();
-    for (const { view } of areas.tabs.all()) view.send('orvan-browser-page:passwords-settings-changed');
+    const channel: PasswordChannel = 'orvan-browser-page:passwords-settings-changed';
+    for (const { view } of areas.tabs.all()) view.send(channel);
   }
 
   function setWebsitePasswordPreference(

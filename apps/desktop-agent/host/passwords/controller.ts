@@ -1,13 +1,13 @@
 // The host's half of saving and filling passwords in websites: takes the messages of their pages and follows tabs.
 import { membersOf, withoutAbsent } from '#shared/checks.ts';
 import type { Frame, PageView, Sender } from '#shell/types/index.ts';
-import type { AuthorizedIpcRegistrar, IpcChannel } from '../bridge/authorized-ipc.ts';
+import type { AuthorizedIpcRegistrar } from '../bridge/authorized-ipc.ts';
 import { createSurfaceIpc } from '../bridge/surface-ipc.ts';
 import { createPasswordFilling } from './filling.ts';
 import { createFlows } from './flows.ts';
 import type { AuthorizeOwner } from './owner-check/authorization.ts';
 import { type CurrentDocument, createPageDocuments, type GetPageOwner } from './page-documents.ts';
-import type { PageSetup } from './pages/password-manager.in-page.ts';
+import type { PageSetup, PasswordChannel, PasswordMessage } from './pages/password-manager.in-page.ts';
 import type { PasswordPrompt } from './prompt/password-prompt.ts';
 import type { PasswordRecords } from './records.ts';
 import { createPasswordSaving } from './saving.ts';
@@ -25,8 +25,6 @@ export interface WebsitePasswordController {
   /** What is typed now takes the place of the last sign-in's password, also in a form that nobody understands. */
   passwordTyped(page: PageView): void;
 }
-
-const CHANNEL = 'orvan-browser-page:passwords-';
 
 export function createWebsitePasswordController(parts: {
   readonly ownerOf: GetPageOwner;
@@ -69,12 +67,11 @@ export function createWebsitePasswordController(parts: {
   }
 
   // Which pages are answered at all, `ownerOf` says.
-  const ipc = createSurfaceIpc(parts.ipc, ({ view, frame }) => frame === view.mainFrame);
-  function answer(name: string, reply: (sender: Sender, message: unknown) => unknown): void {
-    const channel: IpcChannel = `${CHANNEL}${name}`;
+  const ipc = createSurfaceIpc<PasswordChannel>(parts.ipc, ({ view, frame }) => frame === view.mainFrame);
+  function answer(name: PasswordMessage, reply: (sender: Sender, message: unknown) => unknown): void {
     const refusal = { ok: false, enabled: false };
     ipc.handle(
-      channel,
+      `orvan-browser-page:passwords-${name}`,
       async (sender, message) => {
         try {
           return (await reply(sender, message)) ?? { ok: true };
@@ -86,7 +83,7 @@ export function createWebsitePasswordController(parts: {
     );
   }
   function answerCurrent(
-    name: string,
+    name: PasswordMessage,
     reply: (current: CurrentDocument, message: unknown) => unknown,
     accepts: Parameters<typeof documents.current>[2] = {},
   ): void {

@@ -2,13 +2,19 @@ import type { PageConnection } from '#shell/types/index.ts';
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
+export type DetailsChannel =
+  `orvan-browser-page:${'autofill-control' | 'personal-details' | 'remember-form-url'}`;
+
 /**
  * Asks the host for a value when the person turns to a field, and fills in the one that they chose. It never sees the
  * others. It also tells which addresses they type.
  *
  * Runs in every frame of websites as source text, unseen by them.
  */
-export function offerPersonalDetails(host: PageConnection, isShown: (field: Element) => boolean): void {
+export function offerPersonalDetails(
+  host: PageConnection<DetailsChannel>,
+  isShown: (field: Element) => boolean,
+): void {
   const CHANNEL = 'orvan-browser-page:';
   const TYPES = 'text email url tel textarea number date month select-one'.split(' ');
   /** In these the arrow keys do nothing that anybody would miss. */

@@ -1,6 +1,21 @@
 import type { PageConnection } from '#shell/types/index.ts';
 import type { FieldKind, FormScope, SignInForms } from './sign-in-forms.in-page.ts';
 
+/** What the page tells the host or asks of it. */
+export type PasswordMessage =
+  | 'configure'
+  | 'introduce'
+  | 'username'
+  | 'find'
+  | 'enter'
+  | 'withdraw'
+  | 'confirm-login'
+  | 'save'
+  | 'loaded'
+  | 'reject';
+
+export type PasswordChannel = `orvan-browser-page:passwords-${PasswordMessage | 'settings-changed'}`;
+
 /** What the host answers to `configure`. */
 export interface PageSetup {
   readonly enabled: boolean;
@@ -50,7 +65,10 @@ interface Attempt {
  *
  * Runs in websites as source text, unseen by them.
  */
-export function installWebsitePasswordManager(host: PageConnection, readForms: () => SignInForms): void {
+export function installWebsitePasswordManager(
+  host: PageConnection<PasswordChannel>,
+  readForms: () => SignInForms,
+): void {
   const CHANNEL = 'orvan-browser-page:passwords-';
   const LONGEST_USERNAME = 512;
   const LONGEST_PASSWORD = 2_048;
@@ -69,8 +87,8 @@ export function installWebsitePasswordManager(host: PageConnection, readForms: (
     const identity = { origin: location.origin, documentId: crypto.randomUUID() };
     const ending = new AbortController();
     stopWebsitePasswordManager = () => ending.abort();
-    const tell = <Answer extends object>(name: string, details: object = {}): Promise<Partial<Answer>> =>
-      host.request(CHANNEL + name, { ...identity, ...details }).then(
+    const tell: Tell = <Answer extends object>(name: PasswordMessage, details: object = {}) =>
+      host.request(`${CHANNEL}${name}`, { ...identity, ...details }).then(
         (answer) => (answer ?? {}) as Partial<Answer>,
         () => ({}),
       );
@@ -81,7 +99,7 @@ export function installWebsitePasswordManager(host: PageConnection, readForms: (
     else if (setup.offerSetup) offerSetup(tell, ending.signal);
   }
 
-  type Tell = <Answer extends object>(name: string, details?: object) => Promise<Partial<Answer>>;
+  type Tell = <Answer extends object>(name: PasswordMessage, details?: object) => Promise<Partial<Answer>>;
 
   /** The first sign-in field that the person turns to is the moment to ask whether they want passwords saved. */
   function offerSetup(tell: Tell, signal: AbortSignal): void {
