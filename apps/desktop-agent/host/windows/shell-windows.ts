@@ -36,8 +36,8 @@ export interface SecondaryWindowOptions {
 
 export interface ShellWindows {
   /**
-   * A new window for tabs; the caller loads its page. The primary one is there at once, in its colour, and becomes
-   * the current one. Any other becomes that when it gets the focus.
+   * A new window for tabs; the caller loads its page, with which it is shown. The primary one becomes the current
+   * one at once, any other when it gets the focus.
    */
   createWindow(options?: SecondaryWindowOptions): Promise<ShellWindow>;
   /** Lets a window that shows the UI without tabs, such as a task window, use the bridge until it closes. */
@@ -135,6 +135,7 @@ export function createShellWindows(parts: {
       ...parts.theme.newWindowBackground(),
       ...geometry,
       show,
+      awaitsPage: show === 'focused',
       // Until the page has painted, the window's own colour shows through.
       page: { partition: UI_PARTITION, local: true, scripts: parts.pageScripts(), background: 'transparent' },
     });
@@ -230,6 +231,6 @@ export function tabsOfWindows(tabs: () => Tabs, dialogs: Pick<Dialogs, 'message'
 
 async function correctGeometry(window: ShellWindow, { bounds, minSize }: WindowGeometry): Promise<void> {
   await window.setMinSize(minSize);
-  const { visible, maximized } = window.state;
-  if (visible && !maximized) await window.setBounds(bounds);
+  if (!window.state.visible) await new Promise((resolve) => window.on('shown', resolve));
+  if (!window.state.maximized) await window.setBounds(bounds);
 }

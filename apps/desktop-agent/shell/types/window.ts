@@ -28,6 +28,11 @@ export interface WindowOptions {
   /** Hidden unless told otherwise. */
   readonly show?: 'focused' | 'inactive' | 'hidden';
   /**
+   * Shown, with the keyboard, only when the first document of its page can take keys, where the system allows that:
+   * what is typed into an empty window is lost. The caller loads that document at once.
+   */
+  readonly awaitsPage?: boolean;
+  /**
    * `system`, unless told otherwise: a title bar above the page. `none`: the page reaches to the top, the person
    * cannot move the window, and the system's window buttons may lie over the page's upper right corner.
    */

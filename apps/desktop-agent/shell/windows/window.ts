@@ -30,6 +30,8 @@ export interface OwnWindow {
   readonly isFloating: boolean;
   /** Takes the window's own page; called once, before anyone else sees the window. */
   fill(page: Promise<PageView>): Promise<void>;
+  /** Shows a window that was kept back until its page could take keys, unless it was shown or put away since. */
+  appear(): Promise<void>;
   /** Makes a view's page. The engine crashes when a window closes during that, so closing waits for it. */
   whileOpen(birth: () => Promise<void>): Promise<void>;
   add(view: PageView): Promise<void>;
@@ -105,6 +107,7 @@ export function createShellWindow({
   let beforeMinimized: NativeState = 'normal';
   let givenSize: Size | undefined;
   let hidden = options.show !== 'focused' && options.show !== 'inactive';
+  let mayAppear = hidden;
   let closing: Promise<boolean> | undefined;
   let engineIsEnding = false;
   let takesViews = true;
@@ -250,6 +253,7 @@ export function createShellWindow({
 
   async function show({ focus = true }: { readonly focus?: boolean } = {}): Promise<void> {
     hidden = false;
+    mayAppear = false;
     await floating?.show();
     if (!floating && (await readNative()).native === 'minimized') {
       const wanted = beforeMinimized;
@@ -261,8 +265,35 @@ export function createShellWindow({
     if (focus) await focusWindow();
   }
 
+  async function appear(): Promise<void> {
+    if (!mayAppear || state.current.closed) return;
+    hidden = false;
+    mayAppear = false;
+    // Then the keyboard goes straight to it, and no key gets lost or late on the way.
+    await page?.focus();
+    await setNativeState('normal');
+    await becomeOrdinary();
+    if (!(await getsKeyboard())) await focusWindow();
+  }
+
+  /** The window manager gives it to a window that is restored, most of the time. */
+  function getsKeyboard(): Promise<boolean> {
+    if (state.current.focused) return Promise.resolve(true);
+    return new Promise((resolve) => {
+      const timer = setTimeout(end, FOCUS_RESCUE_MS);
+      const off = events.on('focus', end);
+
+      function end(): void {
+        clearTimeout(timer);
+        off();
+        resolve(state.current.focused);
+      }
+    });
+  }
+
   async function hide(): Promise<void> {
     hidden = true;
+    mayAppear = false;
     if (!floating) return setNativeState('minimized');
     floating.returnKeyboard();
     await floating.hide();
@@ -480,6 +511,7 @@ export function createShellWindow({
     link,
     escapedKeys,
     isFloating: options.floating !== undefined,
+    appear,
     focusMoved,
     engineEnds() {
       engineIsEnding = true;

@@ -31,6 +31,8 @@ export interface WindowParts {
 }
 
 const USUAL_SIZE = { width: 1200, height: 800 };
+/** Somebody who has started the application must see it, if empty. */
+const FILL_LIMIT_MS = 10_000;
 
 export function createWindows(parts: WindowParts): OwnWindows {
   const events = createEmitter<WindowsEvents>();
@@ -64,9 +66,13 @@ export function createWindows(parts: WindowParts): OwnWindows {
     const isFirst = windows.size === 0;
     const { displayAt, primary } = parts.desktop.screens;
     const { workArea } = given.parent ? displayAt(given.parent.state.bounds) : primary;
-    // The first window brings the news of the displays.
-    const options = isFirst ? given : fitted(given, workArea);
     const { name, onX11 } = parts;
+    const awaitsPage = onX11 && given.awaitsPage === true && given.show === 'focused';
+    // The first window brings the news of the displays.
+    const options: WindowOptions = {
+      ...(isFirst ? given : fitted(given, workArea)),
+      ...(awaitsPage && { show: 'hidden' }),
+    };
     const link = await openNative(connection, id, options, onX11);
     const own = createShellWindow({ id, link, options, connection, name, onX11, isFirst });
     await Promise.all([own.fill(parts.createPage(own, options.page)), parts.desktop.follow(link)]);
@@ -79,6 +85,7 @@ export function createWindows(parts: WindowParts): OwnWindows {
     });
     if (options.parent) follow(window, options.parent);
     events.emit('opened', window);
+    if (awaitsPage) whenFilled(window.page, () => own.appear().catch(ignoreGone));
     if (options.show === 'focused') await window.focus();
     return window;
   }
@@ -98,6 +105,23 @@ export function createWindows(parts: WindowParts): OwnWindows {
       return [...windows.keys()].find((window) => window.state.focused);
     },
   });
+}
+
+/** The page's first document has run its scripts, or may never come. */
+function whenFilled(page: PageView, then: () => void): void {
+  const timer = setTimeout(end, FILL_LIMIT_MS).unref();
+  const offs = [
+    page.on('dom-ready', ({ mainFrame }) => mainFrame && end()),
+    page.on('load-failed', ({ mainFrame }) => mainFrame && end()),
+    page.on('crashed', end),
+    page.on('closed', end),
+  ];
+
+  function end(): void {
+    clearTimeout(timer);
+    for (const off of offs) off();
+    then();
+  }
 }
 
 /** Nobody could reach the lower edge of a window that is higher than its screen. One whose place was chosen stays as it is. */

@@ -43,6 +43,27 @@ test.skipIf(!hasTestDesktop)(
 );
 
 test.skipIf(!hasTestDesktop)(
+  'what is typed as soon as a window is there stands in its page, for which it waits',
+  async () => {
+    await using site = await startTestSite({ '/field': '<input autofocus>' });
+    await using started = await startOnDisplay();
+    const bounds = { x: 120, y: 140, width: 700, height: 500 };
+    const options = { title: 'New', show: 'focused', awaitsPage: true, bounds, page } as const;
+    const window = await started.shell.windows.open(options);
+    expect([window.state.visible, await active()]).toEqual([false, 'Orvanta - Typing']);
+
+    const loaded = window.page.load(`${site.origin}/field`);
+    await expect.poll(active, { interval: 5 }).toBe('Orvanta - New');
+    await xdotool('type', '--delay', '20', 'one two three');
+    await loaded;
+    await expect
+      .poll(() => window.page.evaluate('document.querySelector("input").value'))
+      .toBe('one two three');
+    await expect.poll(() => window.state).toMatchObject({ visible: true, focused: true, bounds });
+  },
+);
+
+test.skipIf(!hasTestDesktop)(
   'a floating window lies over the one with the keyboard, and takes clicks',
   async () => {
     await using started = await startOnDisplay();

@@ -44,8 +44,11 @@ export function initializeRuntimeReadiness(page: Window, sources: ReadinessSourc
   else {
     void poll();
     startup.opening?.().then(poll, () => {});
-    // The first frame comes before them. Then the engine has them compiled by the time that the runtime is ready.
-    if (!isPassive) page.requestAnimationFrame(() => setTimeout(fetchScripts));
+    // The first frame comes before them. Then the engine has them compiled by the time that the runtime is ready. A
+    // window that is not shown yet draws no frame, and its page has time for them at once.
+    if (isPassive) return;
+    if (document.hidden) fetchScripts();
+    else page.requestAnimationFrame(() => setTimeout(fetchScripts));
   }
 
   async function poll(): Promise<void> {
