@@ -17,7 +17,6 @@ import {
 import { currentBrowserExecutionOwner } from '../execution-owner.ts';
 import { selectActiveRuntimePage } from '../native/launcher.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
-import { SENT_EARLIER } from '../task/endings.ts';
 
 export interface TaskPages {
   /** `isThere` is false when the page has yet to go to the address. */
@@ -125,6 +124,9 @@ const SIGN_IN_LOOK_MS = 8_000;
 
 /** What a planner says that finds a sign-in beside the page's content, and needs it. */
 const NEEDS_SIGN_IN = /\b(?:sign(?:ed)?|log(?:ged)?)[ -]?in\b|\banmelden|\bangemeldet|\beingeloggt/i;
+
+/** How a task begins that goes on, or ends, after a step on its way was sent. */
+export const SENT_EARLIER = 'What you approved earlier was sent.';
 
 /** A task that stopped at protected fields waits for the user when they are those of a sign-in. */
 export async function withSignInRequest(execution: TaskExecution, page: Page): Promise<TaskExecution> {

@@ -3,6 +3,7 @@ import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { browserActionError } from '../evidence/action-error.ts';
+import { SENT_EARLIER } from '../steps/task-pages.ts';
 import { attemptedEntries, hasSent, isSiteDiscovery, logEvent, type RunState } from './run-state.ts';
 import { TAKEN_PAGE } from './taken-page.ts';
 
@@ -39,7 +40,6 @@ export function stop(run: RunState, reason: string, message: string): TaskExecut
 /** The conversation still says of a step on the way that it has not been submitted. */
 const withSent = (run: RunState, message: string) =>
   hasSent(run) && !run.committed ? `${SENT_EARLIER} ${message}` : message;
-export const SENT_EARLIER = 'What you approved earlier was sent.';
 
 /** Leaves the page as it is and keeps the task. Not after a commitment: going on could send it again. */
 export function askUser(
