@@ -1,6 +1,7 @@
 // What counts as a secret in a web address.
 import { isRecord, type JsonRecord } from '../checks.ts';
 import { parseJson } from '../parse-json.ts';
+import { secretsIn } from './typed-secrets.ts';
 
 /** Whoever has one of these is signed in. */
 const SIGN_IN_TOKENS = ['accesstoken', 'idtoken', 'refreshtoken'];
@@ -14,7 +15,11 @@ const SECRETS = [
 export function removeSecretParameters(url: URL, { toReturn = false } = {}): void {
   const secrets = toReturn ? SIGN_IN_TOKENS : SECRETS;
   const isSecret = (key: string) => secrets.includes(key.toLowerCase().replace(/[-_]/g, ''));
-  for (const key of [...url.searchParams.keys()]) if (isSecret(key)) url.searchParams.delete(key);
+  for (const [key, value] of [...url.searchParams]) {
+    // Somebody may have searched for "my password is …".
+    if (isSecret(key) || (!toReturn && value.includes(' ') && secretsIn(value).length > 0))
+      url.searchParams.delete(key);
+  }
   if (url.hash) url.hash = withoutSecretPairs(url.hash.slice(1), isSecret);
 }
 

@@ -87,7 +87,21 @@ test.each([
   '- paragraph:\n  - text: "Recovery codes:"\n  - code [ref=e6]: {4821-9930}\n  - code [ref=e7]: {1177-2041}',
   '- cell "API key" [ref=e7]\n  - cell "{wk9f8e7d6c5b4a39}" [ref=e8]',
   '- textbox "Password" [ref=e5]: {rosebud}',
+  'Save your recovery codes\n\nEach code can be used once.\n\n{8f3a2-22bcd}\n\n{91de7-77aab}\n\nPlan: Team, 12 seats, renews 2027-01-31.',
+  'Recovery codes: {8f3a-22bc} {91de-77aa}',
+  '- heading "Save your recovery codes" [level=1] [ref=e3]\n- paragraph [ref=e4]: Each can be used once.\n- list [ref=e5]:\n  - listitem [ref=e6]: {8f3a2-22bcd}\n  - listitem [ref=e7]: {91de7-77aab}',
+  'Add this setup key to your authenticator: {JBSW Y3DP EHPK 3PXP}',
+  'Your sign-in code\n\nHi Anna,\n\nUse this to sign in:\n\n{G-582 914}\n\nIt expires in 10 minutes.',
+  'Wi-Fi at the flat\n\nNetwork: Sonnenblume\nKey: {gartenzwerg-teich-7}\n\nRent is 890 EUR, flat 12.',
+  'Use my Visa {4539148803436467} 09/28 {123} to pay',
+  'log me in at github with anna / {Quokka!9931}',
+  'Connecte-moi, mon code secret {4419}',
+  'und der Sperrcode {88123}.',
+  'The secret word is {Zebrafalke}.',
   // Ordinary texts.
+  'We have room 4567 open, take room 3b4c then. SOME MORE TEXT HERE FOR 2 OR 3.',
+  'Jira issue\nKey: SHOP-1234\nStatus: open',
+  'Enter the security code\n\nNext\n\n2026\n\n348.00 EUR\n\n12 seats',
   'Sign in to see order 20261203. What is my password? Nothing is my password.',
   'I forgot my password on 12.03.2026 and the new order is A4711B.',
   'J’ai oublié mon mot de passe. Mon mot de passe est expiré. Mot de passe oublié ?',
@@ -105,7 +119,7 @@ test.each([
   'La parola giusta è verde, la clave del éxito es 2026.',
 ])('finds what is told in %j', (marked) => {
   const secrets = [...marked.matchAll(/\{(.+?)\}/g)].map(([, secret]) => secret);
-  expect(secretsIn(marked.replace(/[{}]/g, ''))).toEqual(secrets);
+  expect(secretsIn(marked.replace(/[{}]/g, '')).toSorted()).toEqual(secrets.toSorted());
   if (secrets.length === 0) expect(maskTypedSecrets(marked)).toBe(marked);
 });
 

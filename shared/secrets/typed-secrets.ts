@@ -59,6 +59,11 @@ const SHAPES: readonly RegExp[] = [
   /(\bcurl\b[^\n]{0,300}?[ \t](?:-u|--user)[ =]?["']?[^\s:"']{1,100}:)[^\s"'[$]+/g,
   new RegExp(`(["“„])[^"“”„\\n]{1,64}(?=["”“]${AS_PASSWORD})`, 'gi'),
   new RegExp(`((?:${CODE})(?: is| ist|:)? )\\d{3,8}(?= ${FOR_LOCK})`, 'gi'),
+  // The code behind a card's number and its last month.
+  /((?<!\d)(?:\d[ -]?){13,16}[ ,;]{1,3}(?:[a-z.]{1,8} ){0,2}(?:0\d|1[0-2]) ?[/-] ?(?:20)?\d\d[ ,;]{1,3})\d{3,4}(?![\w%€$]|[.,:-]\d)/gi,
+  // Keys for an authenticator, in groups of four.
+  /()(?<![\w-])(?=(?:[A-Z]{4} ){0,2}(?:[A-Z]+[2-7]|[2-7]+[A-Z]))(?:[A-Z2-7]{4} ){3,15}[A-Z2-7]{2,4}(?![\w-])/g,
+  /()(?<![\w-])(?=(?:[a-z]{4} ){0,6}(?:[a-z]+[2-7]|[2-7]+[a-z]))(?:[a-z2-7]{4} ){7}[a-z2-7]{4}(?![\w-])/g,
   /(\b(?:mysql\w{0,8}\b[^\n]{0,200}? -p|sshpass -p ?))[^\s$[]+/g,
   new RegExp(
     String.raw`(\b(?:bearer|access|api)\s+(?:key|token)${BEFORE_A_SECRET})[\w.=+~-][\w.=+/~-]{10,}[\w=+/~-]`,
@@ -177,11 +182,12 @@ function secretsBehind(kind: Kind, name: string, rest: string, before: string): 
       // In India that is the postal code.
       const isPostal = /^pin[ -]?code$/i.test(name);
       const shortest = /^[ \t]+\d/.test(rest) ? (SHORTEST.get(name.toLowerCase()) ?? 0) : 0;
-      return lastGroup(
+      const digits = lastGroup(
         DIGITS,
         rest,
-        (digits) => digits.length >= shortest && !(isPostal && /^\d{3}[ -]?\d{3}$/.test(digits)),
+        (one) => one.length >= shortest && !(isPostal && /^\d{3}[ -]?\d{3}$/.test(one)),
       );
+      return digits.length > 0 || !/code$/i.test(name) ? digits : lastGroup(CODE_BELOW, rest);
     }
     case 'phrase': {
       // Words that restore a wallet are often told as a list.
@@ -217,6 +223,14 @@ const DIGITS = new RegExp(
   ].join(''),
   'i',
 );
+/** Where a value may begin that has a line of its own, on a page or in the text of one: `- listitem [ref=e5]: `. */
+const OWN_LINE = String.raw`\n[ \t]*(?:- [a-z]+(?: \[[^\]\n]{1,40}\])*:?[ \t]+)?["']?`;
+
+/** "Your sign-in code", a word or two about it, and below it the code. */
+const CODE_BELOW = new RegExp(
+  String.raw`^[^]{0,200}?${OWN_LINE}((?:[a-z]{1,2}-)?(?:\d{3}[ -]\d{3}|\d{5,8}))(?=["']?[ \t]*(?:\n|$))`,
+  'i',
+);
 const NETWORK_KEY = new RegExp(
   String.raw`^(?:${LEADS_TO})?[ \t]*["']?(\d{4}(?:[ -]?\d{4}){1,15}|\d{8,63})(?![\w-])`,
   'i',
@@ -227,17 +241,18 @@ const FAR_OFF = new RegExp(
   'i',
 );
 
-const LISTED =
-  /(?:^(?:[ \t]+(?:are|is|sind|lauten))?[ \t]*:?|[,;]|[ \t](?:and|und)|\n[ \t]*- [a-z]+(?: \[[^\]\n]{1,40}\])*:?)\s*["']?(?=[a-z-]{0,12}\d)([a-z\d]{4,16}(?:-[a-z\d]{3,12}){0,4})["']?(?![\w-])/iy;
+const FIRST_LISTED = new RegExp(
+  String.raw`(?:^(?:[ \t]+(?:are|is|sind|lauten))?[ \t]*:?\s*["']?|${OWN_LINE})((?=[a-z -]{0,12}\d)(?:\d{4} \d{4}|[a-z\d]{4,16}(?:-[a-z\d]{3,12}){0,4}))(?=["']?(?:[,;\s]|$))`,
+  'i',
+);
 
+/** The first code that follows, and all that are written alike. */
 function listedCodes(rest: string): Span[] {
-  const spans: Span[] = [];
-  LISTED.lastIndex = 0;
-  for (let found = LISTED.exec(rest); found; found = LISTED.exec(rest)) {
-    const start = found.index + found[0].lastIndexOf(found[1] ?? '');
-    spans.push([start, start + (found[1]?.length ?? 0)]);
-  }
-  return spans;
+  const first = FIRST_LISTED.exec(rest)?.[1];
+  if (!first) return [];
+  const alike = first.replace(/[a-z\d]+/gi, ({ length }) => `[a-z\\d]{${length}}`);
+  const codes = rest.matchAll(new RegExp(`(?<![\\w-])(?=[a-z -]{0,12}\\d)${alike}(?![\\w-])`, 'gi'));
+  return [...codes].map(({ 0: code, index }) => [index, index + code.length]);
 }
 
 const PHRASE =
