@@ -6,11 +6,43 @@ export function isRecord(value: unknown): value is JsonRecord {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
+declare const form: unique symbol;
+
+/**
+ * A record or list from outside that should have this form. Nobody has checked it, so only `membersOf` and `listOf` look
+ * into it. They know the names of its members, and nothing of what those hold.
+ */
+export interface Unread<Form> {
+  readonly [form]: Form;
+}
+
+export type UnreadMembers<Form> = {
+  readonly [Name in Form extends unknown ? keyof Form : never]?: UnreadValue<MemberOf<Form, Name>>;
+};
+
+type MemberOf<Form, Name> = Form extends unknown ? (Name extends keyof Form ? Form[Name] : never) : never;
+
+type UnreadValue<Value> = unknown extends Value
+  ? unknown
+  : NonNullable<Value> extends readonly (infer Item)[]
+    ? unknown extends UnreadValue<Item>
+      ? unknown
+      : Unread<NonNullable<Value>> | undefined
+    : NonNullable<Value> extends object
+      ? string extends keyof NonNullable<Value>
+        ? unknown
+        : Unread<NonNullable<Value>> | undefined
+      : unknown;
+
 /** The members of a record, and none of anything else, so that a missing record fails by its missing members. */
+export function membersOf<Form>(value: Unread<Form> | undefined): UnreadMembers<Form>;
+export function membersOf(value: unknown): JsonRecord;
 export function membersOf(value: unknown): JsonRecord {
   return isRecord(value) ? value : {};
 }
 
+export function listOf<Item>(value: Unread<readonly Item[]> | undefined): UnreadValue<Item>[];
+export function listOf(value: unknown): unknown[];
 export function listOf(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];
 }

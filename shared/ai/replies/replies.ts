@@ -1,9 +1,10 @@
 import * as v from 'valibot';
 
-import { type JsonRecord, membersOf } from '../../checks.ts';
+import { type JsonRecord, membersOf, type UnreadMembers } from '../../checks.ts';
 import type { AIOperation } from '../operations.ts';
 import { answerReplies } from './answers.ts';
 import { browserReplies } from './browser.ts';
+import type { Refusal, ReplyForms } from './forms.ts';
 import { meetingReplies } from './meetings.ts';
 import { providerToolReplies } from './provider-tools.ts';
 import { rewriteReplies } from './rewrite.ts';
@@ -22,15 +23,26 @@ const REPLY_SCHEMAS = {
 
 type Schemas = typeof REPLY_SCHEMAS;
 
-/** A parsed reply. Of an operation without a schema the caller checks each member that it reads. */
+/** A parsed reply. Of an operation without a schema the caller checks what each member holds. */
 export type AIReply<Operation extends AIOperation> = Operation extends keyof Schemas
   ? v.InferOutput<Schemas[Operation]>
-  : JsonRecord;
+  : Operation extends keyof ReplyForms
+    ? UnreadMembers<ReplyForms[Operation] | Refusal>
+    : JsonRecord;
+
+/** The `data` of such a reply. */
+export type ReplyData<Operation extends keyof ReplyForms> = ReplyForms[Operation] extends {
+  readonly data: infer Data;
+}
+  ? UnreadMembers<Data>
+  : never;
 
 /** The same reply as the service writes it, which may leave out what is `maybe` there. */
 export type WrittenReply<Operation extends AIOperation> = Operation extends keyof Schemas
   ? v.InferInput<Schemas[Operation]>
-  : unknown;
+  : Operation extends keyof ReplyForms
+    ? ReplyForms[Operation]
+    : unknown;
 
 export function parseReply<Operation extends AIOperation>(
   operation: Operation,

@@ -68,7 +68,8 @@ export function createVoiceRoutes(ground: Ground, meetingNotes: () => MeetingNot
       if (!transcript) {
         return sendJson(reply, 400, { ok: false, error: 'A dictation transcript is required.' });
       }
-      return sendJson(reply, 200, { ok: true, ...(await ai.interpretDictationCommand(transcript)) });
+      const answer = await ai.interpretDictationCommand(transcript);
+      return sendJson(reply, 200, { ...answer, ok: answer.ok !== false });
     },
   });
 

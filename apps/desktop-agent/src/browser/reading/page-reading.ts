@@ -1,7 +1,7 @@
 // The ways into reading pages: as a source, for a question, at an address, and for a review of their design.
 import type { Page } from 'playwright-core';
 
-import { isRecord, textOf } from '#shared/checks.ts';
+import { isRecord, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import { shownPageUrl } from '#shared/web/page-context-url.ts';
@@ -171,7 +171,7 @@ export function createPageReading({ ai, browser, operations, productPolicy, capt
         const message = textOf(reply.error) || 'The page could not be reviewed. Try again in a moment.';
         return { ok: false, action, reason: 'answer_unavailable', retryable: true, message };
       }
-      const message = formatUxCritiqueMarkdown(reply.data, productPolicy);
+      const message = formatUxCritiqueMarkdown(membersOf(reply.data), productPolicy);
       const source = { url: seen.page.url, title: seen.page.title };
       return { ok: true, action, ...source, message, verified: true, output: reply.data, sources: [source] };
     } catch (error) {

@@ -1,5 +1,7 @@
 // biome-ignore-all lint/style/noRestrictedImports: the test site belongs to the shell
+
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { parseReply } from '#shared/ai/replies/replies.ts';
 
 import { membersOf } from '#shared/checks.ts';
 import type { TestPage } from '#shell/testing/test-site.ts';
@@ -28,10 +30,11 @@ function openReading(critique = {}) {
   const { runtime } = tabs;
   return createPageReading({
     ai: {
-      critiqueUxWithAI: async ({ page }) => ({
-        ok: true,
-        data: { summary: membersOf(page).visibleText, ...critique },
-      }),
+      critiqueUxWithAI: async ({ page }) =>
+        parseReply('critiqueUxWithAI', {
+          ok: true,
+          data: { summary: membersOf(page).visibleText, ...critique },
+        }),
     },
     browser: {
       getRuntime: async () => runtime,

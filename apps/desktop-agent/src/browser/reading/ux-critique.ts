@@ -1,3 +1,4 @@
+import type { ReplyData } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { requireReportPresentation } from '../../hosted/policy/report-presentation.ts';
 import type { PolicyReader } from './open-document.ts';
@@ -7,7 +8,10 @@ const items = (list: unknown) => listOf(list).map(trimmed).filter(Boolean);
 const paragraphs = (parts: readonly string[]) => parts.filter(Boolean).join('\n\n');
 
 /** The review of a page as Markdown, under the policy's headings and in its order. */
-export function formatUxCritiqueMarkdown(critique: JsonRecord, productPolicy: PolicyReader): string {
+export function formatUxCritiqueMarkdown(
+  critique: ReplyData<'critiqueUxWithAI'>,
+  productPolicy: PolicyReader,
+): string {
   const { title, sections, issueLabels: labels } = requireReportPresentation(productPolicy, 'uxCritique');
 
   function describeIssue(issue: JsonRecord): string {
@@ -29,7 +33,7 @@ export function formatUxCritiqueMarkdown(critique: JsonRecord, productPolicy: Po
     strengths: items(critique.strengths)
       .map((item) => `- ${item}`)
       .join('\n'),
-    issues: paragraphs(listOf(critique.issues).map(membersOf).map(describeIssue)),
+    issues: paragraphs(listOf(critique.issues).map((issue) => describeIssue(membersOf(issue)))),
     nextSteps: items(critique.nextSteps)
       .map((item, index) => `${index + 1}. ${item}`)
       .join('\n'),

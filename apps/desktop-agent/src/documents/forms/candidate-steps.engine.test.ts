@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { parseReply } from '#shared/ai/replies/replies.ts';
 
 import type { FormEvidence } from '#shared/web/form-evidence.in-page.ts';
 // biome-ignore lint/style/noRestrictedImports: a browser for tests, nothing of the shell
@@ -33,13 +34,13 @@ test('a plan fills in what the résumé proves, and attaches it to an applicatio
   const upload = { fieldType: 'document_upload', documentType: 'resume', confidence: 1 };
   const { fillCandidateField, uploadSavedResume } = createCandidateSteps({
     ...{ rootDir, policy },
-    extract: async () => ({ ok: true, data: { contactProfile } }),
+    extract: async () => parseReply('extractPageEntitiesWithAI', { ok: true, data: { contactProfile } }),
     inspectForm: (evidence) => {
       const fields = (evidence as FormEvidence).fields.flatMap(({ id, domId }) =>
         domId === 'c' ? { ...upload, id } : [],
       );
       return inspectFormEvidence(evidence, {
-        classify: async () => ({ ok: true, data: { formType, fields } }),
+        classify: async () => parseReply('classifyFormWithAI', { ok: true, data: { formType, fields } }),
       });
     },
   });

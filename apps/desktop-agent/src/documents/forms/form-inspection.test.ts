@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { parseReply } from '#shared/ai/replies/replies.ts';
 
 import type { FormEvidence } from '#shared/web/form-evidence.in-page.ts';
 import { cachedFormClassifier, inspectFormEvidence } from './form-inspection.ts';
@@ -21,7 +22,8 @@ test.for([
   ['two uploads and two details', [resume('c0'), resume('c1'), email('c2'), email('c3')], true, false, 4],
   ['two answers for one field', [resume('c0'), resume('c0')], false, false, 0],
 ] as const)('an application form with %s', async ([, verdicts, ...expected]) => {
-  const classify = async () => ({ ok: true, data: { formType: 'job_application', fields: verdicts } });
+  const classify = async () =>
+    parseReply('classifyFormWithAI', { ok: true, data: { formType: 'job_application', fields: verdicts } });
   const { eligible, hasResumeUpload, fields } = await inspectFormEvidence(evidence, { classify });
   expect([eligible, hasResumeUpload, fields.length]).toEqual(expected);
 });

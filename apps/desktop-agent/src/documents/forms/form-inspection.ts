@@ -1,11 +1,13 @@
 // Finds out what a web form asks for. Only answers that are confident and consistent with the page are kept.
 import { sha256 } from '#common/documents/saved-files.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { isOneOf, isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { ClassifiedField, FormInspection } from '#shared/documents/contract.ts';
 import type { FormEvidence } from '#shared/web/form-evidence.in-page.ts';
 import { CANDIDATE_FIELD_TYPES, DOCUMENT_TYPES, FORM_FIELD_TYPES } from '#shared/web/form-fields.ts';
 
-export type ClassifyForm = (evidence: FormEvidence) => Promise<JsonRecord>;
+type FormReply = AIReply<'classifyFormWithAI'>;
+export type ClassifyForm = (evidence: FormEvidence) => Promise<FormReply>;
 /** Never fails: whatever goes wrong gives the empty inspection. */
 export type InspectForm = (evidence: unknown) => Promise<FormInspection>;
 
@@ -21,7 +23,7 @@ export function cachedFormClassifier(
   classify: ClassifyForm,
   { now = Date.now, ttl = 60_000, limit = 32 } = {},
 ): ClassifyForm {
-  const entries = new Map<string, { expiresAt: number; answer: Promise<JsonRecord> }>();
+  const entries = new Map<string, { expiresAt: number; answer: Promise<FormReply> }>();
   return async (evidence) => {
     const key = formEvidenceFingerprint(evidence);
     const known = entries.get(key);

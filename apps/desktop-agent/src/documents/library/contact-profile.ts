@@ -87,9 +87,8 @@ export async function prepareApplicationResume(
   if (Object.values(verify(resume.contactProfile)).some(Boolean)) return resume;
 
   const page = { title: 'Resume', visibleText: resumeEvidenceDocument(resume.text, policy).text };
-  const answer = membersOf(
-    await extract({ capability: 'resume.contact_profile' satisfies ResumeCapability, request: '', page }),
-  );
+  const capability: ResumeCapability = 'resume.contact_profile';
+  const answer = await extract({ capability, request: '', page });
   if (!answer.ok) {
     throw new Error('Resume analysis is unavailable. Try auto-fill again. Nothing was uploaded or filled.');
   }

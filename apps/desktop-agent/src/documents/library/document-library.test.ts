@@ -2,8 +2,8 @@ import { mkdtemp, readdir, rm, stat, symlink, writeFile } from 'node:fs/promises
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test as base, expect, vi } from 'vitest';
-
 import { listDocuments, resolveDocumentFile, resumesFolder } from '#common/documents/saved-files.ts';
+import { parseReply } from '#shared/ai/replies/replies.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
 import { docxBomb, sampleDocx, samplePng } from '../testing/sample-files.ts';
 import { normalizeLinkedInProfileUrl, prepareApplicationResume } from './contact-profile.ts';
@@ -72,7 +72,9 @@ test('a removed résumé takes along what was extracted from it, and another bec
 
   const email = { field: 'email', value: 'ada@example.com', evidencePassages: [2] };
   const invented = { field: 'phone', value: '555 0100', evidencePassages: [1] };
-  const extract = vi.fn(async () => ({ ok: true, data: { contactProfile: [email, invented] } }));
+  const extract = vi.fn(async () =>
+    parseReply('extractPageEntitiesWithAI', { ok: true, data: { contactProfile: [email, invented] } }),
+  );
   for (const _time of [1, 2]) {
     const prepared = await prepareApplicationResume(root, (await getResume(root))!, { extract, policy });
     expect(prepared.contactProfile).toEqual([email]);

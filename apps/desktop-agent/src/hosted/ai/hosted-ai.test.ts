@@ -243,14 +243,14 @@ test('equal questions of one task are asked once, and their cost is logged as on
   const log = vi.spyOn(console, 'info').mockImplementation(() => {});
   const { ai, service, asked } = await openTestAI();
   const cost = { attempts: 2, unpricedAttempts: 0, estimatedStandardUsd: 0.5 };
-  service.reply('classifyFormWithAI', { result: { ok: true, kind: 'login' }, cost });
+  service.reply('classifyFormWithAI', { result: { ok: true, data: { formType: 'login' } }, cost });
   service.reply('planGoogleDocEdits', { result: { ok: true } });
   const form = { title: 'Log in', headings: [], fields: [] };
 
   await withAITaskScope(TASK_ID, async () => {
     const [first, second] = await Promise.all([ai.classifyFormWithAI(form), ai.classifyFormWithAI(form)]);
-    first.kind = 'changed';
-    expect(second).toEqual({ ok: true, kind: 'login' });
+    Object.assign(first, { data: 'changed' });
+    expect(second).toEqual({ ok: true, data: { formType: 'login' } });
     await Promise.all([ai.planGoogleDocEdits({}), ai.planGoogleDocEdits({})]);
     return { status: 'completed' };
   });

@@ -1,4 +1,5 @@
 // Turns what a planner proposes for a document into edits that can be reviewed. An invalid plan never becomes a write.
+import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { isFilledText, isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { collapseGoogleDocWhitespace } from '#shared/integrations/google-docs-url.ts';
@@ -72,13 +73,15 @@ function reviewableEdit(proposed: JsonRecord, documentText: string): DocumentEdi
 /** A proposal that is rejected gets one repair. The log is told why, and nothing of the document. */
 export async function planReviewableGoogleDocEdits(
   documentText: string,
-  requestPlan: (isRepair: boolean) => Promise<JsonRecord>,
+  requestPlan: (isRepair: boolean) => Promise<AIReply<'planGoogleDocEdits'>>,
 ): Promise<EditPlan> {
   for (let attempt = 1; ; attempt++) {
-    const { ok, data, error } = await requestPlan(attempt > 1).catch((failure): JsonRecord => {
-      throwIfRequestCancelled();
-      return { error: errorMessage(failure) };
-    });
+    const { ok, data, error } = await requestPlan(attempt > 1).catch(
+      (failure): AIReply<'planGoogleDocEdits'> => {
+        throwIfRequestCancelled();
+        return { error: errorMessage(failure) };
+      },
+    );
     const { edits: proposal, summary } = membersOf(data);
     const { edits, reason, editIndex } = ok
       ? validateGoogleDocEdits(proposal, documentText)

@@ -1,4 +1,5 @@
 import { afterAll, expect, test, vi } from 'vitest';
+import { parseReply } from '#shared/ai/replies/replies.ts';
 
 import { whileRendering } from '../../browser/contract.ts';
 import { openTestPages } from '../testing/open-test-pages.ts';
@@ -25,10 +26,12 @@ test('projects are read from the links of a page, and an issue from the site’s
   expect((await listJiraProjectsOnPage(page, HOME)).message).toContain('you: Website (WEB), Shop. Reply');
 
   web.answer('https://acme.atlassian.net/jira/search?searchString=a%26b', `${TEXT}WEB-7 Bob`);
-  const extract = vi.fn<ExtractIssue>(async () => ({
-    ok: true,
-    data: { found: true, issue_key: 'WEB-7', assignee: 'Bob' },
-  }));
+  const extract = vi.fn<ExtractIssue>(async () =>
+    parseReply('extractJiraIssueLookupWithAI', {
+      ok: true,
+      data: { found: true, issue_key: 'WEB-7', assignee: 'Bob' },
+    }),
+  );
   const found = await searchJiraIssueOnPage(page, 'a&b', {
     site: 'https://acme.atlassian.net',
     atlassianHome: HOME,

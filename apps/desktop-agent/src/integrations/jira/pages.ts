@@ -1,8 +1,10 @@
 // Jira without a connection: what is read from the pages where the user is signed in.
+
 import type { Locator, Page } from 'playwright-core';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { SITE_URL_HOSTS } from '#shared/policy/site-url-contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -16,7 +18,7 @@ export type ExtractIssue = (facts: {
   url: string;
   title: string;
   visibleText: string;
-}) => Promise<JsonRecord>;
+}) => Promise<AIReply<'extractJiraIssueLookupWithAI'>>;
 
 const OPENING = { waitUntil: 'domcontentloaded', timeout: 30_000 } as const;
 const PROJECT_MARK = /\s*(Space\s*[·•-]\s*Jira|Jira project).*$/i;
@@ -111,7 +113,7 @@ export async function searchJiraIssueOnPage(
   if (isSignIn(page)) return { ...SIGN_IN_REQUEST, ...place, query };
   const visibleText = await textOfPage(page, 10_000);
   const extraction = await extract({ query, ...place, visibleText }).catch(
-    (error): JsonRecord => ({ ok: false, error: errorMessage(error) }),
+    (error): AIReply<'extractJiraIssueLookupWithAI'> => ({ ok: false, error: errorMessage(error) }),
   );
   if (!extraction.ok) {
     const message =

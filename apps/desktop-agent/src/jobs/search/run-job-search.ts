@@ -1,5 +1,7 @@
 // One search, whoever asks for it: from the person's background and wishes to a list of jobs.
+
 import { interpolateAgentText } from '#shared/agent-text.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
 import {
   isFilledText,
   isOneOf,
@@ -307,7 +309,7 @@ export function createJobSearchRun(tools: JobSearchTools): RunJobSearch {
         request,
         page,
       })
-      .catch((error: unknown): JsonRecord => {
+      .catch((error: unknown): AIReply<'extractPageEntitiesWithAI'> => {
         throwIfRequestCancelled();
         if (errorCode(error) === 'REQUEST_CANCELLED') throw error;
         const facts = failureFacts(error);

@@ -1,3 +1,4 @@
+import type { ReplyData } from '#shared/ai/replies/replies.ts';
 import { validateScoreWeights } from '#shared/catalog/score-weights.ts';
 import { type JsonRecord, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
@@ -90,7 +91,10 @@ async function executeGoal(
   }
 
   /** `answer` is the planner's, and null for a program that was stored. */
-  async function tryProgram(program: JsonRecord, answer: JsonRecord | null): Promise<Attempt> {
+  async function tryProgram(
+    program: ReplyData<'planDynamicApiCode'>,
+    answer: JsonRecord | null,
+  ): Promise<Attempt> {
     if (program.provider !== definition.id)
       return { feedback: { kind: 'provider_mismatch', expectedProvider: definition.id } };
     let code: string;

@@ -1,12 +1,13 @@
 // An API that the user named in a message, with its secret. The AI proposes how to reach it, but can add nothing.
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
+import { textOf } from '#shared/checks.ts';
 import { policyUnavailable } from '../../hosted/policy/product-policy.ts';
 import type { InlineExecutionContext } from '../../turns/redaction/inline-secrets.ts';
 import { distinctPrefixes, httpsOrigin, isPathPrefix } from '../requests/providers.ts';
 
 /** Throws for an origin, a path or a way to send the secret that the user did not give. */
 export function validateInlineApiConnectionPlan(
-  plan: JsonRecord,
+  plan: AIReply<'planInlineApiConnection'>,
   { credential, urls }: InlineExecutionContext,
 ) {
   if (!credential) throw new Error('The inline API credential is missing.');

@@ -1,6 +1,14 @@
 // Skills that are one question to the hosted AI, and need no page.
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { type JsonRecord, listOf, membersOf, pick, textOf } from '#shared/checks.ts';
+import {
+  type JsonRecord,
+  listOf,
+  membersOf,
+  pick,
+  textOf,
+  type Unread,
+  type UnreadMembers,
+} from '#shared/checks.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import { resolveSocialImagePlan } from '#shared/text/social-image-plan.ts';
@@ -25,19 +33,31 @@ interface AISkill {
   present(data: JsonRecord, tools: AISkillTools, reply: JsonRecord): Presented | Promise<Presented>;
 }
 
+/** Holds `present` to the data that `ask` gets. */
+function skillOf<Reply extends { readonly data?: unknown }>(skill: {
+  ask(inputs: JsonRecord, tools: AISkillTools): Promise<Reply>;
+  present(
+    data: NonNullable<Reply['data']> extends Unread<infer Data> ? UnreadMembers<Data> : JsonRecord,
+    tools: AISkillTools,
+    reply: Reply,
+  ): Presented | Promise<Presented>;
+}): AISkill {
+  return skill as AISkill;
+}
+
 type Presented = { readonly message: string; readonly output?: unknown };
 
 const counted = (list: unknown, one: string, many: string) =>
   `${listOf(list).length} ${listOf(list).length === 1 ? one : many}`;
 
 const BACKEND_AI_SKILLS: Readonly<Partial<Record<ActionId, AISkill>>> = {
-  extract_page_entities: {
+  extract_page_entities: skillOf({
     ask: (inputs, { ai }) => ai.extractPageEntitiesWithAI(pick(inputs, ['request', 'page', 'entitySchema'])),
     present: ({ entities }) => ({
       message: `Extracted ${listOf(entities).length} entities from the supplied page evidence.`,
     }),
-  },
-  research_public_entities: {
+  }),
+  research_public_entities: skillOf({
     ask(inputs, { ai }) {
       const { target, maxResults, minimumResults, subjects } = inputs;
       console.info('[public-research:start]', {
@@ -49,8 +69,8 @@ const BACKEND_AI_SKILLS: Readonly<Partial<Record<ActionId, AISkill>>> = {
       return logged('[public-research:end]', ai.researchPublicEntitiesWithAI(facts));
     },
     present: (data) => ({ message: formatPublicResearchResult(data) }),
-  },
-  generate_market_intelligence_report: {
+  }),
+  generate_market_intelligence_report: skillOf({
     ask({ subjects, criteria }, { ai }) {
       // A list that the user typed holds the bare name.
       const [company] = listOf(subjects);
@@ -58,8 +78,8 @@ const BACKEND_AI_SKILLS: Readonly<Partial<Record<ActionId, AISkill>>> = {
       return logged('[market-scout:research:end]', ai.generateMarketIntelligenceReportWithAI(facts));
     },
     present: ({ reportMarkdown }) => ({ message: textOf(reportMarkdown) }),
-  },
-  research_meeting_participants: {
+  }),
+  research_meeting_participants: skillOf({
     ask: ({ externalAttendees }, { ai, productPolicy }) =>
       ai.researchMeetingParticipantsWithAI({
         subjects: publicResearchSubjects(externalAttendees, productPolicy),
@@ -67,19 +87,19 @@ const BACKEND_AI_SKILLS: Readonly<Partial<Record<ActionId, AISkill>>> = {
     present: ({ people, companies }) => ({
       message: `Researched ${counted(people, 'attendee', 'attendees')} and ${counted(companies, 'company', 'companies')} from public sources.`,
     }),
-  },
-  compose_meeting_brief: {
+  }),
+  compose_meeting_brief: skillOf({
     ask: (inputs, { ai }) =>
       ai.composeMeetingBriefWithAI(pick(inputs, ['meeting', 'internalContext', 'research'])),
     present(brief, { productPolicy }) {
       const markdown = formatMeetingBriefMarkdown(brief, productPolicy);
       return { output: { brief, markdown }, message: `Meeting brief ready.\n\n${markdown}` };
     },
-  },
+  }),
 };
 
 /** Its inputs must hold the article, as `sourcePage`. */
-export const SOCIAL_CONTENT: AISkill = {
+export const SOCIAL_CONTENT = skillOf({
   ask: (inputs, { ai }) =>
     ai.repurposeSocialContentWithAI(pick(inputs, ['blogPost', 'brandVoice', 'sourcePage'])),
   async present(data, { ai, productPolicy }, { imagePlan }) {
@@ -105,7 +125,7 @@ export const SOCIAL_CONTENT: AISkill = {
     });
     return { output: { ...content, markdown }, message: `Social drafts ready.\n\n${markdown}` };
   },
-};
+});
 
 export function backendAISkill(action: string): AISkill | undefined {
   return isActionId(action) ? BACKEND_AI_SKILLS[action] : undefined;
@@ -137,7 +157,7 @@ export async function executeBackendSkill(
 }
 
 /** Research takes long, so the log tells how long and what came of it. */
-async function logged(event: string, asking: Promise<JsonRecord>): Promise<JsonRecord> {
+async function logged<Reply extends JsonRecord>(event: string, asking: Promise<Reply>): Promise<Reply> {
   const begin = Date.now();
   const reply = await asking;
   const { results, sources } = membersOf(reply.data);

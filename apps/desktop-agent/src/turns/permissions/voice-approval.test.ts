@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { parseReply } from '#shared/ai/replies/replies.ts';
 
 import type { ProposedStep } from '../approvals/proposed-step.ts';
 import { testStep } from '../approvals/testing/test-step.ts';
@@ -15,7 +16,7 @@ function askAloud(voiceProposal = 'Send it?') {
       {
         proposals: { peek: async (token) => waiting.get(token) ?? null },
         refuse: async (token) => waiting.delete(token),
-        interpret: async () => meaning(),
+        interpret: async () => parseReply('interpretVoiceApproval', meaning()),
       },
     );
   return { waiting, approvalToken, reply };

@@ -1,11 +1,12 @@
-import { isFilledText, isOneOf, type JsonRecord, membersOf } from '#shared/checks.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
+import { isFilledText, isOneOf, membersOf } from '#shared/checks.ts';
 import type { Proposals } from '../approvals/proposals.ts';
 
 interface VoiceApprovalCollaborators {
   proposals: Pick<Proposals, 'peek'>;
   refuse: (approvalToken: string) => Promise<unknown>;
   /** What a spoken reply means for the proposal it answers. */
-  interpret: (reply: { message: string; proposal: string }) => Promise<unknown>;
+  interpret: (reply: { message: string; proposal: string }) => Promise<AIReply<'interpretVoiceApproval'>>;
 }
 
 interface VoiceApprovalAnswer {
@@ -35,17 +36,17 @@ export async function voiceApprovalDecision(
   const proposal = approval?.threadId === threadId ? approval.voiceProposal : null;
   if (!isFilledText(proposal)) return expired();
 
-  const meaning = await interpret({ message: transcript.trim(), proposal }).catch(() => null);
+  const meaning = await interpret({ message: transcript.trim(), proposal }).catch(() => ({}));
   // The step may have been decided in another way meanwhile.
   if ((await proposals.peek(approvalToken)) !== approval) return expired();
 
-  const decision = replyDecision(membersOf(meaning));
+  const decision = replyDecision(meaning);
   if (decision === 'reject') await refuse(approvalToken);
   return { status: 200, body: { ok: true, decision } };
 }
 
 /** What the interpreter's answer decides. */
-export function replyDecision({ decision, confidence }: JsonRecord): VoiceDecision {
+export function replyDecision({ decision, confidence }: AIReply<'interpretVoiceApproval'>): VoiceDecision {
   const isCertain = typeof confidence === 'number' && confidence >= CERTAINTY;
   return isCertain && isOneOf(decision, DECISIONS) ? decision : 'unclear';
 }

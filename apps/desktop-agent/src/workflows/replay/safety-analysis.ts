@@ -1,4 +1,5 @@
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import type { ReplyData } from '#shared/ai/replies/replies.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { RecordedTarget, WorkflowRecording } from '#shared/workflows/recording.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
@@ -7,7 +8,8 @@ import type { ValidationRecords } from './validation-records.ts';
 const MOST_REMEMBERED = 100;
 
 export type Analysis =
-  { readonly ok: true; readonly data: JsonRecord } | { readonly ok: false; readonly error: string };
+  | { readonly ok: true; readonly data: ReplyData<'analyzeRecordedWorkflowWithAI'> }
+  | { readonly ok: false; readonly error: string };
 
 export type AnalyzeRecording = (goal: string, recording: WorkflowRecording) => Promise<Analysis>;
 

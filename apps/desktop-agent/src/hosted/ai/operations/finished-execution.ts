@@ -1,4 +1,5 @@
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { completedExecutionMessage } from '#shared/tasks/completed-message.ts';
@@ -19,7 +20,7 @@ export interface FinishedExecution {
 export interface FinishedExecutionOperations {
   /** Asks for nothing where the execution can speak for itself. Empty when it did not succeed. */
   summarizeCompletedExecution(finished: FinishedExecution): Promise<string>;
-  suggestNextActions(facts: AIOperationFacts<'suggestNextActions'>): Promise<JsonRecord>;
+  suggestNextActions(facts: AIOperationFacts<'suggestNextActions'>): Promise<AIReply<'suggestNextActions'>>;
 }
 
 export function createFinishedExecutionOperations(

@@ -1,5 +1,5 @@
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
-import type { JsonRecord } from '#shared/checks.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { isBillable } from '../../credits/ask-billing.ts';
 import type { TaskBilling } from '../../credits/task-billing.ts';
 import type { ProductPolicy } from '../../policy/product-policy.ts';
@@ -7,7 +7,7 @@ import type { AskOperation } from './ask-operation.ts';
 
 export type PrepareTodoGroundwork = (
   facts: AIOperationFacts<'prepareTodoGroundworkWithAI'>,
-) => Promise<JsonRecord>;
+) => Promise<AIReply<'prepareTodoGroundworkWithAI'>>;
 
 export function createPrepareTodoGroundwork(
   ask: AskOperation,

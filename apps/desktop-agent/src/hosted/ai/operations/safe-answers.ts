@@ -1,5 +1,6 @@
 import type { AIOperation, AIOperationFacts } from '#shared/ai/operations.ts';
-import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
+import { listOf, membersOf } from '#shared/checks.ts';
 import type { AskOperation } from './ask-operation.ts';
 
 /**
@@ -7,9 +8,13 @@ import type { AskOperation } from './ask-operation.ts';
  * gets the one that does no harm.
  */
 export interface SafeAnswers {
-  classifyFormWithAI(evidence: AIOperationFacts<'classifyFormWithAI'>): Promise<JsonRecord>;
-  interpretVoiceApproval(facts: AIOperationFacts<'interpretVoiceApproval'>): Promise<JsonRecord>;
-  interpretDictationCommand(text: string): Promise<JsonRecord>;
+  classifyFormWithAI(
+    evidence: AIOperationFacts<'classifyFormWithAI'>,
+  ): Promise<AIReply<'classifyFormWithAI'>>;
+  interpretVoiceApproval(
+    facts: AIOperationFacts<'interpretVoiceApproval'>,
+  ): Promise<AIReply<'interpretVoiceApproval'>>;
+  interpretDictationCommand(text: string): Promise<AIReply<'interpretDictationCommand'>>;
   classifyCookieSites(facts: AIOperationFacts<'classifyCookieSites'>): Promise<unknown>;
   chooseCookieConsentControl(facts: AIOperationFacts<'chooseCookieConsentControl'>): Promise<unknown>;
   classifyCookieRoles(facts: AIOperationFacts<'classifyCookieRoles'>): Promise<unknown>;

@@ -1,0 +1,228 @@
+import type { JsonRecord } from '../../checks.ts';
+
+type Texts = readonly string[];
+type Source = { readonly title: string; readonly url: string };
+
+interface WrittenStep {
+  readonly id: string;
+  readonly skillId: string;
+  readonly name: string;
+  readonly inputs: JsonRecord;
+  readonly forEach?: string;
+}
+
+/** An answer that holds what was asked for as its `data`. */
+type Data<Form> = { readonly ok: boolean; readonly data: Form };
+
+/** What any operation may answer instead. */
+export interface Refusal {
+  readonly ok: false;
+  readonly error: string;
+}
+
+/**
+ * The form of the replies that have no schema yet. Both sides are held to its names: the guide that has a model write the
+ * reply, and the runtime, which checks whatever it reads.
+ */
+export interface ReplyForms {
+  verifyPublicJobListing: Data<{ status: string; reason: string }>;
+  analyzeJobListingWithAI: Data<{
+    status: string;
+    experience?: string;
+    location?: string;
+    salary?: string;
+    summary?: string;
+  }>;
+  planWorkspaceToolStepWithAI: {
+    ok: boolean;
+    status: string;
+    tool?: string;
+    arguments?: JsonRecord;
+    assistant_message?: string;
+    reason?: string;
+  };
+  planGoogleDocEdits: Data<{
+    summary: string;
+    edits: readonly { edit_type: string; replacement_text: string; find_text?: string }[];
+  }>;
+  extractJiraIssueLookupWithAI: Data<{
+    found: boolean;
+    needs_login: boolean;
+    answer: string;
+    confidence: number;
+    issue_key?: string;
+    issue_title?: string;
+    status?: string;
+    assignee?: string;
+    evidence?: string;
+  }>;
+  learnExtractionRecipeWithAI: Data<{
+    version: number;
+    regexes: readonly {
+      key: string;
+      label: string;
+      pattern: string;
+      value_group: number;
+      unit_group: number;
+    }[];
+  }>;
+  planDynamicApiCode: Data<{
+    provider: unknown;
+    summary: string;
+    risk: string;
+    code: string;
+    requiresNumericOutcome: boolean;
+  }> & { readonly policyRevision: string };
+  planInlineApiConnection: {
+    ok: boolean;
+    needs_input: boolean;
+    question?: string;
+    provider_id?: string;
+    provider_label?: string;
+    base_url?: string;
+    allowed_path_prefixes?: Texts;
+    auth_scheme?: string;
+    auth_header_name?: string;
+  };
+  researchMeetingParticipantsWithAI: Data<{
+    people: readonly JsonRecord[];
+    companies: readonly JsonRecord[];
+  }>;
+  extractPageEntitiesWithAI: Data<{
+    entities: readonly JsonRecord[];
+    contactProfile?: readonly JsonRecord[];
+  }>;
+  researchPublicEntitiesWithAI: Data<{
+    results: readonly { subjectName: string; value: string; sourceUrls: Texts }[];
+    unresolved: readonly { reason: string }[];
+    sources: readonly Source[];
+  }>;
+  researchJobListingsWithAI: Data<{ jobs: readonly JsonRecord[] }>;
+  suggestResumeImprovementsWithAI: Data<{ tips: Texts }>;
+  generateMarketIntelligenceReportWithAI: Data<{
+    reportMarkdown: string;
+    sources: readonly Source[];
+    unresolved: readonly { reason: string }[];
+  }> & { readonly cacheUntil: string };
+  authorPersonalAgentWithAI: {
+    status: string;
+    message: string;
+    profile: {
+      name?: string;
+      description?: string;
+      instructions?: string;
+      boundaries?: string;
+      starters?: Texts;
+    };
+  };
+  composeMeetingBriefWithAI: Data<{
+    title?: string;
+    time?: string;
+    objective?: string;
+    attendeeContext: Texts;
+    companyContext: string;
+    previousConversations: string;
+    openCommitments: Texts;
+    relevantMetrics: Texts;
+    suggestedAgenda: Texts;
+    questionsToAsk: Texts;
+    missingContext: Texts;
+    internalSources: readonly JsonRecord[];
+    sources: readonly Source[];
+  }>;
+  createContentDocumentWithAI: Data<{ title: string; body: string; excerpt?: string }>;
+  repurposeSocialContentWithAI: Data<{
+    sections: readonly {
+      id: string;
+      label: string;
+      description?: string;
+      posts: readonly {
+        angle: string;
+        text: string;
+        hashtags: Texts;
+        visual?: { required: boolean; prompt: string; altText: string };
+      }[];
+    }[];
+  }> & { readonly imagePlan: readonly { sectionIndex: number; postIndex: number }[] };
+  critiqueUxWithAI: Data<{
+    summary: string;
+    strengths: Texts;
+    issues: readonly {
+      severity: string;
+      category: string;
+      finding: string;
+      evidence: string;
+      recommendation: string;
+    }[];
+    nextSteps: Texts;
+  }>;
+  suggestNextActions: Data<{
+    nextActions: readonly { label: string; command: string; risk: string; reason?: string }[];
+  }>;
+  analyzeRecordedWorkflowWithAI: Data<{
+    reason: string;
+    safe_step_count: number;
+    recording_complete: boolean;
+    missing_prerequisite?: string;
+    risk: string;
+    success_criteria: string;
+  }>;
+  verifyResearchedAnswerRelevanceWithAI: Data<{ reason: string; relevant: boolean }>;
+  classifyFormWithAI: Data<{
+    formType: string;
+    fields: readonly { id: string; fieldType: string; documentType: string; confidence: number }[];
+  }>;
+  classifyCookieSites: Data<{ sites: readonly { id: string; decision: string }[] }>;
+  chooseCookieConsentControl: Data<{
+    isConsentPrompt: boolean;
+    controls: readonly { id: string; effect: string }[];
+  }>;
+  interpretCookieInstruction: Data<{
+    understood: boolean;
+    reply: string;
+    enabled?: boolean;
+    answer?: string;
+    policy?: string;
+    siteRules?: readonly { host: string; answer: string }[];
+    blockCookies?: boolean;
+    cookieExceptions?: readonly { host: string; allow: boolean }[];
+  }>;
+  classifyCookieRoles: Data<{ cookies: readonly { name: string; role: string }[] }>;
+  interpretJobSearchTurnWithAI: {
+    action: string;
+    message: string;
+    preferences?: string;
+    preferencesExtra?: string;
+    roles?: Texts;
+    locations?: Texts;
+    experience?: string;
+    scheduleOptions?: { time: string; timeZone: string; weekday?: number };
+  };
+  authorWorkflowWithAI: {
+    status: string;
+    message: string;
+    workflow?: {
+      name: string;
+      inputs?: JsonRecord;
+      steps: readonly WrittenStep[];
+      apps?: Texts;
+      risk: string;
+      executionPreference?: Texts;
+    };
+    inputs?: JsonRecord;
+    compilationVersion: number;
+  };
+  composeWorkflowWithAI: Data<{
+    workflow: { id: string; name?: string; steps: readonly WrittenStep[] };
+    inputs: JsonRecord;
+    assistant_message: string;
+  }>;
+  prepareTodoGroundworkWithAI: Data<{ summary: string; steps: Texts; questions: Texts }> & {
+    readonly source: string;
+    readonly model: string | null;
+    readonly billingCompletion: { readonly eligible: boolean };
+  };
+  answerBrowsingTime: { message: string };
+  interpretDictationCommand: { reason: string; action: string; confidence: number };
+  interpretVoiceApproval: { decision: string; confidence: number };
+}
