@@ -222,6 +222,32 @@ export interface ReplyForms {
     readonly model: string | null;
     readonly billingCompletion: { readonly eligible: boolean };
   };
+  computerTurn: {
+    status: string;
+    calls: readonly { id: string; actions: readonly unknown[]; safetyChecks: readonly unknown[] }[];
+    answer: string;
+    turnId: string;
+    continuation: unknown;
+  };
+  reviewComputerAction: { allowed: boolean; effect: string; reason: string };
+  extractCalendarBrowserMeetings: {
+    ok: boolean;
+    meetings: readonly {
+      id: string;
+      title: string;
+      startMinutes: number | null;
+      endMinutes: number | null;
+    }[];
+  };
+  summarizeMeetingWithAI: readonly { title: string; items: Texts }[];
+  selectMediaResult: { index: number; reason: string };
+  summarizeJiraSprint: {
+    ok: boolean;
+    message: string;
+    completed: readonly JsonRecord[];
+    inProgress: readonly JsonRecord[];
+    blockers: readonly JsonRecord[];
+  };
   answerBrowsingTime: { message: string };
   interpretDictationCommand: { reason: string; action: string; confidence: number };
   interpretVoiceApproval: { decision: string; confidence: number };

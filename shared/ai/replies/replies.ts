@@ -1,6 +1,7 @@
 import * as v from 'valibot';
 
-import { type JsonRecord, membersOf, type UnreadMembers } from '../../checks.ts';
+import { type JsonRecord, membersOf, type Unread, type UnreadMembers } from '../../checks.ts';
+import type { None } from '../../contracts/contracts.ts';
 import type { AIOperation } from '../operations.ts';
 import { answerReplies } from './answers.ts';
 import { browserReplies } from './browser.ts';
@@ -23,12 +24,30 @@ const REPLY_SCHEMAS = {
 
 type Schemas = typeof REPLY_SCHEMAS;
 
+/** They answer with a text or a picture, by rules, or to a reader of their own. */
+type WithoutForm =
+  | 'browserMCPDecision'
+  | 'generateImageWithAI'
+  | 'imageOptions'
+  | 'matchEquivalentWorkflowWithAI'
+  | 'normalizeCalendarInvite'
+  | 'normalizeCalendarQuery'
+  | 'planConversationTurn'
+  | 'summarizeCompletedExecution';
+
+export type EveryReplyIsNamed = None<Exclude<AIOperation, keyof Schemas | keyof ReplyForms | WithoutForm>>;
+
 /** A parsed reply. Of an operation without a schema the caller checks what each member holds. */
 export type AIReply<Operation extends AIOperation> = Operation extends keyof Schemas
   ? v.InferOutput<Schemas[Operation]>
   : Operation extends keyof ReplyForms
     ? UnreadMembers<ReplyForms[Operation] | Refusal>
     : JsonRecord;
+
+/** A reply as it comes. */
+export type UnreadReply<Operation extends AIOperation> = Operation extends keyof ReplyForms
+  ? Unread<ReplyForms[Operation]>
+  : unknown;
 
 /** The `data` of such a reply. */
 export type ReplyData<Operation extends keyof ReplyForms> = ReplyForms[Operation] extends {

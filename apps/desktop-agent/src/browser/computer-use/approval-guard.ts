@@ -1,7 +1,9 @@
 // The check of every action in a run that may change something. A reviewer judges the action, and its verdict holds
 // only while the page stays as the reviewer saw it. The user's approval is tied to the page in the same way.
+
 import { createHash } from 'node:crypto';
 import type { Page } from 'playwright-core';
+import type { UnreadReply } from '#shared/ai/replies/replies.ts';
 
 import {
   type ComputerAction,
@@ -28,7 +30,7 @@ const MISS = refused('computer_use_target_miss');
 const STALE = refused('computer_use_approval_stale');
 
 /** Gives `allowed`, `effect` and `reason`. */
-export type ReviewComputerAction = (input: JsonRecord) => Promise<unknown>;
+export type ReviewComputerAction = (input: JsonRecord) => Promise<UnreadReply<'reviewComputerAction'>>;
 
 export interface GuardOptions {
   readonly goal: string;

@@ -37,14 +37,15 @@ function toolsWith(...turns: Turn[]): ComputerUseTools {
   return {
     productPolicy: openTestPolicy(),
     ai: {
-      async requestAIOperation(operation, facts) {
+      async requestAIOperation(operation, facts): Promise<never> {
         if (operation === 'reviewComputerAction') {
           reviewed.push(facts);
-          return { allowed: true, effect: 'commit', reason: 'Sends it.' };
+          return { allowed: true, effect: 'commit', reason: 'Sends it.' } as never;
         }
         const turn = turns[Math.min(next++, turns.length - 1)]!;
         const written = { note: 'Next.', ...(typeof turn === 'function' ? await turn() : turn) };
-        return membersOf(guide.finish(readReply(guide, JSON.stringify(written)), membersOf(facts))).result;
+        return membersOf(guide.finish(readReply(guide, JSON.stringify(written)), membersOf(facts)))
+          .result as never;
       },
       verifyTaskEvidenceWithAI: async () =>
         parseReply('verifyTaskEvidenceWithAI', { ok: true, acceptance: { accepted: true } }),

@@ -1,4 +1,5 @@
 // What is done in Jira through its REST API. A refusal of Jira's is a result, never an error.
+import type { UnreadReply } from '#shared/ai/replies/replies.ts';
 import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { localDateKey } from '#shared/integrations/calendar.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -12,7 +13,10 @@ export interface NewIssue {
   readonly issueType: string;
 }
 
-export type SummarizeSprint = (facts: { date: string; issues: JsonRecord[] }) => Promise<unknown>;
+export type SummarizeSprint = (facts: {
+  date: string;
+  issues: JsonRecord[];
+}) => Promise<UnreadReply<'summarizeJiraSprint'>>;
 
 const source = 'jira_api';
 const USER = '/rest/api/3/user';

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { ProviderToolDescriptor } from '#shared/providers/tools.ts';
 import { openTestApps } from '../testing/open-test-apps.ts';
 import { JIRA, serveJira } from '../testing/test-jira.ts';
-import { getYesterdaySprintProgressWithApi } from './api-operations.ts';
+import { getYesterdaySprintProgressWithApi, type SummarizeSprint } from './api-operations.ts';
 import { listJiraProjectsViaMcp } from './project-lists.ts';
 import { createJiraApiSession, requestJiraApi } from './rest-client.ts';
 
@@ -116,7 +116,7 @@ test('a token typed into the message serves that turn alone', async () => {
 test('yesterday is a calendar day, also when the clocks have changed, and no path leaves the API', async () => {
   const { jira } = await openJira(null);
   const session = createJiraApiSession(JIRA);
-  const summarize = vi.fn(async () => ({ ok: false }));
+  const summarize = vi.fn<SummarizeSprint>(async () => ({ ok: false }) as never);
   const report = await getYesterdaySprintProgressWithApi(
     session,
     summarize,

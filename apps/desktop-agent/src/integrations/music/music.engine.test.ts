@@ -6,7 +6,12 @@ import type { PageWork } from '../page-work.ts';
 import { openTestPages } from '../testing/open-test-pages.ts';
 import { SAMPLE_PLAYER } from '../testing/sample-player.ts';
 import { controlMediaPlayback, readCurrentPlayer } from './players.ts';
-import { playFirstSpotifyResult, playFirstYouTubeMusicResult, playVideoAtUrl } from './starting.ts';
+import {
+  playFirstSpotifyResult,
+  playFirstYouTubeMusicResult,
+  playVideoAtUrl,
+  type SelectResult,
+} from './starting.ts';
 
 const PLAYER = 'https://music.youtube.com/';
 const web = await openTestPages();
@@ -17,7 +22,7 @@ afterAll(web.close);
 
 const track = (page: Page) => page.textContent('.title');
 const search = (page: Page, query: string, select: () => Promise<unknown>) =>
-  whileRendering(page, () => playFirstYouTubeMusicResult(page, query, select));
+  whileRendering(page, () => playFirstYouTubeMusicResult(page, query, select as SelectResult));
 
 test('of two players the one that plays is meant, and "play" starts no other song', async () => {
   const [playing, unused] = [await web.visit(PLAYER), await web.visit(PLAYER)];

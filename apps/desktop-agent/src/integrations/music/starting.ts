@@ -1,5 +1,7 @@
 // Starts a song or a video in a page. Whether it plays is told by the page's media, never by what was clicked.
+
 import type { Locator, Page } from 'playwright-core';
+import type { UnreadReply } from '#shared/ai/replies/replies.ts';
 
 import { membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
@@ -25,7 +27,10 @@ export interface Playback {
 }
 
 /** Answers `{ index, reason }`. */
-export type SelectResult = (facts: { query: string; candidates: string[] }) => Promise<unknown>;
+export type SelectResult = (facts: {
+  query: string;
+  candidates: string[];
+}) => Promise<UnreadReply<'selectMediaResult'>>;
 
 type Progress = Pick<YouTubeMusicState, 'paused' | 'currentTime'>;
 
@@ -115,7 +120,9 @@ export async function playFirstYouTubeMusicResult(
   const texts = await watch(readRows, ({ length }) => length, 8000);
   const before = await readYouTubeMusic(page);
   const candidates = texts.slice(0, 50).map((text) => text.slice(0, 2000));
-  const selection = membersOf(candidates.length > 0 && (await attempt(() => select({ query, candidates }))));
+  const selection = membersOf(
+    candidates.length > 0 ? await attempt(() => select({ query, candidates })) : undefined,
+  );
   const { index } = selection;
   if (typeof index !== 'number' || candidates[index] === undefined) {
     return notStarted(

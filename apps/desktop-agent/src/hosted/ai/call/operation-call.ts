@@ -1,4 +1,5 @@
 import type { AIOperation, AIOperationFacts } from '#shared/ai/operations.ts';
+import type { UnreadReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import { hideSecrets } from '#shared/secrets/hide-secrets.ts';
 import { hideAddressSecrets } from '#shared/secrets/secret-parameters.ts';
@@ -24,7 +25,7 @@ export type RequestAIOperation = <Operation extends AIOperation>(
   operation: Operation,
   facts: AIOperationFacts<Operation>,
   options?: { readonly broker?: Broker },
-) => Promise<unknown>;
+) => Promise<UnreadReply<Operation>>;
 
 export interface OperationCallTools {
   readonly getAIClient: () => Broker | null;
@@ -38,7 +39,8 @@ const TIMEOUT_MS = 300_000;
 export function createOperationCall(tools: OperationCallTools): RequestAIOperation {
   const { getAIClient, requestCapability, hostedSession, productPolicy } = tools;
 
-  return async function requestAIOperation(operation, given, options) {
+  /** What comes is named by the operation, and read by nobody yet. */
+  return async function requestAIOperation(operation, given, options): Promise<never> {
     const addresses = hideAddressSecrets(
       withoutHandoffCredentialDeep(compactFacts(operation, given, productPolicy)),
     );
@@ -53,7 +55,7 @@ export function createOperationCall(tools: OperationCallTools): RequestAIOperati
 
     const body = JSON.stringify({ schemaVersion: 1, ...hidden.question, ...currentAgentIdentity() });
     const key = digest([identityHeaders, broker, billingHeaders(), operation, body]);
-    return restore(await reuseAITaskRequest(operation, key, ask, guard));
+    return restore(await reuseAITaskRequest(operation, key, ask, guard)) as never;
 
     async function ask(): Promise<unknown> {
       const payload = await requestCapability(broker!, operation, {
