@@ -1,6 +1,5 @@
 // The check of every action in a run that may change something. A reviewer judges the action, and its verdict holds
 // only while the page stays as the reviewer saw it. The user's approval is tied to the page in the same way.
-
 import { createHash } from 'node:crypto';
 import type { Page } from 'playwright-core';
 import type { UnreadReply } from '#shared/ai/replies/replies.ts';

@@ -1,5 +1,4 @@
 // biome-ignore-all lint/style/noRestrictedImports: the test site belongs to the shell
-
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { parseReply } from '#shared/ai/replies/replies.ts';
 

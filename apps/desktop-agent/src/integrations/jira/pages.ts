@@ -1,5 +1,4 @@
 // Jira without a connection: what is read from the pages where the user is signed in.
-
 import type { Locator, Page } from 'playwright-core';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 

@@ -1,5 +1,4 @@
 // Starts a song or a video in a page. Whether it plays is told by the page's media, never by what was clicked.
-
 import type { Locator, Page } from 'playwright-core';
 import type { UnreadReply } from '#shared/ai/replies/replies.ts';
 

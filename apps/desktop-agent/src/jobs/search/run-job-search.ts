@@ -1,5 +1,4 @@
 // One search, whoever asks for it: from the person's background and wishes to a list of jobs.
-
 import { interpolateAgentText } from '#shared/agent-text.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import {

@@ -39,7 +39,7 @@ const TIMEOUT_MS = 300_000;
 export function createOperationCall(tools: OperationCallTools): RequestAIOperation {
   const { getAIClient, requestCapability, hostedSession, productPolicy } = tools;
 
-  /** What comes is named by the operation, and read by nobody yet. */
+  /** The type of the answer only names its members: nobody has checked them. */
   return async function requestAIOperation(operation, given, options): Promise<never> {
     const addresses = hideAddressSecrets(
       withoutHandoffCredentialDeep(compactFacts(operation, given, productPolicy)),
