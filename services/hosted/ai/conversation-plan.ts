@@ -4,7 +4,11 @@ import {
   validPlannedAnswer,
 } from '#shared/ai/planned-answer.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { OperationResult } from './operation.ts';
+
+/** What the application reads of a plan. */
+export type PlanMembers = { readonly [Name in keyof PlannedTurn]?: unknown };
 
 /** What a turn is about to do, with the members that the application reads of it. */
 export interface ConversationPlan {
@@ -15,8 +19,7 @@ export interface ConversationPlan {
   readonly service?: unknown;
   readonly effect?: unknown;
   readonly outcome?: unknown;
-  /** Everything else, as the application names it. */
-  readonly details?: JsonRecord;
+  readonly details?: PlanMembers;
 }
 
 export function conversationPlan(plan: ConversationPlan): JsonRecord {
@@ -36,7 +39,7 @@ export function conversationPlan(plan: ConversationPlan): JsonRecord {
     use_evidence_cache: false,
     source_requests: {},
     ...details,
-  };
+  } satisfies PlanMembers;
 }
 
 /** Does nothing, and tells the person why. */
@@ -48,7 +51,7 @@ export function refusedPlan(reason: string): OperationResult {
 }
 
 /** Answers the message together with its plan, so that the application need not ask again. */
-export function answeredPlan(facts: unknown, text: string, more: JsonRecord = {}): OperationResult {
+export function answeredPlan(facts: unknown, text: string, more: PlanMembers = {}): OperationResult {
   const { message, conversationMessages } = membersOf(facts);
   const conversation = listOf(conversationMessages);
   const answer = text.trim();

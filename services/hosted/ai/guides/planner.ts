@@ -8,7 +8,7 @@ import {
 } from '#shared/tasks/task-plan.ts';
 import { type ActionId, isReadByOthers } from '#shared/turns/action-definitions.ts';
 import { siteName } from '#shared/web/site-name.ts';
-import { answeredPlan, conversationPlan, refusedPlan } from '../conversation-plan.ts';
+import { answeredPlan, conversationPlan, type PlanMembers, refusedPlan } from '../conversation-plan.ts';
 import { saysNothing } from '../model/fit-form.ts';
 import type { OperationQuestion, OperationResult } from '../operation.ts';
 import { ACTION_GUIDES, type Effect } from './actions.ts';
@@ -275,7 +275,7 @@ function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): 
       request_kind: isExternal ? 'external_action' : isPrivate ? 'private_data' : 'information',
       requires_private_data: isPrivate,
       source_requests: isPrivate ? { private_read: outcome || described } : {},
-    }),
+    } satisfies PlanMembers),
   });
   return { result: { ok: true, data } };
 }
