@@ -1,3 +1,5 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 
 import { insideOf } from '#shell/shell.ts';
@@ -71,4 +73,32 @@ test('the tabs of a window close with it, but those of the primary one move to t
   await heir.maximize();
   await windows.focusOrvanWindow();
   expect(heir.state).toMatchObject({ visible: true, maximized: true });
+});
+
+test('windows that are closed in quick succession keep their tabs for the next start', async () => {
+  await using site = await startTestSite();
+  await using stage = await openTestTabs();
+  const { shell, tabs, workspace, profile } = stage;
+  const { windows } = createTestWindows({
+    ...shell,
+    workspace,
+    tabs: tabsOfWindows(() => tabs, shell.dialogs),
+  });
+  const primary = await windows.createWindow();
+  const bounds = { x: 50, y: 50, width: 900, height: 600 };
+  const other = await windows.createWindow({ primary: false, bounds });
+  tabs.restoreBrowserSessionState(primary);
+  for (const [window, path] of [
+    [primary, 'a'],
+    [primary, 'b'],
+    [other, 'c'],
+  ] as const) {
+    await tabs.createNativeBrowserPage(window, { url: `${site.origin}/${path}`, activate: false });
+    await stage.loaded(`${site.origin}/${path}`);
+  }
+
+  expect(await Promise.all([primary.close(), other.close()])).toEqual([true, true]);
+  const saved = await readFile(join(profile.activeProfileRoot(), 'data', 'browser-session.json'), 'utf8');
+  const urls = JSON.parse(saved).tabs.map(({ url }: { url: string }) => url.at(-1));
+  expect(urls.sort()).toEqual(['a', 'b', 'c']);
 });

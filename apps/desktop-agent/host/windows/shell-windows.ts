@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import { createSequence } from '#shared/sequence.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import type { Bounds, Dialogs, PageScript, Screens, ShellWindow, Size, Windows } from '#shell/types/index.ts';
 import { hostLog } from '../app/host-log.ts';
@@ -86,6 +87,9 @@ export function createShellWindows(parts: {
 }): ShellWindows {
   const { workspace, screens, listeners, tabs, quitting } = parts;
   const { registry } = workspace;
+  const inTurn = createSequence();
+  /** Perhaps with a question that nobody has answered yet. */
+  let asking: ShellWindow | undefined;
 
   async function createWindow(options?: SecondaryWindowOptions): Promise<ShellWindow> {
     const window = await (options ? openSecondary(options) : openPrimary());
@@ -93,7 +97,7 @@ export function createShellWindows(parts: {
     if (!options) workspace.activateWorkspaceWindow(window);
     tabs.opened(window);
     // Whoever presses again meanwhile gets no second question.
-    window.guardClose(createSingleFlight(() => handTabsOver(window)));
+    window.guardClose(createSingleFlight(() => leaveInTurn(window)));
     window.on('closed', () => {
       listeners.tell('leaving', window);
       tabs.closed(workspace.windowClosed(window));
@@ -157,13 +161,32 @@ export function createShellWindows(parts: {
     if (window.state.focused) handleWorkspaceWindowFocus();
   }
 
+  /** One window after the other: tabs on their way into one that closes meanwhile would go with it. */
+  function leaveInTurn(window: ShellWindow): Promise<'close' | 'stay'> {
+    if (quitting()) return Promise.resolve('close');
+    // Whoever waits must see what for.
+    asking?.show().catch(() => {});
+    const { promise, resolve, reject } = Promise.withResolvers<'close' | 'stay'>();
+    inTurn(async () => {
+      const answer = await handTabsOver(window);
+      resolve(answer);
+      if (answer === 'close' && !window.state.closed)
+        await new Promise<void>((closed) => window.on('closed', closed));
+    }).catch(reject);
+    return promise;
+  }
+
   /** The primary window's tabs outlive it in the oldest window left. Views die with their window, so they move now. */
   async function handTabsOver(window: ShellWindow): Promise<'close' | 'stay'> {
     if (quitting()) return 'close';
     const heir = registry.windows.find((other) => other !== window && !other.state.closed);
-    if (!heir || window !== registry.primary) return (await tabs.askToLeave(window)) ? 'close' : 'stay';
-    if (!(await tabs.askToMove(window))) return 'stay';
-    if (!heir.state.closed) await tabs.handOver(window, heir);
+    const moves = heir !== undefined && window === registry.primary;
+    asking = window;
+    const mayClose = await (moves ? tabs.askToMove(window) : tabs.askToLeave(window)).finally(() => {
+      asking = undefined;
+    });
+    if (!mayClose) return 'stay';
+    if (moves && !heir.state.closed) await tabs.handOver(window, heir);
     return 'close';
   }
 
