@@ -43,6 +43,12 @@ test.runIf(canPackage)('a package holds everything that its code imports', async
   await run(join(tree, 'node'), ['--input-type=module', '--eval', load], { cwd });
 });
 
+test.runIf(canPackage)('who asks for the version gets it, and no window', async () => {
+  const { tree } = await sharedPackage();
+  const { stdout } = await run(join(tree, 'orvanta'), ['--version']);
+  expect(stdout).toMatch(/^Orvanta \d+\.\d+\.\d+\n$/);
+});
+
 test.runIf(canPackage && has('xdg-open'))(
   'an installed package starts for an ordinary user, and opens the links that the desktop hands to it',
   async () => {
