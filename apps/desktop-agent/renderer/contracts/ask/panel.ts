@@ -68,4 +68,5 @@ export type AskPanelControl =
   | 'browser-assistant-command'
   | 'browser-assistant-voice'
   | 'browser-assistant-voice-mode'
+  | 'browser-assistant-stop'
   | 'browser-assistant-send';

@@ -60,6 +60,9 @@ export function createAskComposer(page: PageParts) {
       title: label,
       disabled: !working && !hasContent,
     });
+    controls.patch('browser-assistant-stop', {
+      hidden: !working || !hasContent || settingsAsk.isActive(),
+    });
     controls.patch('browser-assistant-voice', { disabled: working });
     // A conversation that is spoken can be ended at any time.
     controls.patch('browser-assistant-voice-mode', { disabled: working && !page.voice.isTalkingToAsk() });
@@ -137,6 +140,10 @@ export function createAskComposer(page: PageParts) {
     if (session.thread().draft.trim() || attachments.hasAttachments()) return void submit();
     // Enter in an empty field never stops a turn; the button does.
     if (event.submitter?.id !== 'browser-assistant-send' || !isWorking()) return;
+    stop();
+  }
+
+  function stop(): void {
     session.stopAssistantGeneration();
     field?.focus();
   }
@@ -157,6 +164,7 @@ export function createAskComposer(page: PageParts) {
     controls.on('browser-assistant-command', 'input', () =>
       settingsAsk.isActive() ? settingsAsk.updateDraft() : keepDraft(field?.value ?? ''),
     ),
+    controls.on('browser-assistant-stop', 'click', stop),
     controls.on('browser-assistant-add', 'click', ({ currentTarget }) =>
       feature('composerAddMenu').toggle(currentTarget as HTMLElement, field),
     ),

@@ -204,6 +204,14 @@ test('Enter in an empty field stops nothing; the button does, whatever the answe
   await page.locator('#command:focus').waitFor();
   await answer(page);
   await expect.poll(() => messages(page)).toEqual(['something long', 'Response stopped at your request.']);
+
+  await type(page, 'something longer');
+  await stop.waitFor();
+  await page.keyboard.type('and then');
+  await stop.click();
+  await answer(page);
+  await expect.poll(async () => (await messages(page)).at(-1)).toBe('Response stopped at your request.');
+  expect(await page.locator('#command:focus').inputValue()).toBe('and then');
 });
 
 test('a task goes on while the user is at Home, and a private one is never saved', async () => {
@@ -376,11 +384,14 @@ test('an answer rises while it is written, and its end moves nobody who reads it
     await expect
       .poll(async () => (await page.locator('.is-live-streaming').boundingBox())?.y)
       .toBeLessThan(((await scroller.boundingBox())?.y ?? 0) + 190);
+    await page.locator('.is-live-streaming p').first().click({ clickCount: 3 });
     await scroller.evaluate((element) => element.scrollBy(0, 700));
-    const before = await place();
+    const selected = () => page.evaluate(() => getSelection()?.toString());
+    const before = [await place(), await selected()];
     await answer(page);
     await page.getByRole('button', { name: 'Send follow-up' }).waitFor();
     await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 300)));
-    expect(await place()).toBe(before);
+    expect([await place(), await selected()]).toEqual(before);
+    await page.locator('#command').click();
   }
 });

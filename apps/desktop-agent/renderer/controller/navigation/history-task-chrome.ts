@@ -43,9 +43,11 @@ export function createHistoryTaskChrome(page: PageParts, startScreen: StartScree
     if (!BROWSER_DOCUMENTS.includes(selectedTabDocumentKind)) browser.setBrowserPanelVisible(false);
   }
 
-  /** Whoever typed on Home goes on typing here. */
+  /** Whoever typed on Home goes on typing here. Whoever has selected something keeps that. */
   function focusComposer(): void {
-    if (isFocusLost(document)) document.getElementById('command')?.focus({ preventScroll: true });
+    const isReading = document.getSelection()?.isCollapsed === false;
+    if (isFocusLost(document) && !isReading)
+      document.getElementById('command')?.focus({ preventScroll: true });
   }
 
   return Object.freeze({ showHistoryTaskChrome, closeHistoryTaskChrome });

@@ -167,6 +167,15 @@ function Composer() {
       >
         <AudioLines aria-hidden="true" />
       </SurfaceButton>
+      <SurfaceButton
+        surface={surface}
+        id="browser-assistant-stop"
+        className="composer-stop"
+        label="Stop generating"
+        hidden
+      >
+        <Square className="stop-generation-mark" aria-hidden="true" />
+      </SurfaceButton>
       <SurfaceElement
         surface={surface}
         as="button"

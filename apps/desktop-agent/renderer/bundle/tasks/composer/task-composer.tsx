@@ -67,6 +67,15 @@ export function TaskComposer() {
       >
         <AudioLines aria-hidden="true" />
       </SurfaceButton>
+      <SurfaceButton
+        surface="taskComposer"
+        id="followup-stop"
+        className="composer-stop"
+        label="Stop generating"
+        hidden
+      >
+        <Square className="stop-generation-mark" aria-hidden="true" />
+      </SurfaceButton>
       <SurfaceElement
         surface="taskComposer"
         as="button"

@@ -23,7 +23,10 @@ export function createGenerationControl(page: TaskExecutionCollaborators): Gener
 
   const control: GenerationControl = {
     setWorkspaceGenerationRunning(running) {
-      surfaceState('taskComposer').patch('followup-send', sendButton(running, page.hasComposerContent()));
+      const composer = surfaceState('taskComposer');
+      const hasContent = page.hasComposerContent();
+      composer.patch('followup-send', sendButton(running, hasContent));
+      composer.patch('followup-stop', { hidden: !running || !hasContent });
     },
     syncWorkspaceGenerationControl() {
       const scope = taskExecutionScopes.current(currentTaskId());

@@ -37,6 +37,7 @@ export interface TasksComposerContract {
       | 'followup-voice'
       | 'followup-voice-mode'
       | 'chat-attachment-add'
+      | 'followup-stop'
       | 'followup-send';
     taskStarter:
       | 'start-command-form'

@@ -70,6 +70,12 @@ export function wireComposers(page: PageParts): void {
     },
   });
   showAddButton();
+  page.lifetime.add(
+    composer.on('followup-stop', 'click', () => {
+      page.turns.stopWorkspaceGeneration();
+      followUpField?.focus();
+    }),
+  );
   followUpField?.addEventListener('focus', () => void offerActions(followUpField));
   page.lifetime.add(() => addMenu.dispose());
 
