@@ -23,19 +23,15 @@ export async function askNext(
   nameAfterQuestion(page, given.displayMessage || message);
   if (currentTaskId) page.stores.tabs.session(currentTaskId)?.inlineApproval?.options.onReply?.(message);
   const mustWait = currentTaskId !== null && hasPendingTurn(page, currentTaskId);
-  return mustWait ? page.followUps.enqueue(currentTaskId, message, options) : ask(page, message, options);
+  return mustWait
+    ? page.followUps.enqueue(currentTaskId, message, options)
+    : page.turns.runAgentTurn(message, options);
 }
 
 /** Whether the task on screen will be asked this once its turn has ended. */
 export function isQueued({ stores, followUps }: PageParts, message: string): boolean {
   const { currentTaskId } = stores.task.snapshot();
   return followUps.waiting(currentTaskId ?? '').some((next) => next.message === message);
-}
-
-function ask(page: PageParts, message: string, options: TaskTurnOptions = {}): Promise<unknown> {
-  const { currentTaskId } = page.stores.task.snapshot();
-  if (currentTaskId) page.unsentText.asking(currentTaskId, options.attachments);
-  return page.turns.runAgentTurn(message, options);
 }
 
 /** A task that began with a website, and not with a question, is named after the first one. */
@@ -107,7 +103,7 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
     turn: {
       async run(message, options) {
         const before = view.statusEl.textContent;
-        await ask(page, message, options);
+        await page.turns.runAgentTurn(message, options);
         // Nobody else has had anything to say since.
         if (view.statusEl.textContent === before) view.statusEl.textContent = '';
       },

@@ -1,4 +1,5 @@
 import { parseJson } from '#shared/parse-json.ts';
+import { typedText } from '#shared/tasks/asked-text.ts';
 import {
   FILES_ONLY_MESSAGE,
   isBesidePage,
@@ -18,8 +19,6 @@ import type { PageParts } from '../page-parts.ts';
 export interface UnsentText {
   /** To be called when the queue of a task has changed; the composers are watched. */
   keep(): void;
-  /** To be called before a task is asked the next question: what is saved of that has no files. */
-  asking(taskId: string, files?: readonly ChatAttachment[]): void;
   /** To be called with what is saved of a task; gives what to call once it is. */
   sending(entry: TaskTabSnapshot): () => void;
   /**
@@ -71,8 +70,6 @@ export function createUnsentText(page: PageParts): UnsentText {
   const drafts = new Map<string, Draft>();
   /** By the id of the task. */
   const onTheWay = new Map<string, Unsent>();
-  /** The names of the files that the last question to a task came with. */
-  const askedWith = new Map<string, readonly string[]>();
   /** Sent from Home, and not yet a task. */
   const launching: Launch[] = [];
   let writtenTaskId = task.snapshot().currentTaskId;
@@ -143,20 +140,16 @@ export function createUnsentText(page: PageParts): UnsentText {
     if (result?.status === 'working') {
       const questions = messages.filter(({ role }) => role === 'user');
       const taskId = questions.length > 1 ? id : null;
-      const text = questions.at(-1)?.text ?? '';
+      const { text, names } = typedText(questions.at(-1)?.text ?? '');
+      const unsent = withFilesNamed(text, names);
       const isLaunch = ({ question }: Launch) => page.turns.redactSensitiveMessage(question) === text;
       const launch = taskId ? undefined : takeLaunch(isLaunch);
-      const beside = askSession.besideItsPage({ id, lastTurnId }, text);
-      onTheWay.set(
-        id,
-        launch?.unsent ?? beside ?? { taskId, text: withFilesNamed(text, askedWith.get(id) ?? []) },
-      );
+      const beside = askSession.besideItsPage({ id, lastTurnId }, unsent);
+      onTheWay.set(id, launch?.unsent ?? beside ?? { taskId, text: unsent });
       keep();
     }
     return () => {
-      if (!onTheWay.delete(id)) return;
-      askedWith.delete(id);
-      keep();
+      if (onTheWay.delete(id)) keep();
     };
   }
 
@@ -290,7 +283,6 @@ export function createUnsentText(page: PageParts): UnsentText {
   page.lifetime.add(() => stopListening?.());
   return Object.freeze({
     keep,
-    asking: (taskId: string, files?: readonly ChatAttachment[]) => void askedWith.set(taskId, namesOf(files)),
     sending,
     leavingHome,
     moveFromHome,

@@ -84,7 +84,12 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
     if (pageEvidence) {
       const about = { message, conversationMessages, pageEvidence, researchRequired: requiresCurrentData };
       const answerOptions = { ...asked, ...(used && { requestContext: used }) };
-      const result = await answerAskPage({ ...about, answer: ai.answerAskPageWithAI, answerOptions });
+      const attachments = turn.conversationAttachments ?? [];
+      // Only the general operation takes files, and it takes a page with them.
+      const withFiles = () =>
+        ai.answerWithOpenAI({ ...asked, ...used, pageEvidence, attachments, requiresCurrentData });
+      const answer = attachments.length > 0 ? withFiles : ai.answerAskPageWithAI;
+      const result = await answerAskPage({ ...about, answer, answerOptions });
       return result && { ...result, data: { ...result.data, answer: askPageDisplayAnswer(result.data) } };
     }
     return ai.answerWithOpenAI({

@@ -351,6 +351,15 @@ test('a question about the open page is answered from what it says', async () =>
   });
   expect(told('answerAskPageWithAI')).toMatchObject([{ pageEvidence: { visibleText: 'Open from nine.' } }]);
 
+  const conversationAttachments = [{ filename: 'plans.txt', mimeType: 'text/plain', text: 'Come at eight.' }];
+  service.reply('answerWithOpenAI', answer('An hour too early.'));
+  expect(await say('Does my plan fit?', { ...about, conversationAttachments })).toMatchObject({
+    assistantMessage: 'An hour too early.',
+  });
+  expect(told('answerWithOpenAI')).toMatchObject([
+    { pageEvidence: { visibleText: 'Open from nine.' }, attachments: conversationAttachments },
+  ]);
+
   // A link is followed while the turn is planned.
   const readPageText = async () =>
     page.url() === url ? { ok: true as const, evidence: source } : refusal('source_page_unavailable');

@@ -2,6 +2,7 @@ import { Clock } from 'lucide-preact';
 import { render } from 'preact';
 import { useEffect, useMemo } from 'preact/hooks';
 import { membersOf } from '#shared/checks.ts';
+import { askedText } from '#shared/tasks/asked-text.ts';
 import type { AskPanelFeature, AskPanelHandlers, AskPanelView } from '../../../contracts/ask/panel.ts';
 import type { AskTask, QueuedMessage } from '../../../contracts/ask/session.ts';
 import type { ApprovalEntry } from '../../../contracts/tasks/answers/chat-action-approval.ts';
@@ -196,9 +197,8 @@ function Queue({ view, handlers }: Drawn) {
   ));
 }
 
-function queuedText({ command, options: { displayMessage, attachments = [] } }: QueuedMessage): string {
-  const names = attachments.map(({ filename }) => filename).join(' · ');
-  return [displayMessage || command, names && `Attached: ${names}`].filter(Boolean).join('\n\n');
+function queuedText({ command, options }: QueuedMessage): string {
+  return askedText(options.displayMessage || command, options.attachments);
 }
 
 function Author({ name, route }: { readonly name: string; readonly route?: string }) {

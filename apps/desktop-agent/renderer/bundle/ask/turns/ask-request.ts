@@ -2,6 +2,7 @@
 import { isRecord, membersOf, textOf } from '#shared/checks.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import { typedText } from '#shared/tasks/asked-text.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type { AgentTurnRequest } from '#shared/turns/request.ts';
 import type { AskSessionPage, AskTask, AskTurnOptions } from '../../../contracts/ask/session.ts';
@@ -31,7 +32,8 @@ export interface AskTurn {
 /** The turn's entry in the task history, without what it has come to. */
 export function historyEntryOf({ history }: AskSessionPage, turn: AskTurn) {
   const { id, revision, lastTurnId, browserContext } = turn.task;
-  const command = turn.messages.find(({ role }) => role === 'user')?.text ?? turn.displayText;
+  const first = turn.messages.find(({ role }) => role === 'user');
+  const command = first ? typedText(first.text).text : turn.displayText;
   const title = history.titleFromCommand(command);
   return { id, revision, lastTurnId, browserContext, command, title, startedAt: turn.startedAt };
 }

@@ -1,6 +1,7 @@
 // A turn of Ask from its message to its saved answer. It is tied to its view when it begins, and writes to the store
 // by its id: which page is on screen by then doesn't matter.
 import { membersOf, textOf } from '#shared/checks.ts';
+import { askedText } from '#shared/tasks/asked-text.ts';
 import { createStoppedTaskResult, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
 import { withTakenBack } from '#shared/tasks/unsent-text.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
@@ -67,7 +68,7 @@ export function createAskTurns(
     const displayText = redact(options.displayMessage || message);
     const question: SavedMessage[] = options.suppressInitialUserMessage
       ? []
-      : [{ role: 'user', text: displayText }];
+      : [{ role: 'user', text: askedText(displayText, options.attachments) }];
     const earlierMessages = before.messages;
     const messages = [...earlierMessages, ...question];
     const startedAt = before.startedAt || new Date().toISOString();

@@ -1,10 +1,10 @@
 import { isFilledText } from '#shared/checks.ts';
+import { askedText } from '#shared/tasks/asked-text.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { TaskTabRecord, TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskResult, TaskTurnOptions } from '../../../../contracts/tasks/task-turn.ts';
 import { userMessageIdFor } from '../../../core/user-message-id.ts';
-import { userMessageText } from '../turn/present-turn.ts';
 import type { HeldTurn, TurnHold } from '../turn/turn-hold.ts';
 import type { TurnParts } from '../turn/turn-types.ts';
 
@@ -90,7 +90,7 @@ function turnEntry(
     command: stored.command || text,
     messages: suppressInitialUserMessage
       ? messages
-      : [...messages, { role: 'user', text: userMessageText(text, options) }],
+      : [...messages, { role: 'user', text: askedText(text, options.attachments) }],
     pendingInteraction: null,
     streamingText: '',
     privateSession,

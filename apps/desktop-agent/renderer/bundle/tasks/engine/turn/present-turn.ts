@@ -1,6 +1,6 @@
+import { askedText } from '#shared/tasks/asked-text.ts';
 import type { TaskOutput } from '../../../../contracts/tasks/conversation/task-output.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
-import type { TaskTurnOptions } from '../../../../contracts/tasks/task-turn.ts';
 import { registry } from '../../../core/registry.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
 import { showJobSearch } from './prepare-turn.ts';
@@ -91,7 +91,7 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
   function showMessages({ displayText, options, isFollowUp, execution }: PreparedTurn): void {
     taskView.setDuration();
     if (!options.suppressInitialUserMessage) {
-      conversation.appendMessage('user', userMessageText(displayText, options));
+      conversation.appendMessage('user', askedText(displayText, options.attachments));
     }
     conversation.appendRespondingMessage(execution?.agentName);
     requestAnimationFrame(() => {
@@ -135,11 +135,4 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
   }
 
   return presentTurn;
-}
-
-/** What the user said, with the names of the files that came along. */
-export function userMessageText(displayText: string, { attachments = [] }: TaskTurnOptions): string {
-  if (attachments.length === 0) return displayText;
-  const names = attachments.map(({ filename }) => filename).join(' · ');
-  return `${displayText || 'Review these attached files.'}\n\nAttached: ${names}`;
 }

@@ -1,0 +1,14 @@
+const FILES = /\n\nAttached: (.+)$/;
+const BETWEEN = ' · ';
+
+/** A question as its conversation shows it: with the names of the files that came along. */
+export function askedText(text: string, files: readonly { filename: string }[] = []): string {
+  if (files.length === 0) return text;
+  const names = files.map(({ filename }) => filename).join(BETWEEN);
+  return `${text || 'Review these attached files.'}\n\nAttached: ${names}`;
+}
+
+/** Such a question taken apart again. */
+export function typedText(asked: string): { text: string; names: readonly string[] } {
+  return { text: asked.replace(FILES, ''), names: FILES.exec(asked)?.[1]?.split(BETWEEN) ?? [] };
+}
