@@ -72,6 +72,9 @@ export function checkedRecording(given: unknown): StoredRecording {
 
 type Workflows = readonly WorkflowDefinition[];
 
+/** Whatever a save is given must be in what it stores. */
+type EveryInput = EveryMember<Pick<WorkflowDefinition, Exclude<keyof SaveInput, 'equivalentId'>>>;
+
 /** The workflow that a save stores, and the stored ones whose place it takes. */
 export function savedRecord(stored: Workflows, input: CheckedInput, canonicalCommand: string) {
   const domain = normalizeDomain(input.domain) || inferDomainFromText(input.command) || 'local';
@@ -108,7 +111,7 @@ export function savedRecord(stored: Workflows, input: CheckedInput, canonicalCom
     pinned: existing?.pinned ?? false,
     explicitlySaved: true,
     communitySubmission: existing?.communitySubmission ?? undefined,
-  });
+  } satisfies WorkflowDefinition & EveryInput);
   return { workflow, replaced };
 }
 
