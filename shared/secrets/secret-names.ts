@@ -34,9 +34,9 @@ export const LEADS_TO = [
 ].join('');
 
 /** What a code may open. */
-const LOCKS = 'door|gate|alarm|garage|safe|lock|building';
+const LOCKS = 'door|gate|alarm|garage|safe|lock(?:box|er)?|building';
 /** Not one that has a name of its own, such as "country code". */
-export const CODE = String.raw`(?<![a-z] )\bcode|(?<=\b(?:the|an?|my|our|with|der|den|mein|le|mon|el|il|o) )(?:code|código|codice)`;
+export const CODE = String.raw`(?<![a-z] )\bcode|(?<=\b(?:the|an?|my|our|your|this|use|enter|with|der|den|mein|dein|ihr|le|mon|el|il|o) |\b(?:your|dein|ihr) [a-z]{2,20} )(?:code|código|codice)`;
 export const FOR_LOCK = `(?:for|to|of|für|zu[rm]?) (?:(?:the|my|our|die|das|den|meine?|unsere?) )?(?:[a-z]{2,10} )?(?:${LOCKS}|phone|(?:haus)?tür|tor|alarmanlage|tresor|handy)(?![a-z])`;
 const OPENING = `verifi?cati?on|security|access|entry|unlock|reset|log-?in|sign-?in|sms|2fa|one[ -]?time|${LOCKS}`;
 const OPENING_IN_GERMAN = 'sicherheits|bestätigungs|zugangs|(?:ent)?sperr|alarm|tür|einmal|prüf|sms-?';
@@ -64,7 +64,7 @@ export const NAMES = {
     '(?<![a-z])(?:token|secret)(?![a-z])',
   ].join('|'),
   digits: [
-    String.raw`(?<![a-zäöü\d])(?:(?:sim|ec|giro|karten|card)-?)?(?:pin|puk|tan|otp|cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
+    String.raw`(?<![a-zäöü\d])(?:(?:m|push|sim|ec|giro|karten|card)-?)?(?:pin|puk|tan|otp|cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
     String.raw`\b(?:${OPENING}|confirmation|authentication)[ -]?code`,
     `(?:${OPENING_IN_GERMAN})(?:code|ziffer|nummer)|geheimzahl`,
     `(?:${CODE}) (?:secret|segreto|secreto|${FOR_LOCK})`,

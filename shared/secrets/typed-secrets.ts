@@ -44,7 +44,7 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
     });
   return maskNamed(masked, mask)
     .replace(CODE_BESIDE, (_whole, lead, code) => lead + mask(code))
-    .replace(PLAIN_CODE, (code, at: number, all: string) => (isForSignIn(all, at) ? mask(code) : code));
+    .replace(PLAIN_CODE, (code, at: number, all: string) => (isForSignIn(all, at, code) ? mask(code) : code));
 }
 
 /** Secrets that show what they are: what leads up to one, then the secret. None looks far ahead: whole pages pass here. */
@@ -96,9 +96,9 @@ const isNumbered = (number: string, before: string) =>
   );
 const IBAN = /(?<![\w/=#.-])[A-Z]{2}\d\d(?: ?[A-Z\d]{4}){2,7}(?: ?[A-Z\d]{1,3})?(?![\w/-])/gi;
 
-/** "ada@shop.example / hunter2" */
+/** "ada@shop.example / hunter2", or with a blank alone before what can only be a password */
 const BEHIND_ADDRESS =
-  /(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}(?: ?[/|:,;] |:))([^\s"',;/]{3,63}[^\s"',;/.)])/g;
+  /(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}(?: ?[/|:,;] |:|\s(?=[^\s.?]{0,30}\d)(?=[^\s.?]{0,30}[A-Za-z])(?=[^\s.?]{0,30}[!#$%^*+~§]\w)))([^\s"',;/]{3,63}[^\s"',;/.)])/g;
 
 const IS_MY = /^ (?:is my|ist mein) /i;
 /** "hunter2 is my password", "mit hunter2 als Passwort" */
@@ -115,13 +115,14 @@ const PLAIN_CODE = new RegExp(
 );
 const SIGN_IN_CODE =
   /\b(?:sms|text(?:ed| message)|authenticator|log(?:ging)? ?in|sign(?:ing)? ?in|2fa|verify|einloggen|anmelden|anmeldung)\b/i;
-const OTHER_CODE = /\b(?:discount|promo|coupon|voucher|gutschein|rabatt|% off|zip|postal|area|error)/i;
+const OTHER_CODE =
+  /\b(?:discount|promo|coupon|voucher|gutschein|rabatt|booking|% off|zip|postal|area|error)/i;
 
-/** A code alone may be for anything: its sentence tells. */
-function isForSignIn(text: string, at: number): boolean {
+/** A code alone may be for anything: its sentence tells. Those that are sent for signing in have six digits. */
+function isForSignIn(text: string, at: number, code: string): boolean {
   const before = /[^.!?\n]*$/.exec(text.slice(Math.max(0, at - 100), at))?.[0] ?? '';
   const sentence = before + (/^[^.!?\n]*/.exec(text.slice(at, at + 100))?.[0] ?? '');
-  return SIGN_IN_CODE.test(sentence) && !OTHER_CODE.test(sentence);
+  return (code.length === 6 || SIGN_IN_CODE.test(sentence)) && !OTHER_CODE.test(sentence);
 }
 
 type Kind = keyof typeof NAMES;
