@@ -15,11 +15,7 @@ const SECRETS = [
 export function removeSecretParameters(url: URL, { toReturn = false } = {}): void {
   const secrets = toReturn ? SIGN_IN_TOKENS : SECRETS;
   const isSecret = (key: string) => secrets.includes(key.toLowerCase().replace(/[-_]/g, ''));
-  for (const [key, value] of [...url.searchParams]) {
-    // Somebody may have searched for "my password is …".
-    if (isSecret(key) || (!toReturn && value.includes(' ') && secretsIn(value).length > 0))
-      url.searchParams.delete(key);
-  }
+  for (const key of [...url.searchParams.keys()]) if (isSecret(key)) url.searchParams.delete(key);
   if (url.hash) url.hash = withoutSecretPairs(url.hash.slice(1), isSecret);
 }
 
@@ -71,6 +67,13 @@ export function hideAddressSecrets<Facts>(facts: Facts) {
   return { facts: mapAddresses(facts, tell) as Facts, restore };
 }
 
+/** Also what was searched for, as "my password is …": the history needs that to search again, a model doesn't. */
+function leaveOutSecrets(url: URL): void {
+  removeSecretParameters(url);
+  for (const [key, value] of [...url.searchParams])
+    if (value.includes(' ') && secretsIn(value).length > 0) url.searchParams.delete(key);
+}
+
 /** Changes the addresses that have secrets. `tell` gets each as it was, and what is left of it. */
 function mapAddresses(value: unknown, tell: (address: string, left: URL) => string): unknown {
   if (typeof value !== 'string') return mapMembers(value, (member) => mapAddresses(member, tell));
@@ -86,7 +89,7 @@ function mapAddresses(value: unknown, tell: (address: string, left: URL) => stri
     const url = /^https?:/i.test(address) ? null : URL.parse(address, 'https://site.invalid');
     if (!url) return toldAddress(address);
     const { href } = url;
-    removeSecretParameters(url);
+    leaveOutSecrets(url);
     return url.href === href ? address : address.replace(/[?#].*/, '') + url.search + url.hash;
   }
 
@@ -94,7 +97,7 @@ function mapAddresses(value: unknown, tell: (address: string, left: URL) => stri
     const url = /^https?:\/\/\S+$/i.test(text) ? URL.parse(text) : null;
     if (!url) return text;
     const { href } = url;
-    removeSecretParameters(url);
+    leaveOutSecrets(url);
     Object.assign(url, { username: '', password: '' });
     return url.href === href ? text : tell(text, url);
   }

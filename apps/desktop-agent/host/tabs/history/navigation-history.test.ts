@@ -19,7 +19,7 @@ test.each([
   ['https://a.example/#access_token=x&state=a%20b&id%5Ftoken=y', 'https://a.example/#state=a%20b'],
   ['https://a.example/#/signed-in?token=x', 'https://a.example/#/signed-in'],
   ['https://a.example/?q=a%20b#code', 'https://a.example/?q=a%20b#code'],
-  ['https://a.example/?q=my+password+is+hunter22&page=2', 'https://a.example/?page=2'],
+  ['https://a.example/?q=wifi+password+iphone15', 'https://a.example/?q=wifi+password+iphone15'],
   ['https://a.example/?parent=1', 'https://a.example/?parent=1'],
   ['https://a.example/?parent=1&_gfid=2', ''],
   ['orvanta://history', ''],

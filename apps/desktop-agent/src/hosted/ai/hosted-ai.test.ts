@@ -226,7 +226,7 @@ test('what stands for a secret comes back as a sentence spells it, and one for n
 
 test('addresses that differ only in what a model may not know stay apart', async () => {
   const { ai, service, asked } = await openTestAI();
-  const [plain, first, second] = ['', '?code=005930', '?code=000660'].map(
+  const [plain, first, second] = ['', '?code=005930', '?q=my+password+is+hunter22'].map(
     (end) => `https://shop.example/${end}`,
   );
   const facts = { instruction: first, documentText: second, sourceMaterial: plain };
@@ -236,7 +236,7 @@ test('addresses that differ only in what a model may not know stay apart', async
     ...[second, first, plain],
     'See https://shop.example/?page=2.',
   ]);
-  expect(JSON.stringify(asked('planGoogleDocEdits'))).not.toContain('code=');
+  expect(JSON.stringify(asked('planGoogleDocEdits'))).not.toMatch(/code=|hunter22/);
 });
 
 test('equal questions of one task are asked once, and their cost is logged as one sum', async () => {
