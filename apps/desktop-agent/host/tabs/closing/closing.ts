@@ -1,7 +1,7 @@
 import { isIntegerWithin } from '#shared/checks.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { RecentlyClosedEntry } from '#shared/tabs/history.ts';
-import { type ClosedTabSnapshot, spaceOfPage } from '#shared/tabs/pages.ts';
+import { spaceOfPage } from '#shared/tabs/pages.ts';
 import type { Dialogs, ShellWindow } from '#shell/types/index.ts';
 import type { HostEvents } from '../../bridge/host-events.ts';
 import type { TabNavigation } from '../navigation.ts';
@@ -28,7 +28,7 @@ export interface TabClosing {
   askToLeave(tabs: readonly Tab[], closing: Closing): Promise<boolean>;
   /** A window has closed, and these tabs with it. With the last window all tabs go, and the saved session keeps them. */
   pagesClosed(pageIds: readonly string[]): void;
-  /** Of all windows since the start, the one closed last first. */
+  /** Of all windows, the one closed last first. */
   recentlyClosed(): readonly RecentlyClosedEntry[];
   forgetRecentlyClosed(): void;
   /** Has the window's page open one of them again. False, and it stays on the list, when it cannot be sent. */
@@ -52,8 +52,6 @@ export function createTabClosing(parts: {
   readonly quitting: () => boolean;
 }): TabClosing {
   const { store, views, pageList, listeners, session, spare } = parts;
-  const recentlyClosedBrowserPages: { readonly snapshot: ClosedTabSnapshot; readonly closedAt: number }[] =
-    [];
   const asked = new Set<Tab>();
 
   async function closeBrowserPage(pageId: string, { recordRecentlyClosed = true } = {}): Promise<boolean> {
@@ -93,8 +91,8 @@ export function createTabClosing(parts: {
     if (closed.incognito || ('view' in closed && closed.internalDocument)) return;
     const snapshot = closedBrowserPageSnapshot(closed);
     if (snapshot.url === BLANK_URL || !safeRestoredTabUrl(snapshot.url)) return;
-    recentlyClosedBrowserPages.unshift({ snapshot, closedAt: Date.now() });
-    recentlyClosedBrowserPages.splice(MOST_RECENTLY_CLOSED);
+    const all = [{ snapshot, closedAt: Date.now() }, ...session.recentlyClosed];
+    session.keepRecentlyClosed(all.slice(0, MOST_RECENTLY_CLOSED));
   }
 
   async function release(closed: Tab | MinimizedTabRecord): Promise<void> {
@@ -116,9 +114,9 @@ export function createTabClosing(parts: {
   }
 
   function reopenRecentlyClosed(window: ShellWindow | undefined, index: number): boolean {
-    const closed = isIntegerWithin(index, 0, MOST_RECENTLY_CLOSED) && recentlyClosedBrowserPages[index];
+    const closed = isIntegerWithin(index, 0, MOST_RECENTLY_CLOSED) && session.recentlyClosed[index];
     if (!closed || !window || window.state.closed) return false;
-    recentlyClosedBrowserPages.splice(index, 1);
+    session.keepRecentlyClosed(session.recentlyClosed.filter((other) => other !== closed));
     parts.events.pushToWindow(window, 'orvan-browser:reopen-tab', closed.snapshot);
     return true;
   }
@@ -128,11 +126,14 @@ export function createTabClosing(parts: {
     askToLeave,
     pagesClosed,
     recentlyClosed: () =>
-      recentlyClosedBrowserPages.map(({ snapshot, closedAt }, index) => {
+      session.recentlyClosed.map(({ snapshot, closedAt }, index) => {
         const { title, url, taskOwnerId } = snapshot;
         return { index, title, url, spaceId: spaceOfPage(snapshot), taskOwnerId, closedAt };
       }),
-    forgetRecentlyClosed: () => void recentlyClosedBrowserPages.splice(0),
+    forgetRecentlyClosed() {
+      session.keepRecentlyClosed([]);
+      session.commitBrowserSessionTopology();
+    },
     reopenRecentlyClosed,
   });
 }

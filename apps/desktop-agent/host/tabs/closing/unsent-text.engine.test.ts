@@ -44,6 +44,9 @@ test('only a text that the person typed, that is still there and not sent, is wo
   await type('letter', 'Hi');
   expect(await holdsTypedText(tab, 'closed')).toBe(false);
   expect(tab.typedInto).toBe(true);
+  await type('letter', 'Back at 5');
+  expect(await holdsTypedText(tab, 'closed')).toBe(true);
+  await type('letter', '');
   await type('alone', TEXT);
   expect(await holdsTypedText(tab, 'closed')).toBe(true);
   await view.press({ key: 'Enter' });

@@ -20,8 +20,9 @@ export interface UnsentTextWorld {
  * Notes in which fields and editors the person writes, by whatever means, so that it can be said whether this document
  * holds a text of theirs that is still there and not sent. What the page or a program filled in doesn't count.
  *
- * Who closes a page means to be done with it, and would miss only a text of some length: no search, and no single word
- * such as a login's name. Who keeps the page, and only has it load again, misses anything.
+ * Who closes a page means to be done with it, and would miss only a message, however short, or single lines of some
+ * length: no search, and no single word such as a login's name. Who keeps the page, and only has it load again, misses
+ * anything.
  */
 export function noteUnsentText(host: PageConnection<UnsentTextChannel>): void {
   const SHORTEST = 15;
@@ -118,11 +119,15 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): void {
   };
 
   function holds(end: DocumentEnd): boolean {
-    const texts = [...typedInto]
+    const missed = [...typedInto]
       .filter(([element]) => element.isConnected && isMissed(element, end))
-      .map(([element, before]) => newTextIn(element, before));
-    const length = texts.reduce((sum, text) => sum + text.length, 0);
-    return length >= (end === 'moved' ? 1 : SHORTEST) && !texts.every(isStored);
+      .map(([element, before]) => ({ element, text: newTextIn(element, before) }));
+    const length = missed.reduce((sum, { text }) => sum + text.length, 0);
+    const hasMessage = missed.some(
+      ({ element, text }) => !(element instanceof HTMLInputElement) && /\S\s+\S/.test(text),
+    );
+    const isEnough = hasMessage || length >= (end === 'moved' ? 1 : SHORTEST);
+    return isEnough && !missed.every(({ text }) => isStored(text));
   }
 
   const early = { capture: true, passive: true };

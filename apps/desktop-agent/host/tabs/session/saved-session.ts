@@ -5,6 +5,7 @@ import { BLANK_URL, isInternalUrl, isWebUrl } from '#shared/tabs/addresses.ts';
 import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
 import type {
   BackgroundRetention,
+  ClosedTabSnapshot,
   PageHistory,
   ReturningPage,
   SavedAppLaunch,
@@ -16,6 +17,7 @@ import type { Bounds } from '#shell/types/index.ts';
 import { browserFileUrl } from '../local-files.ts';
 import {
   backgroundRetentionFrom,
+  belongingOf,
   isSavedAppPage,
   savedAppOf,
   shortText,
@@ -51,8 +53,15 @@ export interface SavedWindow {
   readonly inFront: boolean;
 }
 
+export interface ClosedTab {
+  readonly snapshot: ClosedTabSnapshot;
+  readonly closedAt: number;
+}
+
 export interface BrowserSessionState {
   readonly tabs: readonly SessionTabRecord[];
+  /** The one closed last first. */
+  readonly recentlyClosed: readonly ClosedTab[];
   readonly otherWindows: readonly SavedWindow[];
   readonly activeSpaceId: string | null;
   /** Places in `tabs`, by `spaceKeyOf`. */
@@ -77,6 +86,7 @@ export function sanitizeState(value: unknown): BrowserSessionState {
   });
   return {
     tabs,
+    recentlyClosed: listOf(state.recentlyClosed).flatMap((closed) => sanitizeClosedTab(closed) ?? []),
     otherWindows: listOf(state.otherWindows).flatMap((window) => sanitizeWindow(window, tabs) ?? []),
     activeSpaceId: spaceIdFrom(state.activeSpaceId),
     lastActivePageBySpace: Object.fromEntries(lastActive),
@@ -127,6 +137,25 @@ function sanitizeTab(value: unknown, earlier: readonly SessionTabRecord[]): Sess
       ...(savedAppLaunch &&
         savedAppId && { savedAppId, savedAppAccountId: shortText(tab.savedAppAccountId) }),
     }),
+  };
+}
+
+function sanitizeClosedTab(value: unknown): ClosedTab | undefined {
+  const { snapshot, closedAt } = membersOf(value);
+  const { returning, ...page } = membersOf(snapshot);
+  const tab = sanitizeTab({ ...page, ...membersOf(returning) }, []);
+  if (!tab || tab.url === BLANK_URL || !Number.isSafeInteger(closedAt)) return undefined;
+  const { url, title = '', answersForm, history, backgroundRetention } = tab;
+  return {
+    snapshot: {
+      url,
+      title,
+      returning: { answersForm, history },
+      backgroundRetention,
+      ...belongingOf(tab),
+      ...savedAppOf(tab),
+    },
+    closedAt: Number(closedAt),
   };
 }
 

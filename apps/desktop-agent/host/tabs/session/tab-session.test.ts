@@ -76,6 +76,28 @@ test('a window that is not back yet stays in the session, and the first one keep
   expect(saved().otherWindows).toEqual([other]);
 });
 
+test('closed tabs can be had back after a restart, and what the person had forgotten stays so', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvan-session-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const closed = (url: string, title: string) => ({
+    closedAt: 1_000,
+    snapshot: {
+      ...{ url, title, spaceId: 'work', launchContextSpaceId: null, taskOwnerId: null },
+      ...{ backgroundRetention: null, savedAppLaunch: false, returning: { answersForm: true } },
+    },
+  });
+  const kept = closed('https://a.example/', 'A');
+
+  const earlier = start(folder).session;
+  earlier.keepRecentlyClosed([kept, closed('javascript:0', 'Bad')]);
+  earlier.checkpointBrowserSessionForShutdown();
+  const later = start(folder).session;
+  expect(later.recentlyClosed).toEqual([kept]);
+  later.keepRecentlyClosed([]);
+  later.checkpointBrowserSessionForShutdown();
+  expect(start(folder).session.recentlyClosed).toEqual([]);
+});
+
 test('a disk that refuses stops nobody, and the person hears of it once', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvan-session-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));

@@ -10,7 +10,7 @@ import type { WorkspaceWindows } from '../../windows/contract.ts';
 import type { SurfaceCoordinator } from '../surface-coordinator.ts';
 import { belongingOf, keptPageOf, keptUrl, type MinimizedTabRecord, savedAppOf, type Tab } from '../tab.ts';
 import type { TabStore } from '../tab-store.ts';
-import type { BrowserSessionState, SavedWindow, SessionTabRecord } from './saved-session.ts';
+import type { BrowserSessionState, ClosedTab, SavedWindow, SessionTabRecord } from './saved-session.ts';
 import { type BrowserSessionStateStore, createBrowserSessionStateStore } from './session-file.ts';
 
 const SAVE_DELAY_MS = 150;
@@ -34,6 +34,10 @@ export interface TabSession {
   readonly isSuspended: boolean;
   /** Hands over what the file holds, and lets saving begin when all of that has been put back. */
   resumeWith(putBack: (saved: BrowserSessionState) => void): void;
+  /** Of all windows, the one closed last first. They outlast the application. */
+  readonly recentlyClosed: readonly ClosedTab[];
+  /** Saved with the next change of the tabs. */
+  keepRecentlyClosed(closed: readonly ClosedTab[]): void;
   /** Those that were open beside the first one when the session was saved, and are not back yet. */
   awaitedWindows(): readonly SavedWindow[];
   /** It is among the open ones, or could not be opened. */
@@ -60,6 +64,7 @@ export function createTabSession(parts: {
    */
   let selectedId = '';
   let awaited: readonly SavedWindow[] = [];
+  let recentlyClosed: readonly ClosedTab[] = [];
 
   function noteSelection(): void {
     const window = workspace.registry.primary;
@@ -83,6 +88,7 @@ export function createTabSession(parts: {
     // The file leaves out the tabs that cannot come back, and the places that name none.
     return {
       tabs,
+      recentlyClosed,
       otherWindows: otherWindows(),
       activeSpaceId: store.spaces.activeBrowserSpaceId,
       lastActivePageBySpace: Object.fromEntries(places),
@@ -171,8 +177,16 @@ export function createTabSession(parts: {
       if (!file) return;
       const saved = file.read();
       awaited = saved.otherWindows;
+      recentlyClosed = saved.recentlyClosed;
       putBack(saved);
       suspended = false;
+    },
+    get recentlyClosed() {
+      return recentlyClosed;
+    },
+    keepRecentlyClosed(closed) {
+      recentlyClosed = closed;
+      scheduleBrowserSessionStateSave();
     },
     awaitedWindows: () => awaited,
     windowIsBack(window) {
