@@ -51,7 +51,8 @@ const TOOL_GUIDES: Readonly<Record<string, string>> = {
     'Up to six actions in one go: edits and ticks of different fields that are in snapshot now, with the effect prepare, and as the last at most one click or key. What follows any other action, or a change of its own control or form, is dropped and planned anew, so it is of no use when readOnly is true.',
   browser_click:
     'text: words inside the target, exactly as they stand there, to click on just these. select: true selects them, or all of the target, and clicks nothing.',
-  browser_type: 'Replaces what a field holds and presses nothing: Enter is an action of its own.',
+  browser_type:
+    'Replaces all that a field holds, so to add to a text give the whole text. Presses nothing: Enter is an action of its own.',
   browser_fill_form:
     'Sets several fields at once. value: "true" or "false" for a checkbox, the option’s label for a combobox, a date as YYYY-MM-DD in a textbox.',
   browser_select_option:

@@ -131,6 +131,8 @@ export function readAskPage(
     const style = getComputedStyle(node);
     if (!isDisplayed(node, style)) return '';
     if (node.localName === 'br') return '\n';
+    // What stood in it at first is of no interest.
+    if (node.localName === 'textarea') return `${(node as HTMLTextAreaElement).value}\n`;
     const inner = shownChildren(node).map(pageText).join('');
     let content = inner.trim() ? inner : attribute(node, 'aria-label', 'title') || inner;
     const url = content.trim() && webAddress(node);

@@ -108,10 +108,11 @@ test('a page is read as it is drawn, with its web components and the frames of i
     '<div><template shadowrootmode="open"><p>79 euros</p><slot></slot></template><b>Blue</b></div>';
   const frame = (of: string, origin?: string) =>
     `<iframe style="width: 300px; height: 150px" src="${tabs.serve(of, origin)}"></iframe>`;
-  await using tab = await tabs.open(`${price}${frame('Delivery on Monday')}`);
+  await using tab = await tabs.open(`${price}${frame('Delivery on Monday')}<textarea>Old note</textarea>`);
+  await tab.page.locator('textarea').fill('Ring twice');
   const read = () => collectAskPageContent(tab.page, openTestPolicy());
   const content = await read();
-  expect(content.visibleText).toMatch(/79 euros\s+Blue\s+Delivery on Monday/);
+  expect(content.visibleText).toMatch(/79 euros\s+Blue\s+Delivery on Monday\s+Ring twice$/);
   expect(content.contextPartial).toBe(false);
   await tab.page.goto(tabs.serve(frame('Elsewhere', tabs.site.otherOrigin)));
   expect((await read()).contextPartial).toBe(true);

@@ -36,7 +36,7 @@ describe.each([
       `<form onsubmit="document.title = 'Sent ' + this.q.value; return false"><input name="q" aria-label="Search"></form>
       <input aria-label="City" role="combobox"><input type="checkbox" aria-label="Agree">
       <select aria-label="Size"><option>S<option>M<option>L</select>
-      <select aria-label="Colour"><option>Red<option>Blue</select>
+      <select aria-label="Colour"><option>Red<option>Blue (matt)</select>
       <button onmouseenter="this.textContent = 'Hovered'">Hover</button>
       <button draggable="true">Card</button>
       <button ondragover="return false" ondrop="this.textContent = 'Dropped'">Tray</button>
@@ -51,14 +51,14 @@ describe.each([
     const fields = [
       { target: ref('City'), name: 'City', type: 'combobox', value: 'Oslo' },
       { target: ref('Size'), value: 'M' },
-      { target: ref('Agree'), name: 'Agree', type: 'textbox', value: 'true' },
+      { target: ref('Agree'), name: 'Agree', type: 'textbox', value: 'yes' },
     ] as const;
     const calls: [string, ToolArguments][] = [
       ['browser_type', { target: ref('Search'), text: 'tea' }],
       ['browser_press_key', { key: 's' }],
       ['browser_press_key', { key: 'Enter' }],
       ['browser_fill_form', { fields }],
-      ['browser_select_option', { target: ref('Colour'), values: ['Blue'] }],
+      ['browser_select_option', { target: ref('Colour'), values: ['blue'] }],
       ['browser_hover', { target: ref('Hover') }],
       ['browser_drag', { startTarget: ref('Card'), endTarget: ref('Tray') }],
       ['browser_click', { target: ref('Shadow'), element: 'The button' }],
@@ -73,7 +73,7 @@ describe.each([
       'Sent teas',
       'Oslo',
       '"M" [selected]',
-      '"Blue" [selected]',
+      '"Blue (matt)" [selected]',
       '[checked]',
       'Hovered',
       'Dropped',

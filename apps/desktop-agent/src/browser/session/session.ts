@@ -4,8 +4,8 @@ import { codedError, errorMessage } from '#shared/coded-error.ts';
 import { coverOf, isDisabled } from '../evidence/action-error.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { clickTarget, createOwnedContext, LONGEST_BLOCKED_MS, type ToolCall } from './owned-page.ts';
-import { comeToRest, fieldType, takesPointer } from './targets.in-page.ts';
-import type { ToolArguments } from './tool-arguments.ts';
+import { comeToRest, fieldType, meantValue, takesPointer } from './targets.in-page.ts';
+import type { FormFieldArgument, ToolArguments } from './tool-arguments.ts';
 import type { SessionKind, ToolGate } from './tool-gate.ts';
 
 /** One budget for a target to become ready and for the input on it. */
@@ -80,7 +80,7 @@ async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> 
   const call: ToolSession['call'] = async (name, given = {}, signal, options = {}) => {
     server.gate.validate(name, given);
     signal?.throwIfAborted();
-    const args = name === 'browser_fill_form' ? await withOwnTypes(page, given) : given;
+    const args = await asPageTakesIt(page, given);
     const ended = new AbortController();
     const record: ToolCall = {
       name,
@@ -137,14 +137,30 @@ function libraryArguments(
   return name === 'browser_click' || text === undefined ? args : { ...args, text };
 }
 
-/** Planners leave out the type of a field, or name another. A page that doesn't answer is the library's to report. */
-async function withOwnTypes(page: Page, args: ToolArguments): Promise<ToolArguments> {
-  const fields = (args.fields ?? []).map(async (field) => {
-    const ask = () => page.getByRef(field.target).evaluate(fieldType, undefined, { timeout: 1000 });
-    const type = await readBrowserContext(ask, { signal: null }).catch(() => null);
-    return { name: field.target, ...field, type: type ?? field.type ?? 'textbox' };
-  });
-  return { ...args, fields: await Promise.all(fields) };
+/**
+ * Planners leave out the type of a field, or name another, and say "yes" to a box or half an option's label. A page that
+ * doesn't answer is the library's to report.
+ */
+async function asPageTakesIt(page: Page, args: ToolArguments): Promise<ToolArguments> {
+  const { target = '', fields, values } = args;
+  function ask<Answer>(reference: string, read: (element: Element, value: string) => Answer, value: string) {
+    const answer = () => page.getByRef(reference).evaluate(read, value, { timeout: 1000 });
+    return readBrowserContext(answer, { signal: null }).catch(() => null);
+  }
+  const meant = async (reference: string, value: string) =>
+    (await ask(reference, meantValue, value)) ?? value;
+  async function fill(field: FormFieldArgument): Promise<FormFieldArgument> {
+    const [type, value] = await Promise.all([
+      ask(field.target, fieldType, ''),
+      meant(field.target, field.value),
+    ]);
+    return { name: field.target, ...field, value, type: type ?? field.type ?? 'textbox' };
+  }
+  return {
+    ...args,
+    ...(fields && { fields: await Promise.all(fields.map(fill)) }),
+    ...(values && { values: await Promise.all(values.map((value) => meant(target, value))) }),
+  };
 }
 
 /** The failure that a click would end with because something covers its target. Sends none. */

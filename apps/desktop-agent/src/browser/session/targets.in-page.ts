@@ -9,6 +9,29 @@ export function fieldType(element: Element): FormFieldType {
   return isTyped ? 'textbox' : 'combobox';
 }
 
+/**
+ * What a field takes for a value in somebody's own words. A list knows its options by their whole labels only: of one
+ * that is named by its first words the label is given, when no other begins so.
+ */
+export function meantValue(element: Element, value: string): string {
+  if (
+    element.matches(
+      '[type="checkbox" i], [type="radio" i], [role="checkbox"], [role="switch"], [role="radio"]',
+    )
+  )
+    return String(!/^(false|no|off|0|un(check|tick|select)(ed)?|)$/i.test(value.trim()));
+  if (!(element instanceof HTMLSelectElement)) return value;
+  const wordsOf = (text: string) => ` ${(text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).join(' ')} `;
+  const options = [...element.options];
+  const isExact = options.some((option) => [option.label, option.value].includes(value));
+  const wanted = wordsOf(value);
+  if (isExact || !wanted.trim()) return value;
+  const same = options.filter(({ label }) => wordsOf(label) === wanted);
+  const [meant, ...others] =
+    same.length > 0 ? same : options.filter(({ label }) => wordsOf(label).startsWith(wanted));
+  return meant && others.length === 0 ? meant.label : value;
+}
+
 /** The label of a check box or radio button, which may itself be a mere pixel, if a click on it can do nothing else. */
 export function labelToClick(element: Node): HTMLLabelElement | null {
   if (!(element instanceof HTMLInputElement) || !['checkbox', 'radio'].includes(element.type)) return null;

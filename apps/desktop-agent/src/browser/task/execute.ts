@@ -96,6 +96,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   page.on('popup', onPopup);
   try {
     if (!step.isSpent) run.lastToolResult = await dispatch(run, action);
+    if (TYPING_TOOLS.has(entry.op)) for (const target of targets) run.ownTexts.add(target);
     if (step.requests) await sendHeld(run);
     entry.ok = true;
     noteChange(run, step, effect, watch);
@@ -210,13 +211,8 @@ export function isFilledForm(
 
 /** What may have happened in part, and shows on the page. */
 export const onlyPrepares = ({ proposal: { tool }, args }: Step) => PREPARING_TOOLS.has(tool) && !args.submit;
-export const PREPARING_TOOLS = new Set([
-  'browser_fill_form',
-  'browser_hover',
-  'browser_select_option',
-  'browser_set_fields',
-  'browser_type',
-]);
+export const TYPING_TOOLS = new Set(['browser_type', 'browser_fill_form', 'browser_set_fields']);
+export const PREPARING_TOOLS = new Set([...TYPING_TOOLS, 'browser_hover', 'browser_select_option']);
 
 function begin(run: BrowserRun, step: Step, effect: BrowserEffect): Action {
   const { tool, message } = step.proposal;

@@ -3,8 +3,9 @@ import type { Page } from 'playwright-core';
 
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { noteWriting } from '../targets/field-state.in-page.ts';
-import { type FieldState, holdsText } from '../targets/field-state.ts';
+import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
 import type { ActionArguments } from './execute.ts';
+import type { RunState } from './run-state.ts';
 
 /** Since when the page is worked on for the same words, which may take several runs. */
 const began = new WeakMap<Page, { readonly words: string; readonly at: number }>();
@@ -51,17 +52,46 @@ export function markOwnWords(fields: FieldState, since: number, inputs: readonly
   });
 }
 
-/** Whether typing would replace words of the person. */
-export function losesOwnWords(
+/** Whether typing would replace words that the person has written meanwhile. */
+export function losesOwnWords(fieldState: FieldState, args: ActionArguments): boolean {
+  return replacedTexts(fieldState, args).some(({ field }) => field.changedByPerson);
+}
+
+/**
+ * A longer text that would go for another one, and not for its own shorter or corrected form. Who plans that has often
+ * only thought of what is to be added.
+ */
+export function droppedText(
+  { observation, ownTexts }: Pick<RunState, 'observation' | 'ownTexts'>,
+  args: ActionArguments,
+): (Replacement & { readonly isShorter: boolean }) | null {
+  const share = (words: readonly string[], of: readonly string[]) =>
+    words.length > 0 ? words.filter((word) => of.includes(word)).length / words.length : 0;
+  const dropped = replacedTexts(observation.fieldState, args).find(({ field, next }) => {
+    if (field.control === 'input' || field.secret || ownTexts.has(field.target)) return false;
+    const [before, after] = [wordsOf(field.value), wordsOf(next)];
+    return before.length > 2 && share(before, after) < 1 / 2 && share(after, before) < 2 / 3;
+  });
+  return dropped ? { ...dropped, isShorter: dropped.next.length < plain(dropped.field.value).length } : null;
+}
+
+interface Replacement {
+  readonly field: FieldStateEntry;
+  readonly next: string;
+}
+
+function replacedTexts(
   fieldState: FieldState,
   { target = '', text, slowly, fields = [] }: ActionArguments,
-): boolean {
+): readonly Replacement[] {
   const given = new Map(fields.map((field) => [field.target, String(field.value)]));
   if (text !== undefined && !slowly) given.set(target, text);
-  const plain = (written: string) => written.replace(/\s+/g, ' ').trim();
-  return fieldState.some((field) => {
+  return fieldState.flatMap((field) => {
     const next = given.get(field.target);
-    const isTheirs = field.changedByPerson && holdsText(field);
-    return isTheirs && next !== undefined && !plain(next).includes(plain(field.value));
+    const stays = next === undefined || !holdsText(field) || plain(next).includes(plain(field.value));
+    return stays ? [] : [{ field, next: plain(next) }];
   });
 }
+
+const plain = (written: string) => written.replace(/\s+/g, ' ').trim();
+const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];

@@ -14,8 +14,8 @@ import { settleCache } from './action-cache.ts';
 import { decisionContext, offeredTools } from './decision-context.ts';
 import { askForStep } from './decisions.ts';
 import { stop } from './endings.ts';
-import type { ActionArguments, Step } from './execute.ts';
-import { losesOwnWords } from './own-words.ts';
+import { type ActionArguments, type Step, TYPING_TOOLS } from './execute.ts';
+import { droppedText, losesOwnWords } from './own-words.ts';
 import { mayOpen } from './reading-barrier.ts';
 import { planAgain } from './review.ts';
 import { type BrowserRun, takeCorrection } from './run-state.ts';
@@ -83,7 +83,7 @@ export async function validateAction(run: BrowserRun, step: Step): Promise<Valid
   let stage: ValidationStage = 'arguments';
   try {
     const args: unknown = JSON.parse(proposal.arguments);
-    if (TYPING.includes(tool) && /\[redacted\b/.test(proposal.arguments)) throw new StepRefusal(NOT_KEPT);
+    if (TYPING_TOOLS.has(tool) && /\[redacted\b/.test(proposal.arguments)) throw new StepRefusal(NOT_KEPT);
     if (tool === 'browser_canvas_input') return withCanvasEntries(run, step, args);
     if (tool === 'browser_set_fields') {
       validateBrowserFormPlan(args);
@@ -101,7 +101,13 @@ export async function validateAction(run: BrowserRun, step: Step): Promise<Valid
       const { surface } = validateBrowserCalculation(args);
       if (surface && !surfaces.some(({ id }) => id === surface)) return { stage, fault: '' };
     } else validatePageTool(run, tool, args as ToolArguments);
-    if (losesOwnWords(fieldState, args as ActionArguments)) throw new StepRefusal(THEIR_WORDS);
+    if (TYPING_TOOLS.has(tool) && losesOwnWords(fieldState, args as ActionArguments))
+      throw new StepRefusal(THEIR_WORDS);
+    const dropped = TYPING_TOOLS.has(tool) && droppedText(run, args as ActionArguments);
+    if (dropped && !run.warnedOf.has(dropped.field.target)) {
+      run.warnedOf.add(dropped.field.target);
+      throw new StepRefusal(`${WOULD_DROP} It now holds: ${dropped.field.value.slice(0, LONGEST_DROPPED)}`);
+    }
     step.diagnostic.targets = readableTargets(args as ActionArguments);
     return { ...step, args: args as ActionArguments };
   } catch (error) {
@@ -110,11 +116,14 @@ export async function validateAction(run: BrowserRun, step: Step): Promise<Valid
   }
 }
 
-const TYPING = ['browser_type', 'browser_fill_form', 'browser_set_fields'];
 const NOT_KEPT = '[redacted] stands for a secret that is no longer known. Ask the person for it.';
 
 const THEIR_WORDS =
   'The person has written in this field meanwhile. Leave it as it is, or type a text that holds all that stands there now.';
+
+const WOULD_DROP =
+  'Typing replaces all that a field holds, and this would delete a text that stood there before. To add to it or change a part, give the whole text as it shall be, with what stays. Only when goal wants the old text gone, propose the same again.';
+const LONGEST_DROPPED = 4000;
 
 /** Its words are ours, and help the planner to do better. */
 class StepRefusal extends Error {}

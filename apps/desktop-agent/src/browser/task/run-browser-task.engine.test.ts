@@ -706,6 +706,28 @@ test('what the person writes meanwhile stays, also when the task is tried again'
   expect(await message()).toBe('I want mugs. Four. Thanks');
 });
 
+test('a text that stood there is not typed over by an addition to it, unless the person agrees', async () => {
+  const notes = '<textarea aria-label="Notes">Agenda for Monday\n1. Budget</textarea><p>Open</p>';
+  const add = type('Notes', '2. Party');
+  const whole = 'Agenda for Monday\n1. Budget\n2. Party';
+  await using task = await openTask(notes, [add, type('Notes', whole), type('Notes', 'Party'), done('Open')]);
+  const text = () => task.page.getByLabel('Notes').inputValue();
+  expect(await task.run()).toMatchObject({ ok: true });
+  expect(task.steps[1]?.completionFeedback?.reason).toContain('Agenda for Monday');
+  // What it has typed itself it may type anew.
+  expect(await text()).toBe('Party');
+
+  await using stubborn = await openTask(notes, [add, add, done('Open')]);
+  const paused = await stubborn.run();
+  expect(paused).toMatchObject({
+    reason: 'permission_required',
+    message: expect.stringContaining('Agenda for Monday'),
+  });
+  expect(await stubborn.page.getByLabel('Notes').inputValue()).toContain('1. Budget');
+  expect(await stubborn.approve(paused)).toMatchObject({ ok: true });
+  expect(await stubborn.page.getByLabel('Notes').inputValue()).toBe('2. Party');
+});
+
 test('what the person writes while the agent waits is theirs', async () => {
   const wait: Move = () => act('read', 'browser_wait_for', { time: 1 });
   await using task = await openTask(FORM, [wait, type('Name', 'Eve'), done('Not sent')]);

@@ -51,6 +51,9 @@ export interface RunState {
   /** Since when what the person writes on the page is noted, and when the task itself wrote there. */
   readonly since: number;
   readonly ownInputs: OwnInput[];
+  /** The fields whose text the task has typed, and those where it was told that a text would be lost. */
+  readonly ownTexts: Set<string>;
+  readonly warnedOf: Set<string>;
   /** What a pause hands on to the run that resumes it. */
   task: TaskRecord;
 
@@ -210,6 +213,8 @@ export function createRunState(page: Page, goal: string, options: BrowserTaskOpt
     readOnly: options.readOnly ?? false,
     since: beginFor(page, options.approvedPlan ? null : (taskContext?.latestUserMessage ?? goal)),
     ownInputs: [],
+    ownTexts: new Set(),
+    warnedOf: new Set(),
     options,
     signal: getRequestCancellationSignal(),
     progress: createRunProgress(options.onProgress, () => run.task.diagnostics),

@@ -19,8 +19,16 @@ import { pauseForApproval } from './approvals.ts';
 import { describeUnnamed, quotedName } from './commitment.ts';
 import { verifyCompletion } from './completion.ts';
 import { askUser, MAY_ONLY_READ, stop } from './endings.ts';
-import { fillsIn, onlyPrepares, PREPARING_TOOLS, type Step, wasNotDispatched } from './execute.ts';
+import {
+  fillsIn,
+  onlyPrepares,
+  PREPARING_TOOLS,
+  type Step,
+  TYPING_TOOLS,
+  wasNotDispatched,
+} from './execute.ts';
 import { observe } from './observe.ts';
+import { droppedText } from './own-words.ts';
 import { nextProposal, refuseAction, refuseBatch, type ValidStep, validateAction } from './propose.ts';
 import { MESSAGE } from './reading-barrier.ts';
 import { heedBlock, heedRefusal, isRefusal, reviewProposal } from './review.ts';
@@ -147,6 +155,13 @@ async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
     const message = 'The approved action ran. Further changes are paused until its outcome can be verified.';
     diagnostic.status = 'blocked';
     return stop(run, 'browser_commit_unverified', message);
+  }
+  const dropped = TYPING_TOOLS.has(proposal.tool) ? droppedText(run, args) : null;
+  // A model that has been told and repeats itself may still have meant to add something.
+  if (dropped?.isShorter) {
+    const message = `This deletes the text that stands there now: ${quotedName(dropped.field.value)}`;
+    const asked = { ...proposal, effect: 'commit', message } as const;
+    return pauseForApproval(run, { ...step, isOnTheWay: true, proposal: asked });
   }
   return act(run, { ...step, maySend }, effect, readKey);
 }
