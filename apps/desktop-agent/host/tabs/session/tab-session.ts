@@ -36,7 +36,6 @@ export interface TabSession {
   resumeWith(putBack: (saved: BrowserSessionState) => void): void;
   /** Of all windows, the one closed last first. They outlast the application. */
   readonly recentlyClosed: readonly ClosedTab[];
-  /** Saved with the next change of the tabs. */
   keepRecentlyClosed(closed: readonly ClosedTab[]): void;
   /** Those that were open beside the first one when the session was saved, and are not back yet. */
   awaitedWindows(): readonly SavedWindow[];
