@@ -15,6 +15,7 @@ import type {
 import type { SurfaceControls, SurfaceName } from '../../contracts/surfaces.ts';
 import { CompactSwitch } from './controls/compact-switch.tsx';
 import { Select, SelectControl } from './controls/select.tsx';
+import { TextArea } from './controls/text-area.tsx';
 import { surfaceState } from './surface-state.ts';
 import { useSubscription } from './use-subscription.ts';
 
@@ -94,13 +95,14 @@ export function SurfaceElement<Surface extends SurfaceName, Kind extends Element
     };
   }
 
-  const Element = as as unknown as ComponentType<Properties>;
+  const Element = (form.isTextArea ? TextArea : as) as unknown as ComponentType<Properties>;
   return <Element {...merged}>{content}</Element>;
 }
 
 interface FormTraits {
   readonly isControl: boolean;
   readonly isSelect: boolean;
+  readonly isTextArea: boolean;
   readonly isCheckbox: boolean;
   readonly holdsValue: boolean;
 }
@@ -108,10 +110,12 @@ interface FormTraits {
 function formTraits(as: unknown, type: unknown): FormTraits {
   const isSelect = as === 'select' || as === Select || as === SelectControl;
   const isInput = as === 'input' || as === CompactSwitch;
-  const isControl = isInput || isSelect || as === 'textarea';
+  const isTextArea = as === 'textarea';
+  const isControl = isInput || isSelect || isTextArea;
   return {
     isControl,
     isSelect,
+    isTextArea,
     isCheckbox: as === CompactSwitch || (isInput && type === 'checkbox'),
     holdsValue: isControl && as !== CompactSwitch && !TYPES_WITHOUT_HELD_VALUE.has(type),
   };

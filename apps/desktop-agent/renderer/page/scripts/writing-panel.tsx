@@ -43,13 +43,25 @@ function isTyped({ key, target, ctrlKey, metaKey, altKey }: KeyboardEvent): bool
   return isText && !(target instanceof HTMLTextAreaElement) && !(isOnButton && key === ' ');
 }
 
+/** How things stood when the person emptied the instruction. After the next change nothing there is to be undone. */
+let emptiedDuring: PanelState['status'] | undefined;
+addEventListener('input', ({ target }) => {
+  const isEmptied = target instanceof HTMLTextAreaElement && target.value === '';
+  emptiedDuring = isEmptied ? panel.state.status : undefined;
+});
+
+/** In the instruction it undoes what was typed there. Right after a change that is nothing. */
+function undoesWords({ target }: Event): boolean {
+  if (!(target instanceof HTMLTextAreaElement)) return false;
+  const isEmptied = emptiedDuring === panel.state.status && document.queryCommandEnabled('undo');
+  return target.value !== '' || isEmptied;
+}
+
 addEventListener('keydown', (event) => {
   const { open, menu } = panel.state;
   const isUndo =
     shortcutKey(event).toLowerCase() === 'z' && (event.ctrlKey || event.metaKey) && !event.shiftKey;
-  // In the instruction it undoes what was typed there. Right after a change that is nothing.
-  const isInWords = event.target instanceof HTMLTextAreaElement && event.target.value !== '';
-  if (isUndo && open && !isInWords) {
+  if (isUndo && open && !undoesWords(event)) {
     event.preventDefault();
     void panel.undo();
   }

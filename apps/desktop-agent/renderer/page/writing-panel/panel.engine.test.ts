@@ -172,6 +172,11 @@ test('rewrites as told, keeps what was typed meanwhile, and forgets the rest wit
   await page.getByRole('button', { name: 'Fix mistakes' }).click();
   await page.keyboard.type(' now');
   expect(await instruction.inputValue()).toBe('And shorter now');
+  // What was deleted by mistake is back.
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.press('Control+z');
+  expect(await instruction.inputValue()).toBe('And shorter now');
   await answer(page, done);
 
   await action.click();

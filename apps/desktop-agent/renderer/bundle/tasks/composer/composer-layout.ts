@@ -8,6 +8,8 @@ import { surfaceState } from '../../core/surface-state.ts';
 const DEFAULT_MAXIMUM = 168;
 const FALLBACK_LINE = 24;
 
+type Mirror = ReturnType<typeof createMirror>;
+
 /** What decides where a text breaks. */
 const TEXT_STYLES = [
   ...['box-sizing', 'direction', 'line-height', 'letter-spacing', 'word-spacing', 'text-indent'],
@@ -37,34 +39,28 @@ export const composerLayout: ComposerLayoutFeature = {
     return Object.freeze<ComposerLayout>({
       resize(field, container, maximumHeight = DEFAULT_MAXIMUM) {
         if (isDisposed || !field || !container) return;
-        const isMultiline = needsSeveralLines(field, spaceForText(field, container), mirror.area);
+        const isMultiline = needsSeveralLines(field, spaceForText(field, container), mirror);
         markMultiline(container, isMultiline);
         fitHeight(field, isMultiline, maximumHeight);
       },
       dispose() {
         isDisposed = true;
-        mirror.holder.remove();
+        mirror.area.remove();
       },
     });
   },
 };
 
+/** It measures by one text that changes: a node taken out of the page would end the typing that one undo takes back. */
 function createMirror() {
-  const holder = document.createElement('div');
-  holder.dataset.composerLayoutRoot = 'true';
-  // In the flow it would make the whole window scrollable until its first use.
-  Object.assign(holder.style, { position: 'fixed', visibility: 'hidden' });
-  const area = document.createElement('textarea');
+  const area = document.createElement('div');
   area.dataset.composerMeasure = 'true';
-  area.ariaHidden = 'true';
-  area.tabIndex = -1;
-  area.readOnly = true;
-  area.spellcheck = false;
-  // Left in the flow until its first use, it would let the whole window scroll.
-  holder.style.cssText = 'position: fixed; visibility: hidden;';
-  holder.append(area);
-  document.body.append(holder);
-  return { holder, area };
+  const text = new Text();
+  area.append(text);
+  // In the flow it would make the whole window scrollable until its first use.
+  area.style.cssText = 'position: fixed; visibility: hidden;';
+  document.body.append(area);
+  return { area, text };
 }
 
 /** How wide a line of text can be while all controls stand beside it. */
@@ -81,28 +77,28 @@ function spaceForText(field: HTMLElement, container: HTMLElement): number {
   return Math.max(0, container.clientWidth - padding - taken - gaps - edges);
 }
 
-function needsSeveralLines(field: HTMLTextAreaElement, space: number, mirror: HTMLTextAreaElement): boolean {
+function needsSeveralLines(field: HTMLTextAreaElement, space: number, mirror: Mirror): boolean {
+  const { area } = mirror;
   const text = field.value;
   if (text.includes('\n')) return true;
   if (!text || space === 0) return false;
   const styles = getComputedStyle(field);
-  mirror.style.cssText = 'position: fixed; left: -100000px; visibility: hidden; pointer-events: none;';
-  for (const name of TEXT_STYLES) mirror.style.setProperty(name, styles.getPropertyValue(name));
-  Object.assign(mirror.style, {
+  area.style.cssText = 'position: fixed; left: -100000px; visibility: hidden; pointer-events: none;';
+  for (const name of TEXT_STYLES) area.style.setProperty(name, styles.getPropertyValue(name));
+  Object.assign(area.style, {
     width: `${space}px`,
     height: '0',
     minHeight: '0',
     maxHeight: 'none',
     margin: '0',
     overflow: 'hidden',
-    resize: 'none',
   });
   const heightOf = (value: string) => {
-    mirror.value = value;
-    return mirror.scrollHeight;
+    mirror.text.data = value;
+    return area.scrollHeight;
   };
   const isLonger = heightOf(text) > heightOf('M') + 1;
-  mirror.value = '';
+  mirror.text.data = '';
   return isLonger;
 }
 

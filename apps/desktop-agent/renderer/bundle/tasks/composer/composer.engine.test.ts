@@ -77,6 +77,31 @@ test('a text that no longer fits beside the buttons gets the whole width and gro
   await expect.poll(isMultiline).toBe(false);
 });
 
+test('undo takes back what was typed at once, and nothing of a text that stood there before', async () => {
+  const page = await openHome();
+  const field = page.locator('#start-command');
+  const show = (value: string) =>
+    page.evaluate(
+      (text) => window.OrvanRenderer.surfaceState('taskStarter').patch('start-command', { value: text }),
+      value,
+    );
+  await field.press('a');
+  await page.keyboard.type(' question');
+  await page.keyboard.press('Control+z');
+  expect(await field.inputValue()).toBe('');
+
+  await page.keyboard.type('my words');
+  await page.keyboard.press('Control+a');
+  await page.keyboard.insertText('better words');
+  // As when another tab is looked at in between.
+  await show('');
+  await show('better words');
+  await page.keyboard.press('Control+z');
+  expect(await field.inputValue()).toBe('better words');
+  await page.keyboard.type(' still');
+  expect(await field.inputValue()).toBe('better words still');
+});
+
 test('the add menu is walked by keyboard and gives the focus back to its button', async () => {
   const page = await openHome();
   await page.evaluate(() => {
