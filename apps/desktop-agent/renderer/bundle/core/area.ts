@@ -7,6 +7,7 @@ import { homeActivity } from './notices/home-activity.ts';
 import { createToast } from './notices/toast.tsx';
 import { pageLifetime } from './page-lifetime.ts';
 import { pageCover } from './popover/page-cover.ts';
+import { keepUndoInField } from './undo-in-field.ts';
 import { workspaceTransition } from './workspace-transition.ts';
 import { releaseWorkspaceView, workspaceView } from './workspace-view.ts';
 
@@ -24,5 +25,8 @@ export const coreArea: BundleArea<CoreContract> = {
   },
   // A live region must be in the page before it has something to say.
   atStart: ['toast', 'announcements'],
-  start: (lifetime) => lifetime.add(releaseWorkspaceView),
+  start(lifetime) {
+    lifetime.add(releaseWorkspaceView);
+    lifetime.add(keepUndoInField(document));
+  },
 };

@@ -154,8 +154,9 @@ function Option({ shown, item, index, isSelected }: OptionProps) {
       </small>
       <span className="composer-autocomplete-keys" aria-hidden="true">
         {isWebSearch && <kbd>{isMac() ? '⌥' : 'Alt'}</kbd>}
-        {(isWebSearch || isSelected) && <kbd>{item.homeIntent ? 'Enter ↵' : '↵'}</kbd>}
-        {!isSelected && item.kind === 'url' && '→'}
+        {/* Hidden and not taken out: that would end the typing that one undo takes back. */}
+        <kbd hidden={!isWebSearch && !isSelected}>{item.homeIntent ? 'Enter ↵' : '↵'}</kbd>
+        {item.kind === 'url' && <span hidden={isSelected}>→</span>}
       </span>
     </div>
   );

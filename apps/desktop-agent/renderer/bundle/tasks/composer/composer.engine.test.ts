@@ -77,7 +77,7 @@ test('a text that no longer fits beside the buttons gets the whole width and gro
   await expect.poll(isMultiline).toBe(false);
 });
 
-test('undo takes back what was typed at once, and nothing of a text that stood there before', async () => {
+test('undo takes back what was typed at once, nothing of an earlier text and nothing elsewhere', async () => {
   const page = await openHome();
   const field = page.locator('#start-command');
   const show = (value: string) =>
@@ -85,6 +85,9 @@ test('undo takes back what was typed at once, and nothing of a text that stood t
       (text) => window.OrvanRenderer.surfaceState('taskStarter').patch('start-command', { value: text }),
       value,
     );
+  await page.evaluate(() => document.body.append(document.createElement('input')));
+  const other = page.locator('body > input');
+  await other.press('x');
   await field.press('a');
   await page.keyboard.type(' question');
   await page.keyboard.press('Control+z');
@@ -99,7 +102,7 @@ test('undo takes back what was typed at once, and nothing of a text that stood t
   await page.keyboard.press('Control+z');
   expect(await field.inputValue()).toBe('better words');
   await page.keyboard.type(' still');
-  expect(await field.inputValue()).toBe('better words still');
+  expect([await field.inputValue(), await other.inputValue()]).toEqual(['better words still', 'x']);
 });
 
 test('the add menu is walked by keyboard and gives the focus back to its button', async () => {
