@@ -17,15 +17,24 @@ export interface WritingTarget {
   focus(): EditorAnswers['focus'];
 }
 
+type Selected = readonly [start: number, end: number];
+
+interface Change {
+  readonly before: string;
+  readonly after: string;
+  readonly selected: Selected;
+}
+
+/** The last change in each composer. It can be undone from the panel when that is opened again, too. */
+const lastChanges = new WeakMap<HTMLTextAreaElement, Change>();
+
 /** Making them takes a moment, so they wait until somebody asks. */
 let measures: ReturnType<typeof createTextMeasures> | undefined;
 
 export function createWritingTarget(element: HTMLTextAreaElement, newId: () => string): WritingTarget {
   measures ??= createTextMeasures();
   const { countWords, changedWords, difference, movedCaret, isMeaningful, preview } = measures;
-  type Selected = readonly [start: number, end: number];
   let pending: (Scope & { readonly id: string; readonly whole: string }) | undefined;
-  let applied: { readonly before: string; readonly after: string; readonly selected: Selected } | undefined;
 
   const refuse = (reason: string): EditorRefusal => ({ ok: false, reason });
 
@@ -70,7 +79,7 @@ export function createWritingTarget(element: HTMLTextAreaElement, newId: () => s
         preview: preview(text),
         hasSelection: selected() !== undefined,
         hasDraft: element.value.trim() !== '',
-        canUndo: applied?.after === element.value,
+        canUndo: lastChanges.get(element)?.after === element.value,
       };
     },
     capture(choice, kind) {
@@ -95,16 +104,17 @@ export function createWritingTarget(element: HTMLTextAreaElement, newId: () => s
       const caret = movedCaret(selected[1], before, after);
       element.setSelectionRange(caret, caret);
       keepCaretInUndo(before, selected);
-      applied = { before, after, selected };
+      lastChanges.set(element, { before, after, selected });
       const words = changedWords(captured.text, replacement);
       return { ok: true, mode: captured.mode, insert: false, words };
     },
     undo() {
+      const applied = lastChanges.get(element);
       if (!applied) return refuse('nothing');
       if (element.value !== applied.after) return refuse('changed');
       if (!turnInto(applied.before)) return refuse('failed');
       element.setSelectionRange(...applied.selected);
-      applied = undefined;
+      lastChanges.delete(element);
       return { ok: true };
     },
     focus() {
