@@ -57,6 +57,18 @@ test('what is typed into a new tab before its page exists is kept, and opens in 
   await (await tabAt(application, '/linked')).getByRole('button').click({ noWaitAfter: true });
   await expect.poll(() => titles(page), PATIENT).toEqual(['New tab', 'First', '/second']);
   await selected(page, 'First');
+
+  // What is typed and not opened waits in its tab.
+  const address = page.locator('#browser-address');
+  const shownAddress = () => expect.poll(() => address.inputValue(), PATIENT);
+  await shownAddress().toBe(`${site.origin}/first`);
+  await address.fill('two pears');
+  await page.getByRole('tab', { name: '/second' }).click();
+  await shownAddress().toBe(`${site.origin}/second`);
+  await page.getByRole('tab', { name: 'First' }).click();
+  await shownAddress().toBe('two pears');
+  await address.press('Escape');
+  expect(await address.inputValue()).toBe(`${site.origin}/first`);
 });
 
 test('a page that fails or crashes shows its card, and comes back when it works again', async ({

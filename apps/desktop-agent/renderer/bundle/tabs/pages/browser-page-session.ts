@@ -57,6 +57,7 @@ export function createBrowserPageSessionState(): BrowserPageSessionState {
     openingSignIns: new Set<Promise<unknown>>(),
     linkedPageOpeners: new Map(),
     browserTabTitleOverrides: new Map(),
+    typedAddresses: new Map(),
     browserPreparedExecutions: new WeakSet(),
     pendingAppSaveIntents: new Map(),
     pendingAppSaveTimers: new Map(),

@@ -105,6 +105,8 @@ export interface BrowserPageResources {
   /** The page that opened a tab. One that closes again at once is in no list of pages. */
   readonly linkedPageOpeners: Map<string, string>;
   readonly browserTabTitleOverrides: Map<string, string>;
+  /** What stands in the address box for a tab, and was neither opened nor given up. */
+  readonly typedAddresses: Map<string, string>;
   /** Executions whose sign-in page is open already. */
   readonly browserPreparedExecutions: WeakSet<object>;
   readonly pendingAppSaveIntents: Map<string, AppSaveIntent>;

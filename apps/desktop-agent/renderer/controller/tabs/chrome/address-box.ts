@@ -19,6 +19,7 @@ export type AddressBox = ReturnType<typeof createAddressBox>;
 /** The address box: its suggestions, the completion of a host, and what Enter and Escape do. */
 export function createAddressBox(page: PageParts) {
   const { browser, workspace, tabs, view } = page.stores;
+  const { typedAddresses } = browser.resources;
   const box = view.browserAddress ?? document.createElement('input');
   const list = feature('addressSuggestions');
   const getAddressSuggestions = createAddressSuggester(page);
@@ -78,6 +79,24 @@ export function createAddressBox(page: PageParts) {
     list.clear();
   }
 
+  /** None while a new tab is on its way: what is typed then is for that one. */
+  function tabInUse(): string {
+    const { activeBrowserViewId, pendingAddressEntry } = browser.snapshot();
+    return (pendingAddressEntry === null && activeBrowserViewId) || '';
+  }
+
+  function keepTyped(): void {
+    const pageId = tabInUse();
+    if (pageId && box.value) typedAddresses.set(pageId, box.value);
+    else typedAddresses.delete(pageId);
+  }
+
+  /** The text is being opened or given up, and doesn't come back with its tab. */
+  function endTyping(): void {
+    typedAddresses.delete(tabInUse());
+    close();
+  }
+
   function showCurrentAddress(): void {
     const url = browser.snapshot().currentBrowserUrl;
     box.value = url === BLANK_URL ? '' : url;
@@ -109,7 +128,7 @@ export function createAddressBox(page: PageParts) {
     const incognito = browser.snapshot().activeBrowserIncognito;
     const tab = browser.listedPage(row.pageId);
     if (row.pageId && tab?.incognito !== incognito) return refreshAddressSuggestions();
-    close();
+    endTyping();
     if (row.query !== undefined) {
       showCurrentAddress();
       box.blur();
@@ -129,7 +148,7 @@ export function createAddressBox(page: PageParts) {
   }
 
   async function openTypedText(): Promise<unknown> {
-    close();
+    endTyping();
     const isUntouched = refreshes.begin();
     const text = box.value.trim();
     const taskId = tabs.taskId(text);
@@ -159,7 +178,7 @@ export function createAddressBox(page: PageParts) {
       picked = rows[list.select(list.selectedIndex() + (key === 'ArrowDown' ? 1 : -1))];
     } else if (key === 'Escape') {
       event.stopImmediatePropagation();
-      close();
+      endTyping();
       showCurrentAddress();
       box.blur();
       void page.keyboard.toWebPage();
@@ -201,7 +220,7 @@ export function createAddressBox(page: PageParts) {
     const url = directBrowserUrl(event.dataTransfer?.getData('URL'));
     if (!url) return;
     event.preventDefault();
-    close();
+    endTyping();
     box.value = url;
     navigate(url, 'Browser').catch(reportError);
   }
@@ -226,6 +245,7 @@ export function createAddressBox(page: PageParts) {
   listen(box, 'input', (event) => {
     const { inputType = '', isComposing } = event as InputEvent;
     page.browserEvents.tell('addressUsed');
+    keepTyped();
     mayComplete = !inputType.startsWith('delete') && !isComposing;
     rows = [];
     picked = undefined;

@@ -58,8 +58,8 @@ export function createTabActivation(
   async function activatePage(entry: PageListEntry, options: TabActivationOptions): Promise<boolean> {
     const { browserSurface: surface } = page;
     abandonTaskRestores(page);
-    if (entry.url === BLANK_URL && !entry.incognito && !entry.loading) return showNewTabPage(entry, options);
     if (options.focusPage !== false && !options.preserveAddressEntry) leaveAddressBox(page);
+    if (entry.url === BLANK_URL && !entry.incognito && !entry.loading) return showNewTabPage(entry, options);
     const transition = await surface.begin({
       tabId: entry.id,
       documentKind: entry.internal ? 'internal' : 'web',

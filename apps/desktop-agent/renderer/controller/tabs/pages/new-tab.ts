@@ -158,7 +158,8 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     const { activeBrowserViewId, openBrowserPageState, openingBrowserPage } = browser.snapshot();
     if (activeBrowserViewId || openingBrowserPage) return undefined;
     if (taskContext !== false || incognito || openAssistant) return undefined;
-    const isFree = (id: string) => !tabs.ownerOfNative(id) && !resources.closingBrowserTabIds.has(id);
+    const { closingBrowserTabIds: closing, typedAddresses } = resources;
+    const isFree = (id: string) => !tabs.ownerOfNative(id) && !closing.has(id) && !typedAddresses.has(id);
     const ofSpace = openBrowserPageState.filter(
       (one) => spaceOfPage(one) === workspace.snapshot().activeSpaceId,
     );
@@ -231,7 +232,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
   }
 
   function takePage(
-    { url, title, options, taskOwnerId }: NewTab,
+    { url, title, options, taskOwnerId, focus }: NewTab,
     shown: CommittedPage,
     taskContext: boolean,
   ) {
@@ -239,6 +240,8 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     if (options.returning) assistant.reopenPageChat(shown.id, url);
     if (taskContext) assistant.activateTaskConversationView(shown.id);
     browser.patch({ activeBrowserViewId: shown.id });
+    const typed = focus && page.stores.view.browserAddress?.value;
+    if (typed) resources.typedAddresses.set(shown.id, typed);
     page.browser.setBrowserWorkspaceVisible(true);
     if (taskOwnerId)
       tabs.bindBrowserContext(taskOwnerId, shown.id, isWebUrl(shown.url ?? '') ? shown.url : url);

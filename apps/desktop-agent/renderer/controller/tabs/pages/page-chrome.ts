@@ -185,7 +185,7 @@ export function followWebsiteDocument(page: PageParts): void {
   page.lifetime.add(stop);
 }
 
-/** Writes addresses into the address box, but not over what the user is typing for the same tab. */
+/** Writes addresses into the address box, but not over what the user has typed for the same tab. */
 function createAddressBox(page: PageParts): (address: string, reset: boolean) => void {
   const { browser, view } = page.stores;
   let last = { address: '', pageId: null as string | null };
@@ -201,11 +201,16 @@ function createAddressBox(page: PageParts): (address: string, reset: boolean) =>
       pendingAddressEntry !== null &&
       (address === '' || page.browserSurface.isPending({ tabId: pendingAddressEntry.tabId, mode: 'native' }));
     const staysAsTyped = isEntryPending || (isTyping && (address === '' || pageId === last.pageId));
+    const hasMoved = pageId === last.pageId && address !== last.address;
     last = { address, pageId };
+    if (!reset && staysAsTyped) return;
+    const { typedAddresses } = browser.resources;
+    if (hasMoved) typedAddresses.delete(pageId ?? '');
+    const text = typedAddresses.get(pageId ?? '') ?? address;
     // Writing the same text again would drop the selection.
-    if ((!reset && staysAsTyped) || box.value === address) return;
+    if (box.value === text) return;
     const isSelected = isInUse && box.selectionStart === 0 && box.selectionEnd === box.value.length;
-    box.value = address;
+    box.value = text;
     // What is typed next is to replace the address, also when the page has changed it by itself.
     if (isSelected) box.select();
   };
