@@ -4,8 +4,8 @@ import { codedError, errorMessage } from '#shared/coded-error.ts';
 import { coverOf, isDisabled } from '../evidence/action-error.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { clickTarget, createOwnedContext, LONGEST_BLOCKED_MS, type ToolCall } from './owned-page.ts';
-import { comeToRest, fieldType, meantValue, takesPointer } from './targets.in-page.ts';
-import type { FormFieldArgument, ToolArguments } from './tool-arguments.ts';
+import { comeToRest, fieldType, meantOption, takesPointer } from './targets.in-page.ts';
+import { type FormFieldArgument, saysYes, type ToolArguments } from './tool-arguments.ts';
 import type { SessionKind, ToolGate } from './tool-gate.ts';
 
 /** One budget for a target to become ready and for the input on it. */
@@ -148,13 +148,12 @@ async function asPageTakesIt(page: Page, args: ToolArguments): Promise<ToolArgum
     return readBrowserContext(answer, { signal: null }).catch(() => null);
   }
   const meant = async (reference: string, value: string) =>
-    (await ask(reference, meantValue, value)) ?? value;
+    (await ask(reference, meantOption, value)) ?? value;
   async function fill(field: FormFieldArgument): Promise<FormFieldArgument> {
-    const [type, value] = await Promise.all([
-      ask(field.target, fieldType, ''),
-      meant(field.target, field.value),
-    ]);
-    return { name: field.target, ...field, value, type: type ?? field.type ?? 'textbox' };
+    const type = (await ask(field.target, fieldType, '')) ?? field.type ?? 'textbox';
+    const isTicked = type === 'checkbox' || type === 'radio';
+    const value = isTicked ? String(saysYes(field.value)) : await meant(field.target, field.value);
+    return { name: field.target, ...field, type, value };
   }
   return {
     ...args,

@@ -10,19 +10,13 @@ export function fieldType(element: Element): FormFieldType {
 }
 
 /**
- * What a field takes for a value in somebody's own words. A list knows its options by their whole labels only: of one
- * that is named by its first words the label is given, when no other begins so.
+ * A list knows its options by their whole labels only. Of one that is named by its first words the label is given, when
+ * no other begins so.
  */
-export function meantValue(element: Element, value: string): string {
-  if (
-    element.matches(
-      '[type="checkbox" i], [type="radio" i], [role="checkbox"], [role="switch"], [role="radio"]',
-    )
-  )
-    return String(!/^(false|no|off|0|un(check|tick|select)(ed)?|)$/i.test(value.trim()));
-  if (!(element instanceof HTMLSelectElement)) return value;
+export function meantOption(list: Element, value: string): string {
+  if (!(list instanceof HTMLSelectElement)) return value;
   const wordsOf = (text: string) => ` ${(text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).join(' ')} `;
-  const options = [...element.options];
+  const options = [...list.options];
   const isExact = options.some((option) => [option.label, option.value].includes(value));
   const wanted = wordsOf(value);
   if (isExact || !wanted.trim()) return value;

@@ -37,6 +37,10 @@ export interface FormFieldArgument {
   readonly value: string;
 }
 
+/** Whether a value ticks a box. Planners also write "yes", "on" or what stands beside it. */
+export const saysYes = (value: string): boolean =>
+  !/^(false|no|off|0|un(check|tick|select)(ed)?|)$/i.test(value.trim());
+
 export type FormFieldType = 'textbox' | 'checkbox' | 'radio' | 'combobox' | 'slider';
 
 /** The tools that only inspect the page. */

@@ -9,6 +9,7 @@ import {
   type SnapshotNode,
   snapshotNodes,
 } from '../session/snapshot-text.ts';
+import { saysYes } from '../session/tool-arguments.ts';
 import type { FieldStateEntry } from '../targets/field-state.ts';
 import { choicesBeside, itemAround, pressSummary } from './around-control.ts';
 import type { Step } from './execute.ts';
@@ -138,7 +139,7 @@ const labelOf = ({ role, name, text }: SnapshotNode) => (isFieldRole(role) ? nam
 function shownValue({ checked, selected, value }: FieldStateEntry, role: string, given?: string): string {
   if (role === 'checkbox' || role === 'radio') {
     if (given === undefined) return checked ? 'Yes' : '';
-    return given === 'true' ? 'Yes' : 'No';
+    return saysYes(given) ? 'Yes' : 'No';
   }
   if (given !== undefined) return shortened(given.trim()) || '(empty)';
   return shortened((selected?.join(', ') || value).trim());

@@ -894,6 +894,15 @@ test('a dialog is seen and answered', async () => {
   expect(task.steps[1]?.snapshot).toContain('"message":"Sure?"');
 });
 
+test('what the page asks after an approved press is left to the person, and the task then goes on', async () => {
+  const html = '<button onclick="if (confirm(`Sure?`)) this.textContent = `Gone`">Delete</button>';
+  await using task = await openTask(html, [click('commit', 'Delete'), done('Gone')]);
+  const paused = await task.run({ requiresCommit: true });
+  task.page.once('dialog', (dialog) => void setTimeout(() => dialog.accept(), 1000));
+  expect(await task.approve(paused)).toMatchObject({ ok: true });
+  expect(task.steps).toHaveLength(2);
+});
+
 test('a sign-in box in the head of a page is left alone, and keeps nobody from its form', async () => {
   const head = `<header><form><input aria-label="User"><input type="password" aria-label="Password" value="hunter2"><button>Log in</button></form></header>`;
   await using task = await openTask(`${head}<main>${FORM}</main>`, [type('Name', 'Ada'), done('Not sent')]);

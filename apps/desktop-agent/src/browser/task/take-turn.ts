@@ -1,4 +1,5 @@
 // One turn of a browser task: propose, validate, review, look again, act.
+import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 
 import type { BrowserEffect } from '#shared/browser/task.ts';
@@ -6,7 +7,7 @@ import { membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { BrowserActionTraceEntry } from '#shared/tasks/browser-action-trace.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { browserActionError } from '../evidence/action-error.ts';
 import { type EvidenceFailure, isEvidenceFailure } from '../evidence/completion-request.ts';
 import { browserReadProgressKey } from '../evidence/read-progress.ts';
@@ -55,6 +56,7 @@ export function stopAtLimit(run: BrowserRun): TaskExecution {
 }
 
 export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
+  await leaveQuestionToPerson(run);
   await noteHeldRequest(run);
   const used = actionsUsed(run);
   raiseBudget(run, used);
@@ -89,6 +91,14 @@ export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
   }
   const valid = await validateAction(run, step);
   return 'fault' in valid ? refuseAction(run, step, valid) : reviewAndAct(run, valid);
+}
+
+/** What the page asks after an approved press was on no card, and stands before the person. */
+async function leaveQuestionToPerson(run: BrowserRun): Promise<void> {
+  const { session } = run.hold;
+  if (!run.committed || !session.dialogState || session.dialogState.type === 'alert') return;
+  while (session.dialogOpen) await raceRequestCancellation(run.signal, () => sleep(200));
+  await observe(run);
 }
 
 const BUDGET_EXHAUSTED =
