@@ -9,6 +9,7 @@ import type {
   DomainThreadsView,
 } from '../../../contracts/ask/domain-threads.ts';
 import { CLOCK } from '../../../page/utilities/format-utils.ts';
+import { onPageEvent } from '../../../page/utilities/page-events.ts';
 import { HOME_ADDRESS } from '../../../page/workspace/tab-document.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { menuItems } from '../../core/controls/menu-items.ts';
@@ -17,7 +18,6 @@ import { feature } from '../../core/registry.ts';
 import { SurfaceButton } from '../../core/surface-button.tsx';
 import { chatsOfPage, loadSiteChats, threadKeyForUrl } from '../conversations/thread-keys.ts';
 import './domain-threads.css';
-import { onPageEvent } from '../../../page/utilities/page-events.ts';
 
 type Props = DomainThreadsView & DomainThreadHandlers;
 

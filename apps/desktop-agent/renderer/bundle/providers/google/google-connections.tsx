@@ -3,6 +3,7 @@ import type { ComponentChildren } from 'preact';
 import { useEffect, useMemo } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { GooglePermission, GoogleStatus } from '#shared/integrations/google.ts';
+import { onPageEvent } from '../../../page/utilities/page-events.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { classNames } from '../../core/controls/class-names.ts';
 import { useObservableStore } from '../../core/observable-store.ts';
@@ -15,7 +16,6 @@ import {
   type WorkspaceState,
 } from './workspace-connection.ts';
 import './google.css';
-import { onPageEvent } from '../../../page/utilities/page-events.ts';
 
 const PICKER: Readonly<Record<string, readonly (readonly [GooglePermission, label: string])[]>> = {
   Gmail: [

@@ -3,11 +3,11 @@ import { render } from 'preact';
 import type { GoogleSiteContext } from '#shared/integrations/google.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 import type { WorkspaceAskFeature } from '../../../contracts/providers/workspace-ask.ts';
+import { onPageEvent } from '../../../page/utilities/page-events.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { broadcastConnectionsChanged } from '../../integrations/contract.ts';
 import { openAuthorizationTab } from './google-requests.ts';
 import './google.css';
-import { onPageEvent } from '../../../page/utilities/page-events.ts';
 
 interface Access {
   readonly context: GoogleSiteContext | null;
