@@ -132,7 +132,8 @@ export function createCalendarApi(
         throw new Error('Calendar agenda exceeds the supported read limit. Open Calendar to review it.');
       }
       const accountEmail = need.expectedAccountEmail;
-      const meetings = listing.events.filter(takesPlace).map((event) => {
+      const events = listing.events.filter((event) => takesPlace(event, day));
+      const meetings = events.map((event) => {
         const { startMinutes, endMinutes } = googleCalendarApiMeeting(event, day, timeZone);
         const { id: eventId, summary: title, location, description } = event;
         const time = clockText(startMinutes);
@@ -193,11 +194,17 @@ function failedRead(failure: GoogleReply | AccessFailure): CalendarMeetingsResul
   return { ok: false, reason: 'google_calendar_api_failed', message };
 }
 
-const takesPlace = ({ status, start }: CalendarEvent) =>
-  status !== 'cancelled' && Boolean(start.dateTime || start.date);
+/** Google takes the days of a calendar in its own time zone, and so gives all-day events of the day before or after, too. */
+function takesPlace({ status, start, end }: CalendarEvent, { date }: DayBounds): boolean {
+  if (status === 'cancelled') return false;
+  if (start.dateTime) return true;
+  return start.date !== undefined && start.date <= date && !(end.date && end.date <= date);
+}
 
 function meetingsOf(events: readonly CalendarEvent[], day: DayBounds, timeZone: string): CalendarMeeting[] {
-  return events.filter(takesPlace).map((event) => googleCalendarApiMeeting(event, day, timeZone));
+  return events
+    .filter((event) => takesPlace(event, day))
+    .map((event) => googleCalendarApiMeeting(event, day, timeZone));
 }
 
 function googleCalendarApiMeeting(event: CalendarEvent, day: DayBounds, timeZone: string): CalendarMeeting {

@@ -24,6 +24,7 @@ test('the day on which the clocks go back is read whole, and a holiday does not 
   const { calendar, server } = await openTestGoogle(['calendar_read']);
   for (const one of [
     event('Holiday', '2025-11-02', '2025-11-03'),
+    event('Holiday of tomorrow', '2025-11-03', '2025-11-04'),
     event('Over', '2025-11-02T14:00:00Z', '2025-11-02T15:30:00Z'),
     event('Late', '2025-11-03T04:30:00Z', '2025-11-03T05:30:00Z', {
       location: 'At https://acme.zoom.us/j/12?pwd=x1.',
