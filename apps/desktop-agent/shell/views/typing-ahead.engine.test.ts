@@ -49,3 +49,27 @@ test('what is typed after a key that leads to another view arrives there in orde
   await type(window.page, '/a');
   expect([await written(window.page), await written(letter)]).toEqual(['#127.0.0.1/a', "Dearit's 1."]);
 });
+
+test('a view that is hidden while the person types in the page of the window takes no keyboard from there', async () => {
+  await using site = await startTestSite({ '/field': FIELD });
+  await using core = await startTestCore();
+  const { windows, views } = core.parts;
+  const window = await windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  const bounds = { x: 0, y: 300, width: 600, height: 200 };
+  const other = await views.create({ window, partition: 'web', visible: true, bounds });
+  await Promise.all([window.page.load(`${site.origin}/field`), other.load(`${site.otherOrigin}/field`)]);
+  await other.focus();
+  await expect.poll(() => other.state.focused).toBe(true);
+  await window.page.evaluate(
+    'globalThis.moves = []; onfocus = onblur = ({ type }) => { moves.push(type) }; null',
+  );
+  const moves = () => window.page.evaluate('moves.join()');
+
+  // The engine moves it once more right after the click, and not when the other view goes.
+  await window.page.pointer({ type: 'click', x: 20, y: 10 });
+  await expect.poll(moves).toBe('focus,blur,focus');
+  await other.setVisible(false);
+  await expect.poll(() => other.evaluate('document.visibilityState')).toBe('hidden');
+  await window.page.evaluate('new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))');
+  expect(await moves()).toBe('focus,blur,focus');
+});

@@ -349,6 +349,10 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
     },
     gotKeyboard(view) {
       lastFocused = view;
+      // After a click into the window's own page the former view still counts as the active element. Hidden so, it would
+      // bring the keyboard here for an instant, in the middle of what is being typed.
+      const [own] = views.values();
+      if (own === views.get(view) && !document.activeElement?.shadowRoot) own?.focus();
       // A document that arrives in a view takes the keyboard, also when that has been hidden meanwhile.
       rescueKeyboard(view);
     },
