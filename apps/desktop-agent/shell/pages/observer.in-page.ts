@@ -28,11 +28,8 @@ export function observePage(end: IsolatedEnd, channel: string, pointerName: stri
 
   for (const kind of ['focus', 'blur'] as const)
     end.listen(kind, (event) => event.isTrusted && event.target === window && report({ kind }), true);
-  const tellFocus = () => document.hasFocus() && report({ kind: 'focus' });
-  // A document that arrives where the keyboard is already hears nothing of it.
-  if (end.mainFrame) tellFocus();
-  else {
-    end.onRewritten(tellFocus);
+  if (!end.mainFrame) {
+    end.onRewritten(() => document.hasFocus() && report({ kind: 'focus' }));
     keepCaret();
   }
   // A page that is being automated believes that it has the keyboard all the time.
