@@ -79,10 +79,10 @@ export function createAddressBox(page: PageParts) {
     list.clear();
   }
 
-  /** None while a new tab is on its way: what is typed then is for that one. */
+  /** While a new tab is on its way, what is typed is for that one. */
   function tabInUse(): string {
     const { activeBrowserViewId, pendingAddressEntry } = browser.snapshot();
-    return (pendingAddressEntry === null && activeBrowserViewId) || '';
+    return pendingAddressEntry?.tabId ?? activeBrowserViewId ?? '';
   }
 
   function keepTyped(): void {

@@ -122,6 +122,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     if (focus) {
       abandonTaskRestores(page);
       if (page.stores.view.browserAddress) page.stores.view.browserAddress.value = '';
+      resources.typedAddresses.delete(surfaceFor(taskOwnerId, url).tabId);
       page.browser.closeAddressSuggestions();
       page.addressFocus.start(focus);
       const blankId = spareBlankPage(options);
@@ -240,8 +241,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     if (options.returning) assistant.reopenPageChat(shown.id, url);
     if (taskContext) assistant.activateTaskConversationView(shown.id);
     browser.patch({ activeBrowserViewId: shown.id });
-    const typed = focus && page.stores.view.browserAddress?.value;
-    if (typed) resources.typedAddresses.set(shown.id, typed);
+    if (focus) takeTypedAddress(surfaceFor(taskOwnerId, url).tabId, shown.id);
     page.browser.setBrowserWorkspaceVisible(true);
     if (taskOwnerId)
       tabs.bindBrowserContext(taskOwnerId, shown.id, isWebUrl(shown.url ?? '') ? shown.url : url);
@@ -250,6 +250,14 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
       assistant.restoreBrowserAssistantThread(shown.id, { url, forceOpen: options.openAssistant });
     page.browser.showPageInChrome(shown, { url, title });
     page.browser.setBrowserLoading(shown.loading ?? false);
+  }
+
+  /** What was typed and opened meanwhile is none of it. */
+  function takeTypedAddress(awaitedId: string, pageId: string): void {
+    const { typedAddresses } = resources;
+    const typed = typedAddresses.get(awaitedId);
+    typedAddresses.delete(awaitedId);
+    if (typed) typedAddresses.set(pageId, typed);
   }
 
   async function finish({ url, options, focus }: NewTab, shown: CommittedPage, taskContext: boolean) {
