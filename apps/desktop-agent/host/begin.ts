@@ -23,10 +23,7 @@ import { installStdioGuards } from './app/stdio-guards.ts';
 import { TYPEFACE_FILE } from './app/typeface.ts';
 
 installStdioGuards();
-// Taken out before the first child is started, so that none inherits it.
-const env: EnvironmentVariables = process.env;
-export const { ORVAN_MODEL_KEY: modelKey } = env;
-delete env.ORVAN_MODEL_KEY;
+export const modelKey = takeModelKey(process.env);
 
 export const installation = readInstallation();
 export const logFile = sourceDesktopLogFile(installation);
@@ -67,4 +64,11 @@ async function onlyInstance() {
   if (!(await replaceOlderRunningMacOSInstance(runningBuild(installation))))
     hostLog.info(`${settings.orvanProductName} runs already and shows its window.`);
   process.exit();
+}
+
+/** Taken out before the first child is started, so that none inherits it. */
+function takeModelKey(env: EnvironmentVariables): string | undefined {
+  const { ORVAN_MODEL_KEY: key } = env;
+  delete env.ORVAN_MODEL_KEY;
+  return key;
 }
