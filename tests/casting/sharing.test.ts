@@ -37,13 +37,16 @@ test('a page gets the very tab that the person picks, and nothing when they canc
 
   await present();
   const again = await desk.find('Share your screen');
-  await again.getByRole('button', { name: 'News' }).click();
-  await again.getByText('Ready to share: News').waitFor();
-  await again
-    .getByRole('button', { name: 'Share', exact: true })
-    .click()
-    .catch(() => {});
-  await said('News');
+  // A press just when the picker grows with its pictures doesn't count.
+  await eventually(async () => {
+    await again.getByRole('button', { name: 'News' }).click();
+    await again.getByText('Ready to share: News').waitFor({ timeout: 3_000 });
+  });
+  const share = again.getByRole('button', { name: 'Share', exact: true });
+  await eventually(async () => {
+    await share.click({ timeout: 3_000 }).catch(() => {});
+    await call.locator('output').filter({ hasText: 'News' }).waitFor({ timeout: 3_000 });
+  });
   await eventually(async () => {
     const [red, green, blue] = await call.evaluate(() => {
       const context = new OffscreenCanvas(1, 1).getContext('2d');
