@@ -74,8 +74,8 @@ async function runAndResume(
     approved: true,
   });
   if (!result) return notCarriedOut(plan, execution);
-  if (!sequence) return tellResult(tools, plan, execution);
   approvedStepIsDone();
+  if (!sequence) return tellResult(tools, plan, execution);
 
   const written = {
     tool: plan.tool.name,

@@ -101,14 +101,21 @@ async function runApproval(
   services: RuntimeServices,
   onDone: OnStepDone,
 ): Promise<TaskExecution | null> {
-  const { threadId, privateSession, personalAgent } = approval;
+  const { threadId, privateSession, personalAgent, plans, subject } = approval;
   const id = externalOperationKey(['approval', approvalToken]);
   const turnId = approval.turnId || id;
   const registry = services.agentTurnExecutions;
   const { rootDir } = services;
-  const execution = await runOwnedExecution({ registry, threadId, turnId, id, rootDir, privateSession }, () =>
+  let isConfirmed = false;
+  // The app has said so: who stops after that need not be told to check.
+  const confirmed = () => (isConfirmed ? stoppedAfter(subject.what, actionOf(approval)) : null);
+  const owned = { registry, threadId, turnId, id, rootDir, privateSession, confirmed };
+  const execution = await runOwnedExecution(owned, () =>
     withPersonalAgentAIContext(personalAgent?.profile, () =>
-      executeApprovalContinuation(approval, services, onDone),
+      executeApprovalContinuation(approval, services, (rest) => {
+        isConfirmed = plans.providerPlan !== null;
+        onDone(rest);
+      }),
     ),
   ).catch((error: unknown) => notRun(approval, error));
   if (!execution) return null;
@@ -132,6 +139,11 @@ async function saveAsResult(
       messages: withAnswer(entry.messages, outcome.execution.message),
     }))
     .catch(logFailure);
+}
+
+function stoppedAfter(what: string, action: string): TaskExecution {
+  const message = `Done: ${what}. I stopped after that.`;
+  return { ok: true, action, message, presentation: 'conversation' };
 }
 
 function notRun(approval: ProposedStep, error: unknown): TaskExecution {

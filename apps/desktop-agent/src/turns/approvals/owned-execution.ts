@@ -9,6 +9,8 @@ export interface OwnedExecution extends ExecutionWatchdogOptions {
   readonly registry: ExecutionRegistry;
   readonly threadId: string;
   readonly turnId: string;
+  /** What is known to be done by then, for a run that is stopped before it could tell so. */
+  readonly confirmed?: () => TaskExecution | null;
 }
 
 /**
@@ -16,7 +18,7 @@ export interface OwnedExecution extends ExecutionWatchdogOptions {
  * failure is answered as an execution; only a second run beside the first is refused.
  */
 export async function runOwnedExecution(
-  { registry, threadId, turnId, ...watchdog }: OwnedExecution,
+  { registry, threadId, turnId, confirmed = () => null, ...watchdog }: OwnedExecution,
   operation: () => Promise<TaskExecution | null>,
 ): Promise<TaskExecution | null> {
   const { entry, created } = registry.start(threadId, turnId, 'approval');
@@ -32,7 +34,8 @@ export async function runOwnedExecution(
     registry.complete(entry, { status: result.status, result });
     return execution;
   } catch (error) {
-    const result = executionFailure(error);
+    const done = controller.signal.aborted ? confirmed() : null;
+    const result = done ? resultOf(done) : executionFailure(error);
     registry.complete(entry, { status: result.status, result });
     return result.execution ?? null;
   }

@@ -240,6 +240,28 @@ test('a change that the app has confirmed is told as made, also when the model f
   expect(server.calls).toHaveLength(1);
 });
 
+test('who stops once the app has confirmed a change is told that it was made', async () => {
+  const runtime = await openTestGoogle();
+  const { post, providers, internet, service, approve } = runtime;
+  const server = serveMcp(internet);
+  await providers.sites.connectDirect(server.endpoint);
+  const [threadId, turnId] = ['thread-0001', 'turn-0001'];
+  service.reply('selectProviderToolStepWithAI', async ({ facts }) => {
+    const isWritten = listOf(membersOf(facts).transcript).length > 0;
+    if (isWritten) await post(`/api/agent-executions/${threadId}/cancel`, { turnId });
+    return { result: { ok: true, ...(isWritten ? done() : call('add_note', { text: 'Tea' })) } };
+  });
+  const data = conversationPlan({
+    ...{ status: 'ready', action: 'sandboxed_browser_steps', effect: 'state_change', outcome: 'Add Tea' },
+    ...{ service: 'mcp.example.com', task: { url_or_query: 'https://mcp.example.com/' } },
+  });
+  service.reply('planConversationTurn', { result: { ok: true, data } });
+  const asked = await post('/api/agent-turn', { threadId, streamTurnId: turnId, message: 'Add Tea' });
+  const stopped = await approve(membersOf(asked.body.execution));
+  expect(stopped).toMatchObject({ ok: true, message: expect.stringMatching(/^Done: .+ I stopped after that\.$/) });
+  expect(server.calls).toHaveLength(1);
+});
+
 test('who agrees in words to an invitation is told what to press', async () => {
   const { turn } = await openTestGoogle(['calendar']);
   const task = { title: 'Lunch', attendees: [BOB], startsAt: '2027-03-01 12:00', durationMinutes: 60 };
