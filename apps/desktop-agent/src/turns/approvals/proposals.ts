@@ -224,9 +224,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
   function enter(proposal: Proposal, state: keyof typeof COMES_AFTER): boolean {
     const { standing, step } = proposal;
     if (standing.state !== COMES_AFTER[state]) return false;
-    const action = step?.permission.action ?? '';
     const settledAt = state === 'runs' ? null : timestamp();
-    const note = proposalNote(state, { action, hasEarlierSteps: standing.hasEarlierSteps });
+    const note = proposalNote(state, { step, hasEarlierSteps: standing.hasEarlierSteps });
     proposal.standing = { ...standing, state, settledAt, note };
     proposal.step = null;
     return true;

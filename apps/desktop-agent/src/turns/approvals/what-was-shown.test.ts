@@ -258,7 +258,10 @@ test('who stops once the app has confirmed a change is told that it was made', a
   service.reply('planConversationTurn', { result: { ok: true, data } });
   const asked = await post('/api/agent-turn', { threadId, streamTurnId: turnId, message: 'Add Tea' });
   const stopped = await approve(membersOf(asked.body.execution));
-  expect(stopped).toMatchObject({ ok: true, message: expect.stringMatching(/^Done: .+ I stopped after that\.$/) });
+  expect(stopped).toMatchObject({
+    ok: true,
+    message: expect.stringMatching(/^Done: .+ I stopped after that\.$/),
+  });
   expect(server.calls).toHaveLength(1);
 });
 

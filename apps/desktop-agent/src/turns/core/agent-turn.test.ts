@@ -126,6 +126,27 @@ test('who agrees in words is told what to press, and the planner hears of a no',
   ]);
 });
 
+test('who refuses one step of several is told what else was not done', async () => {
+  const step = (id: string, capability: string, input: JsonRecord) => ({
+    ...{ id, capability, input, dependsOn: [], verification: id },
+    approvalRequired: capability !== 'direct_answer',
+  });
+  const steps = [
+    step('milk', 'create_workspace_file', { path: 'a.txt', content: 'Milk' }),
+    step('bread', 'create_workspace_file', { path: 'b.txt', content: 'Bread' }),
+    step('peru', 'direct_answer', { description: 'Name the capital of Peru' }),
+  ];
+  const task_plan = { schemaVersion: 1, goal: 'Two files and an answer', steps };
+  const { say, post } = await startConversation({
+    ...{ status: 'ready', action: 'task_plan', effect: 'state_change', details: { task_plan } },
+  });
+  const { approvalToken } = membersOf(membersOf((await say('Do all three')).execution).permission);
+  const { body } = await post('/api/permissions/refuse', { approvalToken });
+  expect(membersOf(body.proposal).note).toBe(
+    'Proposal discarded. No changes were made. The rest of this task was not done either: Create local file “b.txt”, “Name the capital of Peru”. Ask again for what you still want.',
+  );
+});
+
 test('who stops after an approved step goes on behind it', async () => {
   const step = (id: string, capability: string, input: JsonRecord, dependsOn: string[] = []) => ({
     ...{ id, capability, input, dependsOn },
