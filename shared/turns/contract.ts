@@ -3,7 +3,7 @@ import type { ApiFailure } from '../contracts/routes.ts';
 import type { TaskExecution } from './execution.ts';
 import type { TaskHistoryEntry, TaskHistorySummary } from './history.ts';
 import type { PermissionGrant, PermissionSettings } from './permissions.ts';
-import type { ProposalStanding } from './proposal.ts';
+import type { ProposalDraft, ProposalStanding } from './proposal.ts';
 import type { AgentTurnRequest } from './request.ts';
 import type { AgentTurnResult, ThreadServerState } from './result.ts';
 import type { AgentExecutionSnapshot, AgentTurnProgressEvent, AgentTurnStream } from './running.ts';
@@ -64,6 +64,11 @@ export interface TurnsContract extends AreaContract {
     };
     /** Of the task that `threadId` names, or all that wait but those of private windows. */
     'GET /api/proposals?': { result: Ok<{ proposals: ProposalStanding[] }> };
+    /** Keeps what is being changed in a proposal, for the next message, other windows and the next start. */
+    'POST /api/permissions/draft': {
+      body: { approvalToken: string; draft: ProposalDraft };
+      result: { ok: true };
+    };
     'POST /api/permissions/revise-calendar': {
       body: { approvalToken: string; inputs: object };
       result: Ok<{ command: string; execution: TaskExecution }>;

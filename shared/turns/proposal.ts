@@ -24,6 +24,14 @@ export interface ProposalSubject {
   readonly toWhom: readonly string[];
 }
 
+/** What the person is changing in a proposal and has not had reviewed yet. */
+export interface ProposalDraft {
+  /** The one detail that is changed; all of them without it. */
+  readonly field?: string;
+  /** None once they have discarded their changes. */
+  readonly values: Readonly<Record<string, string | number | boolean>>;
+}
+
 /** A proposal as every surface that shows it draws it. The token that approves it is its one name. */
 export interface ProposalStanding {
   readonly approvalToken: string;
@@ -43,6 +51,8 @@ export interface ProposalStanding {
   readonly expiresAt: string | null;
   /** What to say in place of the buttons. Null while it waits. */
   readonly note: string | null;
+  /** Absent when nothing was changed in it. */
+  readonly draft?: ProposalDraft;
 }
 
 /** What every window is told when a proposal is made or changes. */

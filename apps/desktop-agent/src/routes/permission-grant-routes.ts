@@ -1,4 +1,5 @@
-import { textOf } from '#shared/checks.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
+import type { ProposalDraft } from '#shared/turns/proposal.ts';
 import { readJsonRequest } from '../runtime/body-readers.ts';
 import type { RouteFactory, RouteReply } from '../runtime/route.ts';
 import { createRouteTable } from '../runtime/route-table.ts';
@@ -42,9 +43,23 @@ export const createPermissionGrantRoutes: RouteFactory = (services) => {
       if (proposal) return sendJson(reply, 200, { ok: true, proposal });
       return answerDecided(reply, approvalToken);
     },
+    async 'POST /api/permissions/draft'(request, reply) {
+      const { approvalToken, draft } = readJsonRequest(request);
+      await services.proposals.keepDraft(textOf(approvalToken), readDraft(draft));
+      sendJson(reply, 200, { ok: true });
+    },
     async 'GET /api/proposals?'(request, reply) {
       const threadId = queryOf(request).get('threadId') ?? '';
       sendJson(reply, 200, { ok: true, proposals: await services.proposals.standings(threadId) });
     },
   });
 };
+
+function readDraft(sent: unknown): ProposalDraft {
+  const { field, values } = membersOf(sent);
+  const typed = Object.entries(membersOf(values)).filter(([, value]) => typeof value !== 'object');
+  return {
+    ...(textOf(field) && { field: textOf(field) }),
+    values: Object.fromEntries(typed) as ProposalDraft['values'],
+  };
+}

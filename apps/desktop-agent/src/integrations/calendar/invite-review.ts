@@ -2,9 +2,9 @@
 import { type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
-import { withStepInputs } from '../../planner/retained-task.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { attachApprovalChallenge } from '../../turns/approvals/approval-challenge.ts';
+import { editedInvitation, taskOfInvitation } from '../../turns/approvals/edited-invitation.ts';
 import { moveOn } from '../../turns/approvals/move-on.ts';
 import type { GoogleApps } from '../google-apps.ts';
 import type { ApiInvites } from './api-invites.ts';
@@ -16,16 +16,6 @@ export interface InviteReviewTools {
   readonly ai: Pick<HostedAI, 'normalizeCalendarInviteWithBackend'>;
   readonly services: () => Pick<RuntimeServices, 'proposals' | 'threadStates' | 'privateThreadStates'>;
 }
-
-const EDITABLE = [
-  'title',
-  'attendees',
-  'startsAt',
-  'timeZone',
-  'durationMinutes',
-  'description',
-  'addGoogleMeet',
-];
 
 const refusal = (reason: string, message: string) => ({ ok: false, reason, message }) as const;
 const invalid = (message: string) => refusal('calendar_invite_details_invalid', message);
@@ -68,7 +58,7 @@ export function createInvitationRevision({
     const approval = await proposals.peek(approvalToken);
     const earlier = approval?.plans.calendarApiPlan;
     if (!approval || !earlier) return EXPIRED;
-    const draft = { ...membersOf(earlier.draft), ...pick(membersOf(inputs), EDITABLE) };
+    const draft = editedInvitation(earlier.draft, inputs);
     const isWhole = typeof draft.description === 'string' && typeof draft.addGoogleMeet === 'boolean';
     if (!isWhole || !calendarInviteDraftFields(draft)) {
       return invalid('Check the meeting title, guests, date, and duration before reviewing again.');
@@ -90,11 +80,7 @@ export function createInvitationRevision({
     if (!permission) return refusal(String(shown.reason), String(shown.message));
 
     if (!(await proposals.withdraw(approvalToken, 'replaced'))) return EXPIRED;
-    // What the next message changes is the invitation as it stands now.
-    const written = membersOf(plan.draft);
-    const pendingTask =
-      approval.pendingTask &&
-      withStepInputs(approval.pendingTask, { ...written, content: written.description });
+    const pendingTask = approval.pendingTask && taskOfInvitation(approval.pendingTask, membersOf(plan.draft));
     const { taskPlanContinuation } = approval.plans;
     const rest = taskPlanContinuation && {
       ...taskPlanContinuation,

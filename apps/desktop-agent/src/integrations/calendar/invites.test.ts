@@ -77,6 +77,29 @@ test('what was changed in the card stays changed when the next message changes s
   ]);
 });
 
+test('what is still being changed in the card counts for the next message, also after a restart', async () => {
+  const { turn, post, get, approve, restart, sentEvents } = await openCalendar();
+  const first = await turn({ action, task: { ...draft, startsAt: '2027-03-01 12:00' } });
+  const { approvalToken } = membersOf(first.permission);
+  const typed = { values: { title: 'Planning for spring', durationMinutes: '45' } };
+  await post('/api/permissions/draft', { approvalToken, draft: typed });
+  restart();
+  const { proposals } = (await get('/api/proposals?threadId=thread-0001')).body;
+  expect(proposals).toMatchObject([{ state: 'waits', draft: typed }]);
+
+  const details = { relationship: 'continue_pending' };
+  const next = await turn({ action, task: { attendees: [BOB, 'carla@example.com'] }, details });
+  expect(await approve(first)).toMatchObject({ proposal: { state: 'replaced' } });
+  await approve(next);
+  expect(await sentEvents()).toMatchObject([
+    {
+      summary: 'Planning for spring',
+      attendees: [{ email: BOB }, { email: 'carla@example.com' }],
+      end: { dateTime: '2027-03-01T11:45:00.000Z' },
+    },
+  ]);
+});
+
 test('as a step of a longer task, too, guests get what the card showed, and nothing that was written for us', async () => {
   const { turn, post, approve, sentEvents } = await openCalendar();
   const step = (id: string, capability: string, input: JsonRecord) => ({

@@ -7,9 +7,15 @@ import { scheduleQuietly } from '#common/schedule.ts';
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
-import type { ProposalChange, ProposalStanding, ProposalState } from '#shared/turns/proposal.ts';
+import type {
+  ProposalChange,
+  ProposalDraft,
+  ProposalStanding,
+  ProposalState,
+} from '#shared/turns/proposal.ts';
 import { buildPermissionKey } from '../permissions/permission-key.ts';
 import { validateThreadId } from '../thread/thread-id.ts';
+import { taskWithDraft } from './edited-invitation.ts';
 import { type Proposal, proposalFile, storedThread, type ThreadProposals } from './proposal-file.ts';
 import { proposalNote } from './proposal-notes.ts';
 import type { ProposedStep } from './proposed-step.ts';
@@ -36,6 +42,10 @@ export interface Proposals {
    * so that a crash never leads to a second try.
    */
   take(approvalToken: string): Promise<ProposedStep | null>;
+  /** Keeps what the person is changing in a step that waits. */
+  keepDraft(approvalToken: string, draft: ProposalDraft): Promise<void>;
+  /** A waiting task with what the person is changing in its step, which belongs to that task from now on. */
+  takeUpDraft(threadId: string, task: PendingTask): Promise<PendingTask>;
   /** Ends what was taken. */
   finish(approvalToken: string, state: 'done' | 'failed' | 'unknown'): Promise<void>;
   /** Nothing has come of it, so the step can be approved again. */
@@ -270,6 +280,22 @@ export function createProposals(options: ProposalsOptions): Proposals {
     resetThread,
     peek: async (approvalToken) => (await findWaiting(approvalToken))?.step ?? null,
 
+    async keepDraft(approvalToken, draft) {
+      const proposal = await findWaiting(approvalToken);
+      if (!proposal) return;
+      proposal.step = { ...proposal.step, draft };
+      await save(proposal.step.threadId).catch(logFailure);
+    },
+
+    async takeUpDraft(threadId, task) {
+      await open();
+      const proposal = threads.get(threadId)?.proposals.filter(isWaiting).findLast(belongsTo(task));
+      const pendingTask = proposal && taskWithDraft(proposal.step);
+      if (!pendingTask) return task;
+      proposal.step = { ...proposal.step, pendingTask };
+      return pendingTask;
+    },
+
     async finish(approvalToken, state) {
       const proposal = await find(approvalToken);
       if (proposal) await end(proposal, state, state === 'unknown' ? settled : undefined);
@@ -295,7 +321,9 @@ export function createProposals(options: ProposalsOptions): Proposals {
     async standings(threadId) {
       await open();
       const known = threadId ? [threads.get(threadId)] : [...threads.values()];
-      const standings = known.flatMap((thread) => thread?.proposals ?? []).map(({ standing }) => standing);
+      const standings = known
+        .flatMap((thread) => thread?.proposals ?? [])
+        .map(({ standing, step }) => ({ ...standing, ...(step?.draft && { draft: step.draft }) }));
       return threadId
         ? standings
         : standings.filter(({ state, privateSession }) => state === 'waits' && !privateSession);

@@ -2,7 +2,7 @@ import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { PendingTask, PermissionRequest } from '#shared/turns/execution.ts';
-import type { ProposalSubject } from '#shared/turns/proposal.ts';
+import type { ProposalDraft, ProposalSubject } from '#shared/turns/proposal.ts';
 import type { PersonalAgent } from '../../skills/agents-and-skills.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
 
@@ -62,6 +62,7 @@ export interface ProposedStep {
   /** The task that waits with it, which a later message may change. */
   readonly pendingTask: PendingTask | null;
   readonly hasEarlierSteps: boolean;
+  readonly draft?: ProposalDraft;
   /** The user's own agent that proposed it, and goes on with the task. */
   readonly personalAgent?: PersonalAgent;
 }

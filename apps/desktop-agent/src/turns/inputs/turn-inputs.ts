@@ -107,7 +107,10 @@ export async function readTurnInputs(
   }
 
   const page = readActivePage(request);
-  const task = readTask(turn, message, known.pendingTask, page.activeBrowserUrl);
+  const waiting = known.pendingTask && (await proposals.takeUpDraft(turn.threadId, known.pendingTask));
+  if (waiting !== known.pendingTask)
+    await commitThread(turn.thread, { pendingTask: waiting }, turn, services);
+  const task = readTask(turn, message, waiting, page.activeBrowserUrl);
   const { pendingTask } = task;
   return {
     inputs: {

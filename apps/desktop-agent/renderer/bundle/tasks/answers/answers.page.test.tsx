@@ -1,6 +1,7 @@
 import { type ComponentChildren, render } from 'preact';
 import { act } from 'preact/test-utils';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { approvalDrafts } from '../turns/approval/approval-drafts.ts';
 import { actionsForFile } from './actions/written-file-actions.ts';
 import { proposals } from './approvals/proposals.ts';
 import { ConnectedActionReview } from './connected-action-review.tsx';
@@ -87,7 +88,14 @@ test.each([
   expect([buttons(), root.textContent]).toEqual([[], expect.stringContaining(text)]);
 });
 
-test('what is being changed in an invitation is there again with its card, until it is discarded', () => {
+test('what is being changed in an invitation is there again with its card, also in another window, until it is discarded', async () => {
+  const kept: unknown[] = [];
+  const standing = (draft: object) => ({ approvalToken: 'edited', threadId: 'task', state: 'waits', draft });
+  vi.stubGlobal('OrvanApi', {
+    request: async (_path: string, { body }: { body: string }) => kept.push(JSON.parse(body).draft),
+    json: async () => ({ proposals: [standing(kept.at(-1) as object)] }),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
   const event = { title: 'Review', startsAt: '2027-03-06T10:00', timeZone: 'Asia/Tokyo', attendees: [] };
   const action = approval('edited', { kind: 'calendar_invitation', event });
   const show = () => {
@@ -103,7 +111,13 @@ test('what is being changed in an invitation is there again with its card, until
   description.value = 'Bring the contract.';
   act(() => void description.dispatchEvent(new Event('input', { bubbles: true })));
   expect(show()?.value).toBe('Bring the contract.');
+  approvalDrafts.clear();
+  expect(show()).toBeNull();
+  await act(() => proposals.load('task'));
+  expect(root.querySelector('textarea')?.value).toBe('Bring the contract.');
   press('Discard changes');
+  expect(show()).toBeNull();
+  await proposals.load('task');
   expect(show()).toBeNull();
 });
 

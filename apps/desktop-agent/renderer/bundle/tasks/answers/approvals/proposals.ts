@@ -7,6 +7,7 @@ import type {
   ProposalDecision,
 } from '../../../../contracts/tasks/conversation/conversation.ts';
 import { useSubscription } from '../../../core/use-subscription.ts';
+import { hearProposalDraft } from '../../turns/approval/approval-drafts.ts';
 import { askedStepOf, refuseProposal } from './pending-approval.ts';
 
 /** How the steps stand that were put before the person, as the runtime tells every window. No card keeps that itself. */
@@ -29,8 +30,11 @@ function createProposals(): ProposalsFeature {
     async load(threadId = '') {
       const path = `/api/proposals?threadId=${encodeURIComponent(threadId)}` as const;
       const { proposals: standings } = await window.OrvanApi.json(path);
-      for (const standing of standings)
-        if (!known.has(standing.approvalToken)) hear(standing, standing.settledAt);
+      for (const standing of standings) {
+        const { approvalToken, settledAt, draft } = standing;
+        if (draft) hearProposalDraft(approvalToken, draft);
+        if (!known.has(approvalToken)) hear(standing, settledAt);
+      }
     },
     get: (approvalToken) => known.get(approvalToken),
     isWaiting: (threadId) =>

@@ -1,12 +1,12 @@
 import type { ComponentChildren } from 'preact';
-import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { RevisionOutcome } from '../../../../contracts/tasks/answers/chat-action-approval.ts';
 import type { ActionButton, MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { ApprovalValues } from '../../../../contracts/tasks/conversation/task-inline-approval.ts';
 import { calendarInviteEditFields } from '../../../../page/utilities/invitation-fields.ts';
 import { Button } from '../../../core/controls/button.tsx';
-import { approvalDrafts } from '../../turns/approval/approval-drafts.ts';
+import { approvalDrafts, keepProposalDraft } from '../../turns/approval/approval-drafts.ts';
 import { ApprovalFieldEditor } from '../../turns/approval/approval-field-editor.tsx';
 import { encodedPermission } from '../action-attributes.ts';
 import { CalendarInvitationCard, type InvitationField } from './calendar-invitation-card.tsx';
@@ -49,11 +49,18 @@ export function CalendarInvitationEditor(props: CalendarInvitationEditorProps) {
   const fields = calendarInviteEditFields(event);
   const root = useFocusAfterEditing(isEditing, field);
 
+  // The runtime may tell of earlier changes only once the card is drawn.
+  useEffect(() => {
+    if (!draft || isOwnEditing) return;
+    setOwnEditing(true);
+    setField(draft.field as InvitationField | undefined);
+  }, [draft]);
+
   function setEditing(isOn: boolean, inline?: InvitationField): void {
     setOwnEditing(isOn);
     setField(inline);
     setError('');
-    if (!isOn) approvalDrafts.delete(token);
+    if (!isOn) keepProposalDraft(token);
     props.onEditingChange?.(isOn);
   }
 
@@ -74,7 +81,7 @@ export function CalendarInvitationEditor(props: CalendarInvitationEditorProps) {
         ({ name }) => !only || name === only || (only === 'startsAt' && name === 'timeZone'),
       )}
       draft={draft?.values}
-      onDraft={(values) => approvalDrafts.set(token, { field, values })}
+      onDraft={(values) => keepProposalDraft(token, { ...(field && { field }), values })}
       busy={isSaving}
       error={error}
       onSave={save}

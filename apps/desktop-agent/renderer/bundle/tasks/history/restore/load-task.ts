@@ -50,13 +50,13 @@ export function createTaskLoader(page: TaskRestorePage, { request }: Pick<TaskRe
     };
   }
 
-  /** Who decided a step may have done so in another window, or before the application ended. */
+  /** Who decided a step, or changed something in it, may have done so in another window or before the application ended. */
   async function hearOfSteps({ id, messages = [] }: RestorableTask): Promise<void> {
     const tokens = messages
       .filter(({ decision }) => !decision)
       .map((message) => reviewToken(askedStepOf(message)?.execution));
-    if (tokens.some((token) => token && !proposals.get(token)))
-      await proposals.load(id).catch(() => undefined);
+    const isOpen = (token: string) => token !== '' && (proposals.get(token)?.state ?? 'waits') === 'waits';
+    if (tokens.some(isOpen)) await proposals.load(id).catch(() => undefined);
   }
 
   async function read(taskId: string, isCurrent: IsCurrent): Promise<TaskTabSnapshot | null> {

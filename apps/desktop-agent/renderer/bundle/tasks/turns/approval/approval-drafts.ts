@@ -1,10 +1,21 @@
-import type { ApprovalValues } from '../../../../contracts/tasks/conversation/task-inline-approval.ts';
-
-export interface ApprovalDraft {
-  /** The one detail that is changed; all of them without it. */
-  readonly field?: string;
-  readonly values: ApprovalValues;
-}
+import { jsonText } from '#shared/contracts/routes.ts';
+import type { ProposalDraft } from '#shared/turns/proposal.ts';
 
 /** What the user is changing in a proposal, by its token or id: a card goes whenever another tab is looked at. */
-export const approvalDrafts = new Map<string, ApprovalDraft>();
+export const approvalDrafts = new Map<string, ProposalDraft>();
+
+/** The same for a step that the runtime knows, which keeps it for the next message, other windows and the next start. */
+export function keepProposalDraft(approvalToken: string, draft: ProposalDraft = { values: {} }): void {
+  const wasKept = approvalDrafts.has(approvalToken);
+  hearProposalDraft(approvalToken, draft);
+  if (!wasKept && !approvalDrafts.has(approvalToken)) return;
+  const body = jsonText({ approvalToken, draft });
+  const headers = { 'content-type': 'application/json' };
+  // It is still in this window.
+  window.OrvanApi.request('/api/permissions/draft', { method: 'POST', headers, body }).catch(() => undefined);
+}
+
+export function hearProposalDraft(approvalToken: string, draft: ProposalDraft): void {
+  if (Object.keys(draft.values).length > 0) approvalDrafts.set(approvalToken, draft);
+  else approvalDrafts.delete(approvalToken);
+}
