@@ -45,7 +45,7 @@ export async function resolveWorkspacePath(
     .filter((folder) => isWithin(folder, path))
     .sort(byLength)
     .at(-1);
-  if (!root) throw notAllowed(OUTSIDE);
+  if (!root) throw notAllowed(outside(own));
   refuseGitMetadata(root, path);
   if (root === own && !settings.confinedTo) await mkdir(own, { recursive: true });
   const [realRoot, realPath] = [await canonicalRoot(root), await canonicalAncestor(path)];
@@ -67,7 +67,8 @@ export function isWithin(root: string, path: string): boolean {
   return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way));
 }
 
-const OUTSIDE = `Choose a path inside the ${BRAND_NAME} workspace or a folder explicitly listed in ORVAN_WORKSPACE_ROOTS.`;
+const outside = (own: string) =>
+  `${BRAND_NAME} can’t use files there. Its own folder is ${own}: say so if that will do instead.`;
 
 /** What lies there decides which programs git starts. Some systems ignore case, and dots and spaces at the end. */
 export function refuseGitMetadata(root: string, path: string): void {
