@@ -236,7 +236,7 @@ export const HOST_METHODS = {
   },
   recordMeetingAudio: {
     channel: 'orvan-browser:record-meeting-audio',
-    takes: ['text', 'text'],
+    takes: ['text', 'text', 'text'],
     internal: false,
   },
   stopMeetingAudio: { channel: 'orvan-browser:stop-meeting-audio', internal: false },

@@ -7,10 +7,15 @@ export interface MeetingsContract extends AreaContract {
     inspectMeeting(pageId: string): MeetingInspection;
     /** Checks that the tab's sound may be recorded, and has it show its captions. */
     prepareMeetingAudio(pageId: string): Done & { readonly error?: string };
-    /** Records the tab until it is stopped, and adds what is said to the note piece by piece. */
-    recordMeetingAudio(pageId: string, noteId: string): Done & { readonly error?: string };
+    /** Records the tab while it shows that meeting, and adds what is said to the note piece by piece. */
+    recordMeetingAudio(
+      pageId: string,
+      noteId: string,
+      meetingUrl: string,
+    ): Done & { readonly error?: string };
     /** Answers once everything that was said is in the note. The error is the last one, if any piece was lost. */
     stopMeetingAudio(): Done & { readonly error?: string };
+    /** None once the recording is over. */
     captureMeetingCaptions(pageId: string): Done & {
       readonly error?: string;
       readonly captions?: readonly MeetingCaption[];
@@ -44,7 +49,7 @@ export interface MeetingInspection extends Done {
 
 export interface MeetingRecording {
   readonly noteId: string;
-  /** The tab is gone, or its sound. */
+  /** The tab is gone or has left the meeting, or the time is up. */
   readonly ended: boolean;
   /** Why the last piece could not be written down. */
   readonly error?: string;

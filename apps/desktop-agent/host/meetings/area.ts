@@ -50,6 +50,8 @@ export function create({ areas, bridge }: Host): HostArea {
     return isFit && supportedMeetingPageUrl(tab.currentUrl) ? tab : undefined;
   }
 
+  const isRecording = () => recorder.state?.ended === false;
+
   return {
     connect() {
       const { mainIpc } = bridge;
@@ -72,15 +74,14 @@ export function create({ areas, bridge }: Host): HostArea {
         return { ok: true };
       });
 
-      mainIpc.handleForCaller('orvan-browser:record-meeting-audio', async (asker, pageId, noteId) => {
-        const tab = meetingTab(currentWindow(), pageId);
-        if (!tab) return { ok: false, error: 'Meeting audio capture is unavailable.' };
+      mainIpc.handleForCaller('orvan-browser:record-meeting-audio', async (asker, pageId, noteId, url) => {
         // Another window would go on saying that it takes notes.
-        if (recorder.state?.ended === false) {
+        if (isRecording()) {
           return { ok: false, error: 'Notes are being taken of another meeting. Finish those first.' };
         }
-        await recorder.start(tab.view, textOf(noteId), asker.view);
-        return { ok: true };
+        const tab = meetingTab(currentWindow(), pageId);
+        const ok = tab && (await recorder.start(tab.view, textOf(url), textOf(noteId), asker.view));
+        return ok ? { ok } : { ok: false, error: 'Meeting audio capture is unavailable.' };
       });
 
       mainIpc.handle('orvan-browser:stop-meeting-audio', async () => {
@@ -95,6 +96,8 @@ export function create({ areas, bridge }: Host): HostArea {
           return { ok: false, error: 'Meeting notes work only on an active Google Meet tab.' };
         }
         const captions: MeetingCaption[] = await tab.view.call(readCaptions, []).catch(() => []);
+        // The page may be that of the next meeting, which nobody has agreed to.
+        if (!isRecording()) return { ok: true, captions: [] };
         return { ok: true, captions, url: tab.currentUrl, title: tab.view.state.title };
       });
     },

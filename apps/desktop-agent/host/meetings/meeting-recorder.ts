@@ -1,6 +1,6 @@
 // Has the sound of a meeting's tab written down in pieces, one after the other, and adds each to its note.
 import type { MeetingRecording } from '#shared/meetings/contract.ts';
-import { supportedMeetingPageUrl } from '#shared/meetings/meeting-page.ts';
+import { meetingOf } from '#shared/meetings/meeting-page.ts';
 import type { MeetingCaption } from '#shared/meetings/note.ts';
 import { createSequence } from '#shared/sequence.ts';
 import type { PageView, SoundRecording, SoundSlice } from '#shell/types/index.ts';
@@ -49,9 +49,14 @@ export function createMeetingRecorder({ transcribe, append }: MeetingRecorderToo
     get state() {
       return state;
     },
-    /** One meeting at a time. `asker` is the page in which the person sees that it is recorded, and can end it. */
-    async start(view: PageView, noteId: string, asker: PageView): Promise<void> {
+    /**
+     * One meeting at a time; false when the page shows it no more. `asker` is the page in which the person sees
+     * that it is recorded, and can end it.
+     */
+    async start(view: PageView, meetingUrl: string, noteId: string, asker: PageView): Promise<boolean> {
       await stop();
+      const isLeft = (url: string) => meetingOf(url) !== meetingOf(meetingUrl);
+      if (isLeft(view.state.url)) return false;
       sound = view.recordSound({ sliceMs: PIECE_MS, slice: (piece) => writeDown(noteId, piece) });
       state = { noteId, ended: false };
       const end = () => {
@@ -59,12 +64,14 @@ export function createMeetingRecorder({ transcribe, append }: MeetingRecorderToo
         void sound?.stop();
       };
       const timer = setTimeout(end, LONGEST_MS).unref();
+      // What the tab plays from then on is none of the meeting, and may be another one.
+      const follow = ({ mainFrame, url }: { readonly mainFrame: boolean; readonly url: string }) => {
+        if (mainFrame && isLeft(url)) end();
+      };
       const offs = [
         view.on('closed', end),
-        // What the tab plays from then on is none of the meeting.
-        view.on('committed', ({ mainFrame, url }) => {
-          if (mainFrame && !supportedMeetingPageUrl(url)) end();
-        }),
+        view.on('committed', follow),
+        view.on('navigated-in-page', follow),
         asker.on('closed', stop),
         asker.on('navigation-started', ({ mainFrame, inPage }) => {
           if (mainFrame && !inPage) void stop();
@@ -74,6 +81,7 @@ export function createMeetingRecorder({ transcribe, append }: MeetingRecorderToo
         clearTimeout(timer);
         for (const off of offs) off();
       };
+      return true;
     },
     stop,
   });

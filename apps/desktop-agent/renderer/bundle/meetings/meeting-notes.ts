@@ -142,7 +142,7 @@ async function record(page: MeetingPage, hasConsent: boolean): Promise<void> {
     method: 'POST',
     body: { title: title || 'Meeting notes', role: 'general', meetingUrl: url },
   });
-  const recording = await host()?.recordMeetingAudio?.(pageId, note.id);
+  const recording = await host()?.recordMeetingAudio?.(pageId, note.id, url);
   if (!recording?.ok) {
     await api().json(`/api/meeting-notes/${note.id}`, { method: 'DELETE' });
     throw new Error(recording?.error || 'Could not start meeting audio capture.');
