@@ -17,7 +17,7 @@ const PROMISES = [
 
 /** Over the meeting, which goes on behind it. */
 export function MeetingNotesPanel() {
-  const { isOpen, notes, selectedId, activeId, activeElsewhereId, isFinishing, status, agent } =
+  const { isOpen, notes, selectedId, activeId, activeElsewhereId, isFinishing, summingUp, status, agent } =
     useObservableStore(meetingNotes);
   if (!isOpen) return null;
   const selected = notes.find(({ id }) => id === selectedId);
@@ -101,6 +101,7 @@ export function MeetingNotesPanel() {
                 key={selected.id}
                 note={selected}
                 isActive={[activeId, activeElsewhereId].includes(selected.id)}
+                isSummingUp={summingUp.includes(selected.id)}
               />
             ) : (
               <div className="meeting-notes-empty">
@@ -138,11 +139,17 @@ const SUMMARY_TROUBLE: Readonly<Record<string, string>> = {
   pending: 'Your transcript is saved locally. The summary is not ready.',
 };
 
-function Detail({ note, isActive }: { readonly note: MeetingNote; readonly isActive: boolean }) {
+function Detail(props: {
+  readonly note: MeetingNote;
+  readonly isActive: boolean;
+  readonly isSummingUp: boolean;
+}) {
+  const { note, isActive, isSummingUp } = props;
   const { id, title, startedAt, endedAt, summaryStatus = '', sections, transcript } = note;
-  const isCutOff = !isActive && (!endedAt || summaryStatus === 'pending');
+  const isAtRest = !isActive && !isSummingUp;
+  const isCutOff = !endedAt || summaryStatus === 'pending';
   const hasFailed = summaryStatus === 'failed';
-  const trouble = SUMMARY_TROUBLE[summaryStatus];
+  const trouble = isSummingUp ? 'Writing the summary…' : SUMMARY_TROUBLE[summaryStatus];
   const nothing =
     transcript.length > 0 ? 'No matching point captured yet.' : 'No transcribed discussion captured.';
   return (
@@ -152,15 +159,15 @@ function Detail({ note, isActive }: { readonly note: MeetingNote; readonly isAct
           <h3>{title}</h3>
           <small>
             {new Date(startedAt).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })}
-            {captureLabel(note, isActive)}
+            {(endedAt || !isSummingUp) && captureLabel(note, isActive)}
           </small>
         </div>
-        {(isCutOff || hasFailed) && (
+        {isAtRest && (isCutOff || hasFailed) && (
           <Button type="button" size="compact" onClick={() => meetingNotes.finishAgain(id)}>
             {hasFailed ? 'Try again' : 'Finish & save'}
           </Button>
         )}
-        {!isActive && (
+        {isAtRest && (
           <Button
             type="button"
             size="compact"

@@ -59,6 +59,29 @@ test('a recording is over also when its note could not be finished', async () =>
   expect(meetingNotes.snapshot().status).toBe('Meeting note was not found.');
 });
 
+test('the next call is recorded and finished while a summary is still being written', async () => {
+  openWindow();
+  const { json } = window.OrvanApi;
+  const summary = Promise.withResolvers<object>();
+  vi.stubGlobal('OrvanApi', {
+    json: (path: string, options?: object) =>
+      path.endsWith('/finish') ? summary.promise : json(path as never, options as never),
+  });
+  const { start, stop, snapshot } = meetingNotes;
+  const finished = [];
+  for (const _call of ['first', 'next']) {
+    await start();
+    expect(snapshot().activeId).toBe('n1');
+    finished.push(stop());
+    await vi.advanceTimersByTimeAsync(0);
+    expect(snapshot()).toMatchObject({ activeId: '', isFinishing: false });
+  }
+  expect(snapshot().summingUp).toHaveLength(2);
+  summary.resolve({ note: open });
+  await Promise.all(finished);
+  expect(snapshot().summingUp).toEqual([]);
+});
+
 test('whoever is in a call is offered notes, and nothing is recorded until they agree', async () => {
   const call = { ...MEETING, url: 'https://meet.google.com/new-call-now' };
   openWindow(undefined, call);

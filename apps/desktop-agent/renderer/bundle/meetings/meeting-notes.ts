@@ -20,7 +20,10 @@ export interface MeetingNotesState {
   readonly activeId: string;
   /** The one that another window is taking. */
   readonly activeElsewhereId: string;
+  /** Its recording ends, and the last words are being written down. */
   readonly isFinishing: boolean;
+  /** Notes of meetings that are over, whose summary is being written. */
+  readonly summingUp: readonly string[];
   /** Some of what was said could not be written down. */
   readonly hasTrouble: boolean;
   /** The call in which the person is asked whether its notes shall be taken. */
@@ -52,7 +55,7 @@ const NOT_FINISHED = 'Could not finish meeting notes.';
 
 const store = createObservableStore<MeetingNotesState>({
   ...{ isOpen: false, notes: [], selectedId: '', activeId: '', activeElsewhereId: '' },
-  ...{ isFinishing: false, hasTrouble: false, offer: null },
+  ...{ isFinishing: false, summingUp: [], hasTrouble: false, offer: null },
   status: `${BRAND_NAME} asks before it records or charges credits.`,
   agent: {
     ...{ enabled: false, label: 'Checking availability' },
@@ -163,13 +166,15 @@ let lastPageId = '';
 /** Ends the notes when the meeting, its sound or the time allowed for it is over. */
 function watch(pageId: string, noteId: string, limitMs: number): void {
   let absences = 0;
+  const isOver = () => store.snapshot().activeId !== noteId;
   const look = async () => {
     const seen = await inspect(pageId);
+    if (isOver()) return;
     if (seen?.ok) absences = seen.inMeeting ? 0 : absences + 1;
     const { error, ended } = seen?.recording ?? {};
     if (ended || absences >= ABSENCES_THAT_END) return void finish();
     await reload().catch(() => undefined);
-    if (store.snapshot().activeId !== noteId) return;
+    if (isOver()) return;
     const count = store.snapshot().notes.find(({ id }) => id === noteId)?.transcript.length ?? 0;
     if (error) {
       const reason = /[.!?…]$/.test(error) ? error : `${error}.`;
@@ -200,40 +205,48 @@ async function saveCaptions(pageId: string, noteId: string): Promise<void> {
     .catch(() => undefined);
 }
 
-const finish = createSingleFlight(async (): Promise<void> => {
-  const { activeId } = store.snapshot();
-  if (!activeId) return;
+async function finish(): Promise<void> {
+  const { activeId, isFinishing } = store.snapshot();
+  if (!activeId || isFinishing) return;
   stopWatching?.();
   store.patch({ status: FINISHING, isFinishing: true });
-  try {
-    await saveCaptions(lastPageId, activeId);
-    const sound = await host()?.stopMeetingAudio?.();
-    await finishNote(activeId, sound?.error);
-  } catch (failure) {
-    tell(errorMessage(failure) || NOT_FINISHED);
-  }
-  // Nothing is recorded any more. A note that could not be finished offers that itself.
-  store.patch({ activeId: '', isFinishing: false });
-  announce(store.snapshot().status);
-  await reload(activeId).catch(() => undefined);
-  // The person may be in the next call already.
+  await saveCaptions(lastPageId, activeId);
+  const sound = await host()
+    ?.stopMeetingAudio?.()
+    .catch((failure) => ({ error: errorMessage(failure) }));
+  // Nothing is recorded any more, and the person may be in the next call already: that one doesn't wait.
+  store.patch({ activeId: '', isFinishing: false, selectedId: activeId });
   lookSoon();
-});
+  await sumUp(activeId, sound?.error);
+}
 
-async function finishNote(noteId: string, error?: string): Promise<void> {
+/** A note that could not be finished offers that itself. */
+async function sumUp(noteId: string, soundError?: string): Promise<void> {
+  store.patch({ summingUp: [...store.snapshot().summingUp, noteId] });
+  const news = await finishNote(noteId, soundError).catch((failure) => errorMessage(failure) || NOT_FINISHED);
+  await reload().catch(() => undefined);
+  const { activeId, summingUp } = store.snapshot();
+  store.patch({ summingUp: summingUp.filter((id) => id !== noteId) });
+  // The status is that of the meeting being recorded.
+  if (!activeId) tell(news);
+  announce(news);
+}
+
+/** Gives what to tell the person. */
+async function finishNote(noteId: string, error?: string): Promise<string> {
   const { note } = await api().json(`/api/meeting-notes/${noteId}/finish`, {
     method: 'POST',
     body: { failed: Boolean(error) },
   });
   const captions = note.transcript.filter(({ speaker }) => speaker !== 'Meeting audio').length;
   if (error && note.transcript.length === 0) {
-    tell(`Meeting ended without a transcript. Direct audio transcription was unavailable: ${error}`);
-  } else if (error && captions > 0) {
+    return `Meeting ended without a transcript. Direct audio transcription was unavailable: ${error}`;
+  }
+  if (error && captions > 0) {
     const segments = captions === 1 ? 'segment' : 'segments';
-    tell(
-      `Meeting notes saved from ${captions} Google Meet caption ${segments}. Direct audio transcription was unavailable.`,
-    );
-  } else tell('Meeting notes finished and saved locally.');
+    return `Meeting notes saved from ${captions} Google Meet caption ${segments}. Direct audio transcription was unavailable.`;
+  }
+  return 'Meeting notes finished and saved locally.';
 }
 
 const told = (fallback: string) => (failure: unknown) => tell(errorMessage(failure) || fallback);
@@ -283,9 +296,7 @@ export const meetingNotes = Object.freeze({
   /** For notes that a reload or a crash has cut off, and for a summary that failed. */
   finishAgain(id: string): Promise<void> {
     tell(FINISHING);
-    return finishNote(id)
-      .then(() => reload(id))
-      .catch(told(NOT_FINISHED));
+    return sumUp(id);
   },
 
   async remove(id: string): Promise<void> {
