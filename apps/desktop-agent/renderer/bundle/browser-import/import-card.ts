@@ -52,6 +52,7 @@ const RECHECK: ActionButton = { label: 'Check again', action: 'recheck' };
 const IMPORT: ActionButton = { label: 'Import', action: 'run' };
 const IMPORT_AGAIN: ActionButton = { label: 'Import again', action: 'run' };
 const IMPORT_PASSWORDS: ActionButton = { label: 'Import passwords', action: 'retryPasswords' };
+const PASSWORDS_PENDING = 'Password import is pending. Continue when you’re ready.';
 
 export function browserImportStatusView(state: ImportPanelState): BrowserImportView {
   const { phase, message, browsers, importedTotal } = state;
@@ -162,11 +163,15 @@ function activityCard(state: ImportPanelState): Card {
 function restingCard(state: ImportPanelState): Card {
   const profile = selectedProfile(state);
   if (hasPendingPasswordJob(state)) {
+    // Passwords may have been tried alone, before anything else was imported.
+    const isImported = Boolean(profile?.importedAt);
     return {
       status: 'Password import pending',
-      copy: 'Your browser data is imported. Continue password import whenever you’re ready.',
+      copy: isImported
+        ? 'Your browser data is imported. Continue password import whenever you’re ready.'
+        : PASSWORDS_PENDING,
       primary: IMPORT_PASSWORDS,
-      secondary: undefined,
+      secondary: isImported ? IMPORT_AGAIN : IMPORT,
     };
   }
   if (profile?.needsReimport) {
@@ -197,9 +202,7 @@ function summarySentence(result: ImportOutcome, browser: string): string {
   // Passwords may have been imported alone.
   const { bookmarks, history = 0 } = result.imported;
   const ranked = history > 0 ? ` and ranked Apps using ${pluralize(history, 'frequently visited site')}` : '';
-  const passwords = hasPendingPasswords(result)
-    ? 'Password import is pending. Continue when you’re ready.'
-    : result.passwordMessage;
+  const passwords = hasPendingPasswords(result) ? PASSWORDS_PENDING : result.passwordMessage;
   return [
     bookmarks !== undefined && `Imported ${countedBookmarks(bookmarks)} from ${browser}${ranked}.`,
     result.openTabsMessage,

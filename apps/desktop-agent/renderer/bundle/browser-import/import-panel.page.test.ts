@@ -101,7 +101,11 @@ test('passwords that did not come over are offered again, until they have', () =
   chooseBrowser('Edge');
   expect(card().status).toBe('Ready to import');
   chooseBrowser('Chrome');
-  expect(card().status).toBe('Password import pending');
+  const PENDING = 'Password import pending';
+  const nothingYet = { copy: 'Password import is pending. Continue when you’re ready.' };
+  expect(card()).toMatchObject({ ...nothingYet, status: PENDING, secondary: { label: 'Import' } });
+  panel.showStatus(statusOf({ Chrome: [profile('Default', imported)] }));
+  expect(card()).toMatchObject({ status: PENDING, secondary: { label: 'Import again' } });
   panel.showResult({ imported: {}, passwordImportCanceled: false, passwordMessage: 'Imported 3 passwords.' });
   expect(card().copy).toContain('Imported 3 passwords.');
   expect(kept).toBe('[]');
