@@ -7,7 +7,11 @@ import { createBrowserSetupJobs } from './setup-runner.ts';
 
 const bookmarks = (id: string): SetupJob => ({
   ...{ id, kind: 'bookmarks', groupId: id, groupLabel: id, label: `${id} bookmarks` },
-  ...{ pending: 'Importing', complete: 'Imported', failure: 'Failed' },
+  ...{
+    pending: 'Importing',
+    complete: '500 bookmarks (the most from one browser) imported.',
+    failure: 'Failed',
+  },
   run: async () => ({}),
 });
 
@@ -17,7 +21,9 @@ test('left alone, the card goes from one imported browser to the next, and then 
   render(<BrowserSetupProgress jobs={jobs} />, document.body);
   await act(() => jobs.start(['Chrome', 'Edge', 'Brave'].map(bookmarks)));
   for (const browser of ['Chrome', 'Edge', 'Brave']) {
-    expect(document.body.textContent).toContain(`Bookmarks imported from ${browser}`);
+    expect(document.body.textContent).toContain(
+      `Bookmarks imported from ${browser}500 bookmarks (the most from one browser) imported.`,
+    );
     await act(async () => void (await vi.advanceTimersByTimeAsync(3500)));
   }
   expect(document.body.textContent).toBe('');

@@ -237,11 +237,15 @@ function GroupSummary(props: {
   const step = running ? undefined : group.jobs.find(needsAction);
   const [first] = group.jobs;
   if (!step) {
-    const tellsItself = group.kind !== 'bookmarks' && first?.state === 'complete';
+    const isComplete = first?.state === 'complete';
+    const isBookmarks = group.kind === 'bookmarks';
+    const tellsItself = first?.state === 'running' || (isComplete && !isBookmarks);
     return (
-      <p aria-live="polite">
-        {first?.state === 'running' || tellsItself ? first?.message : groupHeading(group)}
-      </p>
+      <div aria-live="polite">
+        <p>{tellsItself ? first.message : groupHeading(group)}</p>
+        {/* How many, as there may be more than can be brought over. */}
+        {isComplete && isBookmarks && !first.empty && <p>{first.message}</p>}
+      </div>
     );
   }
   return (
