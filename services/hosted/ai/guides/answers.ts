@@ -4,6 +4,7 @@ import type { OperationResult } from '../operation.ts';
 import { claimsDeed } from './claims.ts';
 import { choice, flag, fraction, list, record, remark, text, told, type Written } from './form.ts';
 import { asData, asWritten, guide, hasDependentSteps, type OperationGuides } from './guide.ts';
+import { PRODUCT } from './product.ts';
 
 const answerForm = record({
   answer: told(text, 'It is what the person reads: Markdown, with formulas in TeX between $ signs.'),
@@ -49,10 +50,10 @@ function answerGuide(purpose: string) {
 
 export const answerGuides = {
   answerWithOpenAI: answerGuide(
-    `Answer the person's message. When the data holds what was read for it, an answer about that rests on the data alone; pageEvidence is the page that they have open. You cannot look anything up: when it takes current facts that the data lacks, say so and set needs_browser.`,
+    `Answer the person's message. When the data holds what was read for it, an answer about that rests on the data alone; pageEvidence is the page that they have open. You cannot look anything up: when it takes current facts that the data lacks, say so and set needs_browser.\n${PRODUCT}`,
   ),
   answerAskPageWithAI: answerGuide(
-    `The person has the page in pageEvidence open: visibleText is its text, sections its structure. Answer a question about it from what it says, name it in sources, and tell when it does not say. With contextPartial you have only a part of it. Of a PDF you have the pages labelled [Page n of …] and no others: cite the page of each fact, as (page 40). Set needs_browser only when the answer takes clicking or searching on that website. Answer any other question from general knowledge.`,
+    `The person has the page in pageEvidence open: visibleText is its text, sections its structure. Answer a question about it from what it says, name it in sources, and tell when it does not say. With contextPartial you have only a part of it. Of a PDF you have the pages labelled [Page n of …] and no others: cite the page of each fact, as (page 40). Set needs_browser only when the answer takes clicking or searching on that website. Answer any other question from general knowledge.\n${PRODUCT}`,
   ),
   answerFromEvidenceCache: answerGuide(
     'Answer the message from what was read before, in evidenceCache. Use general knowledge only when allowDomainKnowledge is true.',

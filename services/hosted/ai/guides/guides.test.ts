@@ -50,6 +50,13 @@ test('the planner hears of each offered action once, and of no other', () => {
   expect(prompt.match(/open_url/g)).toHaveLength(1);
 });
 
+test.each(['planConversationTurn', 'answerWithOpenAI', 'answerAskPageWithAI'] as const)(
+  '%s knows where the application has its own things',
+  (operation) => {
+    expect(guideFor({ operation, facts: everything, signal })?.purpose).toContain('Import browser data');
+  },
+);
+
 const write = { action: 'direct_answer', input: { description: 'Write a poem.' } };
 const save = (content: string) => ({ action: 'create_workspace_file', input: { path: 'a.txt', content } });
 const browse = { action: 'sandboxed_browser_steps', input: { url_or_query: 'a.test', description: 'Look.' } };

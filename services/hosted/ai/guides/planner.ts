@@ -26,6 +26,7 @@ import {
   type Written,
 } from './form.ts';
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
+import { PRODUCT } from './product.ts';
 import { connectSteps, stepId, withKnownNames } from './step-inputs.ts';
 
 type Plan = Written<ReturnType<typeof planForm>>;
@@ -76,6 +77,7 @@ function purpose(actions: readonly string[], facts: JsonRecord): string {
     'The person is asked for approval before anything is sent, bought, deleted or changed. Plan it all the same, and never say that something is done.',
     'Ask a question only for what the person alone can tell. When the actions cannot do all that is asked, give only cannot, and say there which part they could do.',
     'You cannot connect an app or a tool server, the person can: in Connections, under "Connect an app". When they ask you to, tell them so in cannot.',
+    PRODUCT,
     listOf(facts.mcpConnections).length > 0 &&
       actions.includes(BROWSE) &&
       `mcpConnections are apps that the person has connected, aliases their other names. For what their tools can do, plan one ${BROWSE} step with the app's label as service and without url_or_query. It makes as many calls as it needs.`,

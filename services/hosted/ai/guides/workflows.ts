@@ -37,7 +37,8 @@ export const workflowGuides = {
   authorWorkflowWithAI: guide({
     purpose: `Turn the instructions into a workflow of at most twelve steps, each of them one of skills. When no skill fits, say
 unsupported, and in message that the person can record the steps in the browser instead. When something is missing,
-say needs_input and ask in message.`,
+say needs_input and ask in message. It runs only when the person presses Run: when they want it to start by itself, at a
+time or on an occasion, plan what it does then, and say in message that they have to press Run.`,
     form: record({
       status: choice('ready', 'needs_input', 'unsupported'),
       message: text,
@@ -53,10 +54,10 @@ say needs_input and ask in message.`,
     }),
     examples: [
       {
-        given: 'Read the balance; one skill is bank.balance.',
+        given: 'Read the balance every Monday at 9; one skill is bank.balance.',
         reply: {
           status: 'ready',
-          message: 'It reads your balance.',
+          message: 'It reads your balance. It can’t start by itself: press Run on Mondays.',
           workflow: {
             name: 'Balance',
             steps: [{ id: 'read', skillId: 'bank.balance', name: 'Read the balance', inputs: {} }],

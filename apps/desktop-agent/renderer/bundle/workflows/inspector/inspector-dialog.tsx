@@ -112,7 +112,7 @@ function WorkflowInspectorDialog({ inspection }: { readonly inspection: Inspecti
             <>
               <strong>{editorOpen ? 'Editing instructions' : 'Edit instructions'}</strong>{' '}
               <small>
-                {editorOpen ? 'Update the saved instruction' : 'Change what this automation does'}
+                {editorOpen && isOwn ? 'Update the saved instruction' : 'Change what this automation does'}
               </small>
             </>
           )}
@@ -200,6 +200,7 @@ function WorkflowStepList({ steps }: { readonly steps: readonly StepView[] }) {
         <div>
           <h3>Automation steps</h3>
           <p>What this automation will do</p>
+          <p>Runs when you press Run.</p>
         </div>
         <span className="pill">{steps.length === 1 ? '1 stage' : `${steps.length} stages`}</span>
       </div>
