@@ -26,6 +26,7 @@ const draft = { ok: true, draftId: 'd1', workflow: { id: 'draft-d1' }, message: 
 test('only steps that were reviewed for the very text can be tested', async () => {
   const { inspection, answer, run, now } = open();
   inspection.changeCommand('Count');
+  expect(now().status, 'there are no steps yet that could differ').toBe('');
   await answer(inspection.run(), draft, () => inspection.changeCommand('Count twice'));
   expect(now()).toMatchObject({ draft: null, status: expect.stringMatching(/^Instructions changed/) });
   await answer(inspection.run(), draft);

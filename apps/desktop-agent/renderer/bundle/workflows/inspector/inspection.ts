@@ -137,7 +137,9 @@ export function createInspection(
     changeWebsite,
     changeCommand(command: string): void {
       sources.keep(command);
-      state.patch({ command, isTurnedDown: false });
+      const { workflow, status } = state.patch({ command, isTurnedDown: false });
+      // Before its first review, a new automation has no steps that the text could differ from.
+      if (workflow.source === 'new' && status === '') return;
       dropDraft('Instructions changed. Review the updated steps before saving or testing.');
     },
   });
