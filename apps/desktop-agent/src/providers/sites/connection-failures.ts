@@ -108,7 +108,7 @@ export function siteMcpConnectionFailure(
   };
 }
 
-function failureReason(error: unknown): FailureReason {
+export function failureReason(error: unknown): FailureReason {
   const { mcpFailureReason, httpStatus, code, status, statusCode, transportStage } = mcpFailure(error);
   if (isOneOf(mcpFailureReason, STATED_REASONS)) return mcpFailureReason;
   if (isRefusedRegistration(error)) return 'credential_required';

@@ -105,6 +105,16 @@ test.for<[ProviderToolResult | Error, string | undefined, string]>([
   },
 );
 
+test('a server that hangs up is told as one that cannot be reached', async () => {
+  const tasks = await openTestTasks({ tools });
+  for (const method of ['server/discover', 'initialize', 'tools/list'])
+    tasks.server.interfere(method, (response) => response.destroy());
+  expect(await tasks.execute('read')).toMatchObject({
+    reason: 'provider_action_failed',
+    message: expect.stringContaining('Notes could not be reached.'),
+  });
+});
+
 test('a provider that may only be read leaves a change to the user', async () => {
   const tasks = await openTestTasks({ tools, provider: { accessMode: 'read_only' } });
   const { reason, message } = await tasks.execute('state_change');

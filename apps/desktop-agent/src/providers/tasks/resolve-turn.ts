@@ -12,6 +12,7 @@ import { isExpiredMcpSessionError, mcpFailure } from '../client/failures.ts';
 import { CALL_TIMEOUT_MS } from '../client/fetch-layers.ts';
 import { providerDisplayLabel } from '../display-label.ts';
 import { serviceAccessMessage } from '../service-access-message.ts';
+import { failureReason } from '../sites/connection-failures.ts';
 import {
   accessGuide,
   apiProgramTurn,
@@ -56,6 +57,7 @@ const CATALOG_FAILURES = new Map<unknown, string>([
     "denied access. Check the app's repository permissions, installation, and organization approval, then connect again.",
   ],
   ['network', 'could not be reached. Check your connection, then try again.'],
+  ['timeout', 'took too long to answer. Try again later.'],
   ['oauth_configuration_required', 'authorization is not configured for this build.'],
   ['invalid_login_response', 'returned an invalid authorization response. Connect again.'],
 ]);
@@ -209,16 +211,12 @@ async function askConnection(
     if (isOneOf(reason, RECONNECT_CATALOG_FAILURES))
       return answerWith(providerReconnectExecution(connection));
     if (mayFallBack) return elsewhere();
-    const why = CATALOG_FAILURES.get(reason);
-    if (!why) {
-      return providerFailureTurn(
-        connection,
-        turn,
-        `${label} could not verify its available tools. ${NO_OTHER_WAY}`,
-      );
-    }
+    const why = CATALOG_FAILURES.get(failureReason(error)) ?? 'could not verify its available tools.';
+    const message = `${label} ${why} ${NO_OTHER_WAY}`;
+    // What is only read out of an error is good for words, not for sending the task on to the website.
+    if (!CATALOG_FAILURES.has(reason)) return providerFailureTurn(connection, turn, message);
     return answerWith(
-      providerFailureExecution(connection, `${label} ${why} ${NO_OTHER_WAY}`, {
+      providerFailureExecution(connection, message, {
         reason: 'provider_access_unavailable',
         needsUserInput: true,
         accessFailure: { stage: 'catalog', reason: textOf(reason) },
