@@ -24,7 +24,13 @@ export interface McpToolResult {
 
 export type McpContent =
   | { readonly type: 'text'; readonly text: string }
-  | { readonly type: 'resource_link'; readonly name: string; readonly uri: string };
+  | {
+      readonly type: 'resource_link';
+      readonly name: string;
+      readonly description?: string;
+      /** Of any scheme: many servers name what they hold by one of their own. */
+      readonly uri: string;
+    };
 
 /** A sign-in that the user has yet to go through. */
 export interface SignInLink {

@@ -70,12 +70,15 @@ function inWords(item: unknown): unknown {
 }
 
 function sanitizeContent(item: unknown): McpContent[] {
-  const { type, text, name, uri } = membersOf(item);
+  const { type, text, name, description, uri } = membersOf(item);
   if (type === 'text') return [{ type, text: textOf(text) }];
   const link = textOf(uri);
   // A link that was cut short would lead somewhere else.
-  if (type !== 'resource_link' || !/^https:\/\//i.test(link) || link.length > LONGEST_LINK) return [];
-  return [{ type, name: textOf(name || 'Resource').slice(0, 200), uri: link }];
+  if (type !== 'resource_link' || !link || link.length > LONGEST_LINK) return [];
+  const about = textOf(description).slice(0, 500);
+  return [
+    { type, name: textOf(name || 'Resource').slice(0, 200), ...(about && { description: about }), uri: link },
+  ];
 }
 
 /** The texts of a result, in their order. */

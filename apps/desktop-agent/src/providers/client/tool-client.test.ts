@@ -272,11 +272,7 @@ test('a file that a tool returns is read, and one that cannot be read is told of
 
 test('what a server says is held to its limits', () => {
   const link = (uri: string) => ({ type: 'resource_link', uri });
-  const content = [
-    link('HTTPS://example.com/a'),
-    link('http://example.com/b'),
-    link(`https://example.com/${'c'.repeat(2000)}`),
-  ];
+  const content = [link('HTTPS://example.com/a'), link(`https://example.com/${'c'.repeat(2000)}`)];
   expect(sanitizeToolResult({ content, isError: 'yes' })).toEqual({
     isError: false,
     content: [{ type: 'resource_link', name: 'Resource', uri: 'HTTPS://example.com/a' }],

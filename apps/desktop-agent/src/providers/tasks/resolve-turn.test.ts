@@ -115,6 +115,21 @@ test('a server that hangs up is told as one that cannot be reached', async () =>
   });
 });
 
+test('the links that a tool returns reach the planner, and data beside links stays data', async () => {
+  const link = { type: 'resource_link', name: 'Plan', description: 'For May', uri: 'notes://plan' };
+  const data = { type: 'text', text: '{"count":1}' };
+  const reading = (content: object[]) => ({ annotations: { readOnlyHint: true }, run: () => ({ content }) });
+  const tasks = await openTestTasks({
+    tools: { find_links: reading([link]), count_links: reading([data, link]) },
+  });
+  tasks.plan(call('find_links'), call('count_links'), done('One plan.'));
+  await tasks.execute('read');
+  expect(tasks.told.at(-1)?.transcript).toMatchObject([
+    { result: 'Plan – For May – notes://plan' },
+    { result: data.text },
+  ]);
+});
+
 test('a provider that may only be read leaves a change to the user', async () => {
   const tasks = await openTestTasks({ tools, provider: { accessMode: 'read_only' } });
   const { reason, message } = await tasks.execute('state_change');

@@ -8,9 +8,21 @@ import { textsOfResult } from '../../client/sanitize.ts';
 import type { ProviderTranscriptEntry } from '../types.ts';
 
 export function providerResultText(result: McpToolResult): string {
-  const texts = textsOfResult(result).map((text) => text.trim());
   const { structuredContent } = result;
-  return texts.filter(Boolean).join('\n\n') || (structuredContent ? JSON.stringify(structuredContent) : '');
+  const texts = textsOfResult(result).map((text) => text.trim());
+  const said =
+    texts.filter(Boolean).join('\n\n') || (structuredContent ? JSON.stringify(structuredContent) : '');
+  // Data is parsed later on, which words after it would prevent.
+  if (typeof (parseJson(said) ?? '') === 'object') return said;
+  return [said, ...linksInWords(result)].filter(Boolean).join('\n\n');
+}
+
+function linksInWords({ content }: McpToolResult): string[] {
+  return content.flatMap((item) =>
+    item.type === 'resource_link'
+      ? [[item.name, item.description, item.uri].filter(Boolean).join(' – ')]
+      : [],
+  );
 }
 
 /** What the transcript keeps of a result. */
