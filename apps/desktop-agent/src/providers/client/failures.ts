@@ -1,6 +1,7 @@
 // What a failure of the MCP client means.
 import { isIntegerWithin, isOneOf, membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import type { SiteMcpConnection } from '#shared/providers/connection.ts';
 
 /** What our own layers and the MCP client write on an error. Anything may have been thrown. */
 export interface McpFailure {
@@ -18,6 +19,17 @@ export interface McpFailure {
 
 export function mcpFailure(error: unknown): McpFailure {
   return membersOf(error);
+}
+
+/** The app was disconnected after the caller had looked it up. */
+export class ConnectionReplaced extends Error {
+  /** The connection that has taken its place, where there is one. */
+  readonly current: SiteMcpConnection | null;
+
+  constructor(current: SiteMcpConnection | null) {
+    super('This MCP connection attempt is no longer active.');
+    this.current = current;
+  }
 }
 
 /** The grant is missing, gone or too narrow. */

@@ -1,7 +1,7 @@
 // The one road to a connection's tools. It chooses between Google's servers, GitHub's device grant and plain MCP,
 // and puts every operation into the connection's queue.
 import { errorMessage } from '#shared/coded-error.ts';
-import type { ProviderConnection } from '#shared/providers/connection.ts';
+import { isProviderConnected, type ProviderConnection } from '#shared/providers/connection.ts';
 import type {
   ProviderConnectionStatus,
   ProviderDisconnection,
@@ -26,7 +26,7 @@ import type {
   ProviderToolClient,
   SiteMcpStore,
 } from '../types.ts';
-import { mcpFailure } from './failures.ts';
+import { ConnectionReplaced, mcpFailure } from './failures.ts';
 import { CALL_TIMEOUT_MS } from './fetch-layers.ts';
 import { createMcpTools } from './mcp-tools.ts';
 import { createOperationQueue } from './operation-queue.ts';
@@ -77,7 +77,7 @@ export function createProviderToolClient(collaborators: ToolClientOptions): Prov
     const stored = (await siteStore.siteMcpConnections())[connection.connectionId];
     if (stored && stored.approvedAt === connection.approvedAt && stored.attemptId === connection.attemptId)
       return;
-    throw new Error('This MCP connection attempt is no longer active.');
+    throw new ConnectionReplaced(stored && isProviderConnected(stored) ? stored : null);
   }
 
   async function listTools(

@@ -1,12 +1,15 @@
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { approvedStepIsDone } from '../../turns/approvals/approved-run.ts';
-import { executeProviderPlan, tellResult } from './plans.ts';
+import { ConnectionReplaced } from '../client/failures.ts';
+import { providerDisplayLabel } from '../display-label.ts';
+import { executeProviderPlan, type PlanOutcome, tellResult } from './plans.ts';
 import {
   needsInput,
   providerExecutionRoute,
   providerFailureExecution,
   providerPendingTask,
+  providerReconnectExecution,
 } from './records.ts';
 import { executeProviderSequence } from './sequence/run-sequence.ts';
 import { afterApprovedWrite, hasWritten, providerToolCallLimit } from './sequence/segment.ts';
@@ -72,7 +75,7 @@ async function runAndResume(
   const { execution, result, updatedSource } = await executeProviderPlan(tools, plan, {
     ...context,
     approved: true,
-  });
+  }).catch((error) => afterDisconnection(tools, plan, context, error));
   if (!result) return notCarriedOut(plan, execution);
   approvedStepIsDone();
   if (!sequence) return tellResult(tools, plan, execution);
@@ -100,6 +103,25 @@ async function runAndResume(
   if (!needsInput(resumed)) return resumed;
   // The task that waited for the approval does not know of the write, and would propose it again.
   return { ...resumed, pendingTask: providerPendingTask({ planned, message }, connection, resumed) };
+}
+
+/** Nothing was sent. An app that was connected again may be another account, so the step is shown once more. */
+async function afterDisconnection(
+  tools: ProviderTaskTools,
+  plan: ProviderPlan,
+  context: ProviderTurnContext,
+  error: unknown,
+): Promise<PlanOutcome> {
+  if (!(error instanceof ConnectionReplaced)) throw error;
+  const { directory } = tools;
+  if (error.current) {
+    const connection = directory.withReviewedProviderCapabilities(
+      directory.withReviewedProviderConfiguration(error.current),
+    );
+    return executeProviderPlan(tools, { ...plan, connection }, context);
+  }
+  const message = `${providerDisplayLabel(plan.connection)} is disconnected, so nothing was sent. Connect it again to continue.`;
+  return { execution: { ...providerReconnectExecution(plan.connection), message } };
 }
 
 /** When an earlier write of the sequence has run, starting over would make it twice. */

@@ -1,9 +1,10 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 
-import type { ProviderConnection } from '#shared/providers/connection.ts';
+import type { ProviderConnection, SiteMcpConnection } from '#shared/providers/connection.ts';
 import type { ProviderToolDescriptor, ProviderToolResult } from '#shared/providers/tools.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
-import { connectionTo } from '../testing/client-in-memory.ts';
+import { siteMcpDescriptor } from '../sites/site-store.ts';
+import { connectionTo, createClientInMemory } from '../testing/client-in-memory.ts';
 import { noApiPrograms, openTestTasks, type TestTasksOptions } from '../testing/open-test-tasks.ts';
 import { call, done } from '../testing/planner-steps.ts';
 import { toolPolicyOf } from './tools/tool-policy.ts';
@@ -128,6 +129,37 @@ test('the links that a tool returns reach the planner, and data beside links sta
     { result: 'Plan – For May – notes://plan' },
     { result: data.text },
   ]);
+});
+
+test('a step approved after its app was disconnected is not sent: the app is to be connected, or asks anew', async () => {
+  const stored: Record<string, SiteMcpConnection> = {};
+  const client = createClientInMemory({
+    onStop: onTestFinished,
+    siteStore: {
+      siteMcpConnections: async () => stored,
+      updateExistingSiteMcpConnection: async () => {},
+      removeSiteMcpConnection: async () => {},
+    },
+  });
+  const tasks = await openTestTasks({ tools: { add_note: tools.add_note }, neighbours: { client } });
+  const { endpoint } = tasks.server;
+  const site = { ...siteMcpDescriptor('example.com', { name: 'Notes', endpoint }), approvedAt: 1 };
+  const { connectionId } = site;
+  stored[connectionId] = site;
+  const directory = { ...tasks.tools.directory, discoverProviderConnection: async () => site };
+  Object.assign(tasks.tools, { directory });
+  tasks.plan(call('add_note'), done('Added'));
+  const held = await tasks.execute('state_change');
+
+  stored[connectionId] = { ...site, state: 'available', lifecycleState: 'disconnected', approvedAt: null };
+  expect(await tasks.approve(held)).toMatchObject({
+    needsLogin: true,
+    message: 'Notes is disconnected, so nothing was sent. Connect it again to continue.',
+  });
+  stored[connectionId] = { ...site, state: 'connected', lifecycleState: 'connected', approvedAt: 2 };
+  const again = await tasks.approve(held);
+  expect([again.reason, tasks.server.calls]).toEqual(['permission_required', []]);
+  expect(await tasks.approve(again)).toMatchObject({ ok: true, message: 'Added' });
 });
 
 test('a provider that may only be read leaves a change to the user', async () => {
