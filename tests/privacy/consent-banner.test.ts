@@ -24,7 +24,8 @@ test.skipIf(!consentBanners)(
     }
 
     // On a new profile, whose access to the model nothing else has asked for yet.
-    const enable = ui.getByRole('menuitem', { name: 'Enable Cookie Agent' });
+    // In the site's settings, or in its data when a hint about them came before the press.
+    const enable = ui.getByLabel('Enable Cookie Agent');
     // A page that is still arriving closes the menu again.
     async function openMenu(): Promise<boolean> {
       await ui.keyboard.press('Escape');
