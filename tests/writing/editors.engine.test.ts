@@ -50,7 +50,7 @@ test.skipIf(names.length === 0)(
     const pages = names.map(
       async (name) => [`/${encodeURI(name)}`, await editorPage(name, PARAGRAPHS)] as const,
     );
-    const { site, view, heard, openEditor, rewrite } = await openWritingPage(
+    const { site, view, openEditor, rewrite } = await openWritingPage(
       Object.fromEntries(await Promise.all(pages)),
     );
 
@@ -71,12 +71,13 @@ test.skipIf(names.length === 0)(
       await view.focus();
       await holds(...PARAGRAPHS);
       if (name === 'tinymce in a frame') {
-        // Its frame has no address of a website, so nothing is offered in it.
-        heard.checks.length = 0;
         await view.evaluate('document.querySelector("iframe").contentDocument.body.focus()');
-        await view.insertText('Typed. ');
-        await vi.waitFor(async () => expect((await paragraphs()).join()).toContain('Typed.'));
-        expect(heard.checks).toEqual([]);
+        const framed = await openEditor();
+        const fixed = await rewrite(framed, (text) => text.replace('goes', 'go'), 'draft');
+        expect(fixed).toMatchObject({ ok: true, words: 1 });
+        await holds(first, 'Me and him go tomorrow.', last);
+        expect(await framed.ask({ type: 'undo' })).toEqual({ ok: true });
+        await holds(...PARAGRAPHS);
         continue;
       }
       await view.evaluate(select('goes'));

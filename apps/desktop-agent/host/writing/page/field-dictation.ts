@@ -13,6 +13,7 @@ import {
 } from '../contract.ts';
 import { createPageAdapter, frameChannel } from '../editors/page-adapter.ts';
 import { classifyField } from '../policy/field-eligibility.ts';
+import { addressOf } from '../policy/senders.ts';
 
 interface DictationCommand {
   readonly type: 'prepare' | 'insert';
@@ -40,7 +41,7 @@ export function createFieldToolsDictation(parts: {
     if (!voice().dictationAvailable()) return false;
     const facts = context(sender);
     if (!facts || facts.incognito || facts.protectedDocument || !classifyField(field).eligible) return false;
-    const [top, own] = [facts.topUrl, sender.frame.url].map((url) => URL.parse(url));
+    const [top, own] = [facts.topUrl, addressOf(sender.frame)].map((url) => URL.parse(url));
     return /^https?:$/.test(top?.protocol ?? '') && top?.origin === own?.origin;
   }
 

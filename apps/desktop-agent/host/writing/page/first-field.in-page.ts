@@ -10,9 +10,14 @@ export type PageProgram = (host: PageConnection) => void;
  * Runs in websites as source text, unseen by them.
  */
 export function awaitFirstField(host: PageConnection, request: string, entry: string): void {
-  if (!/^https?:$/.test(location.protocol) || !isOwnPage()) return;
+  // Editors write into blank frames, which are of their page's origin.
+  if (!/^https?:/.test(origin) || !isOwnPage()) return;
   (globalThis as unknown as Record<string, unknown>)[entry] = (program: PageProgram) => program(host);
-  document.addEventListener('focusin', look, true);
+  const listen = () => document.addEventListener('focusin', look, true);
+  listen();
+  // Filling a frame with `document.open()` drops all listeners.
+  const rewriting = new MutationObserver(listen);
+  rewriting.observe(document, { childList: true });
 
   function look(event: Event): void {
     const target = event.composedPath()[0];
@@ -22,6 +27,7 @@ export function awaitFirstField(host: PageConnection, request: string, entry: st
       (target instanceof HTMLElement && target.isContentEditable);
     if (!isField) return;
     document.removeEventListener('focusin', look, true);
+    rewriting.disconnect();
     host.request(request).catch(() => {});
   }
 
@@ -29,7 +35,7 @@ export function awaitFirstField(host: PageConnection, request: string, entry: st
   function isOwnPage(): boolean {
     try {
       for (let frame: Window = window; frame !== frame.top; frame = frame.parent)
-        if (frame.parent.location.origin !== location.origin) return false;
+        if (frame.parent.origin !== origin) return false;
       return true;
     } catch {
       return false;

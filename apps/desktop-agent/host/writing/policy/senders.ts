@@ -9,6 +9,12 @@ import type { WritingSettings } from './writing-settings.ts';
 /** Whether somebody signs in on this document; of the main frame when none is named. */
 export type ProtectsDocument = (view: PageView, url: string, frame?: Frame) => boolean;
 
+/** Editors write into blank frames, which belong to the page around them: their script runs in no others. */
+export function addressOf({ url, parent }: Frame): string {
+  const isBlank = url === '' || /^about:(blank|srcdoc)\b/.test(url);
+  return isBlank && parent ? addressOf(parent) : url;
+}
+
 export function createWritingSenderContext(parts: {
   readonly tabOf: Tabs['forView'];
   readonly profileId: () => string | null;
@@ -28,7 +34,8 @@ export function createWritingSenderContext(parts: {
     const tab = tabOf(view);
     if (!tab?.userVisible || tab.internalDocument) return undefined;
     const { incognito, currentUrl: topUrl } = tab;
-    const protectedDocument = protectsDocument(view, topUrl) || protectsDocument(view, frame.url, frame);
+    const protectedDocument =
+      protectsDocument(view, topUrl) || protectsDocument(view, addressOf(frame), frame);
     return { profileId, incognito, topUrl, protectedDocument };
   };
 }
@@ -47,7 +54,7 @@ export function createWritingSelectionEducation(parts: {
   return (sender, field) => {
     const facts = context(sender);
     if (!facts || facts.incognito || facts.protectedDocument || !classifyField(field).eligible) return;
-    if (![facts.topUrl, sender.frame.url].every(settings.siteAllowed)) return;
+    if (![facts.topUrl, addressOf(sender.frame)].every(settings.siteAllowed)) return;
     const tab = tabs.selectedIn(sender.view.window);
     if (tab?.view === sender.view) publish(tab);
   };

@@ -27,7 +27,7 @@ function open(stored: object = { enabled: true, aiWriteEnabled: true }) {
   const sender = (frameUrl = page, viewId = 1) =>
     ({
       view: { id: viewId, state: { closed: false } },
-      frame: { url: frameUrl },
+      frame: { url: frameUrl, parent: { url: page } },
     }) as unknown as WritingSender;
   return { settings, facts, policy, sender, pass: (ms: number) => (time += ms), saved: () => saved };
 }
@@ -60,6 +60,13 @@ test.each<[string, object, Partial<WritingSenderFacts>, string, string]>([
     'unavailable',
   ],
   ['in one of the UI’s composers, whatever the settings', {}, { firstParty: true }, page, 'available'],
+  [
+    'in a blank frame, as editors have them',
+    { enabled: true, aiWriteEnabled: true },
+    {},
+    'about:srcdoc',
+    'available',
+  ],
   ['everywhere else', { enabled: true, aiWriteEnabled: true }, {}, page, 'available'],
 ])('a field %s', (_, stored, facts, frameUrl, answer) => {
   const opened = open(stored);

@@ -7,6 +7,7 @@ import type { FieldCheckAnswer, WritingFieldMetadata } from '#shared/writing/edi
 import type { WritingSender, WritingSenderContext, WritingSenderFacts } from '../contract.ts';
 import { classifyField } from './field-eligibility.ts';
 import { screenTextForSecrets } from './secret-screen.ts';
+import { addressOf } from './senders.ts';
 import type { WritingSettings } from './writing-settings.ts';
 
 const GRANT_TTL_MS = 60_000;
@@ -78,14 +79,14 @@ export function createWritingPolicy(parts: {
   function judge(sender: WritingSender, field: WritingFieldMetadata) {
     const facts = factsOf(sender);
     if (!facts) return refuse('no_context');
-    const frameOrigin = originOf(sender.frame.url);
+    const frameOrigin = originOf(addressOf(sender.frame));
     const topOrigin = originOf(facts.topUrl);
     if (!frameOrigin || !topOrigin) return refuse('unsupported_page');
     const { enabled, checkInPrivateBrowsing } = settings.get();
     if (!facts.firstParty && !enabled) return refuse('agent_disabled');
     if (facts.protectedDocument) return refuse('protected_document');
     if (facts.incognito && !checkInPrivateBrowsing) return refuse('private_session');
-    const isAllowed = [sender.frame.url, facts.topUrl].every(settings.siteAllowed);
+    const isAllowed = [addressOf(sender.frame), facts.topUrl].every(settings.siteAllowed);
     if (!facts.firstParty && !isAllowed) return refuse('site_excluded');
     const { eligible, reason, category } = classifyField(field);
     if (!eligible) return refuse(`field_${reason}`, category);
