@@ -1,12 +1,14 @@
 import type { CoreContract } from '../../contracts/core/contract.ts';
 import { createOrvanDialog } from '../dialog/orvan-dialog.tsx';
 import type { BundleArea } from './bundle-area.tsx';
+import { tellOfCutText } from './cut-text.ts';
 import { documentClickRouting } from './document-click-routing.ts';
 import { createAnnouncements } from './notices/announcements.tsx';
 import { homeActivity } from './notices/home-activity.ts';
 import { createToast } from './notices/toast.tsx';
 import { pageLifetime } from './page-lifetime.ts';
 import { pageCover } from './popover/page-cover.ts';
+import { feature } from './registry.ts';
 import { keepUndoInField } from './undo-in-field.ts';
 import { workspaceTransition } from './workspace-transition.ts';
 import { releaseWorkspaceView, workspaceView } from './workspace-view.ts';
@@ -28,5 +30,6 @@ export const coreArea: BundleArea<CoreContract> = {
   start(lifetime) {
     lifetime.add(releaseWorkspaceView);
     lifetime.add(keepUndoInField(document));
+    lifetime.add(tellOfCutText(document, (message) => feature('toast').show(message)));
   },
 };

@@ -213,6 +213,14 @@ test('a wish that was not carried out is back when the same editor is opened aga
   await expect.poll(() => instruction.inputValue()).toBe('');
   await reopen('first');
   await expect.poll(() => instruction.inputValue()).toBe('Be brief');
+
+  // One that is too long is kept whole, and said to be.
+  const long = 'Be kind. '.repeat(30);
+  await instruction.fill('');
+  await page.keyboard.insertText(long);
+  expect(await instruction.inputValue()).toBe(long);
+  await page.getByText('Shorten it to 200 characters').waitFor();
+  expect(await page.getByRole('button', { name: 'Rewrite' }).isDisabled()).toBe(true);
 });
 
 test('an empty editor is written in, after the person has said what', async () => {

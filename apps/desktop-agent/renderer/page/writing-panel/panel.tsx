@@ -240,7 +240,6 @@ function Instruction({ state, panel, spoken }: Omit<PanelProps, 'resize'>) {
         aria-describedby="instruction-count"
         aria-invalid={isOver}
         placeholder={modeWords(mode, editorOf(summary)).placeholder}
-        maxLength={Math.max(MAX_INSTRUCTION_CHARS, instruction.length)}
         value={instruction}
         onInput={({ currentTarget }) => panel.change({ instruction: currentTarget.value })}
         onKeyDown={(event) => {
@@ -251,6 +250,7 @@ function Instruction({ state, panel, spoken }: Omit<PanelProps, 'resize'>) {
       />
       {spoken && <MicrophoneButton state={state} press={spoken.toggle} />}
       <span id="instruction-count" className={isOver ? 'panel-counter is-over' : 'panel-counter'}>
+        {isOver && `Shorten it to ${MAX_INSTRUCTION_CHARS} characters · `}
         {instruction && `${instruction.length}/${MAX_INSTRUCTION_CHARS}`}
       </span>
     </div>
