@@ -25,9 +25,13 @@ interface Change {
   readonly after: string;
   readonly steps: Steps;
   readonly selection: Selected | undefined;
-  /** What now stands in place of a selection, which is gone, and where that left the caret. */
-  readonly chosen?: (Selected & { readonly caret: number }) | undefined;
   readonly subject?: { readonly field: HTMLInputElement; readonly text: string } | undefined;
+}
+
+/** Words that the person had selected, though they no longer are, with the text and the caret as that left them. */
+interface Chosen extends Selected {
+  readonly caret: number;
+  readonly whole: string;
 }
 
 type SubjectOutcome = NonNullable<EditorAnswers['apply']['subject']>;
@@ -41,7 +45,7 @@ type SubjectOutcome = NonNullable<EditorAnswers['apply']['subject']>;
 export function createTextChanges(
   fields: Fields,
   text: FieldText,
-  { canInsert, crossesExcluded, write, undoTo, besidePerson, reselect }: TextEntry,
+  { isAlike, canInsert, crossesExcluded, write, undoTo, besidePerson, reselect, deselect, rewind }: TextEntry,
   { countWords, changedWords, movedCaret }: TextMeasures,
   newId: () => string,
   mailOrigin: string,
@@ -52,7 +56,13 @@ export function createTextChanges(
   const FORMATS = 'a[href], b, strong, i, em, u, s, code, li, h1, h2, h3, h4, h5, h6';
 
   let capture: Capture | undefined;
-  let lastChange: Change | undefined;
+  /** In their order, as far as they still stand. */
+  const made: Change[] = [];
+  /** Those that were taken back, the next to be done again at the end. */
+  const takenBack: Change[] = [];
+  /** The person has written since. An undo is of their words then, even where those have gone again. */
+  let isCovered = false;
+  let chosen: Chosen | undefined;
   let dictation:
     | {
         field: ChangingField;
@@ -65,17 +75,23 @@ export function createTextChanges(
 
   const refuse = (reason: string): EditorRefusal => ({ ok: false, reason });
 
+  /** What an undo takes back now. */
+  function lastChange(field: FieldHandle): Change | undefined {
+    const last = isCovered ? undefined : made.at(-1);
+    return last && isAlike(last.after, text.read(field)) ? last : undefined;
+  }
+
   /**
-   * After a change to a selection the next one is meant for the same words, until the person goes elsewhere. They are
-   * not selected again, because the next key would delete them.
+   * After a change to a selection, or its undo, the next one is meant for the same words, until the person goes
+   * elsewhere. They are not selected again, because the next key would delete them.
    */
   function scopeIn(field: FieldHandle, choice: ScopeChoice): Scope {
     const scope = text.scope(field, choice);
-    const { chosen, after = '' } = lastChange ?? {};
-    const isMeant = chosen && choice !== 'paragraph' && choice !== 'draft' && scope.mode === 'draft';
-    if (!isMeant || text.caret(field) !== chosen.caret || text.read(field) !== after) return scope;
-    const { start, end } = chosen;
-    return { start, end, text: after.slice(start, end), mode: 'selection' };
+    const isOpen = choice !== 'paragraph' && choice !== 'draft' && scope.mode === 'draft';
+    if (!chosen || !isOpen) return scope;
+    if (text.caret(field) !== chosen.caret || text.read(field) !== chosen.whole) return scope;
+    const { start, end, whole } = chosen;
+    return { start, end, text: whole.slice(start, end), mode: 'selection' };
   }
 
   function captureScope(
@@ -143,15 +159,12 @@ export function createTextChanges(
 
     const isPlaced = subject && subjectField?.value.trim() === '';
     const caret = isInsertion || scope.mode !== 'selection' ? undefined : text.caret(field);
-    const endOfChange = after.length - (whole.length - scope.end);
-    lastChange = {
-      before: whole,
-      after,
-      steps,
-      selection,
-      chosen: caret === undefined ? undefined : { start: scope.start, end: endOfChange, caret },
-      subject: isPlaced ? { field: subjectField, text: subject } : undefined,
-    };
+    const end = after.length - (whole.length - scope.end);
+    chosen = caret === undefined ? undefined : { start: scope.start, end, caret, whole: after };
+    const placed = isPlaced ? { field: subjectField, text: subject } : undefined;
+    made.push({ before: whole, after, steps, selection, subject: placed });
+    takenBack.length = 0;
+    isCovered = false;
     if (isPlaced) setValue(subjectField, subject);
     const outcome: SubjectOutcome = isPlaced ? 'placed' : subjectField ? 'kept' : 'in_body';
     return {
@@ -194,35 +207,48 @@ export function createTextChanges(
   }
 
   /**
-   * The person's own undo right after a change takes back all of it, in one go. Left to the browser, it would be one
-   * place at a time, each time with what had been replaced selected, for the next key to delete.
+   * The person's own undo takes back all of a change, in one go. Left to the browser, it would be one place at a time.
    */
   async function undoByHand(field: ChangingField): Promise<void> {
     // What stands in another field is not the editor's to take back.
-    if (lastChange) lastChange = { ...lastChange, subject: undefined };
+    const change = made.pop();
+    if (change) made.push({ ...change, subject: undefined });
     const { ok } = await undo(field);
     // Pressed again, it is the editor's.
-    if (!ok) lastChange = undefined;
+    if (!ok) made.length = 0;
   }
 
   async function undo(field: ChangingField): Promise<EditorAnswers['undo'] | EditorRefusal> {
-    const change = lastChange;
-    if (!change) return refuse('nothing');
-    if (text.read(field) !== change.after) return refuse('changed');
+    const change = lastChange(field);
+    if (!change) return refuse(made.length === 0 || isCovered ? 'nothing' : 'changed');
     text.forgetScan();
     field.element.focus();
+    const { before, steps, selection, subject } = change;
     const isBack = await besidePerson(field, async () => {
-      const isDone = await undoTo(field, change.before, change.steps);
-      if (isDone && change.selection) reselect(field, change.selection);
+      const isDone = await undoTo(field, before, steps);
       // The undo selects what had been replaced, and their next key would delete it.
-      else if (field.element.contains(getSelection()?.anchorNode ?? null)) getSelection()?.collapseToEnd();
+      if (isDone && selection) reselect(field, { start: selection.end, end: selection.end });
+      else deselect(field);
       return isDone;
     });
     if (!isBack) return refuse('failed');
-    const { subject } = change;
     if (subject?.field.isConnected && subject.field.value === subject.text) setValue(subject.field, '');
-    lastChange = undefined;
+    made.pop();
+    takenBack.push(change);
+    const isSelection = selection && selection.start < selection.end;
+    chosen = isSelection ? { ...selection, caret: selection.end, whole: text.read(field) } : undefined;
     return { ok: true };
+  }
+
+  /** The person undoes or redoes something by themselves. */
+  function followHistory(field: ChangingField): Promise<void> {
+    return rewind(field, () => {
+      isCovered = false;
+      const next = takenBack.at(-1);
+      if (!next || !isAlike(next.after, text.read(field))) return;
+      takenBack.pop();
+      made.push(next);
+    });
   }
 
   /** Pins the place where dictated text will go. */
@@ -269,8 +295,9 @@ export function createTextChanges(
     apply,
     undo,
     undoByHand,
+    followHistory,
     dictate,
-    canUndo: (field: FieldHandle) => lastChange !== undefined && text.read(field) === lastChange.after,
+    canUndo: (field: FieldHandle) => lastChange(field) !== undefined,
     /** A text was captured, and its answer hasn't come. */
     isAwaited: () => capture !== undefined,
     /** None will come any more. */
@@ -279,11 +306,14 @@ export function createTextChanges(
     },
     /** Somebody else changed the text. */
     edited(): void {
-      lastChange = undefined;
+      isCovered = true;
+      takenBack.length = 0;
     },
     forget(): void {
       capture = undefined;
-      lastChange = undefined;
+      made.length = 0;
+      takenBack.length = 0;
+      chosen = undefined;
       dictation = undefined;
     },
   };

@@ -80,6 +80,9 @@ export function createTextEntry(text: FieldText, { differences, difference, move
     Delete: 'deleteContentForward',
   };
 
+  /** The editor's history has changes of ours for them. */
+  const written = new WeakSet<Element>();
+
   const isEditable = (node: Node | null) => node instanceof HTMLElement && node.isContentEditable;
   const elementOf = (node: Node) => (node instanceof Element ? node : node.parentElement);
   /** Editors often store a space beside a link or a chip as one that doesn't break. */
@@ -369,6 +372,7 @@ export function createTextEntry(text: FieldText, { differences, difference, move
       );
     }
     const selection = selectionOf(field);
+    written.add(field.element);
     // Editors that take a text in by themselves let no event of the browser's follow.
     (globalThis as UnsentTextWorld).__orvantaNoteWriting?.(field.element);
     return besidePerson(field, async (person) => {
@@ -381,12 +385,12 @@ export function createTextEntry(text: FieldText, { differences, difference, move
       for (const isLate of [false, true]) {
         const steps: Steps = { count: 0, areInBrowserHistory: field.kind !== 'contenteditable' };
         if ((await enterAll(field, edits, steps, isLate)) && (await becomes(field, isWhole))) {
-          const [{ revision }, written] = [field, text.read(field)];
-          restoreCaret(written);
+          const [{ revision }, entered] = [field, text.read(field)];
+          restoreCaret(entered);
           await person.letGoOn();
           await settled();
           // Whoever goes on typing keeps both.
-          if (field.revision !== revision) return { text: written, steps, selection, isFormatMoved };
+          if (field.revision !== revision) return { text: entered, steps, selection, isFormatMoved };
           const after = text.read(field);
           if (isWhole(after)) {
             if (!person.hasActed) restoreCaret(after);
@@ -613,7 +617,39 @@ export function createTextEntry(text: FieldText, { differences, difference, move
     else selection?.collapseToEnd();
   }
 
+  /** Leaves a caret behind what is selected in the field; whether something was. */
+  function deselect({ kind, element }: FieldHandle): boolean {
+    if (kind !== 'contenteditable') {
+      const { selectionStart, selectionEnd: end } = element;
+      if (selectionStart === end) return false;
+      element.setSelectionRange(end, end);
+      return true;
+    }
+    const selection = getSelection();
+    if (!selection || selection.isCollapsed || !element.contains(selection.anchorNode)) return false;
+    selection.collapseToEnd();
+    return true;
+  }
+
+  /**
+   * To be called when the person undoes or redoes something. The editor selects what we had replaced, and the next key
+   * would delete it.
+   */
+  async function rewind(field: FieldHandle, changed: () => void): Promise<void> {
+    const before = text.read(field);
+    let isChanged = false;
+    // Some editors select it a moment after they have drawn the text.
+    for (const wait of [0, SETTLED_MS, SETTLED_MS]) {
+      await new Promise((resolve) => setTimeout(resolve, wait));
+      if (!isChanged && text.read(field) !== before) {
+        isChanged = true;
+        changed();
+      }
+      if (isChanged && written.has(field.element) && deselect(field)) await tellOfSelection(field);
+    }
+  }
+
   const settled = () => new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
 
-  return { write, undoTo, besidePerson, canInsert, crossesExcluded, reselect };
+  return { isAlike, write, undoTo, besidePerson, canInsert, crossesExcluded, reselect, deselect, rewind };
 }

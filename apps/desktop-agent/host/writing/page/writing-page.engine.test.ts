@@ -112,7 +112,57 @@ test('a rewrite keeps links, formats and lists, and no next key takes anything a
     await view.press({ key: 'z', control: true });
     await view.insertText('!');
     expect(await content()).toBe(typed(correct(before)));
+    await view.press({ key: 'Backspace' });
+
+    // So it does after they have typed on.
+    const change = (now: string) => now.replace('the plan', 'the map').replace('things', 'thongs');
+    await rewrite(editor, change, 'draft');
+    await view.press({ key: '!' });
+    const undo = async (wanted: string) => {
+      await view.press({ key: 'z', control: true });
+      await vi.waitFor(async () => expect(await content()).toBe(wanted));
+    };
+    await undo(change(correct(before)));
+    await vi.waitFor(async () =>
+      expect(await editor.ask({ type: 'summary', choice: 'auto' })).toMatchObject({ canUndo: true }),
+    );
+    await undo(correct(before));
+    await view.insertText('!');
+    expect(await content()).toBe(typed(correct(before)));
   }
+});
+
+test('an editor in a blank frame is served, and a field keeps its name when the page is loaded anew', async () => {
+  const { site, view, openEditor, rewrite } = await openWritingPage({
+    '/': `${STYLE}<textarea id="field">One</textarea><textarea id="other">One</textarea>
+      <iframe id="ready" srcdoc="<body contenteditable>Me and him goes.</body>"></iframe>
+      <iframe id="written"></iframe><script>
+        const page = written.contentDocument;
+        page.open();
+        page.write('<body contenteditable>Me and him goes.</body>');
+        page.close();
+      </script>`,
+  });
+  const names: string[][] = [];
+  for (const _ of ['first', 'again']) {
+    await view.load(`${site.origin}/`);
+    await view.focus();
+    const found: string[] = [];
+    for (const id of ['field', 'other']) {
+      await view.evaluate(`${id}.focus()`);
+      found.push((await openEditor()).editorId);
+    }
+    for (const id of ['ready', 'written']) {
+      await view.evaluate(`${id}.contentWindow.focus(); ${id}.contentDocument.body.focus()`);
+      const editor = await openEditor();
+      found.push(editor.editorId);
+      expect(await rewrite(editor, () => 'He and I go.', 'draft')).toMatchObject({ ok: true });
+      expect(await view.evaluate(`${id}.contentDocument.body.innerText`)).toBe('He and I go.');
+    }
+    names.push(found);
+  }
+  expect(new Set(names[0]).size).toBe(4);
+  expect(names[1]).toEqual(names[0]);
 });
 
 test('what was written into an editor that takes it in by itself is missed when the page closes', async () => {

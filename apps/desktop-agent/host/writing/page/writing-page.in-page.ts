@@ -21,7 +21,6 @@ import type { ChangingField, createTextEntry } from './text-entry.in-page.ts';
 
 /** The field that somebody writes in. */
 type ActiveField = ChangingField & {
-  /** New each time, so that nothing which the host still holds for an earlier one touches this one. */
   readonly id: string;
   readonly aiWrite: boolean;
   readonly dictation: boolean;
@@ -91,6 +90,7 @@ export function runWritingPage(
   /** Where the person wants no toolbar, for as long as the document lives. */
   const dismissed = new WeakSet<Element>();
   const editorIds = new WeakMap<Element, string>();
+  const takenIds = new Set<string>();
   const effects = new Set<'render' | 'changed' | 'geometry'>();
   let frameRequest = 0;
   let selectionTimer: ReturnType<typeof setTimeout> | undefined;
@@ -102,6 +102,23 @@ export function runWritingPage(
     return Array.from(crypto.getRandomValues(new Uint8Array(9)), (byte) =>
       byte.toString(16).padStart(2, '0'),
     ).join('');
+  }
+
+  /** The same again after a reload, when the panel gives back what was typed into it for this field. */
+  function editorIdOf(element: Element): string {
+    const known = editorIds.get(element);
+    if (known) return known;
+    const alike = [...document.querySelectorAll('input, textarea, [contenteditable], body')];
+    let place = `${location.href} ${alike.indexOf(element)} ${element.id} ${element.getAttribute('name')}`;
+    for (let frame: Window = window; frame !== frame.top; frame = frame.parent)
+      place += ` ${Array.from({ length: frame.parent.length }, (_, at) => frame.parent[at]).indexOf(frame)}`;
+    const hash = (seed: number) =>
+      [...place].reduce((sum, sign) => Math.imul(sum ^ (sign.codePointAt(0) ?? 0), 16_777_619), seed) >>> 0;
+    const own = `${hash(2_166_136_261).toString(16)}-${hash(1).toString(16)}`;
+    const id = takenIds.has(own) ? newId() : own;
+    takenIds.add(id);
+    editorIds.set(element, id);
+    return id;
   }
 
   /** Undefined when the host cannot be reached. */
@@ -124,11 +141,9 @@ export function runWritingPage(
     const isStillThere =
       field.element.isConnected && fields.fieldAt(fields.focusedElement())?.element === field.element;
     if (answer?.allowed !== true || !isStillThere) return;
-    const id = editorIds.get(field.element) ?? newId();
-    editorIds.set(field.element, id);
     active = {
       ...field,
-      id,
+      id: editorIdOf(field.element),
       aiWrite: answer.aiWrite === 'available',
       dictation: answer.dictation === true,
       revision: 0,
@@ -144,36 +159,34 @@ export function runWritingPage(
     const { element, listening } = field;
     const { signal } = listening;
     const moved = () => schedule('render', 'geometry');
-    function edited(): void {
+    function edited(event: Event): void {
       field.revision += 1;
       if (field.applying) return;
-      changes.edited();
+      if (!isOfHistory(event)) changes.edited();
       schedule('render', 'changed');
     }
-    element.addEventListener('input', () => field.composing || edited(), { signal });
+    element.addEventListener('input', (event) => field.composing || edited(event), { signal });
     function compose(event: Event): void {
       field.composing = event.type === 'compositionstart';
-      if (!field.composing) edited();
+      if (!field.composing) edited(event);
     }
     for (const type of ['compositionstart', 'compositionend'])
       element.addEventListener(type, compose, { signal });
     (element as HTMLElement).addEventListener('keydown', pressed, { signal, capture: true });
     /** By its keys, or by a menu. */
-    function undone(event: Event): void {
-      const isUndo =
-        event instanceof KeyboardEvent
-          ? parts.shortcutKey(event).toLowerCase() === 'z' &&
-            (event.ctrlKey || event.metaKey) &&
-            !event.shiftKey &&
-            !event.altKey
-          : (event as InputEvent).inputType === 'historyUndo';
-      if (!isUndo || !event.isTrusted || field.applying || !changes.canUndo(field)) return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      void changes.undoByHand(field).then(() => schedule('render', 'changed'));
+    function rewind(event: Event): void {
+      const way = event instanceof KeyboardEvent ? historyKey(event) : isOfHistory(event);
+      if (!way || !event.isTrusted || field.applying) return;
+      const isOurs = way === 'historyUndo' && changes.canUndo(field);
+      if (isOurs) {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+      }
+      const done = isOurs ? changes.undoByHand(field) : changes.followHistory(field);
+      void done.then(() => schedule('render', 'changed'));
     }
     for (const type of ['keydown', 'beforeinput'])
-      element.addEventListener(type, undone, { signal, capture: true });
+      element.addEventListener(type, rewind, { signal, capture: true });
     document.addEventListener('selectionchange', () => field.applying || schedule('changed'), { signal });
     for (let place: Window = window; ; place = place.parent) {
       place.addEventListener('scroll', moved, { signal, capture: true, passive: true });
@@ -187,6 +200,17 @@ export function runWritingPage(
       signal,
     });
     addEventListener('pagehide', stop, { signal });
+  }
+
+  function isOfHistory(event: Event): string | undefined {
+    const { inputType } = event as InputEvent;
+    return inputType === 'historyUndo' || inputType === 'historyRedo' ? inputType : undefined;
+  }
+
+  function historyKey(event: KeyboardEvent): string | undefined {
+    const key = parts.shortcutKey(event).toLowerCase();
+    if (!(event.ctrlKey || event.metaKey) || event.altKey || (key !== 'z' && key !== 'y')) return undefined;
+    return key === 'z' && !event.shiftKey ? 'historyUndo' : 'historyRedo';
   }
 
   /** Alt+Shift+A, on whatever keyboard, also where the toolbar has no place; and Escape, for the panel alone. */

@@ -10,7 +10,12 @@ import {
   SCOPE_MODES,
   type WritingFieldMetadata,
 } from '#shared/writing/editor.ts';
-import type { WritingPanelRequests, WritingRunSpec, WritingScopeSummary } from '#shared/writing/panel.ts';
+import type {
+  PanelOpening,
+  WritingPanelRequests,
+  WritingRunSpec,
+  WritingScopeSummary,
+} from '#shared/writing/panel.ts';
 import type { PageView, Sender, ShellWindow } from '#shell/types/index.ts';
 import type { InputGate, WritingDocumentAdapter, WritingEditorAdapter, WritingSender } from '../contract.ts';
 import type { WritingRewrite } from '../policy/rewrite-service.ts';
@@ -102,7 +107,7 @@ export function createWritingPanel(parts: PanelParts) {
     launcher = undefined;
     layOut();
     opening.adapter.announce(session, true);
-    host.tell('opened', { keyboard: opening.keyboard, editorId: opening.editorId });
+    host.tell('opened', openingOf(session));
     parts.onOpened?.(view);
     void giveKeyboard(view);
     return { ok: true, open: true };
@@ -308,7 +313,7 @@ export function createWritingPanel(parts: PanelParts) {
   } = {
     ready: () =>
       session
-        ? { ok: true, open: true, keyboard: session.keyboard, editorId: session.editorId }
+        ? { ok: true, open: true, ...openingOf(session) }
         : { ok: true, open: false, launcher: launcher !== undefined },
     summary: (request) => summary(membersOf(request).choice),
     run,
@@ -384,6 +389,11 @@ export function createWritingPanel(parts: PanelParts) {
       launcher = undefined;
     },
   });
+}
+
+/** The same page in another tab has editors of the same names. */
+function openingOf({ keyboard, view, editorId }: WritingPanelSession): PanelOpening {
+  return { keyboard, editorId: `${view.id} ${editorId}` };
 }
 
 function zoomOf({ state: { zoom } }: PageView): number {

@@ -28,6 +28,23 @@ interface Change {
 /** The last change in each composer. It can be undone from the panel when that is opened again, too. */
 const lastChanges = new WeakMap<HTMLTextAreaElement, Change>();
 
+const keepingCaret = new WeakSet<HTMLTextAreaElement>();
+
+/**
+ * The engine's own undo selects what had been replaced, and the next key would delete that. It may come long after the
+ * change, and again after a redo.
+ */
+function keepCaretInHistory(element: HTMLTextAreaElement): void {
+  if (keepingCaret.has(element)) return;
+  keepingCaret.add(element);
+  element.addEventListener('input', (event) => {
+    const { inputType } = event as InputEvent;
+    if (inputType !== 'historyUndo' && inputType !== 'historyRedo') return;
+    // The engine selects it after the event.
+    setTimeout(() => element.setSelectionRange(element.selectionEnd, element.selectionEnd));
+  });
+}
+
 /** Making them takes a moment, so they wait until somebody asks. */
 let measures: ReturnType<typeof createTextMeasures> | undefined;
 
@@ -35,13 +52,24 @@ export function createWritingTarget(element: HTMLTextAreaElement, newId: () => s
   measures ??= createTextMeasures();
   const { countWords, changedWords, difference, movedCaret, isMeaningful, preview } = measures;
   let pending: (Scope & { readonly id: string; readonly whole: string }) | undefined;
+  /** What was selected before a change or its undo. The next change is for it, as long as the caret stays there. */
+  let chosen: { readonly range: Selected; readonly caret: number; readonly whole: string } | undefined;
 
   const refuse = (reason: string): EditorRefusal => ({ ok: false, reason });
 
   function selected(): Scope | undefined {
-    const { selectionStart: start, selectionEnd: end, value } = element;
+    const { selectionStart, selectionEnd, value } = element;
+    const isCaret = selectionStart === selectionEnd;
+    const isChosen = isCaret && selectionEnd === chosen?.caret && value === chosen.whole;
+    const [start, end] = (isChosen && chosen?.range) || [selectionStart, selectionEnd];
     const text = value.slice(start, end);
     return isMeaningful(text) ? { mode: 'selection', start, end, text } : undefined;
+  }
+
+  /** Nothing stays selected: the next key would delete it. */
+  function leaveCaret(caret: number, range: Selected): void {
+    element.setSelectionRange(caret, caret);
+    chosen = { range, caret, whole: element.value };
   }
 
   /** Writes only what differs. False when the composer doesn't take it. */
@@ -50,15 +78,6 @@ export function createWritingTarget(element: HTMLTextAreaElement, newId: () => s
     if (!changed) return true;
     const { start, end, newStart, newEnd } = changed;
     return replaceFieldText(element, start, end, text.slice(newStart, newEnd)) === text;
-  }
-
-  /** Its own undo selects what had been replaced, and the next key would delete that. */
-  function keepCaretInUndo(before: string, [start, end]: Selected): void {
-    function look({ inputType }: Event & { inputType?: string }) {
-      if (inputType === 'historyUndo' && element.value === before)
-        setTimeout(() => element.setSelectionRange(start, end));
-    }
-    element.addEventListener('input', look, { once: true });
   }
 
   /** A prompt has no paragraphs to choose from. */
@@ -102,8 +121,9 @@ export function createWritingTarget(element: HTMLTextAreaElement, newId: () => s
       const after = before.slice(0, captured.start) + replacement + before.slice(captured.end);
       if (!turnInto(after)) return refuse('unsafe');
       const caret = movedCaret(selected[1], before, after);
-      element.setSelectionRange(caret, caret);
-      keepCaretInUndo(before, selected);
+      const { start, mode } = captured;
+      leaveCaret(caret, mode === 'selection' ? [start, start + replacement.length] : [caret, caret]);
+      keepCaretInHistory(element);
       lastChanges.set(element, { before, after, selected });
       const words = changedWords(captured.text, replacement);
       return { ok: true, mode: captured.mode, insert: false, words };
@@ -113,7 +133,7 @@ export function createWritingTarget(element: HTMLTextAreaElement, newId: () => s
       if (!applied) return refuse('nothing');
       if (element.value !== applied.after) return refuse('changed');
       if (!turnInto(applied.before)) return refuse('failed');
-      element.setSelectionRange(...applied.selected);
+      leaveCaret(applied.selected[1], applied.selected);
       lastChanges.delete(element);
       return { ok: true };
     },
