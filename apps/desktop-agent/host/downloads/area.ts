@@ -2,6 +2,7 @@ import { basename, join } from 'node:path';
 
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import type { DownloadRecord } from '#shared/downloads/contract.ts';
+import type { ShellWindow } from '#shell/types/index.ts';
 import type { Host, HostArea } from '../area.ts';
 import { createBrowserDownloads } from './browser-downloads.ts';
 import type { DirectDownload, Downloads } from './contract.ts';
@@ -52,18 +53,21 @@ export function create({ areas, bridge, shell, profile, installation, quitting }
     publish(record);
   }
 
+  async function mayClose(window: ShellWindow): Promise<boolean> {
+    const { workspaceWindows } = areas.windows.workspace;
+    const endsAll = process.platform !== 'darwin' && workspaceWindows.every((other) => other === window);
+    return !endsAll || quitting() || shell.partitions.engineAsksToClose || confirmQuit();
+  }
+
   return {
-    service: Object.freeze({ downloadTo, confirmQuit, recordDirectDownload }),
+    service: Object.freeze({ downloadTo, confirmQuit, mayClose, recordDirectDownload }),
     connect() {
-      shell.windows.on('opened', (window) => {
-        window.guardClose(async () => {
-          const { workspaceWindows } = areas.windows.workspace;
-          const endsAll =
-            process.platform !== 'darwin' && workspaceWindows.every((other) => other === window);
-          if (!endsAll || quitting() || shell.partitions.engineAsksToClose) return 'close';
-          return (await confirmQuit()) ? 'close' : 'stay';
-        });
-      });
+      // Those with tabs ask when it is their turn to close.
+      shell.windows.on('opened', (window) =>
+        window.guardClose(async () =>
+          areas.windows.workspace.registry.has(window) || (await mayClose(window)) ? 'close' : 'stay',
+        ),
+      );
       areas.tabs.listen({ partitionUsed: configureBrowserDownloads });
       answerDownloadMethods(mainIpc, { control, history, system: shell.system });
       answerSavingMethods(mainIpc, { recordDirectDownload }, shell.dialogs);

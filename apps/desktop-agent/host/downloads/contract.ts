@@ -1,3 +1,4 @@
+import type { ShellWindow } from '#shell/types/index.ts';
 import type { BrowserDownloads } from './browser-downloads.ts';
 
 export { downloadsFolder, fittingFilename } from './download-paths.ts';
@@ -10,6 +11,8 @@ export interface DirectDownload {
 }
 
 export interface Downloads extends Pick<BrowserDownloads, 'downloadTo' | 'confirmQuit'> {
+  /** False when the application would end with the window, and the person wants to keep the downloads that are under way. */
+  mayClose(window: ShellWindow): Promise<boolean>;
   /** Lists the file among the downloads. Never fails: the file is saved, whatever becomes of the list. */
   recordDirectDownload(file: DirectDownload): Promise<void>;
 }

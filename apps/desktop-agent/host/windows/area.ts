@@ -37,6 +37,7 @@ export function create(host: Host): HostArea<AppWindows> {
     listeners,
     tabs: tabsOfWindows(() => areas.tabs, shell.dialogs),
     onboarding,
+    mayClose: (window) => areas.downloads.mayClose(window),
     title: settings.orvanProductName,
     theme: host.theme,
     pageScripts: () => [bridge.pageScript()],
@@ -90,7 +91,7 @@ export function create(host: Host): HostArea<AppWindows> {
     listeners.listen({
       leaving: lostWindows.windowCloses,
       opened(window) {
-        lostWindows.windowOpened(window);
+        lostWindows.follow(window.page);
         recoverPage(window);
         publishWindowState(window, bridge.events);
         keys.watchKeys(window.page);
@@ -104,7 +105,10 @@ export function create(host: Host): HostArea<AppWindows> {
       closed: queue.flushStartupNavigations,
     });
     areas.tabs.listen({
-      created: (tab) => keys.watchKeys(tab.view),
+      created({ view }) {
+        keys.watchKeys(view);
+        lostWindows.follow(view);
+      },
       shown: ({ view }) => keys.refreshKeys([view, view.window.page]),
       // As a tab does when its page enters or leaves full screen.
       resized: ({ view }) => keys.refreshKeys([view, view.window.page]),

@@ -1,7 +1,7 @@
 // Brings windows back, each with its tabs: at a start, and when the engine has died and taken them all along.
 import { pause } from '#common/schedule.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import type { ShellWindow } from '#shell/types/index.ts';
+import type { PageView, ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../app/host-log.ts';
 import type { HostEvents } from '../bridge/host-events.ts';
 import type { SavedWindow, Tabs } from '../tabs/contract.ts';
@@ -13,7 +13,8 @@ import type { WorkspaceWindows } from './workspace-windows.ts';
 const SHOWN_LIMIT_MS = 5_000;
 
 export interface LostWindows {
-  windowOpened(window: ShellWindow): void;
+  /** A window's own page, or that of a tab: whether the person works in it. */
+  follow(page: PageView): void;
   /** For every window that has closed, while it still counts among the others. */
   windowCloses(): void;
   /** All of them, with the tabs that they had. */
@@ -29,7 +30,6 @@ export function createLostWindows(parts: {
   readonly tabs: () => Pick<
     Tabs,
     | 'get'
-    | 'selectedIn'
     | 'moveToWindow'
     | 'listOpenBrowserPages'
     | 'emitOpenBrowserPages'
@@ -53,29 +53,33 @@ export function createLostWindows(parts: {
     const window =
       returning.length > 0 ? await parts.draggedOut().open(bounds, { inactive: true }) : undefined;
     if (!window) return;
+    const shown = returning.find((id) => id === selectedId) ?? returning[0] ?? '';
+    // One that still waits for its page gets it where it belongs.
+    for (const id of returning) registry.assign(id, window);
+    // The window's page begins in the Space of this one, as soon as it hears of any tab.
+    workspace.updateContext(window, { activeBrowserViewId: shown });
     for (const id of returning) {
       const tab = get(id);
-      // One that still waits for its page gets it where it belongs.
       if (tab) await moveToWindow(tab, window);
-      else registry.assign(id, window);
     }
     emitOpenBrowserPages();
     events.pushToPage(window.page, 'pages', listOpenBrowserPages(window));
-    const shown = returning.find((id) => id === selectedId) ?? returning[0];
-    if (shown) events.pushToPage(window.page, 'activatePage', shown);
+    events.pushToPage(window.page, 'activatePage', shown);
     if (!inUse?.state.visible) return;
     // The engine loads nothing in a window that is wholly covered, so it lies in front until its tab is there.
-    for (let waited = 0; waited < SHOWN_LIMIT_MS && !isShown(window, shown); waited += 50) await pause(50);
-    if (inFront && !isInUse(inUse)) await parts.draggedOut().bringToFront(window);
+    for (let waited = 0; waited < SHOWN_LIMIT_MS && !isShown(shown); waited += 50) await pause(50);
+    // Whoever has begun to work in the first window meanwhile stays there.
+    if (inFront && !used.has(inUse)) await parts.draggedOut().bringToFront(window);
     else await inUse.focus();
   }
 
-  const isShown = (window: ShellWindow, id = '') =>
-    workspace.selectedPageIdOf(window) === id && parts.tabs().get(id)?.view.state.loading === false;
+  function follow(page: PageView): void {
+    page.on('pressed', () => used.add(page.window));
+  }
 
-  /** Whoever has begun to work in the first window meanwhile stays there. */
-  function isInUse(window: ShellWindow | undefined): boolean {
-    return window !== undefined && (used.has(window) || parts.tabs().selectedIn(window)?.typedInto === true);
+  function isShown(id: string): boolean {
+    const tab = parts.tabs().get(id);
+    return tab?.attached === true && !tab.view.state.loading;
   }
 
   async function openSavedWindows(): Promise<void> {
@@ -87,9 +91,7 @@ export function createLostWindows(parts: {
 
   return Object.freeze({
     openSavedWindows,
-    windowOpened(window: ShellWindow) {
-      window.page.on('pressed', () => used.add(window));
-    },
+    follow,
     windowCloses() {
       if (!parts.engineIsLost()) return;
       // The others follow at once, and the session must hold them all.

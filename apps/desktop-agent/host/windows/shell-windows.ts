@@ -72,6 +72,8 @@ export function createShellWindows(parts: {
   readonly workspace: WorkspaceWindows;
   readonly listeners: Pick<WindowListeners, 'tell' | 'ask'>;
   readonly tabs: WindowTabs;
+  /** Whether nothing else but its tabs is lost with the window, or the person wants to lose it. */
+  readonly mayClose: (window: ShellWindow) => Promise<boolean>;
   readonly onboarding: OnboardingWindowPresentation;
   readonly title: string;
   readonly theme: Pick<Theme, 'appWindowBackground' | 'newWindowBackground'>;
@@ -182,9 +184,9 @@ export function createShellWindows(parts: {
     const heir = registry.windows.find((other) => other !== window && !other.state.closed);
     const moves = heir !== undefined && window === registry.primary;
     asking = window;
-    const mayClose = await (moves ? tabs.askToMove(window) : tabs.askToLeave(window)).finally(() => {
-      asking = undefined;
-    });
+    const ask = async () =>
+      (await parts.mayClose(window)) && (moves ? tabs.askToMove(window) : tabs.askToLeave(window));
+    const mayClose = await ask().finally(() => (asking = undefined));
     if (!mayClose) return 'stay';
     if (moves && !heir.state.closed) await tabs.handOver(window, heir);
     return 'close';

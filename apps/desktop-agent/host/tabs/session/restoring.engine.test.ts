@@ -41,7 +41,8 @@ test('saved tabs are listed at once, keep their places and spaces, and are never
   const order = ['elsewhere', 'deferred', 'last', 'app', early.id, 'put-away'];
   const { pages } = await host.listPages();
   expect(pages.map(({ id }) => id)).toEqual(order);
-  expect(pages.filter(({ active }) => active)).toMatchObject([{ id: 'last' }]);
+  // The one on screen, though another window was in another Space last.
+  expect(pages.filter(({ active }) => active)).toMatchObject([{ id: 'elsewhere' }]);
   expect(pages.filter(({ minimized }) => minimized)).toMatchObject([{ id: 'app' }, { title: 'Put away' }]);
   expect(await host.setActiveSpace(null)).toMatchObject({ pageId: 'elsewhere' });
   // None of them has a view yet, and none is lost for that.

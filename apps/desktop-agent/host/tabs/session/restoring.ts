@@ -2,6 +2,7 @@
 import { pause } from '#common/schedule.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import { spaceOfPage } from '#shared/tabs/pages.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../../app/host-log.ts';
 import type { ProfileMember } from '../../profile/local-profile.ts';
@@ -11,7 +12,7 @@ import type { TabNavigation } from '../navigation.ts';
 import type { PageList } from '../page-list.ts';
 import { newTabId, type PageViews } from '../page-views.ts';
 import { isSavedAppPage, type MinimizedTabRecord, minimizedPageRecord, untitledPageName } from '../tab.ts';
-import { GLOBAL_SPACE_KEY, spaceKeyOf, type TabStore } from '../tab-store.ts';
+import { spaceKeyOf, type TabStore } from '../tab-store.ts';
 import type { IncognitoSessions } from './private-sessions.ts';
 import type { BrowserSessionState, SessionTabRecord } from './saved-session.ts';
 import type { TabSession } from './tab-session.ts';
@@ -79,19 +80,18 @@ export function createTabRestoring(parts: {
     const leaves = ({ id }: MinimizedTabRecord) =>
       saved.otherWindows.some(({ pageIds }) => pageIds.includes(id));
 
-    spaces.activeBrowserSpaceId = saved.activeSpaceId;
+    const shown = records[saved.tabs.findIndex(({ active }) => active)];
+    // The one saved may be that of another window.
+    spaces.activeBrowserSpaceId = shown ? spaceOfPage(shown) : saved.activeSpaceId;
     for (const [space, index] of Object.entries(saved.lastActivePageBySpace)) {
       const record = records[index];
       if (record && isShownIn(space, record)) spaces.lastActiveBrowserPageBySpace.set(space, record.id);
     }
 
-    if (workspace.selectedPageIdOf(window) || !saved.tabs.some(({ active }) => active)) return;
-    const space = saved.activeSpaceId ?? GLOBAL_SPACE_KEY;
-    const favourites = [
-      saved.tabs.findIndex(({ active }) => active),
-      saved.lastActivePageBySpace[space] ?? -1,
-    ];
-    const candidates = [...favourites.flatMap((index) => records[index] ?? []), ...records];
+    if (workspace.selectedPageIdOf(window) || !shown) return;
+    const space = spaceKeyOf(shown);
+    const last = records[saved.lastActivePageBySpace[space] ?? -1];
+    const candidates = [shown, ...(last ? [last] : []), ...records];
     const selected = candidates.find((record) => isShownIn(space, record) && !leaves(record));
     workspace.updateContext(window, { activeBrowserViewId: selected?.id ?? null });
   }

@@ -19,6 +19,7 @@ export function createTestWindows(parts: Pick<Parts, 'windows' | 'screens'> & Pa
       handOver: nothing,
       closed: nothing,
     },
+    mayClose: async () => true,
     onboarding: createOnboardingWindowPresentation(parts.screens),
     title: 'Orvanta',
     theme: { appWindowBackground: () => '#ffffff', newWindowBackground: () => ({}) },

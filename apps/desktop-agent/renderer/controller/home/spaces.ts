@@ -59,7 +59,7 @@ export function createSpaces(page: PageParts): SpaceOperations {
     return answer?.pageId ?? null;
   }
 
-  /** A window begins in the Space that was used last. From then on only its own user moves it. */
+  /** Without a tab on screen a window begins in the Space that was used last. From then on only its own user moves it. */
   async function loadSpaces(): Promise<void> {
     const { activeSpaceId } = await list.load();
     if (!hasLoaded) {
@@ -255,15 +255,14 @@ export function startSpaces(page: PageParts): void {
     activateSpace: (spaceId) =>
       page.spaces.activate(list.available().find(({ id }) => id === spaceId)?.id ?? GENERAL_SPACE_KEY),
   });
-  if (document.documentElement.dataset.orvantaTabWindow) {
-    const stop = page.browserEvents.on('pagesListed', (pages) => {
-      const first = pages.find(({ active, incognito }) => active && !incognito) ?? pages[0];
-      if (!first) return;
-      stop();
-      if (!first.incognito) void page.spaces.beginIn(spaceOfPage(first));
-    });
-    lifetime.add(stop);
-  }
+  const isForTabs = document.documentElement.dataset.orvantaTabWindow !== undefined;
+  const stop = page.browserEvents.on('pagesListed', (pages) => {
+    if (pages.length === 0) return;
+    stop();
+    const shown = pages.find(({ active, incognito }) => active && !incognito) ?? (isForTabs && pages[0]);
+    if (shown && !shown.incognito) void page.spaces.beginIn(spaceOfPage(shown));
+  });
+  lifetime.add(stop);
   const endings = [
     stores.workspace.subscribe(nameNewTab),
     list.subscribe(nameNewTab),
