@@ -1,6 +1,6 @@
 import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Frame, Page } from 'playwright-core';
 import { vi } from 'vitest';
 
 import type { PageMethods } from '#shared/contracts/host.ts';
@@ -89,6 +89,73 @@ test('30 tabs come back in order after a quit, a dead host and a dead engine', a
   await vi.waitUntil(async () => (await secondWindow(third)).id !== torn.id, PATIENTLY);
   await (await (await secondWindow(third)).page()).getByRole('tab', { name: '/0', selected: true }).waitFor();
   await expect.poll(loads, PATIENTLY).toBeGreaterThan(before);
+});
+
+test('what was filled in and read is there again after the application was killed, and no secret is kept', async ({
+  launch,
+  userDataFolder,
+}) => {
+  const letter = `<title>Letter</title><form><input name="who" value="Sam"><select name="when"><option>Now<option>Later</select>
+    <input type="checkbox" name="gift"><input name="pass" type="password"><input name="own" autocomplete="off">
+    <textarea name="text"></textarea></form><div style="height: 5000px"></div>`;
+  await using site = await startTestSite({
+    '/letter': letter,
+    '/frame': '<title>Frame</title><iframe src="/letter"></iframe>',
+  });
+  const pageAt = async (application: TestApplication, path: string) => {
+    const browser = await application.browser();
+    const find = () =>
+      browser
+        .contexts()[0]
+        ?.pages()
+        .find((page) => page.url() === `${site.origin}${path}`);
+    return vi.waitUntil(find, PATIENTLY);
+  };
+  const read = (frame: Frame) =>
+    frame.evaluate(() => [
+      ...[...document.querySelectorAll<HTMLInputElement>('input, select, textarea')].map((field) =>
+        field.type === 'checkbox' ? field.checked : field.value,
+      ),
+      scrollY,
+    ]);
+  const kept = () =>
+    globSync('runtime/**/data/left-pages.json', { cwd: userDataFolder })
+      .map((file) => readFileSync(join(userDataFolder, file), 'utf8'))
+      .join();
+
+  const first = launch();
+  await openTabs(first, [`${site.origin}/letter`, `${site.origin}/frame`]);
+  const strip = await (await first.firstWindow()).page();
+  await strip.getByRole('tab', { name: 'Letter' }).click();
+  const page = await pageAt(first, '/letter');
+  for (const [name, text] of Object.entries({
+    who: ' and Ada',
+    pass: 'hunter2',
+    own: 'mine',
+    text: 'Dear Sam',
+  }))
+    await page.locator(`[name=${name}]`).pressSequentially(text);
+  await page.locator('select').press('ArrowDown');
+  await page.locator('[type=checkbox]').click();
+  await page.evaluate(() => scrollTo(0, 1234));
+  await expect.poll(kept).toMatch(/Dear Sam.*1234/s);
+  await strip.getByRole('tab', { name: 'Frame' }).click();
+  const framed = await pageAt(first, '/frame');
+  await framed.frameLocator('iframe').locator('textarea').pressSequentially('In a frame');
+  await expect.poll(kept).toContain('In a frame');
+  expect(kept()).not.toMatch(/hunter2|mine/);
+  await first.kill();
+
+  const second = launch();
+  await second.firstWindow();
+  const again = await pageAt(second, '/letter');
+  await expect
+    .poll(() => read(again.mainFrame()), PATIENTLY)
+    .toEqual([' and AdaSam', 'Later', true, '', '', 'Dear Sam', 1234]);
+  const framedAgain = await pageAt(second, '/frame');
+  await expect
+    .poll(() => framedAgain.frameLocator('iframe').locator('textarea').inputValue(), PATIENTLY)
+    .toBe('In a frame');
 });
 
 test('after a quit each window has its own tabs again', async ({ launch }) => {

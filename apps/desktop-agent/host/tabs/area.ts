@@ -8,7 +8,7 @@ import { createTabArranging } from './arranging.ts';
 import { createTabClosing } from './closing/closing.ts';
 import { answerClosingMethods } from './closing/closing-methods.ts';
 import { createTabMinimizing } from './closing/minimizing.ts';
-import { followTyping, NOTE_UNSENT_TEXT } from './closing/unsent-text.ts';
+import { followTyping } from './closing/unsent-text.ts';
 import type { Tabs } from './contract.ts';
 import { followPage } from './follow-page.ts';
 import { createTabHistory } from './history/tab-history.ts';
@@ -27,6 +27,7 @@ import { createTabNavigation } from './navigation.ts';
 import { createTabOpening } from './opening.ts';
 import { createPageList } from './page-list.ts';
 import { createPageViews } from './page-views.ts';
+import { createLeftPages, NOTE_LEFT_TEXT } from './session/left-pages.ts';
 import { createIncognitoSessionController } from './session/private-sessions.ts';
 import { createTabRestoring } from './session/restoring.ts';
 import { createTabSession } from './session/tab-session.ts';
@@ -51,7 +52,7 @@ export function create(host: Host): HostArea<Tabs> {
   const store = createTabStore(workspace);
   const listeners = createTabListeners();
   listeners.addPageScript(HIDE_ERROR_PAGE);
-  listeners.addPageScript(NOTE_UNSENT_TEXT);
+  listeners.addPageScript(NOTE_LEFT_TEXT);
   const coordinators = new WeakMap<ShellWindow, SurfaceCoordinator>();
   const surfaceOf = (window: ShellWindow) => coordinators.get(window);
   const localFiles = createLocalFiles(join(host.installation.applicationFolder, 'apps', 'desktop-agent'));
@@ -79,7 +80,9 @@ export function create(host: Host): HostArea<Tabs> {
       if (window) events.pushToWindow(window, 'orvan-window:notice', notice);
     },
   });
+  const leftPages = createLeftPages({ store, storage: () => host.credentials.secureStorage });
   const ground = {
+    leftPages,
     store,
     listeners,
     workspace,
@@ -136,6 +139,7 @@ export function create(host: Host): HostArea<Tabs> {
   const restoring = createTabRestoring({ ...ground, views, pageList, navigation });
   const history = createTabHistory(() => {
     closing.forgetRecentlyClosed();
+    leftPages.forgetClosed();
     navigation.forgetPastPages();
   });
 
@@ -177,6 +181,7 @@ export function create(host: Host): HostArea<Tabs> {
     partitionUsed: (partition) => followTabDownloads(partition, store),
   });
   listeners.listen(history.listener);
+  listeners.listen(leftPages.listener);
 
   const tabs: Tabs = Object.freeze({
     ...store,
@@ -232,6 +237,7 @@ export function create(host: Host): HostArea<Tabs> {
     service: tabs,
     connect() {
       followTyping(bridge.authorizedIpc, store);
+      leftPages.answerPages(bridge.authorizedIpc);
       answerTabMethods(bridge.mainIpc, tabs, workspace);
       answerClosingMethods(bridge.mainIpc, tabs, workspace);
       answerSpecialPageMethods(bridge.mainIpc, tabs, host.areas.windows);
@@ -240,13 +246,19 @@ export function create(host: Host): HostArea<Tabs> {
       host.processes.frontend.onNavigationReady(spare.scheduleBrowserViewPoolRefill);
     },
     listeners: { 'orvan-runtime:resource-result': sampler.runtimeAnswered },
-    profileMembers: [{ leave: spare.discardBrowserViewPool }, history.profileMember, restoring.profileMember],
+    profileMembers: [
+      { leave: spare.discardBrowserViewPool },
+      history.profileMember,
+      leftPages.profileMember,
+      restoring.profileMember,
+    ],
+    profileActivated: leftPages.read,
     start: {
       // Only the list, so that the page finds it whole when it first asks.
       beforePage: [{ run: () => restoring.restoreBrowserSessionState(workspace.current) }],
       afterPage: [{ run: () => void openRestoredTabs() }, { run: monitor.start }],
     },
-    finish: async () => history.store?.flush(),
+    finish: () => Promise.all([history.store?.flush(), leftPages.saved()]),
     stop() {
       monitor.stop();
       spare.discardBrowserViewPool();

@@ -3,6 +3,7 @@ import type { LinkDisposition } from '#shared/tabs/pages.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { WorkspaceWindows } from '../windows/contract.ts';
 import type { PageList } from './page-list.ts';
+import type { LeftPages } from './session/left-pages.ts';
 import type { TabSession } from './session/tab-session.ts';
 import { spaceIdFrom, type Tab, taskOwnerIdFrom } from './tab.ts';
 import { GLOBAL_SPACE_KEY, spaceKeyOf, type TabStore } from './tab-store.ts';
@@ -29,6 +30,7 @@ export function createTabArranging(parts: {
   readonly workspace: Pick<WorkspaceWindows, 'registry' | 'updateContext'>;
   readonly pageList: PageList;
   readonly session: Pick<TabSession, 'commitBrowserSessionTopology'>;
+  readonly leftPages: Pick<LeftPages, 'losesPage'>;
 }): TabArranging {
   const { store, workspace, pageList, session } = parts;
   const { spaces } = store;
@@ -101,6 +103,7 @@ export function createTabArranging(parts: {
       tab.attached = false;
       // The view is blank on its way, and the tab must keep its address in the lists and the saved session.
       tab.pendingUrl ||= tab.discardedPage || tab.displayUrl ? '' : tab.currentUrl;
+      parts.leftPages.losesPage(tab);
       workspace.registry.assign(tab.id, window);
       store.moveToEnd([tab.id]);
       try {

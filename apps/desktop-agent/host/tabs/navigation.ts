@@ -281,40 +281,12 @@ export function createTabNavigation(parts: {
     try {
       if (mode === 'empty-cache-hard') await partitions.get(tab.partition).clearCache();
       else if (mode !== 'normal' && mode !== 'hard') return false;
-      if (mode === 'normal' && diedUnderText(tab)) {
-        await comeBackToText(tab);
-        return true;
-      }
       beginWithinHistory(tab);
       await tab.view.reload({ ignoreCache: true });
       return true;
     } catch {
       return false;
     }
-  }
-
-  /** The engine fills in what was typed for whoever comes back to a page, and not for whoever reloads it. */
-  async function comeBackToText(tab: Tab): Promise<void> {
-    const { view, currentUrl } = tab;
-    const { history, title, url } = view.state;
-    const isCurrent = begin(tab);
-    Object.assign(tab, { pendingUrl: currentUrl, discarding: true });
-    await view.load(BLANK_URL).finally(() => (tab.discarding = false));
-    if (!isCurrent()) return;
-    Object.assign(tab, { returningTo: currentUrl, returningTitle: title });
-    const offs = [
-      view.on('loaded', ({ mainFrame }) => mainFrame && end(true)),
-      view.on('load-failed', ({ mainFrame }) => mainFrame && end(false)),
-      view.on('closed', () => end(false)),
-    ];
-    function end(isBack: boolean): void {
-      for (const off of offs) off();
-      if (!isCurrent()) return;
-      // Without the blank page, and with what lay ahead.
-      if (isBack && view.state.url === url) view.continueHistory(history).catch(() => {});
-      else if (!isBack) startBrowserViewNavigation(tab, currentUrl).completion.catch(() => {});
-    }
-    await view.goBack();
   }
 
   async function browserPageZoom(tab: Tab, action: ZoomAction): Promise<TabState> {
@@ -355,11 +327,6 @@ export function browserNavigationFailureIsCurrent(tab: Tab, failedUrl: string): 
     .map(comparableBrowserUrl)
     .filter(Boolean);
   return failed === '' || own.length === 0 || own.includes(failed);
-}
-
-/** Coming back to the answer of a form would need it sent again. */
-function diedUnderText({ view, typedInto, answersForm }: Tab): boolean {
-  return view.state.crashed && typedInto && !answersForm && isWebUrl(view.state.url);
 }
 
 /** Its only document is the blank one that it was made with, and it has been sent to a website. */

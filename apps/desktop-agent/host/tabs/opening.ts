@@ -18,6 +18,7 @@ import type { LocalFiles } from './local-files.ts';
 import type { TabNavigation } from './navigation.ts';
 import type { PageList } from './page-list.ts';
 import { type BrowserViewOptions, firstViewport, newTabId, type PageViews } from './page-views.ts';
+import type { LeftPages } from './session/left-pages.ts';
 import type { TabSession } from './session/tab-session.ts';
 import type { TabShowing } from './showing.ts';
 import { VIEW_SOURCE } from './source-view.ts';
@@ -63,6 +64,7 @@ export function createTabOpening(parts: {
   readonly showing: TabShowing;
   readonly arranging: TabArranging;
   readonly session: TabSession;
+  readonly leftPages: Pick<LeftPages, 'reopens'>;
   readonly internalDocuments: InternalDocuments;
   readonly localFiles: Pick<LocalFiles, 'servedUrl'>;
 }): TabOpening {
@@ -253,6 +255,7 @@ export function createTabOpening(parts: {
       // A new view is blank already; loading that again would only leave an entry in its history.
       const { title, returning, authentication: signIn } = options;
       if (returning && url !== BLANK_URL) {
+        parts.leftPages.reopens(tab, url);
         tab.discardedPage = { url, title: shortText(title), faviconUrl: '', ...returning };
         navigation.restoreDiscardedBrowserView(tab);
       } else if (url !== BLANK_URL)

@@ -76,7 +76,7 @@ export function createTabClosing(parts: {
     try {
       const [objecting, typed] = await Promise.all([
         Promise.all(tabs.map(({ view }) => view.objectsToLeaving({ toPerson: true }))),
-        Promise.all(tabs.map((tab) => holdsTypedText(tab, 'closed'))),
+        Promise.all(tabs.map((tab) => holdsTypedText(tab, comesBack(tab, closing) ? 'saved' : 'closed'))),
       ]);
       for (const [index, { view }] of tabs.entries())
         if (objecting[index] && !(await view.askToLeave())) return false;
@@ -85,6 +85,13 @@ export function createTabClosing(parts: {
     } finally {
       for (const tab of tabs) asked.delete(tab);
     }
+  }
+
+  /** With the last window all tabs are saved. */
+  function comesBack({ incognito }: Tab, closing: Closing): boolean {
+    return (
+      !incognito && (closing === 'application' || (closing === 'window' && parts.windows().length === 1))
+    );
   }
 
   function remember(closed: Tab | MinimizedTabRecord): void {

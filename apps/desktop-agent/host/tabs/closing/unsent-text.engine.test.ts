@@ -1,3 +1,5 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { expect, test } from 'vitest';
 
@@ -80,7 +82,8 @@ test('a page that only loads again would lose anything that was typed, also a wo
   await view.evaluate('editor.textContent = ""');
   expect(await holdsTypedText(tab, 'moved')).toBe(false);
   await type('name', ', who wrote to us');
-  expect([await holdsTypedText(tab, 'moved'), await holdsTypedText(tab, 'closed')]).toEqual([true, true]);
+  // A field of a form comes back with the page.
+  expect([await holdsTypedText(tab, 'moved'), await holdsTypedText(tab, 'closed')]).toEqual([false, true]);
   // As an editor does that saves by itself.
   await view.evaluate('localStorage.draft = JSON.stringify(document.getElementById("name").value)');
   expect([await holdsTypedText(tab, 'moved'), await holdsTypedText(tab, 'closed')]).toEqual([false, false]);
@@ -195,10 +198,10 @@ test('a link is followed at once, unless a text of the person goes with the page
   expect(asked).toEqual(['link', 'link', 'link']);
 });
 
-test('a text comes back with the page whose process has died, and the history stays', async () => {
+test('a text comes back with the page whose process has died, and with a closed tab that is opened again', async () => {
   await using site = await startTestSite({ '/letter': LETTER });
   await using stage = await openTestTabs();
-  await stage.openWindow();
+  const window = await stage.openWindow();
   const [other, letter] = [`${site.origin}/other`, `${site.origin}/letter`];
   const { id } = await stage.host.create({ url: other, bounds: TAB_AREA });
   await stage.loaded(other);
@@ -209,8 +212,8 @@ test('a text comes back with the page whose process has died, and the history st
   await view.evaluate('document.getElementById("field").focus()');
   await view.insertText(TEXT);
   await expect.poll(() => tab.typedInto).toBe(true);
-  // The engine writes down what stands in a page a moment later, and at once when its history changes.
-  await view.evaluate('history.replaceState(null, "")');
+  const file = join(stage.profile.activeProfileRoot(), 'data', 'left-pages.json');
+  await expect.poll(() => readFile(file, 'utf8').catch(() => '')).toContain(TEXT);
 
   const crash = insideOf(stage.shell).sessions.session(view).send('Page.crash');
   crash.catch(() => {});
@@ -219,4 +222,10 @@ test('a text comes back with the page whose process has died, and the history st
   await stage.loaded(letter);
   expect(await view.evaluate('document.getElementById("field").value')).toBe(TEXT);
   await expect.poll(() => tab.history.entries.map(({ url }) => url)).toEqual([other, letter]);
+
+  await stage.host.closePage(id);
+  await stage.host.reopenRecentlyClosed(0);
+  await stage.host.create(stage.pushed(window, 'reopenTab')[0]);
+  const again = await stage.loaded(letter);
+  await expect.poll(() => again.view.evaluate('document.getElementById("field").value')).toBe(TEXT);
 });

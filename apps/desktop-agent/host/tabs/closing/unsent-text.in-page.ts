@@ -4,10 +4,10 @@ import type { PageConnection } from '#shell/types/index.ts';
 export type UnsentTextChannel = 'orvan-browser-page:typed-into' | 'orvan-browser-page:loses-text';
 
 /**
- * How the document ends. `closed`: for good, as when it is loaded anew. `left`: Back leads to it again. `moved`: the
- * person keeps it, and only has it load in another window.
+ * How the document ends. `closed`: for good, as when it is loaded anew. `left`: Back leads to it again. `saved`: it comes
+ * back with the application. `moved`: the person keeps it, and only has it load in another window.
  */
-export type DocumentEnd = 'closed' | 'left' | 'moved';
+export type DocumentEnd = 'closed' | 'left' | 'saved' | 'moved';
 
 export interface UnsentTextWorld {
   /** Kept in the isolated world of a document, where the page's scripts can't see it. */
@@ -23,13 +23,15 @@ export interface UnsentTextWorld {
  * Who closes a page means to be done with it, and would miss only a message, however short, or single lines of some
  * length: no search, and no single word such as a login's name. Who keeps the page, and only has it load again, misses
  * anything.
+ *
+ * Returns where they write, with what stood there before.
  */
-export function noteUnsentText(host: PageConnection<UnsentTextChannel>): void {
+export function noteUnsentText(host: PageConnection<UnsentTextChannel>): ReadonlyMap<HTMLElement, string> {
   const SHORTEST = 15;
   const SEARCHES = '[type=search], [role=searchbox], [role=combobox], [role=search] *, search *';
   /** With what stood there before the person wrote. Pages may keep `defaultValue` at what is there now. */
   const typedInto = new Map<HTMLElement, string>();
-  /** The fields that the engine fills in again when somebody comes back to the document. */
+  /** The fields that are filled in again when somebody comes back to the document. */
   const kept = new WeakSet<HTMLElement>();
 
   const isField = (element: unknown) =>
@@ -41,8 +43,9 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): void {
   }
 
   function isMissed(element: HTMLElement, end: DocumentEnd): boolean {
+    if (end !== 'closed' && kept.has(element)) return false;
     if (end === 'moved') return true;
-    if (element.matches(SEARCHES) || (end === 'left' && kept.has(element))) return false;
+    if (element.matches(SEARCHES)) return false;
     return !(element instanceof HTMLInputElement) || (element.type === 'text' && /\s/.test(textIn(element)));
   }
 
@@ -137,7 +140,12 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): void {
   addEventListener('submit', submit, early);
   // The engine fills them in after the event.
   addEventListener('load', () => setTimeout(loaded));
+  // Back may lead to the very same document again.
+  addEventListener('pageshow', ({ persisted }) => {
+    if (persisted && typedInto.size > 0) host.send('orvan-browser-page:typed-into');
+  });
   (globalThis as UnsentTextWorld).__orvantaHoldsUnsentText = holds;
+  return typedInto;
 }
 
 export function holdsUnsentText(end: DocumentEnd): boolean {

@@ -1,25 +1,14 @@
 // What the person typed into pages and would miss, by how the page ends, and the question before a close.
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import type { Dialogs, PageScript, ShellWindow } from '#shell/types/index.ts';
+import type { Dialogs, ShellWindow } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import { browserPageTitle, type Tab } from '../tab.ts';
 import type { TabLookup } from '../tab-store.ts';
-import {
-  type DocumentEnd,
-  holdsUnsentText,
-  noteUnsentText,
-  type UnsentTextChannel,
-} from './unsent-text.in-page.ts';
+import { type DocumentEnd, holdsUnsentText, type UnsentTextChannel } from './unsent-text.in-page.ts';
 
 const ASK_PAGE_LIMIT_MS = 1_000;
 const TYPED_INTO: UnsentTextChannel = 'orvan-browser-page:typed-into';
 const LOSES_TEXT: UnsentTextChannel = 'orvan-browser-page:loses-text';
-
-export const NOTE_UNSENT_TEXT: PageScript = {
-  world: 'isolated',
-  frames: 'all',
-  source: String(noteUnsentText),
-};
 
 export function followTyping(ipc: AuthorizedIpcRegistrar, tabs: Pick<TabLookup, 'forView'>): void {
   const follow = (channel: UnsentTextChannel, fact: Partial<Tab>) =>

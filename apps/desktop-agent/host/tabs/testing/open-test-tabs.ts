@@ -59,6 +59,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
       logBrowserConsoleError: ignore,
       logLinkedBrowserPage: ignore,
     },
+    credentials: { secureStorage: { setup: { status: () => ({ enabled: false }) } } },
     theme: { blankBrowserBackground: () => '#ffffff' },
     quitting: () => quitting,
     bridge: {
@@ -74,6 +75,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
   const tabs: Tabs = area.service;
   area.connect?.();
   profile.activateLocalProfile(`user_${'0'.repeat(24)}`);
+  await area.profileActivated?.({ changed: true });
 
   const methods = Object.entries(BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS).map(([method, channel]) => [
     method,

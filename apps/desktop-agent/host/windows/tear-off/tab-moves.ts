@@ -55,7 +55,7 @@ export function createTabMoves(parts: {
       message: `Move “${browserPageTitle(tab)}” to another window?`,
       detail: answersForm
         ? 'This page answers a form that you sent. It loads again there without the form, and may show something else.'
-        : 'The page loads again there, and anything you typed into it will be lost.',
+        : 'The page loads again there, and what you typed into it may be lost.',
       buttons: ['Move tab', 'Keep it here'],
       defaultButton: 1,
       cancelButton: 1,

@@ -13,7 +13,7 @@ import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
 import type { Frame } from '#shell/types/index.ts';
 import { createAuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import { createSurfaceIpc } from '../../bridge/surface-ipc.ts';
-import { NOTE_UNSENT_TEXT } from '../../tabs/closing/unsent-text.ts';
+import { NOTE_LEFT_TEXT } from '../../tabs/session/left-pages.ts';
 import { WRITING_PAGE_CHANNELS } from '../contract.ts';
 import { createPageAdapter, frameChannel } from '../editors/page-adapter.ts';
 import { provideWritingProgram, writingPageScript } from '../page/page-program.ts';
@@ -32,7 +32,7 @@ export async function openWritingPage(pages: Record<string, TestPage>) {
     partition: 'site',
     bounds: { x: 0, y: 0, width: 900, height: 600 },
     visible: true,
-    scripts: [NOTE_UNSENT_TEXT, writingPageScript],
+    scripts: [NOTE_LEFT_TEXT, writingPageScript],
   });
 
   const heard = {

@@ -1,0 +1,189 @@
+import type { PageConnection } from '#shell/types/index.ts';
+import type { UnsentTextWorld } from '../closing/unsent-text.in-page.ts';
+
+/** Tells what the person has left in the document, whenever that has changed. */
+export type LeftPageChannel = 'orvan-browser-page:left';
+
+/** A field that the person has filled in or chosen, and how to find it when the page has loaded again. */
+export interface LeftField {
+  readonly kind: string;
+  /** Its place among the fields of this kind. */
+  readonly place: number;
+  readonly value: string;
+  /** What stood there before. Nothing for a choice, which pages name in their markup. */
+  readonly before?: string | undefined;
+  /** A text of several lines. */
+  readonly long: boolean;
+}
+
+export interface LeftDocument {
+  readonly fields: readonly LeftField[];
+  readonly scrolled: { readonly x: number; readonly y: number };
+}
+
+export interface LeftPageWorld extends UnsentTextWorld {
+  /** Kept in the isolated world of a document, where the page's scripts can't see it. */
+  __orvantaPutBack?: (left: LeftDocument) => void;
+}
+
+/**
+ * No engine keeps the state of a page that it has lost together with itself, so the page tells what the person filled
+ * in and how far they have read. Fields for secrets are left out, and those that the site wants nobody to remember.
+ * `typedInto` is what they wrote in, with the text before.
+ */
+export function tellWhatIsLeft(
+  host: PageConnection<LeftPageChannel>,
+  typedInto: ReadonlyMap<HTMLElement, string>,
+  isSecret: (field: Element) => boolean,
+): void {
+  const SOON_MS = 300;
+  /** Nothing tells when a page has sent a text and emptied its field. */
+  const LOOK_AGAIN_MS = 1_500;
+  const MOST_FIELDS = 200;
+  const MOST_LETTERS = 200_000;
+  /** For a page that fills up slowly. */
+  const PUT_BACK_WITHIN_MS = 15_000;
+  type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+  const chosen = new Set<HTMLElement>();
+  let told = '';
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isSoon = false;
+  /** The person has begun to read or write: nothing moves under their eyes any more. */
+  let inUse = false;
+
+  const isChoice = (field: Field) =>
+    field instanceof HTMLSelectElement || /^(?:checkbox|radio)$/.test(field.type);
+  const isKept = (element: HTMLElement): element is Field =>
+    element.isConnected &&
+    (element instanceof HTMLSelectElement ||
+      element instanceof HTMLTextAreaElement ||
+      (element instanceof HTMLInputElement && element.type !== 'file')) &&
+    element.autocomplete !== 'off' &&
+    element.form?.autocomplete !== 'off' &&
+    !isSecret(element);
+
+  function stateOf(field: Field): string {
+    if (field instanceof HTMLSelectElement)
+      return [...field.selectedOptions].map(({ index }) => index).join();
+    return isChoice(field) ? String((field as HTMLInputElement).checked) : field.value;
+  }
+
+  /** By what they are. */
+  function fieldsByKind(): Map<string, Field[]> {
+    const fields = document.querySelectorAll<Field>('input, textarea, select');
+    return Map.groupBy(fields, (field) => [field.localName, field.type, field.name || field.id].join(' '));
+  }
+
+  function describe(): LeftDocument {
+    const wanted = new Set([...typedInto.keys(), ...chosen].filter(isKept));
+    const fields: LeftField[] = [];
+    let letters = 0;
+    for (const [kind, alike] of wanted.size > 0 ? fieldsByKind() : []) {
+      for (const [place, field] of alike.entries()) {
+        if (!wanted.has(field)) continue;
+        const value = stateOf(field);
+        const before = isChoice(field) ? undefined : typedInto.get(field);
+        if (value.trim() === before) continue;
+        letters += value.length;
+        if (fields.length < MOST_FIELDS && letters <= MOST_LETTERS)
+          fields.push({ kind, place, value, before, long: field instanceof HTMLTextAreaElement });
+      }
+    }
+    return { fields, scrolled: { x: Math.round(scrollX), y: Math.round(scrollY) } };
+  }
+
+  function tell(): void {
+    isSoon = false;
+    const left = describe();
+    const text = JSON.stringify(left);
+    if (text !== told) host.send('orvan-browser-page:left', left);
+    told = text;
+    if (left.fields.length > 0) timer = setTimeout(tell, LOOK_AGAIN_MS);
+  }
+
+  /** Also while somebody writes without a pause. */
+  function tellSoon(): void {
+    if (isSoon) return;
+    isSoon = true;
+    clearTimeout(timer);
+    timer = setTimeout(tell, SOON_MS);
+  }
+
+  function changed(event: Event): void {
+    const [field] = event.composedPath();
+    if (!event.isTrusted) return;
+    if (field instanceof HTMLSelectElement || (field instanceof HTMLInputElement && isChoice(field)))
+      chosen.add(field);
+    tellSoon();
+  }
+
+  function submitted({ target }: Event): void {
+    for (const field of chosen) if ((field as Field).form === target) chosen.delete(field);
+    tellSoon();
+  }
+
+  /** The page has not filled it in by itself, and nobody else has written there. */
+  function isAsBefore(field: Field, before: string | undefined): boolean {
+    if (typedInto.has(field) || chosen.has(field) || !isKept(field) || field.matches(':disabled'))
+      return false;
+    if (field instanceof HTMLSelectElement) {
+      const named = [...field.options].filter(({ defaultSelected }) => defaultSelected);
+      return named.length === 0 || named.every(({ selected }) => selected);
+    }
+    if (isChoice(field))
+      return (field as HTMLInputElement).checked === (field as HTMLInputElement).defaultChecked;
+    return field.value.trim() === before;
+  }
+
+  function fill(field: Field, { value, before }: LeftField): void {
+    if (isChoice(field)) chosen.add(field);
+    else (globalThis as LeftPageWorld).__orvantaNoteWriting?.(field);
+    if (stateOf(field) === value) return;
+    // As a hand does it: frameworks hear of a tick by the click.
+    if (before === undefined && !(field instanceof HTMLSelectElement)) {
+      field.click();
+      return;
+    }
+    if (field instanceof HTMLSelectElement) {
+      const places = value.split(',').map(Number);
+      for (const option of field.options) option.selected = places.includes(option.index);
+    } else field.value = value;
+    field.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
+    field.dispatchEvent(new Event('change', { bubbles: true }));
+  }
+
+  (globalThis as LeftPageWorld).__orvantaPutBack = ({ fields, scrolled }) => {
+    const until = Date.now() + PUT_BACK_WITHIN_MS;
+    let missing = fields;
+
+    function putBack(): void {
+      const byKind = missing.length > 0 ? fieldsByKind() : new Map<string, Field[]>();
+      missing = missing.filter((left) => {
+        const field = byKind.get(left.kind)?.[left.place];
+        if (field && isAsBefore(field, left.before)) fill(field, left);
+        return !field;
+      });
+      if (!inUse) scrollTo({ left: scrolled.x, top: scrolled.y, behavior: 'instant' });
+      const isThere = inUse || Math.abs(scrollY - scrolled.y) < 2;
+      if ((missing.length > 0 || !isThere) && Date.now() < until) setTimeout(putBack, 250);
+    }
+    putBack();
+    tellSoon();
+  };
+
+  const early = { capture: true, passive: true };
+  addEventListener('input', changed, early);
+  addEventListener('submit', submitted, early);
+  addEventListener('scroll', tellSoon, { passive: true });
+  for (const type of ['keydown', 'pointerdown', 'wheel', 'touchstart'])
+    addEventListener(type, ({ isTrusted }) => (inUse ||= isTrusted), early);
+  // Back may lead to the very same document again.
+  addEventListener('pageshow', ({ persisted }) => {
+    told = '';
+    if (persisted) tellSoon();
+  });
+}
+
+export function putBackWhatWasLeft(left: LeftDocument): void {
+  (globalThis as LeftPageWorld).__orvantaPutBack?.(left);
+}

@@ -1,0 +1,287 @@
+// What people filled in and how far they had read comes back with a page that its process, its window, the engine or
+// the application took along.
+import { join } from 'node:path';
+
+import { scheduleQuietly } from '#common/schedule.ts';
+import { logFailure } from '#common/storage/storage-trouble.ts';
+import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
+import { isSecretField } from '#shared/browser/sensitive-fields.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
+import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import type { Frame, PageScript } from '#shell/types/index.ts';
+import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
+import type { SecureStorage } from '../../profile/credentials/secure-storage.ts';
+import type { ProfileMember } from '../../profile/local-profile.ts';
+import { noteUnsentText } from '../closing/unsent-text.in-page.ts';
+import type { Tab } from '../tab.ts';
+import type { TabListener } from '../tab-listeners.ts';
+import type { TabLookup } from '../tab-store.ts';
+import {
+  type LeftDocument,
+  type LeftField,
+  type LeftPageChannel,
+  putBackWhatWasLeft,
+  tellWhatIsLeft,
+} from './left-page.in-page.ts';
+import { safeRestoredTabUrl } from './saved-session.ts';
+
+const SAVE_DELAY_MS = 500;
+const MOST_LETTERS = 2_000_000;
+const MOST_CLOSED = 20;
+const LEFT: LeftPageChannel = 'orvan-browser-page:left';
+const STORE = { version: 1, createDefault: (): { pages?: unknown; sealed?: unknown } => ({ pages: [] }) };
+
+/** It has to know what the person typed. */
+export const NOTE_LEFT_TEXT: PageScript = {
+  world: 'isolated',
+  frames: 'all',
+  source: `(host) => (${tellWhatIsLeft})(host, (${noteUnsentText})(host), ${isSecretField})`,
+};
+
+interface LeftPage {
+  url: string;
+  /** What was left in it and in its frames, by `placeOf`. */
+  readonly documents: Map<string, LeftDocument>;
+}
+
+interface TabPages {
+  readonly incognito: boolean;
+  /** What the page on screen tells. */
+  present?: LeftPage | undefined;
+  /** Those that the tab lost. One may have to wait until the person has signed in again. */
+  lost: readonly LeftPage[];
+  /** Of the present page: the documents that have not got back yet what was left in them. */
+  awaited: Set<string>;
+}
+
+export interface LeftPages {
+  readonly listener: TabListener;
+  answerPages(ipc: AuthorizedIpcRegistrar): void;
+  /** The tab's page is about to be loaded again without being left. */
+  losesPage(tab: Tab): void;
+  /** The tab was made for a page that another had when it was closed. */
+  reopens(tab: Tab, url: string): void;
+  forgetClosed(): void;
+  /** Before the saved tabs load. Later calls for the same profile do nothing. */
+  read(): Promise<void>;
+  /** Settles when everything is on the disk. */
+  saved(): Promise<void>;
+  readonly profileMember: ProfileMember;
+}
+
+export function createLeftPages(parts: {
+  readonly store: TabLookup;
+  readonly storage: () => Pick<SecureStorage, 'setup' | 'encryptSecureString' | 'decryptSecureString'>;
+}): LeftPages {
+  const { store } = parts;
+  const pagesOf = new Map<string, TabPages>();
+  /** Of closed tabs, the last one first. */
+  let closed: readonly LeftPage[] = [];
+  let file = '';
+  /** Nothing is written over what has not been read. */
+  let isRead = false;
+  let cancelSave: (() => void) | undefined;
+  let written: Promise<unknown> = Promise.resolve();
+
+  function entryOf({ id, incognito }: Pick<Tab, 'id' | 'incognito'>): TabPages {
+    const entry = pagesOf.get(id) ?? { incognito, lost: [], awaited: new Set() };
+    pagesOf.set(id, entry);
+    return entry;
+  }
+
+  function losesPage(tab: Tab): void {
+    const entry = pagesOf.get(tab.id);
+    if (!entry?.present) return;
+    entry.lost = [entry.present];
+    entry.present = undefined;
+  }
+
+  function forget(id: string): void {
+    if (pagesOf.delete(id)) saveSoon();
+  }
+
+  function close({ id, incognito }: Pick<Tab, 'id' | 'incognito'>): void {
+    const { present, lost = [] } = pagesOf.get(id) ?? {};
+    if (!incognito) closed = [...(present ? [present] : lost), ...closed].slice(0, MOST_CLOSED);
+    forget(id);
+  }
+
+  function follow(tab: Tab): void {
+    // The tab has another view than before.
+    losesPage(tab);
+    tab.view.on('crashed', () => losesPage(tab));
+    tab.view.on('committed', ({ mainFrame }) => {
+      if (!mainFrame) return;
+      // It only gives up its page for a while.
+      if (tab.currentUrl === BLANK_URL) return losesPage(tab);
+      const entry = pagesOf.get(tab.id);
+      if (!entry) return;
+      entry.present = undefined;
+      entry.awaited.clear();
+      if (entry.lost.length === 0) forget(tab.id);
+    });
+    tab.view.on('navigated-in-page', ({ mainFrame }) => {
+      const { present } = pagesOf.get(tab.id) ?? {};
+      if (mainFrame && present) present.url = addressOf(tab.currentUrl);
+    });
+    tab.view.on('loaded', ({ frame, mainFrame }) => {
+      if (mainFrame) comeBack(tab);
+      else putBackInto(tab, frame);
+    });
+  }
+
+  function comeBack(tab: Tab): void {
+    const url = addressOf(tab.currentUrl);
+    const entry = pagesOf.get(tab.id);
+    const page = entry?.lost.find((lost) => lost.url === url);
+    if (!entry || !page) return;
+    entry.lost = [];
+    entry.present = page;
+    entry.awaited = new Set(page.documents.keys());
+    for (const frame of tab.view.frames) putBackInto(tab, frame);
+  }
+
+  function putBackInto(tab: Tab, frame: Frame): void {
+    const { present, awaited } = pagesOf.get(tab.id) ?? {};
+    const place = placeOf(frame);
+    const left = present?.documents.get(place);
+    if (left && awaited?.delete(place)) frame.call(putBackWhatWasLeft, [left]).catch(() => {});
+  }
+
+  function told(tab: Tab, place: string, left: LeftDocument): void {
+    const url = addressOf(tab.currentUrl);
+    const entry = entryOf(tab);
+    // It hasn't got back yet what it is to tell of.
+    if (entry.lost.some((lost) => lost.url === url) || entry.awaited.has(place)) return;
+    entry.present ??= { url, documents: new Map() };
+    entry.present.documents.set(place, left);
+    saveSoon();
+  }
+
+  function saveSoon(): void {
+    cancelSave ??= scheduleQuietly(save, SAVE_DELAY_MS);
+  }
+
+  function save(): void {
+    cancelSave?.();
+    cancelSave = undefined;
+    written = write().catch(logFailure);
+  }
+
+  async function write(): Promise<void> {
+    if (!isRead) return;
+    const target = file;
+    const all = [...pagesOf].flatMap(([id, { incognito, present, lost }]) =>
+      incognito ? [] : [...lost, ...(present ? [present] : [])].map((page) => savedPage(id, page)),
+    );
+    const pages = all.filter((page) => JSON.stringify(page).length <= MOST_LETTERS / all.length);
+    const { setup, encryptSecureString } = parts.storage();
+    const isSealed = setup.status().enabled && pages.length > 0;
+    const document = isSealed
+      ? { sealed: Buffer.from(await encryptSecureString(JSON.stringify(pages))).toString('base64') }
+      : { pages };
+    await writeVersionedStore(target, document, STORE);
+  }
+
+  async function read(): Promise<void> {
+    if (isRead) return;
+    const { pages, sealed } = await readVersionedStore(file, STORE);
+    const saved = sealed
+      ? parseJson((await parts.storage().decryptSecureString(Buffer.from(textOf(sealed), 'base64'))).text)
+      : pages;
+    for (const { id, url, documents } of listOf(saved).map(membersOf)) {
+      const entry = entryOf({ id: textOf(id), incognito: false });
+      const found = Object.entries(membersOf(documents)).map(
+        ([place, left]) => [place, leftFrom(left)] as const,
+      );
+      entry.lost = [...entry.lost, { url: textOf(url), documents: new Map(found) }];
+    }
+  }
+
+  return Object.freeze({
+    listener: {
+      created: follow,
+      closing: close,
+      navigationBegun(tab, { url }) {
+        const entry = pagesOf.get(tab.id);
+        if (entry && url && !entry.lost.some((lost) => lost.url === addressOf(url))) entry.lost = [];
+      },
+    },
+    answerPages(ipc) {
+      const isShown = ({ view }: { readonly view: Tab['view'] }) => store.forView(view)?.userVisible === true;
+      ipc.on(LEFT, isShown, ({ view, frame }, left) => {
+        const tab = store.forView(view);
+        if (tab) told(tab, placeOf(frame), leftFrom(left));
+      });
+    },
+    losesPage,
+    reopens(tab, url) {
+      const page = closed.find((one) => one.url === addressOf(url));
+      if (page) entryOf(tab).lost = [page];
+      closed = closed.filter((one) => one !== page);
+    },
+    forgetClosed() {
+      closed = [];
+    },
+    async read() {
+      // A file that can't be opened now is no reason to keep nothing from now on.
+      await read().catch(logFailure);
+      isRead = true;
+    },
+    async saved() {
+      if (cancelSave) save();
+      await written;
+    },
+    profileMember: {
+      leave() {
+        if (cancelSave) save();
+      },
+      enter({ data }) {
+        file = join(data, 'left-pages.json');
+        isRead = false;
+        pagesOf.clear();
+        closed = [];
+      },
+    },
+  } satisfies LeftPages);
+}
+
+/** As the saved session has it. */
+const addressOf = (url: string) => safeRestoredTabUrl(url) || url;
+/** The page's own document needs no address: it is the tab's. */
+const placeOf = ({ parent, url }: Frame) => (parent ? addressOf(url) : '');
+
+function savedPage(id: string, { url, documents }: LeftPage) {
+  const told = [...documents].map(([place, left]) => [place, withoutSecrets(left)]);
+  return { id, url, documents: Object.fromEntries(told) };
+}
+
+function leftFrom(value: unknown): LeftDocument {
+  const { fields, scrolled } = membersOf(value);
+  const { x, y } = membersOf(scrolled);
+  return {
+    fields: listOf(fields).map((field) => {
+      const { kind, place, value, before, long } = membersOf(field);
+      return {
+        kind: textOf(kind),
+        place: Number(place),
+        value: textOf(value),
+        ...(before !== undefined && { before: textOf(before) }),
+        long: long === true,
+      };
+    }),
+    scrolled: { x: Number(x) || 0, y: Number(y) || 0 },
+  };
+}
+
+/** Nobody wants half of an address back, but a letter even without the password that it tells. */
+function withoutSecrets({ fields, scrolled }: LeftDocument): LeftDocument {
+  const told = fields.flatMap((field): LeftField[] => {
+    const value = maskTypedSecrets(field.value);
+    if (value === field.value) return [field];
+    return field.long ? [{ ...field, value }] : [];
+  });
+  return { fields: told, scrolled };
+}
