@@ -81,7 +81,8 @@ export function createTextEntry(text: FieldText, { differences, difference, move
   };
 
   /** The editor's history has changes of ours for them. */
-  const written = new WeakSet<Element>();
+  const written = new WeakMap<EventTarget, FieldHandle>();
+  document.addEventListener('input', keepCaretInHistory, true);
 
   const isEditable = (node: Node | null) => node instanceof HTMLElement && node.isContentEditable;
   const elementOf = (node: Node) => (node instanceof Element ? node : node.parentElement);
@@ -372,7 +373,7 @@ export function createTextEntry(text: FieldText, { differences, difference, move
       );
     }
     const selection = selectionOf(field);
-    written.add(field.element);
+    written.set(field.element, field);
     // Editors that take a text in by themselves let no event of the browser's follow.
     (globalThis as UnsentTextWorld).__orvantaNoteWriting?.(field.element);
     return besidePerson(field, async (person) => {
@@ -632,9 +633,19 @@ export function createTextEntry(text: FieldText, { differences, difference, move
   }
 
   /**
-   * To be called when the person undoes or redoes something. The editor selects what we had replaced, and the next key
-   * would delete it.
+   * An undo selects what we had replaced, and the next key would delete it. The engine undoes the last edit of the page,
+   * also in a field that the person has left.
    */
+  function keepCaretInHistory(event: Event): void {
+    const [target] = event.composedPath();
+    const field = target && written.get(target);
+    const { inputType } = event as InputEvent;
+    // The engine selects it after the event.
+    if (field && (inputType === 'historyUndo' || inputType === 'historyRedo'))
+      setTimeout(() => deselect(field));
+  }
+
+  /** To be called when the person undoes or redoes something. Editors with a history of their own tell nobody. */
   async function rewind(field: FieldHandle, changed: () => void): Promise<void> {
     const before = text.read(field);
     let isChanged = false;

@@ -129,6 +129,15 @@ test('a rewrite keeps links, formats and lists, and no next key takes anything a
     await undo(correct(before));
     await view.insertText('!');
     expect(await content()).toBe(typed(correct(before)));
+    await view.press({ key: 'Backspace' });
+
+    // And from another field, whose own edits are used up.
+    await rewrite(editor, (now) => now.replace('the plan', 'the map'), 'draft');
+    await view.evaluate('document.body.appendChild(document.createElement("input")).focus()');
+    await undo(correct(before));
+    const selected =
+      'field.value ? field.selectionEnd - field.selectionStart : String(getSelection()).length';
+    await vi.waitFor(async () => expect(await view.evaluate(selected)).toBe(0));
   }
 });
 
