@@ -9,6 +9,8 @@ export interface ReportedKey extends KeyPress {
   readonly rule: number;
   /** The person meant it for another page, and this one has not seen it. Says how many there were by now. */
   readonly stray?: number;
+  /** Of a stray one: when it was pressed, by the clock that all pages share. Busy pages tell of theirs late. */
+  readonly pressedAt?: number;
   /** So is what follows. */
   readonly leadsAway?: boolean;
 }
@@ -123,7 +125,8 @@ export function watchKeys(
 
   /** What it writes, also with the modifiers of a third level: there they mean nothing else. */
   function describeStray(event: KeyboardEvent, stray: number): ReportedKey {
-    const press = { ...describe(event, -1, false, keyOf(event)), stray };
+    const pressedAt = Date.now() - (performance.now() - event.timeStamp);
+    const press = { ...describe(event, -1, false, keyOf(event)), stray, pressedAt };
     return event.getModifierState('AltGraph')
       ? { ...press, key: event.key, control: false, alt: false }
       : press;

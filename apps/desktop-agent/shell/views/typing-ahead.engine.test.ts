@@ -50,6 +50,33 @@ test('what is typed after a key that leads to another view arrives there in orde
   expect([await written(window.page), await written(letter)]).toEqual(['#127.0.0.1/a', "Dearit's 1."]);
 });
 
+test('what is typed arrives in order also when the page that it leads away from is busy and tells of its part last', async () => {
+  await using site = await startTestSite({ '/field': FIELD });
+  await using core = await startTestCore();
+  const { windows, views, sessions } = { ...core.parts, ...core.internals };
+  const window = await windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  const bounds = { x: 0, y: 300, width: 600, height: 200 };
+  const busy = await views.create({ window, partition: 'web', visible: true, bounds });
+  await Promise.all([window.page.load(`${site.origin}/field`), busy.load(`${site.otherOrigin}/field`)]);
+  await busy.setKeyRules([{ key: 'l', control: true, take: 'before-page', leadsAway: true }]);
+  await busy.pointer({ type: 'click', x: 20, y: 10 });
+  await expect.poll(() => busy.state.focused).toBe(true);
+  const type = (view: PageView, key: string) =>
+    sessions.session(view).send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
+
+  const led = new Promise((resolve) => busy.on('key', resolve));
+  const leading = { type: 'keyDown', key: 'l', modifiers: 2, windowsVirtualKeyCode: 76 } as const;
+  await sessions.session(busy).send('Input.dispatchKeyEvent', leading);
+  await led;
+  const work = busy.evaluate('for (const end = Date.now() + 1_000; Date.now() < end; );');
+  const first = [type(busy, 'a'), type(busy, 'b')];
+  const received = window.page.receiveTyping();
+  await expect.poll(() => window.page.state.focused).toBe(true);
+  await type(window.page, 'c');
+  await Promise.all([...first, work, received]);
+  await expect.poll(() => window.page.evaluate('document.querySelector("input").value')).toBe('abc');
+});
+
 test('a view that is hidden while the person types in the page of the window takes no keyboard from there', async () => {
   await using site = await startTestSite({ '/field': FIELD });
   await using core = await startTestCore();

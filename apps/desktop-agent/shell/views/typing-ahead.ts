@@ -11,8 +11,9 @@ import type { LiveView } from './live-view.ts';
 const KEYBOARD_LIMIT_MS = { within: 10_000, intoWindow: 500 };
 /** A key that never arrives must not be pressed for ever. */
 const MOST_MISSES = 20;
-/** A page that hangs must not keep the others from what was typed. */
 const PATIENCE_MS = 500;
+/** A page that hangs must not keep the others from what was typed; one that is only busy tells in time. */
+const TELLING_LIMIT_MS = 2_000;
 
 /**
  * What the person types while the keyboard is on its way from one view of a window to another, as the address after
@@ -21,7 +22,7 @@ const PATIENCE_MS = 500;
  */
 interface TypingAhead {
   /** Not pressed again yet, the oldest first. */
-  readonly strokes: KeyStroke[];
+  readonly strokes: StrayKey[];
   /** The views whose pages keep keys, with how many each has told of. */
   readonly keepers: Map<LiveView, number>;
   /** Whoever asks for yet another view meanwhile gets the rest there. */
@@ -34,7 +35,7 @@ interface TypingAhead {
  * Where a key came that was meant for another view: to some view's page, or to the frame page, which has the keyboard
  * for an instant on its way. `missed`: there, too, when it was pressed again.
  */
-export type StrayKey = KeyStroke & Pick<ReportedKey, 'stray'>;
+export type StrayKey = KeyStroke & Pick<ReportedKey, 'stray' | 'pressedAt'>;
 export type StrayPlace = 'view' | 'frame-page' | 'missed';
 
 const underWay = new WeakMap<OwnWindow, TypingAhead>();
@@ -65,15 +66,22 @@ export function hearTypedAhead(live: LiveView, stroke: StrayKey, at: StrayPlace)
   const isUnderWay = underWay.has(live.own);
   const last = lastReceivers.get(live.own);
   const { strokes, keepers } = typingIn(live);
-  if (stroke.stray) keepers.set(live, stroke.stray);
-  if (canBeRepeated(stroke)) strokes.push(stroke);
+  // Each of a page's documents counts its own.
+  if (stroke.stray) keepers.set(live, Math.max(stroke.stray, keepers.get(live) ?? 0));
+  if (canBeRepeated(stroke)) insertInOrder(strokes, stroke);
   if (isUnderWay) return;
   // A late one follows the others. From the frame page the engine would never bring it to its view.
   receiveTyping(at === 'view' && last?.state.current.focused ? last : live).catch(ignoreGone);
 }
 
+function insertInOrder(strokes: StrayKey[], stroke: StrayKey): void {
+  const { pressedAt = 0 } = stroke;
+  const before = strokes.findLastIndex((other) => (other.pressedAt ?? 0) <= pressedAt);
+  strokes.splice(before + 1, 0, stroke);
+}
+
 /** The engine has lost the keyboard on its way to this view, and would never bring it there by itself. */
-function pressOnceMore(live: LiveView, stroke: KeyStroke): void {
+function pressOnceMore(live: LiveView, { pressedAt: _, ...stroke }: StrayKey): void {
   const typing = underWay.get(live.own);
   if (!typing || typing.misses++ > MOST_MISSES) return;
   live.own.link.command('focus', live.key, false).catch(ignoreGone);
@@ -123,19 +131,21 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
     ask(
       live,
       releaseKeysProgram(keepers.get(live) ?? 0),
-      live === to ? KEYBOARD_LIMIT_MS.within : PATIENCE_MS,
+      live === to ? KEYBOARD_LIMIT_MS.within : TELLING_LIMIT_MS,
     );
   try {
     let isOver = false;
     while (!isOver) {
+      // What the other pages have yet to tell may have been typed first. Asked once more, all they kept is known.
+      const others = [...keepers.keys()].filter((live) => live !== to);
+      for (const live of others)
+        if ((await release(live)) || (await release(live))) keepers.delete(live);
+      if (!isLatest()) return;
       for (let next = strokes.shift(); next; next = strokes.shift()) {
         await pressKey(to, next, 'again');
         if (!isLatest()) return;
       }
-      // What the other pages have yet to tell was typed before anything that comes to this one by itself.
-      const others = [...keepers.keys()].filter((live) => live !== to);
-      for (const live of others) if (await release(live)) keepers.delete(live);
-      isOver = others.length === 0 && strokes.length === 0 && (await release(to));
+      isOver = others.every((live) => !keepers.has(live)) && (await release(to)) && strokes.length === 0;
       if (!isLatest()) return;
     }
   } finally {

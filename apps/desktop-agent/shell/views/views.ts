@@ -223,7 +223,12 @@ function tellFrameReport(
     tellFailure(live, { code: report.code, description: report.reason, url: report.url }, report.mainFrame);
   if (report.kind === 'audible' && state.change({ audible: report.audible }))
     events.emit('audible', report.audible);
-  if (report.kind === 'stray-key') hearStrayKey(live, report.stroke, report.again ? 'missed' : 'frame-page');
+  if (report.kind === 'stray-key')
+    hearStrayKey(
+      live,
+      { ...report.stroke, pressedAt: report.pressedAt },
+      report.again ? 'missed' : 'frame-page',
+    );
   if (report.kind === 'close') events.emit('close-requested', undefined);
   if (report.kind === 'new-window')
     void popups.wanted(live, report.question, report.request).catch(ignoreGone);

@@ -34,6 +34,7 @@ export type FrameReport =
       readonly kind: 'stray-key';
       readonly view: string;
       readonly stroke: KeyStroke;
+      readonly pressedAt: number;
       /** The host has pressed it, for a view that it believed to have the keyboard. */
       readonly again: boolean;
     }
@@ -395,6 +396,7 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
         kind: 'stray-key',
         view: addressee(),
         stroke: { key: keyOf(event), control, alt, shift, meta },
+        pressedAt: Date.now() - (performance.now() - event.timeStamp),
         again: event.location === pressedAgain,
       });
     },
