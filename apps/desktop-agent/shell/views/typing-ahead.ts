@@ -133,16 +133,20 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
       releaseKeysProgram(keepers.get(live) ?? 0),
       live === to ? KEYBOARD_LIMIT_MS.within : TELLING_LIMIT_MS,
     );
+  // Its answer comes after all that it has told.
+  const hearFramePage = () => to.own.link.call(() => {}).catch(ignoreGone);
   try {
     let isOver = false;
     while (!isOver) {
       // What the other pages have yet to tell may have been typed first. Asked once more, all they kept is known.
       const others = [...keepers.keys()].filter((live) => live !== to);
-      for (const live of others)
-        if ((await release(live)) || (await release(live))) keepers.delete(live);
+      for (const live of others) if ((await release(live)) || (await release(live))) keepers.delete(live);
+      await Promise.all([hearFramePage(), to.awaitsDocument || ask(to, 'true')]);
       if (!isLatest()) return;
       for (let next = strokes.shift(); next; next = strokes.shift()) {
         await pressKey(to, next, 'again');
+        // One that was missed is pressed once more before the next.
+        await hearFramePage();
         if (!isLatest()) return;
       }
       isOver = others.every((live) => !keepers.has(live)) && (await release(to)) && strokes.length === 0;

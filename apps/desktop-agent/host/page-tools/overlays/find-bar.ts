@@ -1,6 +1,6 @@
 // Find in page: one bar, which floats over the tab that it searches.
 import { membersOf, textOf } from '#shared/checks.ts';
-import type { Bounds, PageView } from '#shell/types/index.ts';
+import type { Bounds, Off, PageView } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import { createSurfaceIpc } from '../../bridge/surface-ipc.ts';
 import type { Tab, Tabs } from '../../tabs/contract.ts';
@@ -42,31 +42,53 @@ export function connectFindBar(
   let findTab: Tab | undefined;
   let bar: PageView | undefined;
   let lastQuery = '';
+  /** It was asked for in full screen, which otherwise hides it. */
+  let isForFullscreen = false;
+  /** Set while whoever has asked for it was writing beside the page, and goes on there. */
+  let writesBeside: { readonly end: Off } | undefined;
 
   async function showBrowserFindOverlay(tab: Tab): Promise<void> {
-    if (!tab.view.state.visible || tab.htmlFullscreenWindow) return;
+    if (!tab.view.state.visible) return;
     if (findTab !== tab) close();
     findTab = tab;
-    const view = await bars.in(tab.view.window);
+    const { window } = tab.view;
+    const [view, isBeside] = await Promise.all([
+      bars.in(window),
+      window.page.state.focused && window.page.call(isWritingBeside, []).catch(() => false),
+    ]);
     if (findTab !== tab) return;
     bar = view;
+    isForFullscreen = tab.htmlFullscreenWindow !== null;
+    if (isBeside) rememberWriter(tab);
     layOut(tab);
     view.send('orvan-browser-find:state' satisfies FindBarChannel, lastQuery);
     await view.raise();
     await view.receiveTyping();
   }
 
-  /** A page in full screen has the window to itself. */
+  function rememberWriter({ view }: Tab): void {
+    forgetWriter();
+    writesBeside = { end: view.on('focus', forgetWriter) };
+  }
+
+  function forgetWriter(): void {
+    writesBeside?.end();
+    writesBeside = undefined;
+  }
+
   function layOut(tab: Tab): void {
     if (tab !== findTab || !bar) return;
+    isForFullscreen &&= tab.htmlFullscreenWindow !== null;
     bar.setBounds(barBounds(tab.view.state.bounds)).catch(() => {});
-    bar.setVisible(!tab.htmlFullscreenWindow).catch(() => {});
+    bar.setVisible(isForFullscreen || !tab.htmlFullscreenWindow).catch(() => {});
   }
 
   function close({ restorePageFocus = false } = {}): void {
     const page = findTab?.view;
     // Keys would go on to a bar that nobody sees.
-    const keyboardTo = restorePageFocus ? page : bar?.state.focused ? bar.window.page : undefined;
+    const toPage = restorePageFocus && !writesBeside;
+    const keyboardTo = toPage ? page : bar?.state.focused ? bar.window.page : undefined;
+    forgetWriter();
     void Promise.allSettled([page?.stopFind(), bar?.setVisible(false), keyboardTo?.focus()]);
     findTab = undefined;
     bar = undefined;
@@ -94,6 +116,11 @@ export function connectFindBar(
     run: () => close({ restorePageFocus: true }),
   });
   return showBrowserFindOverlay;
+}
+
+/** Runs in the window's page. Whoever was in the address box means the page below it. */
+function isWritingBeside(): boolean {
+  return document.activeElement?.matches(':read-write:not(#browser-address)') === true;
 }
 
 /** In the page's upper right corner, clear of its scroll bar. */

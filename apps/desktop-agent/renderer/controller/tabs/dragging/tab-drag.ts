@@ -1,5 +1,6 @@
-// Dragging a tab: along the strip it changes the order, outside it the host takes over.
+// Dragging a tab: along the strip it changes the order, outside it the host takes over. A link opens where it is dropped.
 import { isWithin } from '#shared/windows/tear-off.ts';
+import { directBrowserUrl } from '../../../page/utilities/url-utils.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { insertTabAt } from '../chrome/tab-order.ts';
 import { createTabDeparture, screenPointOf, type TearOff } from './tab-departure.ts';
@@ -47,16 +48,31 @@ export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; b
     const { left, right } = scroller.getBoundingClientRect();
     if (clientX < left + SCROLL_ZONE) scroller.scrollLeft -= SCROLL_STEP;
     else if (clientX > right - SCROLL_ZONE) scroller.scrollLeft += SCROLL_STEP;
-
-    // By layout, not by where a tab is on its glide.
-    const index = [...list.querySelectorAll<HTMLElement>('.browser-tab')].filter(
-      (tab) =>
-        tab.dataset.browserPageId !== tabId &&
-        left + tab.offsetLeft - scroller.scrollLeft + tab.offsetWidth / 2 <= clientX,
-    ).length;
+    const index = placeAt(clientX, tabId);
     if (order.indexOf(tabId) === index) return;
     browser.patch({ dragBrowserPageOrder: insertTabAt(order, tabId, index) });
     tabStrip.renderOpenBrowserPages();
+  }
+
+  /** By layout, not by where a tab is on its glide. */
+  function placeAt(clientX: number, draggedId?: string): number {
+    const scroller = list.firstElementChild;
+    if (!scroller) return 0;
+    const start = scroller.getBoundingClientRect().left - scroller.scrollLeft;
+    return [...list.querySelectorAll<HTMLElement>('.browser-tab')].filter(
+      (tab) =>
+        tab.dataset.browserPageId !== draggedId && start + tab.offsetLeft + tab.offsetWidth / 2 <= clientX,
+    ).length;
+  }
+
+  function openDroppedLink(event: DragEvent): void {
+    const url = directBrowserUrl(event.dataTransfer?.getData('URL'));
+    if (!url) return;
+    event.preventDefault();
+    const index = placeAt(event.clientX);
+    const { activeBrowserIncognito: incognito } = browser.snapshot();
+    const onCreated = (pageId: string) => tabStrip.expectDrop(pageId, index, () => {});
+    page.browser.openNewBrowserTab({ url, incognito, taskContext: false, onCreated }).catch(reportError);
   }
 
   function isOutside(event: DragEvent): boolean {
@@ -101,6 +117,12 @@ export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; b
     onDragEnd: (event) => void endDrag(event).catch(reportError),
     callOff: async () => forgetDrag()?.finish('stay'),
   });
+  lifetime.listen(bar, 'dragover', (event) => {
+    if (!event.dataTransfer?.types.includes('text/uri-list') || carriesTab(event)) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = 'copy';
+  });
+  lifetime.listen(bar, 'drop', (event) => carriesTab(event) || openDroppedLink(event));
   // A tab may be released anywhere on any window of the application.
   lifetime.listen(document, 'dragenter', (event) => carriesTab(event) && event.preventDefault());
   lifetime.listen(document, 'dragover', (event) => {
