@@ -1,4 +1,5 @@
 import { startTestSite } from '#shell/testing/test-site.ts';
+import { openAsk } from '../ask/ask-fixture.ts';
 import { expect } from '../fixture/test.ts';
 import { test } from '../page-tools/browsing-fixture.ts';
 
@@ -85,4 +86,50 @@ test('whoever writes the next address while a page is coming keeps the keyboard'
   await box.pressSequentially(' page');
   expect(await box.inputValue()).toBe('next page');
   expect(await hasKeyboard()).toBe(true);
+});
+
+test('the find bar comes out of full screen, and gives the keyboard back to the draft that it was asked from', async ({
+  desk,
+}) => {
+  const { ui } = desk;
+  await using site = await startTestSite({
+    '/': '<title>Show</title><button onclick="document.documentElement.requestFullscreen()">Fill</button>',
+  });
+  const show = await desk.visit(`${site.origin}/`, 'Show');
+  const isFull = () => show.evaluate(() => document.fullscreenElement !== null);
+  await show.getByRole('button').click();
+  await expect.poll(isFull).toBe(true);
+  await show.keyboard.press('Control+F');
+  const bar = await desk.find('Find in page');
+  await expect.poll(() => bar.evaluate(() => document.visibilityState)).toBe('visible');
+  expect(await isFull()).toBe(false);
+  const whoTypes = () =>
+    ui.evaluate(async () => (await window.orvanBrowser?.getWindowState?.())?.shellFocused);
+  await expect.poll(whoTypes).toBe(false);
+  await bar.getByRole('textbox').press('Escape');
+  await expect.poll(() => bar.evaluate(() => document.visibilityState)).toBe('hidden');
+
+  await openAsk(ui);
+  const draft = ui.locator('#browser-assistant-command');
+  await draft.click();
+  await expect.poll(whoTypes).toBe(true);
+  await draft.press('Control+F');
+  await expect.poll(whoTypes).toBe(false);
+  await bar.getByRole('textbox').press('Escape');
+  await expect.poll(whoTypes).toBe(true);
+});
+
+test('a link opens where it is dropped among the tabs', async ({ desk }) => {
+  const { ui } = desk;
+  await using site = await startTestSite({ '/': '<title>First</title>', '/two': '<title>Dropped</title>' });
+  await desk.visit(`${site.origin}/`, 'First');
+  await ui.getByRole('tab', { name: 'First' }).evaluate((tab, url) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.setData('text/uri-list', url);
+    const { left: clientX, top: clientY } = tab.getBoundingClientRect();
+    const about = { bubbles: true, cancelable: true, dataTransfer, clientX, clientY };
+    if (tab.dispatchEvent(new DragEvent('dragover', about))) throw new Error('Nothing takes the link.');
+    tab.dispatchEvent(new DragEvent('drop', about));
+  }, `${site.origin}/two`);
+  await expect.poll(() => ui.getByRole('tab').allInnerTexts()).toEqual(['New tab', 'Dropped', 'First']);
 });

@@ -100,3 +100,16 @@ test('a view that is hidden while the person types in the page of the window tak
   await window.page.evaluate('new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))');
   expect(await moves()).toBe('focus,blur,focus');
 });
+
+test('a key tells where the keyboard is, also when its document arrived there without hearing of it', async () => {
+  await using site = await startTestSite({ '/field': FIELD });
+  await using core = await startTestCore();
+  const { windows, sessions } = { ...core.parts, ...core.internals };
+  const window = await windows.open({ title: 'Test', show: 'inactive', page: { partition: 'ui' } });
+  await window.page.load(`${site.origin}/field`);
+  expect(window.state.focused).toBe(false);
+  await sessions
+    .session(window.page)
+    .send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' });
+  await expect.poll(() => window.page.state.focused).toBe(true);
+});

@@ -64,11 +64,13 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     create: (options, popup) => create(ownWindow(options.window), options, { popup }),
   });
 
-  hub.on(KEY_CHANNEL, ({ view }, reported) => {
+  hub.on(KEY_CHANNEL, ({ view, frame }, reported) => {
     const live = views.get(view.id);
     const press = reported as ReportedKey;
     live?.own.escapedKeys.seen(press);
     if (live && press.stray) return hearStrayKey(live, press, 'view');
+    // A document that arrives where the keyboard is already hears of no focus. Its keys tell.
+    if (live && !live.pretendsFocus && !live.own.window.state.focused) gotKeyboard(live, frame);
     if (live && press.leadsAway) beginTypingAhead(live);
     live?.events.emit('pressed', undefined);
     live?.events.emit('key', press);

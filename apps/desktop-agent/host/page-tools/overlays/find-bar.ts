@@ -42,8 +42,8 @@ export function connectFindBar(
   let findTab: Tab | undefined;
   let bar: PageView | undefined;
   let lastQuery = '';
-  /** It was asked for in full screen, which otherwise hides it. */
-  let isForFullscreen = false;
+  /** It was asked for in full screen, which is ending for it; otherwise that hides it. */
+  let endsFullscreen = false;
   /** Set while whoever has asked for it was writing beside the page, and goes on there. */
   let writesBeside: { readonly end: Off } | undefined;
 
@@ -58,7 +58,7 @@ export function connectFindBar(
     ]);
     if (findTab !== tab) return;
     bar = view;
-    isForFullscreen = tab.htmlFullscreenWindow !== null;
+    endsFullscreen = tab.htmlFullscreenWindow !== null;
     if (isBeside) rememberWriter(tab);
     layOut(tab);
     view.send('orvan-browser-find:state' satisfies FindBarChannel, lastQuery);
@@ -78,9 +78,9 @@ export function connectFindBar(
 
   function layOut(tab: Tab): void {
     if (tab !== findTab || !bar) return;
-    isForFullscreen &&= tab.htmlFullscreenWindow !== null;
+    endsFullscreen &&= tab.htmlFullscreenWindow !== null;
     bar.setBounds(barBounds(tab.view.state.bounds)).catch(() => {});
-    bar.setVisible(isForFullscreen || !tab.htmlFullscreenWindow).catch(() => {});
+    bar.setVisible(endsFullscreen || !tab.htmlFullscreenWindow).catch(() => {});
   }
 
   function close({ restorePageFocus = false } = {}): void {

@@ -2,6 +2,7 @@ import type { KeyPress, KeyRule, PageView, ShellWindow } from '#shell/types/inde
 import type { Tab } from '../../tabs/contract.ts';
 import type { WorkspaceWindows } from '../workspace-windows.ts';
 import { runCommand } from './commands.ts';
+import { leaveFullscreen } from './leave-fullscreen.in-page.ts';
 
 /** Alt that is held longer was meant for a click or a drag. */
 const TAP_LIMIT_MS = 400;
@@ -108,7 +109,9 @@ export function createKeyRouter(parts: {
     const shortcut = shortcutsAt(origin).find(({ chords }) => chords.some((one) => matchesChord(one, press)));
     if (!shortcut || !(press.taken || shortcut.take === 'with-page')) return;
     workspace.activateWorkspaceWindow(origin.window);
-    const done = runCommand(() => shortcut.run(origin, press));
+    const run = () => shortcut.run(origin, press);
+    const covering = shortcut.leadsAway && origin.tab?.htmlFullscreenWindow ? origin.tab.view : undefined;
+    const done = runCommand(covering ? () => uncover(covering).then(run) : run);
     if (shortcut.leadsAway && press.taken) void done.then(() => runCommand(() => view.returnTyping()));
   }
 
@@ -133,6 +136,9 @@ export function createKeyRouter(parts: {
     typedIn,
   });
 }
+
+/** Nobody would see what they type elsewhere while a page has the whole screen. */
+const uncover = (page: PageView) => page.call(leaveFullscreen, []).catch(() => {});
 
 function inTabsAndShell({ place }: KeyOrigin): Take | undefined {
   return place === 'other' ? undefined : 'before-page';

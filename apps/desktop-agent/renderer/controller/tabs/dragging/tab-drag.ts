@@ -117,11 +117,12 @@ export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; b
     onDragEnd: (event) => void endDrag(event).catch(reportError),
     callOff: async () => forgetDrag()?.finish('stay'),
   });
-  lifetime.listen(bar, 'dragover', (event) => {
-    if (!event.dataTransfer?.types.includes('text/uri-list') || carriesTab(event)) return;
-    event.preventDefault();
-    event.dataTransfer.dropEffect = 'copy';
-  });
+  for (const type of ['dragenter', 'dragover'] as const)
+    lifetime.listen(bar, type, (event) => {
+      if (!event.dataTransfer?.types.includes('text/uri-list') || carriesTab(event)) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = 'copy';
+    });
   lifetime.listen(bar, 'drop', (event) => carriesTab(event) || openDroppedLink(event));
   // A tab may be released anywhere on any window of the application.
   lifetime.listen(document, 'dragenter', (event) => carriesTab(event) && event.preventDefault());
