@@ -2,7 +2,7 @@ import { textOf } from '#shared/checks.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { Host, HostArea } from '../area.ts';
 import type { Tab } from '../tabs/contract.ts';
-import { platformModifier } from '../windows/contract.ts';
+import { intoField, platformModifier, type Shortcut } from '../windows/contract.ts';
 import type { PageTools } from './contract.ts';
 import { createDevToolsContexts } from './devtools-context.ts';
 import { connectContextMenus } from './menus/context-menus.ts';
@@ -66,11 +66,12 @@ export function create(host: Host): HostArea<PageTools> {
       print: ({ view }) => view.print(),
       openDeveloperTools: ({ view }) => view.openDeveloperTools(),
     });
-    windows.addShortcut({
+    const bookmarking: Shortcut = {
       chords: [{ ...platformModifier(process.platform), shift: false, key: 'd' }],
       run: ({ window, tab }, { isAutoRepeat }) =>
         isAutoRepeat || events.pushToWindow(window, 'orvan-browser:bookmark-page', bookmarkOf(tab)),
-    });
+    };
+    for (const shortcut of intoField('#bookmarks-panel input', bookmarking)) windows.addShortcut(shortcut);
     bridge.mainIpc.handle('orvan-browser:open-devtools', async (_, pageId) => {
       const tab = tabs.get(workspace.pageForWindowRequest(workspace.current, textOf(pageId)));
       return { ok: (await tab?.view.openDeveloperTools())?.ok === true };

@@ -8,6 +8,7 @@ import type { WindowListeners } from './window-listeners.ts';
 import type { WorkspaceWindows } from './workspace-windows.ts';
 
 export { type OfferedCommands, runCommand } from './commands/commands.ts';
+export { intoField } from './commands/into-field.ts';
 export { type KeyOrigin, platformModifier, primary, type Shortcut } from './commands/key-router.ts';
 export { leaveFullscreen } from './commands/leave-fullscreen.in-page.ts';
 export { ensureMacOSDockVisibility } from './dock.ts';

@@ -3,15 +3,13 @@ import type { KeyPress, ShellWindow } from '#shell/types/index.ts';
 import type { HostEvents } from '../../bridge/host-events.ts';
 import type { Tab, Tabs } from '../../tabs/contract.ts';
 import { cancelPendingPresentation, type OfferedCommands, type ShellCommands } from './commands.ts';
+import { intoField, typeInto } from './into-field.ts';
 import { type Chord, type KeyOrigin, platformModifier, primary, type Shortcut } from './key-router.ts';
 import { leaveFullscreen } from './leave-fullscreen.in-page.ts';
-import { whenWriting } from './when-writing.in-page.ts';
 
 const SHIFT = { shift: true };
 const NO_SHIFT = { shift: false };
 const ESCAPE = [{ key: 'Escape' }];
-/** As long as pages keep what is typed for another. */
-const TASK_LIMIT_MS = 8_000;
 
 export interface ShortcutParts {
   readonly platform: NodeJS.Platform;
@@ -59,10 +57,7 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
     leadsAway: true,
     run({ window }) {
       request(window);
-      const ready = window.page.call(whenWriting, ['#start-command', TASK_LIMIT_MS], {
-        timeoutMs: TASK_LIMIT_MS,
-      });
-      return window.page.receiveTyping(undefined, ready);
+      return typeInto(window, '#start-command');
     },
   });
   const { toggleSidebar } = offered;
@@ -183,7 +178,7 @@ function tabStripShortcuts({ platform, commands, isDraggedOutWindow }: ShortcutP
       take: ({ window }) => (isDraggedOutWindow(window) ? 'before-page' : 'after-page'),
       run: routeCloseTabShortcut,
     },
-    send(primary('a', SHIFT), { action: 'search' }),
+    ...intoField('input[aria-label="Search tabs"]', send(primary('a', SHIFT), { action: 'search' })),
     send([{ key: 'Tab', control: true, alt: false, shift: false }], { action: 'cycle', offset: 1 }),
     send([{ key: 'Tab', control: true, alt: false, shift: true }], { action: 'cycle', offset: -1 }),
     ...Array.from({ length: 9 }, (_, index) =>
