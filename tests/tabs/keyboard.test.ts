@@ -102,7 +102,9 @@ test('the find bar comes out of full screen, and gives the keyboard back to the 
   await show.keyboard.press('Control+F');
   const bar = await desk.find('Find in page');
   await expect.poll(isFull).toBe(false);
-  await bar.getByRole('textbox').press('Escape');
+  // A key that automation presses would take the keyboard back there.
+  const closeBar = () => bar.locator('#close').evaluate((button: HTMLElement) => button.click());
+  await closeBar();
 
   const whoTypes = () =>
     ui.evaluate(async () => (await window.orvanBrowser?.getWindowState?.())?.shellFocused);
@@ -114,7 +116,7 @@ test('the find bar comes out of full screen, and gives the keyboard back to the 
   await draft.focus();
   await draft.press('Control+F');
   await expect.poll(whoTypes).toBe(false);
-  await bar.getByRole('textbox').press('Escape');
+  await closeBar();
   await expect.poll(whoTypes).toBe(true);
 });
 
