@@ -48,12 +48,16 @@ export const AS_PASSWORD = [
   String.raw`|(?:in|into|im|ins)[ \t](?:(?:the|das)[ \t])?(?:${PASSWORD}|pin)[ -]?(?:field|box|feld))(?![\wà-ž])(?![ -](?:${ABOUT_IT})\b)`,
 ].join('');
 
+/** What banks ask to know their customers by. */
+const MAIDEN_NAME =
+  "mother(?:['’ ]?s)? maiden name|maiden name of (?:my|your) mother|(?:mädchen|geburts)name (?:der|(?:mein|dein|ihr)er) mutter";
+
 const WIFI = 'wi[- ]?fi|wlan|wpa[23]?|wireless|network|netzwerk|router|netwerk';
 
 /** Words by which people call their secrets. What may follow differs from kind to kind. */
 export const NAMES = {
   phrase: '(?:seed|recovery|backup|wiederherstellungs)[ -]?(?:phrase|words|wörter)|pass?[ -]?phrase',
-  password: String.raw`(?:${PASSWORD})(?!s)|passwd|pswd?|(?:secret|security) (?:answer|word)|answer to (?:the|my) security question|(?<![a-z\d._?&-])pwd?(?![a-z\d])`,
+  password: String.raw`(?:${PASSWORD})(?!s)|passwd|pswd?|(?:secret|security) (?:answer|word)|answer to (?:the|my) security question|${MAIDEN_NAME}|(?<![a-z\d._?&-])pwd?(?![a-z\d])`,
   /** Also a verb, and a card for the train. */
   pass: String.raw`(?<![a-z\d._-])pass(?![a-z\d])`,
   /** Often digits alone, in groups as the router has them on its back. */
@@ -67,6 +71,7 @@ export const NAMES = {
     String.raw`(?<![a-zäöü\d])(?:(?:m|push|sim|ec|giro|karten|card)-?)?(?:pin|puk|tan|otp|cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
     String.raw`\b(?:${OPENING}|confirmation|authentication)[ -]?code`,
     `(?:${OPENING_IN_GERMAN})(?:code|ziffer|nummer)|geheimzahl`,
+    String.raw`\b(?:code|código|codice) (?:de |di )(?:sécurité|seguridad|segurança|sicurezza)`,
     `(?:${CODE}) (?:secret|segreto|secreto|${FOR_LOCK})`,
     String.raw`(?<![a-z])ssn(?![a-z])|social security (?:number|no\.?)`,
     String.raw`konto-?(?:nummer|nr\.?)|\b(?:account|routing)[ -]?(?:number|no\.?)`,

@@ -101,6 +101,11 @@ test.each([
   'Your Acme code is {482913}. Don’t share it.',
   'Dein Code lautet {482913}',
   'Use code {482913} to go on',
+  'Use {482913} as the code',
+  'the code they sent me is {482 913}',
+  'Das Kennwort lautet {blumenwiese} und der Benutzername maria',
+  'My mother’s maiden name is {Brandstetter}.',
+  'il codice di sicurezza è {882}',
   'Lockbox code {4471}',
   'ada@shop.example {Quokka!9931}',
   // Ordinary texts.

@@ -108,9 +108,12 @@ const TOLD_FIRST = new RegExp(`(?<![^\\s"'„“(])[^\\s"'“”„([]{3,64}(?=[
 const CODE_BESIDE =
   /(\[redacted\][,;]? (?:(?:and|und) )?(?:(?:the|my|der|mein) )?code(?: is| ist|:)? )(\d{4,8})(?![\w%€$]|[.,:-]\d)/gi;
 
-/** "I got the code 593017 by SMS", "593017 is the code" */
+/** "I got the code 593017 by SMS", "593 017 is the code", "use 593017 as the code" */
 const PLAIN_CODE = new RegExp(
-  String.raw`(?=\d)(?<=(?:${CODE})(?:${LEADS_TO})?[ \t]{1,4})\d{4,8}(?![\w%€$]|[.,:-]\d)|(?<![\w.,:/#-])\d{4,8}(?=(?:,|[ \t]+(?:${IS}))[ \t]+(?:the|my|your|der|mein|dein|ihr)[ \t]+code\b)`,
+  [
+    String.raw`(?=\d)(?<=(?:${CODE})(?:${LEADS_TO})?[ \t]{1,4})(?:\d{3} \d{3}|\d{4,8})(?![\w%€$]|[.,:-]\d)`,
+    String.raw`(?<![\w.,:/#-]|\d )(?:\d{3} \d{3}|\d{4,8})(?=(?:,|[ \t]+(?:${IS}|as|als))[ \t]+(?:the|my|your|der|mein|dein|ihr)[ \t]+code\b)`,
+  ].join('|'),
   'gi',
 );
 const SIGN_IN_CODE =
@@ -122,7 +125,7 @@ const OTHER_CODE =
 function isForSignIn(text: string, at: number, code: string): boolean {
   const before = /[^.!?\n]*$/.exec(text.slice(Math.max(0, at - 100), at))?.[0] ?? '';
   const sentence = before + (/^[^.!?\n]*/.exec(text.slice(at, at + 100))?.[0] ?? '');
-  return (code.length === 6 || SIGN_IN_CODE.test(sentence)) && !OTHER_CODE.test(sentence);
+  return (/^\d{3} ?\d{3}$/.test(code) || SIGN_IN_CODE.test(sentence)) && !OTHER_CODE.test(sentence);
 }
 
 type Kind = keyof typeof NAMES;
@@ -329,7 +332,9 @@ function toldPassword(kind: 'password' | 'pass' | 'key', name: string, rest: str
     const after = rest.slice(end);
     if (sign !== undefined) return !(isName || isCode(value) || IN_TITLE.test(value + after));
     if (says !== undefined) {
-      return isWord(value) ? IS_MINE.test(before) || /^(?:[.,;!)]|\s*$)/.test(after) : /^\d{4,}$/.test(value);
+      if (!isWord(value)) return /^\d{4,}$/.test(value);
+      const isTold = IS_MINE.test(before) || /^(?:[.,;!)]|\s*$)/.test(after);
+      return isTold || (/^ (?:and|und) /.test(after) && SIGNS_IN.test(after.slice(0, 30)));
     }
     return isPlainlyTold(value, before, after);
   }

@@ -2,6 +2,8 @@ import { createSecretMask } from '#shared/secrets/hide-secrets.ts';
 import { secretsIn } from '#shared/secrets/typed-secrets.ts';
 
 const MOST = 200;
+/** Whoever was asked for the code that came by SMS answers with nothing else. */
+const CODE_ALONE = /^\s*(\d{3}[ -]?\d{3})[\s.]*$/;
 
 /** Each secret with the thread in which it was typed last. */
 const noted = new Map<string, string>();
@@ -13,7 +15,8 @@ const masks = new Map<string, (text: string) => string>();
  * question or a log line, where nothing calls it one.
  */
 export function noteTypedSecrets(message: string, threadId: string): void {
-  const secrets = secretsIn(message);
+  const code = CODE_ALONE.exec(message)?.[1];
+  const secrets = code ? [code] : secretsIn(message);
   if (secrets.length === 0) return;
   for (const secret of secrets) {
     noted.delete(secret);

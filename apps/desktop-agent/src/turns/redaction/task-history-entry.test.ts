@@ -54,6 +54,12 @@ test('what was typed as a secret is kept nowhere, also where nothing calls it on
   });
 });
 
+test.each(['493817', ' 493-817.'])('a code that is the whole answer (%j) is a secret', (answer) => {
+  noteTypedSecrets(answer, 'thread-3');
+  const messages = [{ role: 'user', text: answer }];
+  expect(JSON.stringify(sanitizeTaskHistoryEntry({ id: 'thread-3', messages }))).not.toMatch(/493|817/);
+});
+
 test('a sign-in under way can only begin anew', () => {
   const recovery = createAuthorizationRecovery({ state: 'required', service: 'Shop', url: SIGN_IN });
   const execution = { needsLogin: true, loginService: ' Shop ', url: SIGN_IN, externalLogin: true, recovery };
