@@ -65,15 +65,18 @@ test('tabs are opened, found, moved through, closed and brought back by keyboard
   await box.pressSequentially('loc');
   await expect.poll(() => box.inputValue()).toBe(host);
   await box.press('Backspace');
-  await page.getByRole('option', { name: /Open another tab/, selected: true }).waitFor();
+  await page.getByRole('option', { name: /Search Google for “loc”/, selected: true }).waitFor();
   expect(await box.inputValue()).toBe('loc');
   await box.press('Escape');
   await expect.poll(() => box.inputValue()).toBe(`http://${host}/cheese`);
 
   await box.fill('appl');
-  await page.getByRole('option', { name: /Switch to existing tab.*apples/ }).waitFor();
+  // Enter would search for the word, though a tab's title begins with it.
+  await page.getByRole('option', { name: /Search Google for “appl”/, selected: true }).waitFor();
   expect(await accessibilityFindings(page)).toEqual([]);
   await box.press('ArrowDown');
+  await box.press('ArrowDown');
+  await page.getByRole('option', { name: /Switch to existing tab.*apples/, selected: true }).waitFor();
   await box.press('Enter');
   await shown(page, 'apples');
 

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { vi } from 'vitest';
+import { startTestSite } from '#shell/testing/test-site.ts';
 import type { TestApplication } from '../fixture/application.ts';
 import { expect, test } from '../fixture/test.ts';
 
@@ -48,4 +49,38 @@ test('the product’s own pages open in their tabs, lead to each other, and have
   await address.press('Enter');
   const preferences = await vi.waitFor(() => documentAt(application, 'preferences'));
   await preferences.getByRole('heading', { name: 'Account access' }).waitFor();
+});
+
+test('a document takes neither its former tab from a website nor the address box from whoever types', async ({
+  application,
+}) => {
+  await using site = await startTestSite({ '/letter': '<title>Letter</title><textarea></textarea>' });
+  const page = await (await application.firstWindow()).page();
+  await page.locator('main.app:not([inert])').waitFor();
+  const address = page.getByRole('combobox', { name: 'Address' });
+  const titles = () => page.locator('.browser-tab-title').allTextContents();
+  const selected = (name: string) => page.getByRole('tab', { name, selected: true }).waitFor();
+
+  await address.fill('orvanta://history');
+  await address.press('Enter');
+  await selected('History');
+  await address.fill(`${site.origin}/letter`);
+  await address.press('Enter');
+  await selected('Letter');
+
+  // All of it within one turn of the page, so that the document has yet to come.
+  await address.fill('orvanta://history');
+  await address.evaluate((box: HTMLInputElement) => {
+    box.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+    box.focus();
+    box.select();
+    document.execCommand('insertText', false, 'what comes next');
+  });
+  await selected('History');
+  await expect.poll(titles).toEqual(['New tab', 'Letter', 'History']);
+  expect(await address.inputValue()).toBe('what comes next');
+  await page.getByRole('tab', { name: 'Letter' }).click();
+  await expect.poll(() => address.inputValue()).toBe(`${site.origin}/letter`);
+  await page.getByRole('tab', { name: 'History' }).click();
+  await expect.poll(() => address.inputValue()).toBe('what comes next');
 });

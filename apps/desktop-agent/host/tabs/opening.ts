@@ -28,6 +28,7 @@ import {
   browserPageCreationMetadata,
   browserPageDestination,
   deferBrowserPageNavigation,
+  keptUrl,
   shortText,
   spaceIdFrom,
   type Tab,
@@ -74,16 +75,17 @@ export function createTabOpening(parts: {
   const openingsOf = new WeakMap<ShellWindow, Epoch>();
 
   async function openBrowserPage(window: ShellWindow, given: OpenPageOptions): Promise<TabState> {
-    const id = windowScopedPageId(store, window, given.id ?? '');
-    const record = store.minimizedRecord(id);
+    const findId = () => windowScopedPageId(store, window, given.id ?? '', isInternalUrl(given.url ?? ''));
+    const record = store.minimizedRecord(findId());
     const options = record ? { ...record, ...withoutAbsent(given), incognito: record.incognito } : given;
     const url = options.url || record?.url || BLANK_URL;
     const document = internalDocumentFor(url, options);
     const mayPresent = watchSurface(window, options);
     if (!document) await checkAddress(url);
 
+    // Whatever was asked for before may have made another page of that tab.
     const { tab, retireOutgoing } = await chooseInTurn(() =>
-      chooseTab(window, { ...options, id, url }, document),
+      chooseTab(window, { ...options, id: findId(), url }, document),
     );
     try {
       takeOwnership(tab, options);
@@ -358,15 +360,25 @@ function shouldNavigateBrowserView(tab: Tab, url: string, options: OpenPageOptio
 
 /**
  * The id under which a window opens a page with a fixed name, such as Preferences: that of the window's own one, which
- * may have come from a window that is gone; else the name itself, or a name of the window's when another window has that.
+ * may have come from a window that is gone; else the name itself, or a name of the window's when another page has that.
+ * A document's tab that has gone on to a website is that website's, and a document must not take it back.
  */
-export function windowScopedPageId(store: TabStore, window: ShellWindow, id: string): string {
+export function windowScopedPageId(
+  store: TabStore,
+  window: ShellWindow,
+  id: string,
+  isForDocument = false,
+): string {
   if (!id) return '';
   const pages = [...store.all(), ...store.minimizedRecords()];
   const isOfName = (page: { readonly id: string }) =>
     page.id === id || (page.id.startsWith(`${id}@`) && /^\d+(#\d+)?$/.test(page.id.slice(id.length + 1)));
-  const own = pages.find((page) => isOfName(page) && store.windowOf(page) === window);
-  if (own) return own.id;
+  const own = pages.filter(
+    (page) =>
+      isOfName(page) && store.windowOf(page) === window && (!isForDocument || isInternalUrl(keptUrl(page))),
+  );
+  const [first] = own;
+  if (first) return own.some((page) => page.id === id) ? id : first.id;
 
   const isTaken = (name: string) => pages.some((page) => page.id === name);
   if (!isTaken(id)) return id;

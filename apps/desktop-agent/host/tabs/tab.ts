@@ -254,7 +254,8 @@ export function browserPageDestination(tab: Tab): string {
 }
 
 /** The address that a tab comes back to after it was saved, minimized or closed. */
-export function keptUrl(tab: Tab): string {
+export function keptUrl(tab: Tab | MinimizedTabRecord): string {
+  if (!('view' in tab)) return tab.url;
   const { internalDocument, discardedPage, pendingUrl, currentUrl } = tab;
   return internalDocument?.displayUrl || discardedPage?.url || pendingUrl || currentUrl;
 }

@@ -25,6 +25,7 @@ export function createHomeNavigation(
   }
 
   function clearTheWay(): void {
+    page.addressFocus.release();
     // A task that is still being opened must not take the user away again.
     task.patch({ taskRestoreEpoch: task.snapshot().taskRestoreEpoch + 1 });
     workspace.cancelTaskRestores();

@@ -48,6 +48,8 @@ export function createDocumentOperations(page: PageParts): DocumentOperations {
   async function openNativeInternalDocument(document: InternalAddress): Promise<boolean> {
     const { id, displayUrl: url, title } = document;
     const { browserSurface: surface } = page;
+    // At once: who types there from now on types for the page that comes.
+    page.addressFocus.release();
     const transition = await surface.begin({ tabId: url, documentKind: 'internal' }).catch(() => null);
     if (!transition) return false;
     const { route } = preferencesDestination(document.route);
@@ -97,7 +99,6 @@ export function createDocumentOperations(page: PageParts): DocumentOperations {
 
   /** Before the page's place is measured. */
   function makeRoom(leftPageId: string | null): void {
-    page.addressFocus.release();
     page.browser.prepareBrowserWorkspace({ taskContext: false });
     page.assistant.detachWorkspaceTaskForBrowserSwitch(leftPageId, null);
     page.browser.updateBrowserToolbarActions({ taskContext: false });

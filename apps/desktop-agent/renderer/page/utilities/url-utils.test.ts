@@ -18,6 +18,9 @@ describe('text that is an address', () => {
     ['nas:5000/photos', 'http://nas:5000/photos'],
     ['router/', 'http://router/'],
     ['[::1]:3000', 'http://[::1]:3000'],
+    ['http:/nas:5000/photos', 'http://nas:5000/photos'],
+    ['https//example.com', 'https://example.com'],
+    ['http/2', ''],
     ['münchen.de', 'https://münchen.de'],
     ['пример.рф/а', 'https://пример.рф/а'],
     ['example.com.', 'https://example.com.'],
@@ -52,6 +55,7 @@ test.each([
   ['localhost:3000/note?q=a b', 'http://localhost:3000/note?q=a%20b'],
   ['nas:5000/my photos', 'http://nas:5000/my%20photos'],
   ['www.example.com/a b', 'https://www.example.com/a%20b'],
+  ['http:/nas/my photos', 'http://nas/my%20photos'],
   ['ann:secret@nas:5000/my photos', 'http://nas:5000/my%20photos'],
   ['https://example.com is down', ''],
   ['localhost:3000 refused to connect', ''],
@@ -84,6 +88,11 @@ test.each([
 test.each(['file:///home/me/My taxes.txt', '~/taxes.txt', '/home/me/taxes.txt', 'file://server/taxes.pdf'])(
   'nobody is asked in a search about %j',
   (text) => expect(normalizeBrowserUrl(text)).toMatch(/^file:/),
+);
+
+test.each(['ftp://nas/photos', 'view-source:http://nas/photos'])(
+  '%j is no web page, and no search either',
+  (text) => expect(normalizeBrowserUrl(text)).toBe(text),
 );
 
 test('a search never carries a password typed into the address box', () => {

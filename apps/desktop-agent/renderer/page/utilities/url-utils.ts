@@ -17,6 +17,9 @@ const OWN_MACHINE =
 const ADDRESS_BEFORE_BLANK =
   /^(?:https?:\/\/[^\s/?#]+[/?#]|(?:[^\s/?#@]+@)?(?:(?:(?:[a-z\d-]+\.)*localhost|\d+(?:\.\d+){3}|\[[\da-f:.]+\])(?::\d+)?|www\.[^\s/?#]+|(?=[^\s/?#:]*\p{L})[^\s/?#:]+:\d{2,5})[/?#](?!\d+\s)\S)/iu;
 const SCHEME = /^[a-z][a-z0-9+.-]*:/i;
+/** "http:/nas" and "https//example.com": one key was missed. */
+const MISTYPED_SCHEME = /^(https?)(?::\/|\/\/)(?=[^\s/])/i;
+const ADDRESS_OF_ANY_SCHEME = /^[a-z][a-z0-9+.-]*:(?:https?:)?\/\/\S+$/i;
 
 const CREDENTIALS_AFTER_SCHEME = /(:\/\/)[^\s/?#@:]*:[^\s/?#]*@/g;
 /** A whole address with a name and a password, which may hold any sign. What stands before a port is no name. */
@@ -53,7 +56,7 @@ export function normalizedHttpsPageUrl(value: unknown): string {
  */
 export function directBrowserUrl(value: unknown): string {
   if (namesLocalFile(textOf(value))) return localPageUrl(localUrl(textOf(value))?.href);
-  const text = withoutCredentials(textOf(value));
+  const text = withoutCredentials(withWholeScheme(textOf(value)));
   if (text === '' || text === 'about:blank' || /\s/.test(text)) return '';
   const scheme = /^(orvanta|https?):\/\//i.exec(text)?.[1]?.toLowerCase();
   if (scheme === 'orvanta') return internalAddress(text);
@@ -66,7 +69,12 @@ export function typedBrowserUrl(value: unknown): string {
 }
 
 function withEncodedBlanks(text: string): string {
-  return ADDRESS_BEFORE_BLANK.test(text) ? text.replace(/\s/g, encodeURIComponent) : text;
+  const address = withWholeScheme(text);
+  return ADDRESS_BEFORE_BLANK.test(address) ? address.replace(/\s/g, encodeURIComponent) : text;
+}
+
+function withWholeScheme(text: string): string {
+  return text.replace(MISTYPED_SCHEME, '$1://');
 }
 
 /** The name and password in a typed address, and the only site that they are for. */
@@ -93,12 +101,15 @@ function decoded(text: string): string {
 export function normalizeBrowserUrl(value: unknown): string {
   const text = textOf(value);
   if (text === '' || text === 'about:blank') return 'about:blank';
-  // Of a file that no tab shows, the host says so.
-  return (
-    directBrowserUrl(text) ||
-    (namesLocalFile(text) ? localUrl(text)?.href : webSearchUrl(text)) ||
-    'about:blank'
-  );
+  const address = directBrowserUrl(text);
+  if (address || maySearchFor(text)) return address || webSearchUrl(text);
+  // Of a file or an address that no tab shows, the host says so.
+  return (namesLocalFile(text) ? localUrl(text)?.href : withoutCredentials(text)) || 'about:blank';
+}
+
+/** Files and addresses are none of a search engine's business. */
+export function maySearchFor(text: string): boolean {
+  return !namesLocalFile(text) && !ADDRESS_OF_ANY_SCHEME.test(text);
 }
 
 export function webSearchUrl(text: string): string {

@@ -57,6 +57,8 @@ const SERVICE_KEYS = new Map([
   ['calendar.google.com', 'service:google-calendar'],
 ]);
 const MOST_ROWS_OF_A_HOST = 3;
+/** A tab that fits this well stands before the search. */
+const WORD_OF_A_TITLE = 950;
 const HOUR_MS = 3_600_000;
 
 let words: Intl.Segmenter | undefined;
@@ -71,7 +73,9 @@ export function rankWebsiteSuggestions(request: RankingRequest): RankedWebsite[]
     .sort((a, b) => b.matchScore - a.matchScore || Number(isTab(b)) - Number(isTab(a)) || b.score - a.score);
 
   const wins = (tab: Scored) =>
-    direct ? addressOf(tab) === direct.href : tab.highConfidence && tab.matchScore === sorted[0]?.matchScore;
+    direct
+      ? addressOf(tab) === direct.href
+      : tab.matchScore >= WORD_OF_A_TITLE && tab.matchScore === sorted[0]?.matchScore;
   const head: Placed[] = query ? sorted.filter((scored) => isTab(scored) && wins(scored)) : [];
   const won = new Set(head.map(addressOf));
   const rest = won.size > 0 ? sorted.filter((scored) => !won.has(addressOf(scored))) : sorted;
@@ -98,8 +102,7 @@ function scoreWebsiteCandidate(
   const url = parseWebUrl(item.url);
   const segments = url?.pathname.toLowerCase().split('/') ?? [];
   if (!url || segments.some((segment) => SIGN_IN_END_SEGMENTS.includes(segment))) return null;
-  const isOpen = isTab({ item });
-  const tier = isOpen && url.href === directAddress ? 2200 : matchTier(item, url, query);
+  const tier = isTab({ item }) && url.href === directAddress ? 2200 : matchTier(item, url, query);
   if (tier === 0) return null;
 
   const penalty = segments.some((segment) => SIGN_IN_SEGMENTS.includes(segment)) ? 700 : 0;
@@ -110,16 +113,17 @@ function scoreWebsiteCandidate(
   return {
     item,
     hostname: plainHostname(url),
-    highConfidence: tier >= 2000 || (isOpen && tier >= 950 && penalty === 0),
+    highConfidence: tier >= 2000,
     matchScore,
     score: matchScore + (SOURCE_BONUS.get(item.source) ?? 0) + visits + recency - index / 1000,
   };
 }
 
 /** Candidates with the same key are one place. */
-function websiteSuggestionKey({ source, url: address, pageId }: WebsiteCandidate): string {
+function websiteSuggestionKey({ source, url: address }: WebsiteCandidate): string {
   if (source === 'search') return `search:${address}`;
-  if (source === 'open tab') return `tab:${pageId}`;
+  // Rows for its copies couldn't be told apart.
+  if (source === 'open tab') return `tab:${address}`;
   const url = withoutTracking(address);
   if (!url) return address;
   return (
@@ -150,10 +154,10 @@ function matchTier(item: WebsiteCandidate, url: URL, query: string): number {
   const texts = [plain(item.title ?? ''), ...labels].filter((text) => text.includes(wanted));
 
   if (host === query || labels.includes(wanted)) return 2200;
-  if (host.startsWith(query) || labels.some((label) => label.startsWith(wanted))) return 2000;
+  if (host.startsWith(query)) return 2000;
   if (host.split(/[.-]/).some((part) => part.startsWith(query))) return 1600;
   if (texts.some((text) => text.startsWith(wanted))) return 1050;
-  if (texts.some((text) => beginsAWord(text, wanted))) return 950;
+  if (texts.some((text) => beginsAWord(text, wanted))) return WORD_OF_A_TITLE;
   if (host.includes(query)) return 850;
   if (texts.length > 0) return 600;
   if (url.href.toLowerCase().includes(query)) return 350;

@@ -84,7 +84,7 @@ export class BrowserSurfaceController implements BrowserSurface {
     const tabId = options.tabId || transition.tabId || pageId;
     // Asked anew each time: overlays open and close while the host works.
     const mayShow = () => options.resumeOverlay !== false && !this.#options.isOverlayBlocking?.();
-    const focus = options.focus === false ? { focus: false } : {};
+    const focus = options.focus === false || this.#options.keepsKeyboard?.() ? { focus: false } : {};
     const how = { bounds: options.bounds ?? this.#options.bounds(), resumeOverlay: mayShow(), ...focus };
 
     let page: CommittedPage | null | undefined;

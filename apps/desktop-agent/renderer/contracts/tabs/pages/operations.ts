@@ -145,7 +145,7 @@ export interface PageListing {
 
 /** Keeps address box, title and toolbar in step with the page on screen. */
 export interface PageChrome {
-  setBrowserPanelUrl(url: string, title?: string, options?: { readonly resetAddress?: boolean }): void;
+  setBrowserPanelUrl(url: string, title?: string): void;
   setBrowserPanelTitle(title: string): void;
   /** For a document that this page draws; null leaves the address as it was typed. */
   showDocument(address: string | null, title: string): void;

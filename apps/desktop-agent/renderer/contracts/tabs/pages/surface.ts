@@ -79,6 +79,8 @@ export interface BrowserSurfaceOptions {
   readonly presentation: BrowserPresentation;
   readonly bounds: () => ViewBounds;
   readonly isOverlayBlocking?: () => boolean;
+  /** Whether the person is writing where no page may take the keyboard away. */
+  readonly keepsKeyboard?: () => boolean;
   /** Once for every commit, whoever asked for it. */
   readonly onCommitted?: (surface: SurfacePresentation, by: 'page' | 'host') => void;
 }

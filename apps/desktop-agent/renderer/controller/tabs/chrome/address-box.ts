@@ -1,5 +1,5 @@
 import { createEpoch } from '#shared/epoch.ts';
-import { BLANK_URL, isInternalUrl } from '#shared/tabs/addresses.ts';
+import { BLANK_URL, isInternalUrl, isWebUrl } from '#shared/tabs/addresses.ts';
 import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
@@ -9,6 +9,7 @@ import { domainCompletion } from '../../../page/utilities/website-ranking.ts';
 import { HOME_ADDRESS } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
+import { shownTabId } from '../pages/page-chrome.ts';
 import { createAddressSuggester, suggestionRow, withActionRows } from './address-rows.ts';
 
 const BLUR_CLOSE_MS = 120;
@@ -34,16 +35,22 @@ export function createAddressBox(page: PageParts) {
     if (document.activeElement !== box) return;
     const isCurrent = refreshes.begin();
     const text = box.value.trim();
-    const { currentBrowserUrl, pendingAddressEntry } = browser.snapshot();
+    const { currentBrowserUrl, pendingAddressEntry, activeBrowserViewId } = browser.snapshot();
     // A new tab gets the keyboard before it is there.
     const isNewTab = pendingAddressEntry !== null || [BLANK_URL, HOME_ADDRESS].includes(currentBrowserUrl);
     // One of the application's own addresses is neither searched for nor asked about.
     if (isInternalUrl(text) || (isNewTab && !text)) return close();
-    const ranked = await getAddressSuggestions(text);
+    const ranked = await getAddressSuggestions(text, { besidePage: activeBrowserViewId });
     if (!isCurrent() || document.activeElement !== box || box.value.trim() !== text) return;
     rows = withActionRows(ranked, text);
-    picked = completeHost(text) ?? (rows[0]?.source === 'open tab' ? rows[0] : undefined);
-    list.render({ suggestions: rows });
+    picked = completeHost(text) ?? namedTab(text);
+    const typed = rows.find(({ source }) => source === 'direct' || source === 'search');
+    if (!picked && typed) rows = [typed, ...rows.filter((row) => row !== typed)];
+    // What is highlighted is what Enter takes.
+    list.render({
+      suggestions: rows.map((row) => (row === picked ? { ...row, sourceLabel: 'Enter' } : row)),
+      selectedIndex: picked || typed ? 0 : -1,
+    });
   }
 
   /** Writes the rest of the host behind the text, selected, so that typing on replaces it. Gives the row it stands for. */
@@ -71,6 +78,16 @@ export function createAddressBox(page: PageParts) {
     return rows[0];
   }
 
+  /**
+   * The open tab that the text is the name or the address of. A word of its title may be one to search for, and whoever
+   * has deleted the rest of its host wants something else.
+   */
+  function namedTab(text: string): AddressSuggestion | undefined {
+    const [first] = rows;
+    const isNamed = first?.source === 'open tab' && first.highConfidenceNavigation;
+    return isNamed && !domainCompletion(text, first) ? first : undefined;
+  }
+
   function close(): void {
     refreshes.begin();
     rows = [];
@@ -79,16 +96,17 @@ export function createAddressBox(page: PageParts) {
     list.clear();
   }
 
-  /** While a new tab is on its way, what is typed is for that one. */
+  /** While another tab is on its way, what is typed is for that one. */
   function tabInUse(): string {
-    const { activeBrowserViewId, pendingAddressEntry } = browser.snapshot();
-    return pendingAddressEntry?.tabId ?? activeBrowserViewId ?? '';
+    const { browserSurface: surface } = page;
+    const coming = surface.isPending() ? surface.transition?.tabId : undefined;
+    return browser.snapshot().pendingAddressEntry?.tabId ?? coming ?? shownTabId(page);
   }
 
   function keepTyped(): void {
-    const pageId = tabInUse();
-    if (pageId && box.value) typedAddresses.set(pageId, box.value);
-    else typedAddresses.delete(pageId);
+    const tabId = tabInUse();
+    if (box.value) typedAddresses.set(tabId, box.value);
+    else typedAddresses.delete(tabId);
   }
 
   /** The text is being opened or given up, and doesn't come back with its tab. */
@@ -147,18 +165,23 @@ export function createAddressBox(page: PageParts) {
     return page.browser.openExistingBrowserPage(tab.id);
   }
 
-  async function openTypedText(): Promise<unknown> {
+  async function openTypedText({ inNewTab = false } = {}): Promise<unknown> {
     endTyping();
     const isUntouched = refreshes.begin();
     const text = box.value.trim();
     const taskId = tabs.taskId(text);
     if (!text) return;
+    if (!inNewTab && isWebUrl(text) && text === browser.snapshot().currentBrowserUrl) {
+      box.blur();
+      void page.keyboard.toWebPage();
+      return page.browserNavigation.navigateBrowserPage('reload');
+    }
     if (taskId) return page.browser.openExistingBrowserPage(tabs.url(taskId));
     if (HOME.test(text)) await page.navigation.enterInternalHomeBrowser();
     else if (/^orvanta:\/\/agents\//i.test(text)) await page.browser.openInAppBrowser(text);
     else if (parseInternalTabUrl(text.toLowerCase()))
       await page.documents.openInternalAddress(text.toLowerCase());
-    else return navigate(typedBrowserUrl(text) || text, 'Browser');
+    else return navigate(typedBrowserUrl(text) || text, 'Browser', { inNewTab, reuseBlank: true });
     // Whoever types the next address already would replace it with its own end.
     if (isUntouched()) box.select();
   }
@@ -175,7 +198,8 @@ export function createAddressBox(page: PageParts) {
     const { key } = event;
     if (event.isComposing) return;
     if ((key === 'ArrowDown' || key === 'ArrowUp') && rows.length > 0) {
-      picked = rows[list.select(list.selectedIndex() + (key === 'ArrowDown' ? 1 : -1))];
+      const from = list.selectedIndex();
+      picked = rows[list.select(key === 'ArrowDown' ? from + 1 : Math.max(from, 0) - 1)];
     } else if (key === 'Escape') {
       event.stopImmediatePropagation();
       endTyping();
@@ -185,9 +209,10 @@ export function createAddressBox(page: PageParts) {
     } else if (key === 'Enter') {
       page.browserEvents.tell('addressUsed');
       offerTypedSignIn();
-      (picked ? chooseAddressSuggestion(picked, { openAnother: event.altKey }) : openTypedText()).catch(
-        reportError,
-      );
+      (picked
+        ? chooseAddressSuggestion(picked, { openAnother: event.altKey })
+        : openTypedText({ inNewTab: event.altKey })
+      ).catch(reportError);
     } else return;
     event.preventDefault();
   }

@@ -1,6 +1,6 @@
 // The rows under the address box: what is offered for a text, and in which words.
 import { hasEveryWord } from '#shared/text/every-word.ts';
-import { namesLocalFile, parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { SiteUrlTable } from '../../../contracts/globals/utilities.ts';
 import type { KnownSite } from '../../../contracts/tabs/chrome/sources.ts';
 import type { AddressSuggestion } from '../../../contracts/tabs/chrome/toolbar.ts';
@@ -8,6 +8,7 @@ import { brandText } from '../../../page/utilities/brand-text.ts';
 import {
   browserDisplayDomain,
   chatGptQuestionUrl,
+  maySearchFor,
   typedBrowserUrl,
   webSearchUrl,
   withoutCredentials,
@@ -34,8 +35,16 @@ const SOURCE_LABELS = new Map([
   ['imported history', 'Chrome'],
 ]);
 
-/** Gives the function that ranks all known places for a text. A private tab is offered only the other private tabs. */
-export function createAddressSuggester(page: PageParts): (text: string) => Promise<AddressSuggestion[]> {
+/**
+ * Ranks all known places for a text. A private tab is offered only the other private tabs. Whoever opens the place in a
+ * page names that, for it is no other tab to go to.
+ */
+type AddressSuggester = (
+  text: string,
+  options?: { readonly besidePage?: string | null },
+) => Promise<AddressSuggestion[]>;
+
+export function createAddressSuggester(page: PageParts): AddressSuggester {
   const { browser } = page.stores;
   const sources = page.chromeSources;
   let siteUrls: SiteUrlTable | undefined;
@@ -59,11 +68,13 @@ export function createAddressSuggester(page: PageParts): (text: string) => Promi
     }
   }
 
-  function openTabs(incognito: boolean): WebsiteCandidate[] {
+  function openTabs(incognito: boolean, besidePage: string | null): WebsiteCandidate[] {
     const apps = [...getBrowserDestinations(), ...(incognito ? [] : sources.getSavedAppsState())];
     const appsByService = Map.groupBy(apps, (app) => identityOf(app.url));
     appsByService.delete('');
-    const pages = browser.snapshot().openBrowserPageState.filter((listed) => listed.incognito === incognito);
+    const pages = browser
+      .snapshot()
+      .openBrowserPageState.filter((listed) => listed.incognito === incognito && listed.id !== besidePage);
     return pages.map(({ id, url, title, faviconUrl }) => ({
       source: 'open tab',
       pageId: id,
@@ -88,7 +99,7 @@ export function createAddressSuggester(page: PageParts): (text: string) => Promi
     ];
   }
 
-  return async function getAddressSuggestions(typed) {
+  return async function getAddressSuggestions(typed, { besidePage = null } = {}) {
     const text = withoutCredentials(typed.trim());
     const incognito = browser.snapshot().activeBrowserIncognito;
     const history =
@@ -99,13 +110,13 @@ export function createAddressSuggester(page: PageParts): (text: string) => Promi
     return rankWebsiteSuggestions({
       query: text,
       candidates: [
-        ...openTabs(incognito),
+        ...openTabs(incognito, besidePage),
         ...(history?.suggestions ?? []),
         ...(incognito ? [] : keptSites(text)),
       ],
       directSuggestion: direct ? { source: 'direct', url: direct } : null,
       searchSuggestion:
-        text && !namesLocalFile(text)
+        text && maySearchFor(text)
           ? { source: 'search', url: webSearchUrl(text), title: `Search Google for “${text}”` }
           : null,
       limit: text ? 5 : 4,
@@ -137,7 +148,7 @@ export function withActionRows(rows: readonly AddressSuggestion[], typed: string
     if (row.source !== 'open tab') return [row];
     const tab = { ...row, detail: `${row.title} · ${row.detail}` };
     return [
-      { ...tab, tabAction: 'open-another', title: 'Open another tab', sourceLabel: 'Enter' },
+      { ...tab, tabAction: 'open-another', title: 'Open another tab' },
       { ...tab, tabAction: 'switch', title: 'Switch to existing tab' },
     ];
   });
@@ -155,5 +166,7 @@ export function withActionRows(rows: readonly AddressSuggestion[], typed: string
 
 function hostAndPath(address: string): string {
   const url = URL.parse(address);
-  return url ? plainHostname(url) + (url.pathname === '/' ? '' : url.pathname) : address;
+  if (!url) return address;
+  const port = url.port && `:${url.port}`;
+  return plainHostname(url) + port + (url.pathname === '/' ? '' : url.pathname);
 }

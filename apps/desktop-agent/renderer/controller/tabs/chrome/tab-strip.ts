@@ -192,6 +192,7 @@ export function createTabStrip(page: PageParts): TabStripController {
     activateRelativeBrowserTab: (offset) => open(relativeTab(order(), activeTab()?.id ?? '', offset)),
     activateBrowserTabAt: (index, options) => open(tabAt(order(), index, options)),
     async openMeantTab(open) {
+      page.addressFocus.release();
       const { leftId, knownIds } = meant ?? { leftId: activeTab()?.id, knownIds: order() };
       const mine = { leftId, knownIds, opening: open() };
       meant = mine;

@@ -114,8 +114,7 @@ export function createTabActivation(
       surfaceSyncDuration: isInPlace ? 0 : LAYOUT_MOTION_MS,
     });
     browser.patch({ activeBrowserViewId: entry.id });
-    const resetAddress = entry.id !== leftPageId && !options.preserveAddressEntry;
-    page.browser.setBrowserPanelUrl(entry.url || BLANK_URL, entry.title || 'New page', { resetAddress });
+    page.browser.setBrowserPanelUrl(entry.url || BLANK_URL, entry.title || 'New page');
     assistant.updateAssistantDockVisibility();
     page.overlays.closeToolbarPopovers();
     page.browser.syncEmbeddedBrowserBounds();

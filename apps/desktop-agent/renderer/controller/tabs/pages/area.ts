@@ -59,6 +59,7 @@ function createSurface(page: PageParts): BrowserSurface {
     presentation: page.browserPresentation,
     bounds: () => page.browser.browserContentBounds(),
     isOverlayBlocking: () => page.browser.hasBrowserBlockingOverlay(),
+    keepsKeyboard: () => document.hasFocus() && document.activeElement === page.stores.view.browserAddress,
     onCommitted(committed, by) {
       if (by === 'host' && committed.nativePageId) {
         page.browserPageList.followHostCommit(committed);

@@ -154,6 +154,7 @@ export function createTabClosing(page: PageParts): TabClosing {
     const originatingTaskId = resources.browserLinkReturnTasks.get(tabId) ?? '';
     const entry = browser.listedPage(tabId);
     const isActive = isOnItsWayOrShown(tabId);
+    if (isActive) page.addressFocus.release();
     if (entry) page.browserEvents.tell('pageClosing', entry);
 
     const activation = isActive && successor ? page.browser.openExistingBrowserPage(successor) : null;

@@ -7,7 +7,7 @@ import type { TabCommand } from '#shared/windows/contract.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { HostBridge } from '../../../contracts/globals/host.ts';
 import type { TaskTabSnapshot } from '../../../contracts/globals/task-tabs.ts';
-import { normalizeBrowserUrl } from '../../../page/utilities/url-utils.ts';
+import { directBrowserUrl, webSearchUrl } from '../../../page/utilities/url-utils.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 
@@ -131,7 +131,8 @@ async function actOnSelection(page: PageParts, { action, selectionText = '', vie
   if (action === 'search') {
     // Whatever is selected in a private page stays private.
     const incognito = browser.listedPage(viewId)?.incognito ?? page.browser.activeBrowserPageIsIncognito();
-    await page.browser.openShortcutUrl(normalizeBrowserUrl(text), { reuseExactUrl: true, incognito });
+    const url = directBrowserUrl(text) || webSearchUrl(text);
+    await page.browser.openShortcutUrl(url, { reuseExactUrl: true, incognito });
     return;
   }
   if (viewId && viewId !== browser.snapshot().activeBrowserViewId)

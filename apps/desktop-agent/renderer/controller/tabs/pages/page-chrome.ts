@@ -14,11 +14,8 @@ export function createPageChrome(page: PageParts): PageChrome {
   const { browser, task, tabs, view } = page.stores;
   const { surfaceState } = window.OrvanRenderer;
   const showAddress = createAddressBox(page);
-  /** Of the document of ours on screen; null for a website. */
-  let documentAddress: string | null = null;
 
-  function setBrowserPanelUrl(url: string, title = '', { resetAddress = false } = {}): void {
-    documentAddress = null;
+  function setBrowserPanelUrl(url: string, title = ''): void {
     const formerUrl = browser.snapshot().currentBrowserUrl;
     const isNew = url !== formerUrl;
     const domain = browserDisplayDomain(url);
@@ -28,7 +25,7 @@ export function createPageChrome(page: PageParts): PageChrome {
       ...(domain !== browserDisplayDomain(formerUrl) && { currentBrowserFavicon: '' }),
     });
     page.assistant.syncBrowserAssistantVisibility(url);
-    showAddress(url === BLANK_URL ? '' : url, resetAddress);
+    showAddress(url === BLANK_URL ? '' : url);
     if (view.browserAddress?.value) page.browserEvents.tell('addressUsed');
 
     const titleOfAddress = url === BLANK_URL ? 'New tab' : domain;
@@ -47,9 +44,7 @@ export function createPageChrome(page: PageParts): PageChrome {
     const { browserLoadFailure, browserLoading, currentBrowserUrl: url } = browser.snapshot();
     if (browserLoadFailure || browserLoading) page.browser.clearEmbeddedBrowserError();
     browser.patch({ currentBrowserFavicon: '' });
-    // A document that is drawn anew, as when its answer comes, leaves alone what is being typed.
-    if (address !== null) showAddress(address, address !== documentAddress);
-    documentAddress = address;
+    if (address !== null) showAddress(address);
     page.browser.showPageIdentity({ url, domain: browserDisplayDomain(url), title: titleText(title) });
     setBrowserIncognitoMode(false);
     syncOpenAnswerActions();
@@ -185,28 +180,35 @@ export function followWebsiteDocument(page: PageParts): void {
   page.lifetime.add(stop);
 }
 
-/** Writes addresses into the address box, but not over what the user has typed for the same tab. */
-function createAddressBox(page: PageParts): (address: string, reset: boolean) => void {
+/**
+ * Writes addresses into the address box, but never over what the person is typing there. Whatever leads them to another
+ * tab has taken the keyboard from the box before, with `addressFocus.release()`.
+ */
+function createAddressBox(page: PageParts): (address: string) => void {
   const { browser, view } = page.stores;
-  let last = { address: '', pageId: null as string | null };
+  const { typedAddresses } = browser.resources;
+  let last = { address: '', tabId: '' };
 
-  return (address, reset) => {
+  return (address) => {
     const box = view.browserAddress;
     if (!box) return;
-    const { activeBrowserViewId: pageId, pendingAddressEntry } = browser.snapshot();
+    const tabId = shownTabId(page);
+    const { pendingAddressEntry } = browser.snapshot();
     const isInUse = box.ownerDocument.activeElement === box;
     const isTyping = isInUse && box.value !== last.address;
     // A new tab has no address of its own: what stands in the box by the time it is there has been typed for it.
     const isEntryPending =
       pendingAddressEntry !== null &&
       (address === '' || page.browserSurface.isPending({ tabId: pendingAddressEntry.tabId, mode: 'native' }));
-    const staysAsTyped = isEntryPending || (isTyping && (address === '' || pageId === last.pageId));
-    const hasMoved = pageId === last.pageId && address !== last.address;
-    last = { address, pageId };
-    if (!reset && staysAsTyped) return;
-    const { typedAddresses } = browser.resources;
-    if (hasMoved) typedAddresses.delete(pageId ?? '');
-    const text = typedAddresses.get(pageId ?? '') ?? address;
+    const isSameTab = tabId === last.tabId;
+    const hasMoved = isSameTab && address !== last.address;
+    last = { address, tabId };
+    // Who has gone on to a page by now has left the box with what stands in it.
+    const staysAsTyped = isTyping && (isSameTab || address === '' || document.hasFocus());
+    if (staysAsTyped && box.value && !page.browserSurface.isPending()) typedAddresses.set(tabId, box.value);
+    if (isEntryPending || staysAsTyped) return;
+    if (hasMoved) typedAddresses.delete(tabId);
+    const text = typedAddresses.get(tabId) ?? address;
     // Writing the same text again would drop the selection.
     if (box.value === text) return;
     const isSelected = isInUse && box.selectionStart === 0 && box.selectionEnd === box.value.length;
@@ -214,6 +216,12 @@ function createAddressBox(page: PageParts): (address: string, reset: boolean) =>
     // What is typed next is to replace the address, also when the page has changed it by itself.
     if (isSelected) box.select();
   };
+}
+
+/** Under which an address that is being typed is kept. Home and the tasks, which have no page, go by their address. */
+export function shownTabId({ stores: { browser } }: PageParts): string {
+  const { activeBrowserViewId, currentBrowserUrl } = browser.snapshot();
+  return activeBrowserViewId ?? currentBrowserUrl;
 }
 
 function showsWebsiteDocument({ stores: { workspace } }: PageParts): boolean {
