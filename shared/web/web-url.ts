@@ -13,7 +13,12 @@ export function plainHostname(url: URL): string {
   return url.hostname.replace(/^www\./, '');
 }
 
-/** The same of a web address; empty for whatever else it is. */
+/** The same with its port, which tells two servers of one machine apart. */
+export function plainHost(url: URL): string {
+  return plainHostname(url) + (url.port && `:${url.port}`);
+}
+
+/** The host name of a web address; empty for whatever else it is. */
 export function webHost(address: unknown): string {
   const url = parseWebUrl(address);
   return url ? plainHostname(url) : '';

@@ -89,3 +89,23 @@ it('speaks for a tab whose error the UI draws', () => {
   surface.commit({ token: surface.begin({ tabId: 'b', documentKind: 'error', mode: 'renderer' }).token });
   expect([surface.ownsPageState('a'), surface.ownsPageState('b')]).toEqual([false, true]);
 });
+
+it('brings a page without the keyboard while the person is on the way to the address box', () => {
+  const focused: unknown[] = [];
+  const surface = createBrowserSurfaceCoordinator({
+    attachNative: (page, _, { focus }) => void focused.push([page, focus]),
+    detachNative() {},
+    resizeNative: () => true,
+    describeNative: () => null,
+    onChange() {},
+  });
+  const { token } = surface.begin({ tabId: 'a' });
+  const isThere = surface.keepKeyboard();
+  surface.commit({ token, pageId: 'a' });
+  isThere();
+  surface.commit({ token: surface.begin({ tabId: 'b' }).token, pageId: 'b' });
+  expect(focused).toEqual([
+    ['a', false],
+    ['b', true],
+  ]);
+});

@@ -36,6 +36,8 @@ export interface SurfaceCoordinator {
   /** Shows a page while its transition stays open; cancelling brings back what was there before. */
   preview(options: CommitSurfaceOptions): SurfaceResult;
   cancel(token: string): SurfaceResult;
+  /** The person is on the way to the UI's address box: until then pages come without the keyboard. Gives what ends that. */
+  keepKeyboard(): () => void;
   suspend(options?: { readonly reason?: string | undefined }): SurfaceResult;
   resume(options?: { readonly bounds?: Place; readonly focus?: boolean | undefined }): SurfaceResult;
   resize(options: { readonly pageId?: string | undefined; readonly bounds?: Place }): SurfaceResult;
@@ -62,6 +64,7 @@ const WITHOUT_PAGE = Object.freeze({ nativePageId: '', mode: 'renderer', suspend
 export function createBrowserSurfaceCoordinator(native: NativeSurface): SurfaceCoordinator {
   let state = FIRST;
   let committedBounds: Place;
+  let keyboardClaims = 0;
   /** What the area showed before the first preview of the open transition. */
   let previewOrigin: { readonly state: SurfacePresentation; readonly bounds: Place } | undefined;
 
@@ -96,7 +99,8 @@ export function createBrowserSurfaceCoordinator(native: NativeSurface): SurfaceC
   function attach({ pageId, bounds, resumeOverlay, focus }: CommitSurfaceOptions) {
     if (!pageId) throw new TypeError('A native presentation requires a pageId.');
     const visible = resumeOverlay !== false;
-    native.attachNative(pageId, bounds, { resumeOverlay: visible, focus: focus !== false });
+    const takesKeyboard = focus !== false && keyboardClaims === 0;
+    native.attachNative(pageId, bounds, { resumeOverlay: visible, focus: takesKeyboard });
     return withPage(pageId, visible ? '' : 'overlay');
   }
 
@@ -160,6 +164,10 @@ export function createBrowserSurfaceCoordinator(native: NativeSurface): SurfaceC
     preview,
     cancel,
     currentTransition,
+    keepKeyboard() {
+      keyboardClaims++;
+      return () => void keyboardClaims--;
+    },
 
     suspend({ reason } = {}) {
       if (state.mode !== 'native') return unchanged();

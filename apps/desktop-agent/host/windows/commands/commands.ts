@@ -88,7 +88,10 @@ export function createShellCommands(parts: {
 
   async function requestAddressBox(from?: ShellWindow): Promise<void> {
     const window = activateCommandWindow(from);
-    await window?.page.receiveTyping({ key: 'l', ...modifier });
+    if (!window) return;
+    // The UI may have asked for a page with the keyboard just before it hears of this key.
+    const isThere = parts.tabs().getBrowserSurfaceCoordinator(window).keepKeyboard();
+    await window.page.receiveTyping({ key: 'l', ...modifier }).finally(isThere);
   }
 
   const internalDocument = (url: string, title: string) =>

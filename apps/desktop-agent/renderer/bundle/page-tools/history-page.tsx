@@ -1,7 +1,7 @@
 import { EllipsisVertical, History, LayoutList, X } from 'lucide-preact';
 import { useRef, useState } from 'preact/hooks';
 import { hasEveryWord } from '#shared/text/every-word.ts';
-import { plainHostname } from '#shared/web/web-url.ts';
+import { plainHost } from '#shared/web/web-url.ts';
 import { Button } from '../core/controls/button.tsx';
 import { classNames } from '../core/controls/class-names.ts';
 import { Segments } from '../core/controls/segments.tsx';
@@ -264,5 +264,5 @@ function HistoryRow(row: {
 
 function displayHost(address: string): string {
   const url = URL.parse(address);
-  return url ? plainHostname(url) : address;
+  return url ? plainHost(url) : address;
 }

@@ -1,6 +1,6 @@
 // The rows under the address box: what is offered for a text, and in which words.
 import { hasEveryWord } from '#shared/text/every-word.ts';
-import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+import { parseWebUrl, plainHost } from '#shared/web/web-url.ts';
 import type { SiteUrlTable } from '../../../contracts/globals/utilities.ts';
 import type { KnownSite } from '../../../contracts/tabs/chrome/sources.ts';
 import type { AddressSuggestion } from '../../../contracts/tabs/chrome/toolbar.ts';
@@ -166,7 +166,5 @@ export function withActionRows(rows: readonly AddressSuggestion[], typed: string
 
 function hostAndPath(address: string): string {
   const url = URL.parse(address);
-  if (!url) return address;
-  const port = url.port && `:${url.port}`;
-  return plainHostname(url) + port + (url.pathname === '/' ? '' : url.pathname);
+  return url ? plainHost(url) + (url.pathname === '/' ? '' : url.pathname) : address;
 }
