@@ -10,6 +10,9 @@ interface Request {
   running: Promise<void> | null;
 }
 
+/** On a busy machine a report is this late at most. */
+const LATE_REPORT_MS = 1000;
+
 /** Keeps the keyboard in the address box of a new tab, while the host moves the focus between its views. */
 export function createAddressFocus(page: PageParts): AddressFocus {
   const { browser, view } = page.stores;
@@ -17,6 +20,7 @@ export function createAddressFocus(page: PageParts): AddressFocus {
   const host = window.orvanBrowser;
   let current: Request | null = null;
   let isWindowAway = false;
+  let enteredAt = Number.NEGATIVE_INFINITY;
 
   const focusBox = () => box?.focus({ preventScroll: true });
 
@@ -55,8 +59,9 @@ export function createAddressFocus(page: PageParts): AddressFocus {
     const isInBox = document.activeElement === box;
     if (!live(current)) {
       const showsPage = browser.snapshot().activeBrowserViewId && browser.isBrowserPanelVisible();
-      // A report may come late: it must not take the box from somebody who has begun to type.
-      const isUntouched = box?.value === browser.snapshot().currentBrowserUrl;
+      // A report may come late: it must not take the box from somebody who has begun to type, or is about to.
+      const hasJustCome = document.hasFocus() && performance.now() - enteredAt < LATE_REPORT_MS;
+      const isUntouched = box?.value === browser.snapshot().currentBrowserUrl && !hasJustCome;
       const isResting = isInBox && isUntouched && !page.browser.hasBrowserBlockingOverlay();
       if (shellFocused === false && showsPage && isResting) box?.blur();
     } else if (shellFocused === false || !document.hasFocus() || !isInBox) void claimKeyboard(current);
@@ -65,6 +70,10 @@ export function createAddressFocus(page: PageParts): AddressFocus {
   for (const choice of ['pointerdown', 'focusin'] as const)
     page.lifetime.listen(document, choice, ({ target }) => {
       if (target !== box) current = null;
+    });
+  if (box)
+    page.lifetime.listen(box, 'focus', () => {
+      enteredAt = performance.now();
     });
   page.lifetime.listen(window, 'focus', () => nativeFocusChanged({ focused: true }));
   page.lifetime.listen(window, 'blur', () => nativeFocusChanged({ focused: false }));
