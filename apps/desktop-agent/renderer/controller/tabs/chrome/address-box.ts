@@ -1,5 +1,5 @@
 import { createEpoch } from '#shared/epoch.ts';
-import { BLANK_URL, isInternalUrl, isWebUrl } from '#shared/tabs/addresses.ts';
+import { BLANK_URL, isInternalUrl } from '#shared/tabs/addresses.ts';
 import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
@@ -171,7 +171,7 @@ export function createAddressBox(page: PageParts) {
     const text = box.value.trim();
     const taskId = tabs.taskId(text);
     if (!text) return;
-    if (!inNewTab && isWebUrl(text) && text === browser.snapshot().currentBrowserUrl) {
+    if (!inNewTab && !isInternalUrl(text) && text === browser.snapshot().currentBrowserUrl) {
       box.blur();
       void page.keyboard.toWebPage();
       return page.browserNavigation.navigateBrowserPage('reload');
