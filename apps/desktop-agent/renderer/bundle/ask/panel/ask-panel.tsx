@@ -1,6 +1,7 @@
-import { ArrowUp, AudioLines, GripVertical, Plus, Square, X } from 'lucide-preact';
+import { AudioLines, GripVertical, Plus, X } from 'lucide-preact';
 import { brandText } from '../../core/brand-text.ts';
 import { BrandMark } from '../../core/controls/brand-mark.tsx';
+import { ComposerButtons } from '../../core/controls/composer-buttons.tsx';
 import { DictationButton } from '../../core/controls/dictation-button.tsx';
 import { SurfaceButton } from '../../core/surface-button.tsx';
 import { SurfaceElement } from '../../core/surface-element.tsx';
@@ -167,27 +168,13 @@ function Composer() {
       >
         <AudioLines aria-hidden="true" />
       </SurfaceButton>
-      <SurfaceButton
+      <ComposerButtons
         surface={surface}
-        id="browser-assistant-stop"
-        className="composer-stop"
-        label="Stop generating"
-        hidden
-      >
-        <Square className="stop-generation-mark" aria-hidden="true" />
-      </SurfaceButton>
-      <SurfaceElement
-        surface={surface}
-        as="button"
-        id="browser-assistant-send"
-        type="submit"
-        className="composer-send"
-        aria-label={brandText('Send to {{BRAND_NAME}}')}
+        stopId="browser-assistant-stop"
+        sendId="browser-assistant-send"
+        sendLabel={brandText('Send to {{BRAND_NAME}}')}
         disabled
-      >
-        <ArrowUp className="orvan-send-mark" aria-hidden="true" />
-        <Square className="stop-generation-mark" aria-hidden="true" />
-      </SurfaceElement>
+      />
     </SurfaceElement>
   );
 }

@@ -1,5 +1,6 @@
-import { ArrowUp, AudioLines, Plus, Square } from 'lucide-preact';
+import { AudioLines, Plus } from 'lucide-preact';
 import { brandText } from '../../core/brand-text.ts';
+import { ComposerButtons } from '../../core/controls/composer-buttons.tsx';
 import { DictationButton } from '../../core/controls/dictation-button.tsx';
 import { SurfaceButton } from '../../core/surface-button.tsx';
 import { SurfaceElement } from '../../core/surface-element.tsx';
@@ -67,27 +68,12 @@ export function TaskComposer() {
       >
         <AudioLines aria-hidden="true" />
       </SurfaceButton>
-      <SurfaceButton
+      <ComposerButtons
         surface="taskComposer"
-        id="followup-stop"
-        className="composer-stop"
-        label="Stop generating"
-        hidden
-      >
-        <Square className="stop-generation-mark" aria-hidden="true" />
-      </SurfaceButton>
-      <SurfaceElement
-        surface="taskComposer"
-        as="button"
-        id="followup-send"
-        type="submit"
-        className="composer-send"
-        aria-label="Send follow-up"
-        title="Send"
-      >
-        <ArrowUp className="orvan-send-mark" aria-hidden="true" />
-        <Square className="stop-generation-mark" aria-hidden="true" />
-      </SurfaceElement>
+        stopId="followup-stop"
+        sendId="followup-send"
+        sendLabel="Send follow-up"
+      />
     </SurfaceElement>
   );
 }

@@ -1,0 +1,43 @@
+import { ArrowUp, Square } from 'lucide-preact';
+import type { SurfaceControls, SurfaceName } from '../../../contracts/surfaces.ts';
+import { SurfaceButton } from '../surface-button.tsx';
+import { SurfaceElement, type SurfaceElementProps } from '../surface-element.tsx';
+
+export interface ComposerButtonsProps<Surface extends SurfaceName> {
+  readonly surface: Surface;
+  readonly stopId: SurfaceControls[Surface];
+  readonly sendId: SurfaceControls[Surface];
+  readonly sendLabel: string;
+  readonly disabled?: boolean;
+}
+
+/**
+ * What ends a composer: the button that sends, which stops an answer while nothing is typed, and one that stops it
+ * beside a draft.
+ */
+export function ComposerButtons<Surface extends SurfaceName>({
+  surface,
+  stopId,
+  sendId,
+  sendLabel,
+  disabled,
+}: ComposerButtonsProps<Surface>) {
+  const send = {
+    surface,
+    id: sendId,
+    'aria-label': sendLabel,
+    title: 'Send',
+    disabled,
+  } as SurfaceElementProps<Surface, 'button'>;
+  return (
+    <>
+      <SurfaceButton surface={surface} id={stopId} className="composer-stop" label="Stop generating" hidden>
+        <Square className="stop-generation-mark" aria-hidden="true" />
+      </SurfaceButton>
+      <SurfaceElement<Surface, 'button'> {...send} as="button" type="submit" className="composer-send">
+        <ArrowUp className="orvan-send-mark" aria-hidden="true" />
+        <Square className="stop-generation-mark" aria-hidden="true" />
+      </SurfaceElement>
+    </>
+  );
+}
