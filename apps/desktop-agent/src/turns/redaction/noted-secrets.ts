@@ -2,8 +2,8 @@ import { createSecretMask } from '#shared/secrets/hide-secrets.ts';
 import { secretsIn } from '#shared/secrets/typed-secrets.ts';
 
 const MOST = 200;
-/** Whoever was asked for the code that came by SMS answers with nothing else. */
-const CODE_ALONE = /^\s*(\d{3}[ -]?\d{3})[\s.]*$/;
+/** Whoever was asked for the code that came by SMS answers with nothing else. A round number is an amount. */
+const CODE_ALONE = /^\s*(\d{3}[ -]?(?!000)\d{3})[\s.]*$/;
 
 /** Each secret with the thread in which it was typed last. */
 const noted = new Map<string, string>();

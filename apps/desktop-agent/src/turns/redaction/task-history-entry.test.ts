@@ -54,10 +54,13 @@ test('what was typed as a secret is kept nowhere, also where nothing calls it on
   });
 });
 
-test.each(['493817', ' 493-817.'])('a code that is the whole answer (%j) is a secret', (answer) => {
+test.each([
+  ['493817', '[redacted]'],
+  ['493-817.', '[redacted].'],
+  ['250000', '250000'],
+])('of the answer %j %j is kept: a code that stands alone is a secret, an amount is none', (answer, text) => {
   noteTypedSecrets(answer, 'thread-3');
-  const messages = [{ role: 'user', text: answer }];
-  expect(JSON.stringify(sanitizeTaskHistoryEntry({ id: 'thread-3', messages }))).not.toMatch(/493|817/);
+  expect(sanitizeTaskHistoryEntry({ id: 'thread-3', told: answer })).toMatchObject({ told: text });
 });
 
 test('a sign-in under way can only begin anew', () => {
