@@ -65,6 +65,12 @@ export type InternalDocumentAction =
       readonly url: string;
       readonly title: string;
     }
+  | {
+      readonly type: 'run-workflow';
+      readonly workflowId: string;
+      /** The document's tab; empty for the window's own page. */
+      readonly pageId: string;
+    }
   | Required<
       Extract<
         InternalAction,
@@ -72,7 +78,6 @@ export type InternalDocumentAction =
           type:
             | 'open-url'
             | 'open-urls'
-            | 'run-workflow'
             | 'resume-workflow-run'
             | 'record-workflow'
             | 'connect-app'

@@ -16,6 +16,5 @@ export function publishingQuestion({ startUrl, steps }: Partial<WorkflowRecordin
       { label: 'What you typed', content: typed.length > 0 ? [...new Set(typed)] : 'Nothing.' },
       { label: 'Where it starts', content: startUrl ?? '' },
     ],
-    focusesCancel: true,
   };
 }

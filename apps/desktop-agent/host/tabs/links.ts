@@ -117,10 +117,20 @@ export function createTabLinks(parts: {
       tab.pendingUrl = url === BLANK_URL ? '' : url;
       listeners.tell('linked', tab, source);
       arranging.placeLinkedBrowserPageAfterSource(source.id, tab.id, disposition);
-      setImmediate(() => void presentLinkedBrowserPage(tab, disposition));
+      // What a page does that nobody looks at, as in an agent's hands, takes neither the screen nor the keyboard.
+      const isFollowed = store.selectedIn(store.windowOf(source)) === source;
+      const isBehind = disposition !== 'background-tab' && !isFollowed;
+      setImmediate(() => void (isBehind ? joinTask(tab) : presentLinkedBrowserPage(tab, disposition)));
     }
 
     return { action: 'adopt', options: views.viewOptionsFor(options), created };
+  }
+
+  /** The page takes its opener's place beside the opener's task. */
+  function joinTask(tab: Tab): void {
+    const task = store.get(tab.openerId ?? '')?.taskOwnerId;
+    if (task) arranging.assignBrowserViewTaskOwner(tab.id, task);
+    pageList.emitOpenBrowserPages();
   }
 
   async function presentLinkedBrowserPage(tab: Tab, disposition: LinkDisposition): Promise<void> {
@@ -131,9 +141,7 @@ export function createTabLinks(parts: {
     const window = store.windowOf(tab);
     if (!window || !store.isLive(tab)) return;
 
-    const task = store.get(tab.openerId ?? '')?.taskOwnerId;
-    if (task) arranging.assignBrowserViewTaskOwner(tab.id, task);
-    pageList.emitOpenBrowserPages();
+    joinTask(tab);
     // Not left to the publisher: the UI must know the tab before it is asked to select it.
     events.pushToWindow(window, 'orvan-browser:pages', pageList.listOpenBrowserPages(window));
     const state = pageList.browserViewState(tab);

@@ -385,6 +385,16 @@ describe('pages that open pages', () => {
     expect(requestsFor('/opened')).toBe(1);
   });
 
+  it('leaves who looks at another tab there, while the page joins the task of its opener', async () => {
+    const source = await open(at('/blank-link'), { taskOwnerId: 'task-2' });
+    const typedIn = await open(at('/typed-in'));
+    await source.view.evaluate('document.querySelector("a").click()', { userGesture: true });
+    const { id } = await loaded(at('/opened'));
+    await expect.poll(listed).toMatchObject([{ taskOwnerId: null }, { id, taskOwnerId: 'task-2' }, {}]);
+    expect(pushed(window, 'linkedPage')).toEqual([]);
+    expect(onScreen()).toEqual([typedIn.id]);
+  });
+
   it('opens a middle click in the background, and offers a shift click to a window of its own', async () => {
     const source = await open(at('/link'), { incognito: true });
     await click(source, { button: 'middle' });

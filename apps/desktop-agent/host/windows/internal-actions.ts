@@ -133,7 +133,8 @@ export function answerInternalActions(
 
     'run-workflow'(payload, caller) {
       const workflowId = cut(payload.workflowId) || refuse('A workflow is required.');
-      return forward(caller, { type: 'run-workflow', workflowId });
+      const pageId = tabs.forView(caller)?.id ?? '';
+      return forward(caller, { type: 'run-workflow', workflowId, pageId });
     },
 
     'resume-workflow-run'(payload, caller) {

@@ -67,7 +67,7 @@ export interface DialogOptions {
   readonly detailLink?: { readonly href: string; readonly label: string } | null;
   readonly cancelLabel?: string;
   readonly confirmLabel?: string;
-  /** A link or a page may bring it: what the person was just writing there must not confirm it. */
+  /** What the person was just writing, on a page or in the dialog before, must not confirm it. */
   readonly comesUnasked?: boolean;
   readonly tone?: 'danger' | (string & {});
   readonly variant?: 'folder' | 'connection' | 'account-access' | 'review' | 'mcp-servers' | '';

@@ -40,6 +40,8 @@ export interface TaskTurnOptions {
   /** Runs in this task's own tab. */
   readonly taskId?: string;
   readonly continueTaskId?: string;
+  /** Begins a task in a tab of its own that nobody looks at: the user has turned elsewhere since they asked for it. */
+  readonly startsUnseen?: boolean;
   /** Makes the result here instead of asking the runtime. */
   readonly execute?: (signal: AbortSignal, context: LocalTurnContext) => TaskResult | Promise<TaskResult>;
   readonly displayMessage?: string;

@@ -45,7 +45,10 @@ export interface ReplayOperations {
   /** Replays it as a new task beside its start page. Null while the same one is still being launched or run. */
   runRecordedWorkflow(
     workflow: RecordedWorkflow,
-    options?: Pick<TaskTurnOptions, 'userMessageId' | 'suppressUserMessageCount' | 'onTaskCreated'>,
+    options?: Pick<
+      TaskTurnOptions,
+      'userMessageId' | 'suppressUserMessageCount' | 'onTaskCreated' | 'startsUnseen'
+    >,
   ): Promise<TaskResult | null | undefined>;
 }
 
@@ -83,6 +86,8 @@ export interface LaunchContext extends InputSettings {
   readonly workflow?: LaunchedWorkflow;
   /** Runs in this task, instead of a new one. */
   readonly taskId?: string;
+  /** The user has turned to another tab since: what they type there must not go elsewhere. */
+  readonly isLeft?: boolean;
   /** The page that the automation is about, and the one on screen. */
   readonly pageUrl?: string;
   readonly activePageUrl?: string;

@@ -40,8 +40,11 @@ async function carryOut(page: PageParts, action: InternalDocumentAction): Promis
     case 'start-task':
       await page.navigation.openNewTaskWorkspace();
       return page.turns.startNewTask(action.command, action.contextUrl, action.options);
-    case 'run-workflow':
-      return page.workflows.launchSavedWorkflow({ id: action.workflowId });
+    case 'run-workflow': {
+      const { pendingTabId, selectedTabId } = page.stores.workspace.snapshot();
+      const isLeft = action.pageId !== '' && action.pageId !== (pendingTabId || selectedTabId);
+      return page.workflows.launchSavedWorkflow({ id: action.workflowId }, { isLeft });
+    }
     case 'resume-workflow-run':
       return page.workflows.viewWorkflowRun(action.runId, { resume: true });
     case 'record-workflow':

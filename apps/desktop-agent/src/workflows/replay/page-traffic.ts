@@ -2,21 +2,26 @@ import type { Page, Request, Response } from 'playwright-core';
 
 export type PageTraffic = ReturnType<typeof createPageTraffic>;
 
-/** What the pages of a replay ask of servers: whether an answer is still to come, and which files were downloaded. */
+/** What the pages of a replay ask of servers: what is still to come, and which files were downloaded. */
 export function createPageTraffic() {
   const pages = new Set<Page>();
   const awaited = new Set<Request>();
+  const loading = new Set<Request>();
   const documents = new WeakMap<Request, Response>();
   const downloads: string[] = [];
 
   function asked(request: Request): void {
     if (/^(fetch|xhr)$/.test(request.resourceType())) awaited.add(request);
+    if (request.isNavigationRequest() && !request.frame().parentFrame()) loading.add(request);
   }
   function answered(response: Response): void {
     const hasContent = response.ok() && response.status() !== 204 && response.status() !== 205;
     if (hasContent && response.request().isNavigationRequest()) documents.set(response.request(), response);
   }
-  const ended = (request: Request) => void awaited.delete(request);
+  function ended(request: Request): void {
+    awaited.delete(request);
+    loading.delete(request);
+  }
   function failed(request: Request): void {
     ended(request);
     // The browser saves what it doesn't show, and leaves the page as it is.
@@ -28,6 +33,10 @@ export function createPageTraffic() {
     downloads: downloads as readonly string[],
     get isAwaited() {
       return awaited.size > 0;
+    },
+    /** Whether a page is on its way to another address. */
+    get isLoading() {
+      return loading.size > 0;
     },
     /** Some pages always wait for news. What they asked before an action doesn't belong to it. */
     beginAction: () => awaited.clear(),

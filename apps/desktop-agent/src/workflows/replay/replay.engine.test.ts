@@ -6,6 +6,7 @@ import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { parseReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, listOf } from '#shared/checks.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
+import type { TestPage } from '#shell/testing/test-site.ts';
 import { adaptRecordedWorkflowReplay } from '../../browser/steps/adapt-replay.ts';
 import { openTestTabs } from '../../browser/testing/open-test-tabs.ts';
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
@@ -14,12 +15,13 @@ import { createUserWorkflows } from '../library/user-store.ts';
 import { testSkills } from '../testing/test-skills.ts';
 import { recordedUrlStateMatches } from './addresses.ts';
 import { createReplays } from './replays.ts';
+import { PATIENCE } from './walk-steps.ts';
 
 const tabs = await openTestTabs();
 afterAll(tabs.close);
 
 /** A page, and a workflow that was recorded on it. The AI finds the outcome proven when the page says "Done". */
-async function openReplay(markup: string, steps: RecordedStep[], path = '') {
+async function openReplay(markup: TestPage, steps: RecordedStep[], path = '') {
   const tab = await tabs.open(markup);
   const rootDir = await mkdtemp(join(tmpdir(), 'replay-'));
   onTestFinished(() =>
@@ -52,7 +54,7 @@ async function openReplay(markup: string, steps: RecordedStep[], path = '') {
   };
   const replays = createReplays({
     ...{ rootDir, ai, library, environment: 'test', serverOrigin: '' },
-    patience: { element: 300, navigation: 5000, newPage: 1500, settling: 0, answers: 10_000 },
+    patience: { ...PATIENCE, element: 300, settling: 0 },
     billing: { billTask: (_name, work) => work() },
     browser: {
       getRuntime: async () => tabs.runtime,
@@ -339,9 +341,9 @@ test('a navigation that a click causes is watched, with whatever id it now has',
   expect(await replay()).toMatchObject({ url: `${tabs.site.origin}/orders/new5678x`, stepCount: 2 });
 });
 
-test('what was shown in the first tab after a second had opened is done there', async () => {
+test('what was shown in the first tab after a second had opened is done there, however slow the second is', async () => {
   const letter = '<textarea id="note"></textarea>';
-  const url = tabs.serve(letter);
+  const url = tabs.serve((_request, response) => void setTimeout(() => response.end('Printed'), 2500));
   const link = `<a href="${url}" target="_blank">Print</a>${letter}`;
   const { replay, page, view } = await openReplay(link, [
     click('Print', { role: 'link' }),
@@ -431,9 +433,20 @@ test.each([
   const { replay } = await openReplay(
     `${fields}<button ${SAYS_DONE}>Go</button>${OUT}`,
     [click('Go')],
-    '/account/x',
+    '#/account/x',
   );
   expect(await replay()).toMatchObject(expected);
+});
+
+test('whoever has signed in in another tab meanwhile is let in', async () => {
+  let loads = 0;
+  const site: TestPage = (_request, response) => {
+    const signIn = '<input type="password">';
+    response.setHeader('content-type', 'text/html');
+    response.end(loads++ ? `<button ${SAYS_DONE}>Go</button>${OUT}` : signIn);
+  };
+  const { replay } = await openReplay(site, [click('Go')], '#/login');
+  expect(await replay()).toMatchObject({ completed: true });
 });
 
 test('after Stop no further step is made', async () => {

@@ -45,7 +45,7 @@ import {
   type VerificationTools,
   verifyRecordedWorkflowOutcome,
 } from './verify-outcome.ts';
-import { type Stage, type Walk, walkRecordedSteps } from './walk-steps.ts';
+import { pagesOpenedBy, type Stage, type Walk, walkRecordedSteps } from './walk-steps.ts';
 
 const MOST_RECOVERIES = 2;
 const LOST_FORMAT =
@@ -221,8 +221,7 @@ async function reachOutcome(
     const steps = witness.steps();
     outcome.repairedSteps = steps && outcome.repairedSteps && [...outcome.repairedSteps, ...steps];
     outcome.adaptiveStepCount += recovery.trace.length;
-    // Another tab of the site that was open all along is the user's, and proves nothing.
-    const opened = stage.pageAmong(stage.context.pages().filter((page) => !pagesBefore.includes(page)));
+    const opened = stage.pageAmong(await pagesOpenedBy([stage.page], stage.context, pagesBefore));
     if (opened) await stage.moveTo(opened);
     outcome.verification = await verify({ failure, adaptiveStepCount: outcome.adaptiveStepCount });
     throwIfRequestCancelled();

@@ -28,7 +28,7 @@ const NAVIGATION_MISSING = 'recorded navigation did not occur';
 
 /** How long a replay waits, in milliseconds. */
 export const PATIENCE = Object.freeze({
-  ...{ element: 8000, navigation: 5000, newPage: 1500, settling: 1000, answers: 10_000 },
+  ...{ element: 8000, navigation: 5000, slowSite: 30_000, newPage: 1500, settling: 1000, answers: 10_000 },
 });
 export type Patience = Record<keyof typeof PATIENCE, number>;
 
@@ -63,17 +63,22 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
   let observedThrough = -1;
   /** By their place in the recording. */
   const tabs = new Map([[0, stage.page]]);
+  const pagesBefore = stage.context.pages();
 
   async function perform(step: RecordedStep, index: number): Promise<boolean> {
     const { tab } = step;
-    const known = tab === undefined ? stage.page : tabs.get(tab);
-    if (tab !== undefined && !known) tabs.set(tab, stage.page);
-    if (known && known !== stage.page && !known.isClosed()) await stage.moveTo(known);
+    const cause = steps[index - 1]?.action;
+    const isCaused = cause === 'click' || cause === 'press';
+    if (tab !== undefined) {
+      const known = [...tabs.values()];
+      const page = tabs.get(tab) ?? (await openedTab(stage, known, pagesBefore, step.url, isCaused));
+      tabs.set(tab, page);
+      if (page !== stage.page && !page.isClosed()) await stage.moveTo(page);
+    }
     if (step.action === 'goto' && index === 0 && stage.startsAnew) return navigate(stage, step, true);
     if (step.action !== 'goto') return act(stage, step, steps.slice(index + 1), walk.unformatted);
     if (index <= observedThrough) return false;
-    const cause = steps[index - 1]?.action;
-    if (cause !== 'click' && cause !== 'press') return navigate(stage, step);
+    if (!isCaused) return navigate(stage, step);
     const rest = steps.slice(index);
     const end = rest.findIndex((one) => one.action !== 'goto' || one.tab !== tab);
     const run = end < 0 ? rest : rest.slice(0, end);
@@ -84,7 +89,9 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
   for (const step of steps) {
     throwIfRequestCancelled();
     void stage.show();
-    if (await isSignInPage(stage.page)) return { ...walk, needsLogin: true };
+    const mayBeLetIn = walk.stepIndex === 0 && step.url;
+    if ((await isSignInPage(stage.page)) && !(mayBeLetIn && (await isLetIn(stage, step))))
+      return { ...walk, needsLogin: true };
     try {
       walk[(await perform(step, walk.stepIndex)) ? 'executedStepCount' : 'skippedStepCount']++;
     } catch (error) {
@@ -98,6 +105,12 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
   }
   await stage.show();
   return (await isSignInPage(stage.page)) ? { ...walk, needsLogin: true } : walk;
+}
+
+/** Whoever has signed in elsewhere meanwhile still sees the sign-in page until it is loaded again. */
+async function isLetIn(stage: Stage, start: RecordedStep): Promise<boolean> {
+  await navigate(stage, start, true).catch(() => {});
+  return !(await isSignInPage(stage.page));
 }
 
 const isSignInPage = async (page: Page) =>
@@ -136,8 +149,15 @@ async function navigate(
 }
 
 /** A navigation that an action caused is never made again: its address may hold an id of the recording's own run. */
-async function observeNavigation({ page, patience }: Stage, { url, tab }: RecordedStep, next?: RecordedStep) {
-  if (await poll(patience.navigation, 100, () => recordedUrlStateMatches(page.url(), url))) return true;
+async function observeNavigation(
+  { page, patience, traffic }: Stage,
+  { url, tab }: RecordedStep,
+  next?: RecordedStep,
+) {
+  const isThere = () => recordedUrlStateMatches(page.url(), url);
+  if (await poll(patience.navigation, 100, isThere)) return true;
+  if (traffic.isLoading) await poll(patience.slowSite, 100, () => isThere() || !traffic.isLoading);
+  if (isThere()) return true;
   if (next && (next.tab !== tab || (await recordedElementLocator(page, next)))) return false;
   throw new Error(NAVIGATION_MISSING);
 }
@@ -160,8 +180,10 @@ async function act(
     const isRestored = await restoreFormats(stage.page, target, step.formats).catch(() => false);
     unformatted[isRestored ? 'delete' : 'add'](editor);
   }
-  const leadsTo = (step.action === 'click' || step.action === 'press') && remaining[0]?.url;
-  if (leadsTo) await stage.moveTo(await recordedPageAfterClick(stage, before, leadsTo));
+  const [next] = remaining;
+  const staysInTab = (next?.tab ?? 0) === (step.tab ?? 0);
+  if ((step.action === 'click' || step.action === 'press') && next?.url && staysInTab)
+    await stage.moveTo(await recordedPageAfterClick(stage, before, next.url));
   return true;
 }
 
@@ -211,15 +233,50 @@ async function showsAny(page: Page, steps: readonly RecordedStep[]): Promise<boo
 }
 
 /** A tab that showed the address all along comes last: it may be left over from an earlier run. */
-async function recordedPageAfterClick(
-  { page, context, patience }: Stage,
+async function recordedPageAfterClick(stage: Stage, before: readonly Page[], url: string) {
+  const { page, patience } = stage;
+  const found = await poll(patience.newPage, 100, () => pageAt(stage, url, [page], before));
+  return found || (page.isClosed() && before.find((one) => isAt(one, url))) || page;
+}
+
+/** Where the recording went on in another tab. A new one is heard of only once its site answers. */
+async function openedTab(
+  stage: Stage,
+  known: readonly Page[],
   before: readonly Page[],
-  url: string,
-) {
-  const isThere = (one: Page) => !one.isClosed() && recordedUrlStateMatches(one.url(), url);
-  const opened = () => context.pages().filter((one) => !one.isClosed() && !before.includes(one));
-  const found = await poll(patience.newPage, 100, () => [page, ...opened()].find(isThere) ?? opened()[0]);
-  return found || (page.isClosed() && before.find(isThere)) || page;
+  url: string | undefined,
+  isCaused: boolean,
+): Promise<Page> {
+  const { page, patience } = stage;
+  const waitMs = isCaused ? patience.slowSite : patience.newPage;
+  const opened = await poll(waitMs, 100, () => pageAt(stage, url, known, [...before, ...known]));
+  // A link may lead into a tab that an earlier run has opened by it.
+  return opened ?? (await pageAt(stage, url, known, known)) ?? page;
+}
+
+const isAt = (page: Page, url = '') => !page.isClosed() && recordedUrlStateMatches(page.url(), url);
+
+/** The page itself, where it has got there, else one that it has opened. */
+async function pageAt(
+  { page, context }: Stage,
+  url: string | undefined,
+  openers: readonly Page[],
+  before: readonly Page[],
+): Promise<Page | null> {
+  if (isAt(page, url)) return page;
+  const opened = await pagesOpenedBy(openers, context, before);
+  return opened.find((one) => isAt(one, url)) ?? opened[0] ?? null;
+}
+
+/** Tabs that the user opens meanwhile are theirs. */
+export async function pagesOpenedBy(
+  openers: readonly Page[],
+  context: Stage['context'],
+  before: readonly Page[],
+): Promise<Page[]> {
+  const others = context.pages().filter((one) => !one.isClosed() && !before.includes(one));
+  const openerOf = await Promise.all(others.map((one) => one.opener().catch(() => null)));
+  return others.filter((_, place) => openers.some((one) => one === openerOf[place]));
 }
 
 /** Looks until something is found or the time is up. */

@@ -33,6 +33,7 @@ export function createAgentTurnRunner(page: TaskExecutionCollaborators, parts: T
     given: TaskTurnOptions = {},
   ): Promise<TaskResult | null | undefined> {
     if (given.taskId) return runDocumentTurn(given.taskId, message, given);
+    if (given.startsUnseen) return runUnseen(message, given);
     const { currentTaskId, currentExecution } = session.snapshot();
     const hasMessage = message.trim() !== '' || Boolean(given.attachments?.length);
     const userMessageId = userMessageIdFor({ hasMessage, options: given }) ?? undefined;

@@ -78,6 +78,7 @@ export function createLibraryStore(
       const isConfirmed = await handlers.confirm({
         title: isAgain ? 'Resubmit this automation?' : 'Submit this automation for review?',
         ...publishingQuestion(workflow.recording ?? {}),
+        comesUnasked: true,
         confirmLabel: isAgain ? 'Verify and resubmit' : 'Verify and submit',
       });
       if (!isConfirmed) return;

@@ -99,7 +99,8 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     const ownerId = options.taskOwnerId || (options.taskContext && task.snapshot().currentTaskId) || '';
     const transition = await page.browserSurface.begin(surfaceFor(ownerId, url)).catch(() => null);
     if (!transition) {
-      const { isOwedTab, incognito, spaceId } = options;
+      const { taskOwnerId, isOwedTab, incognito, spaceId } = options;
+      if (taskOwnerId) return openBehindTask(taskOwnerId, url, title);
       if (!isOwedTab) return false;
       return page.browser.openNewBrowserTab({
         url,
@@ -131,7 +132,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
       endOpening();
       endMarks(shown ? OPENING_MS : 0);
     }
-    if (!shown) return false;
+    if (!shown) return !isCurrent() && tabs.nativeIdFor(options.taskOwnerId ?? '') !== '';
 
     if (attachTo) tabs.attachNative(attachTo, shown.id);
     void page.browser.refreshOpenBrowserPages();
@@ -186,6 +187,8 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
       presentationTabId,
     });
     if (isWebUrl(url) && (options.manualNavigation || !taskContext)) void recordBrowserOpen();
+    // The task has its page also when the user has turned elsewhere meanwhile.
+    if (options.taskOwnerId) tabs.bindBrowserContext(options.taskOwnerId, opened.id, url);
     if (!surface.isCurrent(transition)) return null;
 
     if (taskContext) assistant.activateTaskConversationView(opened.id);

@@ -80,8 +80,10 @@ function createLinkedPages(page: PageParts) {
     page.browser.showPageInChrome(linked, { title: 'New page' });
     page.assistant.updateAssistantDockVisibility();
 
+    // Whoever writes to the task beside it, which may have opened the page, goes on writing.
+    const focus = !(isTaskPage && isWritingHere());
     try {
-      const shown = await page.browserSurface.commitNative(transition, id);
+      const shown = await page.browserSurface.commitNative(transition, id, { focus });
       if (!shown || !isCurrent()) return;
       // It has gone on loading since the host told of it.
       page.browser.showPageInChrome(shown, linked);
@@ -101,6 +103,9 @@ function createLinkedPages(page: PageParts) {
     await page.browser.refreshOpenBrowserPages();
   };
 }
+
+const isWritingHere = () =>
+  document.hasFocus() && document.activeElement?.matches('input, textarea, [contenteditable]') === true;
 
 async function handlePageState(page: PageParts, state: TabStateMessage): Promise<void> {
   // Whoever waits for a provider's sign-in page listens for these itself.

@@ -46,7 +46,7 @@ async function record(steps: object[]) {
     stores: {
       browser: { snapshot: () => ({ directBrowseMode: true, activeBrowserViewId: seen.viewId }) },
       workspace: { snapshot: () => ({}) },
-      tabs: { ownerOfNative: () => 'task' },
+      tabs: { ownerOfNative: (id: string) => (id === 'other' ? '' : 'task') },
     },
     browser: idle({ updateBrowserToolbarActions: redraw }),
     browserEvents: { on: listeners.set.bind(listeners) },
@@ -91,7 +91,8 @@ test('a failed test is tried again without asking or saving again, and only on i
   await press();
   expect([seen.card, replay.mock.calls.length]).toEqual([null, 1]);
 
-  seen.viewId = 'page';
+  // The test has opened another page beside the task.
+  seen.viewId = 'new page';
   await press();
   expect(seen.told.slice(1)).toEqual([
     'It works.',

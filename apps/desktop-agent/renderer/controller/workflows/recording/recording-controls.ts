@@ -2,6 +2,7 @@
 import { membersOf } from '#shared/checks.ts';
 import { errorCode, errorMessage, failureFacts } from '#shared/coded-error.ts';
 import type { RecordedReplayResult } from '#shared/workflows/recording.ts';
+import type { DialogOwner } from '../../../contracts/core/orvan-dialog.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskOutput } from '../../../contracts/tasks/conversation/task-output.ts';
 import type { ReplayReply, TeachingOperations } from '../../../contracts/workflows/operations.ts';
@@ -75,8 +76,9 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     };
   }
 
-  const isOnOwnPage = () =>
-    phase.name !== 'pending' || phase.owner.browserViewId === shownPage().browserViewId;
+  /** A test may have brought another page beside the task. */
+  const placeOf = (viewId: string) => tabs.ownerOfNative(viewId) || viewId;
+  const isOnOwnPage = () => phase.name !== 'pending' || phase.place === placeOf(shownPage().browserViewId);
 
   function renderCard(): void {
     const { directBrowseMode, activeBrowserIncognito, activeBrowserViewId } = browser.snapshot();
@@ -133,7 +135,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
       own.signal.throwIfAborted();
       if (phase.name === 'teaching') await start(operation);
       else if (phase.name === 'recording') await stop(operation);
-      else await saveAndTest(phase, operation);
+      else await saveAndTest(phase, shownPage(), operation);
     } catch (error) {
       if (!own.signal.aborted) report(error, operation);
     } finally {
@@ -171,19 +173,24 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
       const advice = 'Try again and perform at least one action before stopping.';
       return enter({ name: 'teaching', wasEmpty: true }, 'No actions captured', advice);
     }
-    const pending: PendingRecording = { name: 'pending', recording, actionCount, owner };
+    const place = placeOf(owner.browserViewId);
+    const pending: PendingRecording = { name: 'pending', recording, actionCount, place };
     enter(
       pending,
       'Recording ready to verify',
       `${counted(actionCount, 'step')}. Choose Save & test to replay them now.`,
     );
     await validateRecording({ recording }, signal, 'This recording could not be saved.');
-    await saveAndTest(pending, operation);
+    await saveAndTest(pending, owner, operation);
   }
 
-  async function saveAndTest(pending: PendingRecording, operation: Operation): Promise<void> {
+  async function saveAndTest(
+    pending: PendingRecording,
+    owner: DialogOwner,
+    operation: Operation,
+  ): Promise<void> {
     reveal();
-    const replay = await saveAndTestPendingRecording(page, pending, operation.signal);
+    const replay = await saveAndTestPendingRecording(page, pending, owner, operation.signal);
     operation.signal.throwIfAborted();
     if (!replay) return;
     // Nothing was verified: the test can be made again once the user has signed in.

@@ -1,6 +1,5 @@
 // How teaching stands in this window, and what its card then says.
 import type { WorkflowRecording } from '#shared/workflows/recording.ts';
-import type { DialogOwner } from '../../../contracts/core/orvan-dialog.ts';
 import type { RecordingCard } from '../../../contracts/workflows/recording-card.ts';
 
 export type RecordingPhase =
@@ -15,8 +14,8 @@ export interface PendingRecording {
   readonly name: 'pending';
   readonly recording: WorkflowRecording;
   readonly actionCount: number;
-  /** The page on which it was stopped. Its card and its questions show only there. */
-  readonly owner: DialogOwner;
+  /** The task beside whose page it was stopped, else that page. Its card and its questions show only there. */
+  readonly place: string;
   workflowName?: string;
   /** The request to save it has left, and has not been refused. */
   mayBeSaved?: boolean;

@@ -54,15 +54,15 @@ export function createReplaying(page: PageParts): ReplayOperations {
       const command = workflow.command || workflow.name || 'Run automation';
       const taskTitle = (workflow.name || command).trim();
       const startUrl = parseWebUrl(workflow.recording?.startUrl || workflow.browserStartUrl)?.href;
-      if (!(await clearTheWay(startUrl))) return null;
       return await page.turns.runAgentTurn(command, {
         ...submission,
-        ...(startUrl && { preserveBrowser: true, activePageContext: true }),
+        startsUnseen: submission.startsUnseen || !(await clearTheWay()),
         displayMessage: `@${taskTitle}`,
         taskTitle,
         // By this a task that a restart broke off knows what to run again.
         pendingExecution: { action: 'recorded_workflow_replay', workflowId: workflow.id },
         async execute(signal, { taskId }) {
+          if (startUrl) await openStart(taskId, startUrl);
           const pageId = page.stores.tabs.nativeIdFor(taskId);
           const result = await replayAsTask(workflow, { signal, pageId });
           await takeBack(pageId, taskId, result).catch(() => {});
@@ -82,23 +82,17 @@ export function createReplaying(page: PageParts): ReplayOperations {
     }
   };
 
-  /** Makes room for a new task, with the page on which the recording starts. False when something newer came first. */
-  async function clearTheWay(startUrl: string | undefined): Promise<boolean> {
-    const { navigation, turns, browser, stores } = page;
+  /** Makes room for a new task. False when the user has turned to something newer. */
+  async function clearTheWay(): Promise<boolean> {
+    const { navigation, turns } = page;
     if (navigation.hasFullPageWorkspaceSurface() && !(await navigation.enterExclusiveWorkspaceSurface()))
       return false;
-    if (!(await turns.resetSession({ preserveConversation: true }))) return false;
-    if (!startUrl) return true;
-    const { sessionEpoch } = stores.task.snapshot();
-    const isShown = await browser.openShortcutUrl(startUrl, {
-      taskContext: true,
-      reuseExactUrl: true,
-      forceTaskChatOpen: true,
-    });
-    if (stores.task.snapshot().sessionEpoch !== sessionEpoch) return false;
-    if (!isShown) throw new Error('The automation page could not be shown before replay started.');
-    return true;
+    return turns.resetSession({ preserveConversation: true });
   }
+
+  /** Wherever the user looks by then, the automation has its page beside its own task. */
+  const openStart = (taskId: string, url: string) =>
+    page.browser.openShortcutUrl(url, { taskContext: true, forceTaskChatOpen: true, taskOwnerId: taskId });
 
   /** A tab that was opened on the way has become the task's page. A draft may stand in the first, where it ended. */
   async function takeBack(pageId: string, taskId: string, { execution }: TaskResult): Promise<void> {

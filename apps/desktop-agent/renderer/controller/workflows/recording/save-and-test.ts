@@ -2,6 +2,7 @@
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { WorkflowFields } from '#shared/workflows/contract.ts';
 import { publishingQuestion } from '#shared/workflows/publishing-question.ts';
+import type { DialogOwner } from '../../../contracts/core/orvan-dialog.ts';
 import type { ReplayReply } from '../../../contracts/workflows/operations.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -27,9 +28,9 @@ export async function validateRecording(
 export async function saveAndTestPendingRecording(
   { dialogs }: Pick<PageParts, 'dialogs'>,
   pending: PendingRecording,
+  owner: DialogOwner,
   signal: AbortSignal,
 ): Promise<ReplayReply | null> {
-  const { owner } = pending;
   if (!pending.workflowName) {
     const { confirmed, value } = await dialogs.openOrvanDialog({
       owner,
@@ -50,6 +51,7 @@ export async function saveAndTestPendingRecording(
     owner,
     title: 'Submit after verification?',
     ...publishingQuestion(pending.recording),
+    comesUnasked: true,
     confirmLabel: 'Verify and submit',
     cancelLabel: 'Keep local',
   });

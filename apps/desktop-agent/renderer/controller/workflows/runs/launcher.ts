@@ -20,6 +20,7 @@ interface Launch extends LaunchContext {
   readonly workflow: LaunchedWorkflow;
   /** Lets the same automation be launched again: this launch now waits for the user. */
   release(): void;
+  hasBeenLeft(): boolean;
 }
 
 const UNNAMED = 'Run automation';
@@ -36,12 +37,15 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
     if (launching.has(key)) return true;
     launching.set(key, token);
     const release = () => void (launching.get(key) === token && launching.delete(key));
+    const { browserPresentation: presentation } = page;
+    const epoch = presentation.current();
+    const hasBeenLeft = () => context.isLeft === true || presentation.current() !== epoch;
     try {
       await requestPolicy();
       const workflow = await findWorkflow(window.OrvanApi, id, context.workflow);
       const frequent = page.promotedWorkflows.getWorkflows().find((one) => one.id === id && one.recorded);
-      if (workflow) await start({ ...context, workflow, release });
-      else if (frequent) await page.recording.runRecordedWorkflow(frequent);
+      if (workflow) await start({ ...context, workflow, release, hasBeenLeft });
+      else if (frequent) await page.recording.runRecordedWorkflow(frequent, { startsUnseen: hasBeenLeft() });
       return Boolean(workflow ?? frequent);
     } finally {
       release();
@@ -50,7 +54,8 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
 
   function start(launch: Launch): Promise<unknown> {
     const { workflow } = launch;
-    if (workflow.recording) return page.recording.runRecordedWorkflow(workflow);
+    if (workflow.recording)
+      return page.recording.runRecordedWorkflow(workflow, { startsUnseen: launch.hasBeenLeft() });
     if (textOf(workflow.agentInteraction).trim() === 'job_search_chat') return startJobSearch(launch);
     const isInstruction = !workflow.steps?.length && workflow.launchMode !== 'agent' && !workflow.agentId;
     return isInstruction ? startInstruction(workflow) : startWithInputs(launch);
@@ -116,6 +121,8 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
     };
 
     // Otherwise the task is there already: the caller's, the one that asked, or the one beside the page.
+    if (!taskId && !asks && !startPage && launch.hasBeenLeft())
+      return page.turns.runAgentTurn(command, { ...options, startsUnseen: true });
     if (!taskId && !asks && !isShowing)
       return page.turns.startNewTask(command, startPage, { ...options, forceTaskChatOpen: true });
     if (startPage && !isShowing && !(await openFor(owner, startPage)) && contextPage) return;
