@@ -45,6 +45,8 @@ export interface BrowserOpenOptions extends PageBelongingOptions {
   readonly universalApp?: boolean;
   readonly pageComposer?: boolean;
   readonly forceTaskChatOpen?: boolean;
+  /** Opens the page of a task where nobody sees it, as it does whenever another task is the current one. */
+  readonly isUnseen?: boolean;
   readonly instantTabSwitch?: boolean;
   /** The restore that opens the page: leaving the task on screen doesn't end it. */
   readonly taskRestoreEpoch?: number;

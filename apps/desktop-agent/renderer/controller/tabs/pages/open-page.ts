@@ -283,8 +283,8 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     const parsed = URL.parse(url);
     if (!parsed) return false;
     const options = { taskContext: false, ...given };
-    const { taskOwnerId } = options;
-    if (taskOwnerId && taskOwnerId !== task.snapshot().currentTaskId)
+    const { taskOwnerId, isUnseen } = options;
+    if (taskOwnerId && (isUnseen || taskOwnerId !== task.snapshot().currentTaskId))
       return openBehindTask(taskOwnerId, url, parsed.hostname);
     if (!(await openInAppBrowser(url, plainHostname(parsed), options))) return false;
     const isInstant = options.instantTabSwitch === true;

@@ -84,15 +84,22 @@ export function createReplaying(page: PageParts): ReplayOperations {
 
   /** Makes room for a new task. False when the user has turned to something newer. */
   async function clearTheWay(): Promise<boolean> {
-    const { navigation, turns } = page;
+    const { navigation, turns, browser, browserPresentation: presentation } = page;
     if (navigation.hasFullPageWorkspaceSurface() && !(await navigation.enterExclusiveWorkspaceSurface()))
       return false;
-    return turns.resetSession({ preserveConversation: true });
+    if (!(await browser.closeInAppBrowser())) return false;
+    const epoch = presentation.current();
+    const isReset = await turns.resetSession({ preserveConversation: true, skipBrowserClose: true });
+    const opensTab = page.stores.browser.snapshot().pendingAddressEntry !== null;
+    return isReset && !opensTab && presentation.current() === epoch;
   }
 
   /** Wherever the user looks by then, the automation has its page beside its own task. */
   const openStart = (taskId: string, url: string) =>
-    page.browser.openShortcutUrl(url, { taskContext: true, forceTaskChatOpen: true, taskOwnerId: taskId });
+    page.browser.openShortcutUrl(url, {
+      ...{ taskContext: true, forceTaskChatOpen: true, taskOwnerId: taskId },
+      isUnseen: !page.browser.selectedTaskStays(),
+    });
 
   /** A tab that was opened on the way has become the task's page. A draft may stand in the first, where it ended. */
   async function takeBack(pageId: string, taskId: string, { execution }: TaskResult): Promise<void> {

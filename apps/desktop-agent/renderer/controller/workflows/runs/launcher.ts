@@ -39,7 +39,10 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
     const release = () => void (launching.get(key) === token && launching.delete(key));
     const { browserPresentation: presentation } = page;
     const epoch = presentation.current();
-    const hasBeenLeft = () => context.isLeft === true || presentation.current() !== epoch;
+    const hasBeenLeft = () =>
+      context.isLeft === true ||
+      presentation.current() !== epoch ||
+      browser.snapshot().pendingAddressEntry !== null;
     try {
       await requestPolicy();
       const workflow = await findWorkflow(window.OrvanApi, id, context.workflow);

@@ -72,11 +72,14 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
     const privateSession = isFollowUp ? page.taskPrivacy.isCurrent() : startsPrivate(given, usedPage.url);
 
     if (!isFollowUp && !usedPage.keepsBrowser) {
+      const newTab = () => page.browserSessionState.snapshot().pendingAddressEntry;
+      const newTabBefore = newTab();
       await page.browserNavigationActions.closeInAppBrowser({
         preserveRendererCanvas: given.fromHome === true,
       });
       if (!isLaunchCurrent()) return OVERTAKEN;
-      if (session.snapshot().sessionEpoch !== epoch) return LEFT;
+      const opensTab = newTab() && newTab() !== newTabBefore;
+      if (opensTab || session.snapshot().sessionEpoch !== epoch) return LEFT;
     }
     const contract = presentation.createPresentationContract({ execution }) ?? null;
     return {
