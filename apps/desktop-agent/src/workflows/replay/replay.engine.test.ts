@@ -6,7 +6,6 @@ import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { parseReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, listOf } from '#shared/checks.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
-import type { TestPage } from '#shell/testing/test-site.ts';
 import { adaptRecordedWorkflowReplay } from '../../browser/steps/adapt-replay.ts';
 import { openTestTabs } from '../../browser/testing/open-test-tabs.ts';
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
@@ -19,6 +18,8 @@ import { PATIENCE } from './walk-steps.ts';
 
 const tabs = await openTestTabs();
 afterAll(tabs.close);
+
+type TestPage = Parameters<typeof tabs.open>[0];
 
 /** A page, and a workflow that was recorded on it. The AI finds the outcome proven when the page says "Done". */
 async function openReplay(markup: TestPage, steps: RecordedStep[], path = '') {
