@@ -25,6 +25,8 @@ export function listenForEscape(page: PageParts): void {
       () => Promise.all([stopLoading(), page.keyboard.toWebPage()]),
     ],
     [() => browser.snapshot().browserLoadFailure?.kind === 'load', stopLoading],
+    // A page that is about to take the screen must not leave Home in its place.
+    [() => Boolean(browser.snapshot().openingBrowserPage), stopLoading],
     [
       () => browser.isBrowserPanelVisible() && workspace.snapshot().browserDocumentOwner !== 'none',
       () => page.browser.closeBrowserToWorkspace(),
