@@ -177,6 +177,7 @@ export const AI_OPERATION_FIELDS = Object.freeze({
   extractCalendarInviteInputs: [
     'request',
     'schedulingContext',
+    'localNow',
     'source',
     'task',
     'originalRequest',

@@ -1,7 +1,7 @@
 import { type CalendarQuery, validateCalendarQuery } from '#shared/ai/evidence/calendar-query.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { isOneOf, isRecord, type JsonRecord, pick } from '#shared/checks.ts';
-import { calendarSchedulingContext } from '../../../integrations/calendar-scheduling.ts';
+import { calendarSchedulingContext, localTime } from '../../../integrations/calendar-scheduling.ts';
 import type { AskOperation } from './ask-operation.ts';
 
 export interface InviteContext {
@@ -63,6 +63,7 @@ export function createCalendarOperations(ask: AskOperation): CalendarOperations 
       return ask('extractCalendarInviteInputs', {
         request,
         schedulingContext: calendarSchedulingContext(),
+        localNow: localTime(),
         ...((source ?? null) !== null && { source }),
         ...(originalRequest && { originalRequest }),
         ...(conversationMessages && { conversationMessages }),
