@@ -13,7 +13,7 @@ import {
 import { GOOGLE_CALENDAR_NOT_CONFIGURED, GOOGLE_WORKSPACE_DISABLED } from '../google/oauth-config.ts';
 import { googleWorkspaceHasPermissions } from '../google/permissions.ts';
 import { type GoogleReply, googleFailureText } from '../google/request.ts';
-import { type CalendarEvent, type CalendarEvents, videoLinks } from './events.ts';
+import { type CalendarEvent, type CalendarEvents, isDeclined, videoLinks } from './events.ts';
 import {
   clockText,
   dayResult,
@@ -96,7 +96,11 @@ export function createCalendarApi(
     if (!listing.ok) return failedRead(listing.failure);
 
     const result = {
-      ...dayResult(meetingsOf(listing.events, day, timeZone)),
+      ...dayResult(
+        listing.events
+          .filter((event) => takesPlace(event, day, email))
+          .map((event) => googleCalendarApiMeeting(event, day, timeZone)),
+      ),
       source: `google_calendar_${listing.source}`,
       preview: null,
       accountCount: 1,
@@ -132,7 +136,7 @@ export function createCalendarApi(
         throw new Error('Calendar agenda exceeds the supported read limit. Open Calendar to review it.');
       }
       const accountEmail = need.expectedAccountEmail;
-      const events = listing.events.filter((event) => takesPlace(event, day));
+      const events = listing.events.filter((event) => takesPlace(event, day, accountEmail));
       const meetings = events.map((event) => {
         const { startMinutes, endMinutes } = googleCalendarApiMeeting(event, day, timeZone);
         const { id: eventId, summary: title, location, description } = event;
@@ -194,17 +198,17 @@ function failedRead(failure: GoogleReply | AccessFailure): CalendarMeetingsResul
   return { ok: false, reason: 'google_calendar_api_failed', message };
 }
 
-/** Google takes the days of a calendar in its own time zone, and so gives all-day events of the day before or after, too. */
-function takesPlace({ status, start, end }: CalendarEvent, { date }: DayBounds): boolean {
-  if (status === 'cancelled') return false;
+/**
+ * For this person, on this day. Google takes the days of a calendar in its own time zone, and so gives all-day events
+ * of the day before or after, too.
+ */
+function takesPlace(event: CalendarEvent, { date }: DayBounds, accountEmail: string | null): boolean {
+  const { status, eventType, start, end } = event;
+  // Where somebody works that day is an entry of its own, and no meeting.
+  if (status === 'cancelled' || eventType === 'workingLocation' || isDeclined(event, accountEmail))
+    return false;
   if (start.dateTime) return true;
   return start.date !== undefined && start.date <= date && !(end.date && end.date <= date);
-}
-
-function meetingsOf(events: readonly CalendarEvent[], day: DayBounds, timeZone: string): CalendarMeeting[] {
-  return events
-    .filter((event) => takesPlace(event, day))
-    .map((event) => googleCalendarApiMeeting(event, day, timeZone));
 }
 
 function googleCalendarApiMeeting(event: CalendarEvent, day: DayBounds, timeZone: string): CalendarMeeting {

@@ -18,7 +18,7 @@ import { addCalendarInviteGuests, submitCalendarInvite } from './invite-form.ts'
 import { createInviteInputs } from './invite-inputs.ts';
 import { googleCalendarInvitationReview } from './invite-plan.ts';
 import { createInvitationRevision, sendReviewedInvitation } from './invite-review.ts';
-import { nextMeetingTomorrow } from './meetings.ts';
+import { nextMeetingTomorrow, withAgenda } from './meetings.ts';
 import { createCalendarPage } from './page-meetings.ts';
 import { createCalendarRoutes } from './routes.ts';
 import { createSendInvite } from './send-invite.ts';
@@ -85,7 +85,7 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
     async setConnection(connected, accountHint) {
       await areas.providers.browserConnections.setBrowserConnection('calendar', connected, { accountHint });
     },
-    ensurePolicy: () => ensureHostedAccess(hostedServices),
+    ensurePolicy: (access) => ensureHostedAccess(hostedServices, access),
     normalizeQuery: (parameters) => ai.normalizeCalendarQueryWithBackend(parameters, 'calendar_widget'),
   });
 
@@ -96,14 +96,16 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
 
   /** For private sessions and single steps, which leave nothing in the cache. */
   const getCalendarMeetings: ExecuteAction = async ({ parameters, runtime: given, turn }) =>
-    read({
-      ...(await ai.normalizeCalendarQueryWithBackend(parameters)),
-      runtime: given ?? (await turn.resolveRuntime?.()) ?? null,
-      accountSlots: normalizeAccountSlots(parameters.accountSlots),
-      allowSemanticExtraction: true,
-      preferConnectedAccount: false,
-      background: false,
-    });
+    withAgenda(
+      await read({
+        ...(await ai.normalizeCalendarQueryWithBackend(parameters)),
+        runtime: given ?? (await turn.resolveRuntime?.()) ?? null,
+        accountSlots: normalizeAccountSlots(parameters.accountSlots),
+        allowSemanticExtraction: true,
+        preferConnectedAccount: false,
+        background: false,
+      }),
+    );
 
   const calendarInvites: CalendarInvites = Object.freeze({
     ...invites,
@@ -118,7 +120,8 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
     service,
     forTurns: {
       calendarService: {
-        run: (given, _action, parameters, options) => service.run(given, parameters, options),
+        run: async (given, _action, parameters, options) =>
+          withAgenda(await service.run(given, parameters, options)),
         markUsed: service.markUsed,
       },
       calendarInvites,

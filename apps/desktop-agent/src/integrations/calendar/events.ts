@@ -143,6 +143,14 @@ export function parseEvent(value: unknown): CalendarEvent {
   return v.parse(Event, value);
 }
 
+/** By the person whose calendar it is. */
+export function isDeclined({ attendees }: CalendarEvent, accountEmail: string | null): boolean {
+  return attendees.some(
+    ({ self, email, responseStatus }) =>
+      responseStatus === 'declined' && (self || email.toLowerCase() === accountEmail),
+  );
+}
+
 /** The addresses by which its video meeting is entered, as Google lists them. */
 export function videoLinks({ hangoutLink, conferenceData }: CalendarEvent): string[] {
   const videos = conferenceData.entryPoints.filter(({ entryPointType }) => entryPointType === 'video');
@@ -167,6 +175,7 @@ const Time = record({ dateTime: perhapsText, date: perhapsText, timeZone: perhap
 const Event = record({
   id: text,
   status: text,
+  eventType: text,
   summary: text,
   description: text,
   location: text,

@@ -8,7 +8,7 @@ import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import { shortDigest } from '../../turns/permissions/permission-key.ts';
 import type { BusyTime, InvitationReview, InviteAvailability } from '../calendar-invites.ts';
 import { GOOGLE } from '../google/addresses.ts';
-import type { CalendarEvent } from './events.ts';
+import { type CalendarEvent, isDeclined } from './events.ts';
 import {
   type CalendarInviteFields,
   type CalendarInviteTiming,
@@ -164,14 +164,12 @@ export function calendarInviteAvailability(
   { timing, accountEmail, onlyWarns }: Invitation,
   calendarZone: string,
 ): InviteAvailability {
-  const isDeclined = ({ attendees }: CalendarEvent) =>
-    attendees.some(
-      ({ self, email, responseStatus }) =>
-        responseStatus === 'declined' && (self || email.toLowerCase() === accountEmail),
-    );
   const busy = events
     .filter(
-      (event) => event.status !== 'cancelled' && event.transparency !== 'transparent' && !isDeclined(event),
+      (event) =>
+        event.status !== 'cancelled' &&
+        event.transparency !== 'transparent' &&
+        !isDeclined(event, accountEmail),
     )
     .map(({ start, end }) =>
       [start, end].map((time) =>

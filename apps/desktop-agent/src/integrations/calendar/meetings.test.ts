@@ -2,9 +2,10 @@ import { expect, test, vi } from 'vitest';
 
 import { type CalendarMeetingsResult, localDateKey } from '#shared/integrations/calendar.ts';
 import { serveMcp } from '../../providers/testing/mcp-server.ts';
+import { openTestRuntime } from '../../testing/open-test-runtime.ts';
 import { GOOGLE } from '../google/addresses.ts';
 import { openTestGoogle } from '../testing/open-test-google.ts';
-import { BOB, failure } from '../testing/test-google.ts';
+import { ADA, BOB, failure } from '../testing/test-google.ts';
 import { dayResult } from './meetings.ts';
 import { type CalendarRunOptions, createCalendarService } from './service.ts';
 
@@ -126,6 +127,58 @@ test('when nothing is left today, the next meeting is tomorrow’s', async () =>
     message: 'No more meetings today. Next meeting: Fair, tomorrow all day.',
     meetings: [{ title: 'Fair', time: 'Tomorrow all day' }],
   });
+});
+
+test('a mail about the day holds its meetings, and none that the person has declined', async () => {
+  const { server, turn } = await openTestGoogle(['calendar_read', 'gmail']);
+  const at = (time: string) => new Date(`${localDateKey(Date.now(), 1)}T${time}`).toISOString();
+  const declined = { attendees: [{ email: ADA, responseStatus: 'declined' }] };
+  await server.ask(EVENTS, event('Pitch', at('08:00'), at('09:00'), declined));
+  await server.ask(EVENTS, event('Dentist', at('15:00'), at('16:00'), { location: '12 High Street' }));
+  const step = { goal: {}, approvalRequired: false, verification: 'Done' };
+  const mail = { recipient: BOB, subject: 'Tomorrow', body: '$steps.day.output.message' };
+  const steps = [
+    {
+      ...step,
+      id: 'day',
+      capability: 'get_calendar_meetings',
+      input: { scope: 'day', dayOffset: 1 },
+      dependsOn: [],
+    },
+    {
+      ...step,
+      id: 'mail',
+      capability: 'send_email',
+      input: mail,
+      dependsOn: ['day'],
+      approvalRequired: true,
+    },
+  ];
+  const task_plan = { schemaVersion: 1, goal: 'Mail the day', steps };
+  const review = await turn({ action: 'task_plan', details: { task_plan } });
+  expect(review).toMatchObject({ reason: 'permission_required' });
+  expect(JSON.stringify(review.approvalPreview)).toContain('"- 3:00 PM – 4:00 PM: Dentist (12 High Street)"');
+});
+
+test('the calendar may be the first thing that a person uses', async () => {
+  const { post, services } = await openTestRuntime();
+  const policy = () => services.productPolicy.getDesktopProductPolicy();
+  expect(policy()).toBeNull();
+  await post('/api/connections/calendar/start');
+  await expect.poll(policy).not.toBeNull();
+});
+
+test('what is missing to read the calendar is asked for when the person opens it, and not before', async () => {
+  const { services } = await openTestRuntime();
+  const service = createCalendarService({
+    ...services,
+    read: async () => dayResult([]),
+    setConnection: async () => {},
+    ensurePolicy: async ({ interactive }) => interactive && services.hostedServices.requestAccess(),
+    normalizeQuery: services.ai.normalizeCalendarQueryWithBackend,
+  });
+  await expect(service.run(null, TODAY, { background: true })).rejects.toThrow('could not be loaded');
+  expect(await service.run(null, TODAY)).toMatchObject({ ok: true });
 });
 
 test('without an OAuth client the widget goes by the browser’s sign-in', async () => {

@@ -87,6 +87,19 @@ export function nextMeetingTomorrow(
   };
 }
 
+/** What later steps of a task go by: to the person, the meetings themselves are shown. */
+export function withAgenda(result: CalendarMeetingsResult): CalendarMeetingsResult {
+  const { ok, scope, meetings = [] } = result;
+  if (!ok || scope !== 'day' || meetings.length === 0) return result;
+  return { ...result, output: { message: meetings.map(agendaLine).join('\n') } };
+}
+
+function agendaLine({ time, startMinutes, endMinutes, title, location }: CalendarMeeting): string {
+  const isSpan = /^\d/.test(time) && endMinutes !== null && endMinutes !== startMinutes;
+  const span = isSpan ? `${time} – ${clockLabel(endMinutes)}` : time || 'All day';
+  return `- ${span}: ${title}${location ? ` (${location})` : ''}`;
+}
+
 /** As a sentence goes on with it: " at 9:30 AM", " until 12:30 AM", " all day". */
 function momentOf({ time }: CalendarMeeting): string {
   if (!time) return '';
@@ -96,7 +109,7 @@ function momentOf({ time }: CalendarMeeting): string {
 /** As the calendar's interface gives a time, whichever way it was read. */
 export function clockLabel(minutes: number | null): string {
   const time = { timeZone: 'UTC', timeStyle: 'short' } as const;
-  return minutes === null ? '' : new Date(minutes * 60_000).toLocaleTimeString('en-US', time);
+  return minutes === null ? 'All day' : new Date(minutes * 60_000).toLocaleTimeString('en-US', time);
 }
 
 /** On the 24-hour clock; empty for what has no time. */

@@ -2,6 +2,7 @@
 import { membersOf, textOf } from '#shared/checks.ts';
 import type { CalendarMeetingsResult } from '#shared/integrations/calendar.ts';
 import { canReadCalendar } from '#shared/integrations/google.ts';
+import { requestMissingPolicy } from '../../hosted/access/ensure-hosted-access.ts';
 import type { BrowserConnections } from '../../providers/contract.ts';
 import { readJsonRequest } from '../../runtime/body-readers.ts';
 import { getRuntimeWithTimeout, sendRuntimeStarting } from '../../runtime/browser-runtimes.ts';
@@ -17,7 +18,8 @@ import { READ_MEETINGS } from './meetings.ts';
 import type { CalendarPage } from './page-meetings.ts';
 import { type CalendarService, readsWithGrant } from './service.ts';
 
-export interface CalendarRouteTools extends Pick<RuntimeServices, 'browser' | 'rootDir' | 'productPolicy'> {
+export interface CalendarRouteTools
+  extends Pick<RuntimeServices, 'browser' | 'rootDir' | 'productPolicy' | 'hostedServices'> {
   readonly account: GoogleAccount;
   readonly service: CalendarService;
   readonly page: CalendarPage;
@@ -27,7 +29,8 @@ export interface CalendarRouteTools extends Pick<RuntimeServices, 'browser' | 'r
 }
 
 export function createCalendarRoutes(tools: CalendarRouteTools): RouteHandler {
-  const { account, service, page, connections, browser, rootDir, productPolicy, signedIn } = tools;
+  const { account, service, page, connections, signedIn } = tools;
+  const { browser, rootDir, productPolicy, hostedServices } = tools;
   const bothConnections = () =>
     Promise.all([connections.getBrowserConnection('calendar'), account.googleCalendarApiStatus()]);
 
@@ -39,6 +42,8 @@ export function createCalendarRoutes(tools: CalendarRouteTools): RouteHandler {
 
     /** The window that asked opens the address, in a tab of the user's. */
     async 'POST /api/connections/calendar/start'(_request, reply) {
+      // Meetings are not read without it. It is there when the sign-in is done, which need not wait.
+      void requestMissingPolicy(hostedServices, productPolicy);
       await service.clear();
       await connections.setBrowserConnection('calendar', false, { loginStartedAt: new Date().toISOString() });
       const login = productPolicy.getDesktopProductPolicy()?.siteUrls?.calendarLogin;

@@ -42,7 +42,8 @@ export interface CalendarServiceOptions {
   >;
   readonly read: (read: CalendarRead) => Promise<CalendarMeetingsResult>;
   readonly setConnection: (connected: boolean, accountHint: string | null) => Promise<unknown>;
-  readonly ensurePolicy: () => Promise<unknown>;
+  /** `interactive` for what the person has just asked for. */
+  readonly ensurePolicy: (access: { readonly interactive: boolean }) => Promise<unknown>;
   readonly normalizeQuery: (parameters: JsonRecord) => Promise<CalendarQuery>;
   readonly now?: () => number;
 }
@@ -80,7 +81,6 @@ export function createCalendarService(options: CalendarServiceOptions) {
   /** Rises when we have changed the calendar: a read that began before is answered, but not kept. */
   let changes = 0;
   const inTurn = createSequence();
-  let policyLoad: Promise<unknown> | null = null;
   let isUsed = false;
 
   const selection = () => productPolicy.featureProductPolicySnapshot('calendarSelection');
@@ -88,14 +88,13 @@ export function createCalendarService(options: CalendarServiceOptions) {
   const expiryOf = ({ expiresAt, cachedAt }: Pick<CacheEntry, 'cachedAt' | 'expiresAt'>, scope: Scope) =>
     Math.min(expiresAt, Date.parse(cachedAt) + ttl(scope));
 
-  async function preparePolicy(): Promise<void> {
+  async function preparePolicy({ interactive = false } = {}): Promise<void> {
     const isThere = () =>
       Boolean(productPolicy.getDesktopProductPolicy()?.calendarCache && selection().policy);
     if (isThere()) return;
-    policyLoad ??= options.ensurePolicy().finally(() => {
-      policyLoad = null;
-    });
-    await policyLoad.catch((cause) => Promise.reject(missingPolicy(hostedAccessFailure(cause).authRequired)));
+    await options
+      .ensurePolicy({ interactive })
+      .catch((cause) => Promise.reject(missingPolicy(hostedAccessFailure(cause).authRequired)));
     if (!isThere()) throw missingPolicy(false);
   }
 
@@ -156,7 +155,7 @@ export function createCalendarService(options: CalendarServiceOptions) {
     parameters: JsonRecord,
     { forceRefresh = false, background = false, ...wishes }: CalendarRunOptions = {},
   ): Promise<CalendarMeetingsResult> {
-    await preparePolicy();
+    await preparePolicy({ interactive: !background });
     const read: CalendarRead = {
       ...(await options.normalizeQuery(parameters)),
       runtime,
