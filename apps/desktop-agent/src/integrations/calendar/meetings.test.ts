@@ -134,7 +134,10 @@ test('a mail about the day holds its meetings, and none that the person has decl
   const at = (time: string) => new Date(`${localDateKey(Date.now(), 1)}T${time}`).toISOString();
   const declined = { attendees: [{ email: ADA, responseStatus: 'declined' }] };
   await server.ask(EVENTS, event('Pitch', at('08:00'), at('09:00'), declined));
-  await server.ask(EVENTS, event('Dentist', at('15:00'), at('16:00'), { location: '12 High Street' }));
+  await server.ask(
+    EVENTS,
+    event('Call', at('15:00'), at('16:00'), { location: 'https://acme.zoom.us/j/12?pwd=x1' }),
+  );
   const step = { goal: {}, approvalRequired: false, verification: 'Done' };
   const mail = { recipient: BOB, subject: 'Tomorrow', body: '$steps.day.output.message' };
   const steps = [
@@ -157,7 +160,7 @@ test('a mail about the day holds its meetings, and none that the person has decl
   const task_plan = { schemaVersion: 1, goal: 'Mail the day', steps };
   const review = await turn({ action: 'task_plan', details: { task_plan } });
   expect(review).toMatchObject({ reason: 'permission_required' });
-  expect(JSON.stringify(review.approvalPreview)).toContain('"- 3:00 PM – 4:00 PM: Dentist (12 High Street)"');
+  expect(JSON.stringify(review.approvalPreview)).toContain('"- 3:00 PM – 4:00 PM: Call"');
 });
 
 test('the calendar may be the first thing that a person uses', async () => {

@@ -94,10 +94,11 @@ export function withAgenda(result: CalendarMeetingsResult): CalendarMeetingsResu
   return { ...result, output: { message: meetings.map(agendaLine).join('\n') } };
 }
 
-function agendaLine({ time, startMinutes, endMinutes, title, location }: CalendarMeeting): string {
+/** Without its place, which may be a link that lets anybody in: the text may go to others. */
+function agendaLine({ time, startMinutes, endMinutes, title }: CalendarMeeting): string {
   const isSpan = /^\d/.test(time) && endMinutes !== null && endMinutes !== startMinutes;
   const span = isSpan ? `${time} – ${clockLabel(endMinutes)}` : time || 'All day';
-  return `- ${span}: ${title}${location ? ` (${location})` : ''}`;
+  return `- ${span}: ${title}`;
 }
 
 /** As a sentence goes on with it: " at 9:30 AM", " until 12:30 AM", " all day". */
