@@ -17,7 +17,9 @@ test('a tab is dragged along its strip, into a window of its own once that is al
   application,
 }) => {
   const site = createServer(({ url = '' }, reply) =>
-    reply.writeHead(200, { 'content-type': 'text/html' }).end(`<title>${url.slice(1)}</title><input>`),
+    reply
+      .writeHead(200, { 'content-type': 'text/html' })
+      .end(`<title>${url.slice(1)}</title><div contenteditable>Buy: </div>`),
   ).listen(0, '127.0.0.1');
   await once(site, 'listening');
   onTestFinished(() => site.close().closeAllConnections());
@@ -39,7 +41,7 @@ test('a tab is dragged along its strip, into a window of its own once that is al
       .contexts()
       .flatMap((context) => context.pages())
       .find((website) => website.url() === `${origin}/bread`);
-  const list = (await vi.waitUntil(findBread)).locator('input');
+  const list = (await vi.waitUntil(findBread)).locator('div');
   await list.pressSequentially('Rye, and two rolls');
   await drag(page, 'bread', { x: 400, y: 400 });
   await application.press('Keep it here');

@@ -57,7 +57,8 @@ export function tellWhatIsLeft(
     element.isConnected &&
     (element instanceof HTMLSelectElement ||
       element instanceof HTMLTextAreaElement ||
-      (element instanceof HTMLInputElement && element.type !== 'file')) &&
+      // A code to sign in with often has a field for each digit.
+      (element instanceof HTMLInputElement && element.type !== 'file' && element.maxLength !== 1)) &&
     element.autocomplete !== 'off' &&
     element.form?.autocomplete !== 'off' &&
     !isSecret(element);

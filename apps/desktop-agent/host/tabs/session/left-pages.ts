@@ -16,7 +16,7 @@ import type { SecureStorage } from '../../profile/credentials/secure-storage.ts'
 import type { ProfileMember } from '../../profile/local-profile.ts';
 import { noteUnsentText } from '../closing/unsent-text.in-page.ts';
 import type { Tab } from '../tab.ts';
-import type { TabListener } from '../tab-listeners.ts';
+import type { TabListener, TabListeners } from '../tab-listeners.ts';
 import type { TabLookup } from '../tab-store.ts';
 import {
   type LeftDocument,
@@ -73,6 +73,7 @@ export interface LeftPages {
 
 export function createLeftPages(parts: {
   readonly store: TabLookup;
+  readonly listeners: Pick<TabListeners, 'ask'>;
   readonly storage: () => Pick<SecureStorage, 'setup' | 'encryptSecureString' | 'decryptSecureString'>;
 }): LeftPages {
   const { store } = parts;
@@ -111,9 +112,11 @@ export function createLeftPages(parts: {
   function follow(tab: Tab): void {
     // The tab has another view than before.
     losesPage(tab);
+    let isRefused = false;
     tab.view.on('crashed', () => losesPage(tab));
-    tab.view.on('committed', ({ mainFrame }) => {
+    tab.view.on('committed', ({ mainFrame, httpStatus }) => {
       if (!mainFrame) return;
+      isRefused = httpStatus >= 400;
       // It only gives up its page for a while.
       if (tab.currentUrl === BLANK_URL) return losesPage(tab);
       const entry = pagesOf.get(tab.id);
@@ -127,8 +130,9 @@ export function createLeftPages(parts: {
       if (mainFrame && present) present.url = addressOf(tab.currentUrl);
     });
     tab.view.on('loaded', ({ frame, mainFrame }) => {
-      if (mainFrame) comeBack(tab);
-      else putBackInto(tab, frame);
+      if (!mainFrame) putBackInto(tab, frame);
+      // A site that is down for a moment shows something else at that address.
+      else if (!isRefused) comeBack(tab);
     });
   }
 
@@ -151,6 +155,7 @@ export function createLeftPages(parts: {
   }
 
   function told(tab: Tab, place: string, left: LeftDocument): void {
+    if (parts.listeners.ask('isAuthenticating', tab, tab.currentUrl)) return;
     const url = addressOf(tab.currentUrl);
     const entry = entryOf(tab);
     // It hasn't got back yet what it is to tell of.
@@ -167,16 +172,23 @@ export function createLeftPages(parts: {
   function save(): void {
     cancelSave?.();
     cancelSave = undefined;
-    written = write().catch(logFailure);
+    if (!isRead) return;
+    const [target, pages] = [file, pagesToSave()];
+    written = written.then(() => write(target, pages)).catch(logFailure);
   }
 
-  async function write(): Promise<void> {
-    if (!isRead) return;
-    const target = file;
+  function pagesToSave() {
     const all = [...pagesOf].flatMap(([id, { incognito, present, lost }]) =>
       incognito ? [] : [...lost, ...(present ? [present] : [])].map((page) => savedPage(id, page)),
     );
-    const pages = all.filter((page) => JSON.stringify(page).length <= MOST_LETTERS / all.length);
+    let room = MOST_LETTERS;
+    return all.filter((page) => {
+      room -= JSON.stringify(page).length;
+      return room > 0;
+    });
+  }
+
+  async function write(target: string, pages: ReturnType<typeof pagesToSave>): Promise<void> {
     const { setup, encryptSecureString } = parts.storage();
     const isSealed = setup.status().enabled && pages.length > 0;
     const document = isSealed
