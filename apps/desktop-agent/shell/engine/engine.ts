@@ -1,3 +1,7 @@
+import { readlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+
 import type { EngineAccess } from '../internals.ts';
 import type { CommandLine, EngineInfo, EngineLoss, Off, ShellOptions } from '../types/index.ts';
 import type { Answer, EngineConnection, EngineSession } from './connection.ts';
@@ -5,10 +9,13 @@ import { type EngineProcess, startEngineProcess } from './engine-process.ts';
 import { engineGone, shellError } from './errors.ts';
 import { BLANK_PATH } from './frame-page-server.ts';
 import { ensureInstalled } from './installation.ts';
-import { canHaveSandbox } from './launch.ts';
+import { canHaveSandbox, ENGINE_FOLDER } from './launch.ts';
 
 /** The oldest engine with everything the shell rests on. */
 const OLDEST_MAJOR_VERSION = 150;
+
+/** The engine of an application that was killed takes a moment to notice, and lets no other into its profile. */
+const PREVIOUS_ENDS_WITHIN_MS = 15_000;
 
 export interface Engine extends EngineAccess {
   readonly options: ShellOptions;
@@ -40,15 +47,34 @@ export function createEngine(options: ShellOptions): Engine {
   /** On its way, until it runs. */
   let launched: Promise<EngineProcess> | undefined;
   let running: Running | undefined;
+  /** When the engine was sent on its way. */
+  let wasInUse = false;
+
+  function send(): Promise<EngineProcess> {
+    wasInUse = isProfileInUse(options.folder);
+    return startEngineProcess(options, switches);
+  }
 
   async function launch(): Promise<void> {
-    launched = startEngineProcess(options, switches);
+    launched = send();
     await launched.catch(() => {});
   }
 
   async function start(): Promise<void> {
     if (running) throw new Error('The engine runs already.');
-    launched ??= startEngineProcess(options, switches);
+    const until = Date.now() + PREVIOUS_ENDS_WITHIN_MS;
+    for (;;) {
+      try {
+        return await startOnce();
+      } catch (error) {
+        if (Date.now() > until || !(wasInUse || isProfileInUse(options.folder))) throw error;
+        await sleep(200);
+      }
+    }
+  }
+
+  async function startOnce(): Promise<void> {
+    launched ??= send();
     try {
       const engine = await launched;
       await engine.attempt(prepare(engine));
@@ -129,6 +155,16 @@ export function createEngine(options: ShellOptions): Engine {
     onEnd: (step: () => Promise<void> | void) => keep(endSteps, step),
     onLost: (listener: (loss: EngineLoss) => void) => keep(lostListeners, listener),
   });
+}
+
+/** By a process that still lives; its lock may outlast it. */
+function isProfileInUse(folder: string): boolean {
+  try {
+    const owner = readlinkSync(join(folder, ENGINE_FOLDER, 'SingletonLock'));
+    return process.kill(Number(owner.split('-').at(-1)), 0);
+  } catch {
+    return false;
+  }
 }
 
 function keep<Entry>(entries: Set<Entry>, entry: Entry): Off {

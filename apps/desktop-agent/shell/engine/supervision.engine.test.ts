@@ -1,7 +1,8 @@
-import { mkdtemp, readlink, rm } from 'node:fs/promises';
+import { mkdtemp, readFile, readlink, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { findBrowser } from '../find-browser.mjs';
 import { createShell } from '../shell.ts';
 import { startTestCore } from '../testing/test-shell.ts';
 import { startTestSite } from '../testing/test-site.ts';
@@ -126,6 +127,26 @@ test('whoever quits before the start ends the launched engine too, and may start
   expect(application.engine).toBeDefined();
 });
 
+test('the engine that a killed application has left behind keeps nobody from starting again', async () => {
+  await using left = await launchEngine();
+  const pid = await vi.waitFor(left.pid, PATIENCE);
+  const browser = join(left.folder, 'counted-browser');
+  await writeFile(browser, `#!/bin/sh\necho >> "$0.starts"\nexec "${findBrowser()}" "$@"\n`, { mode: 0o755 });
+  const next = createShell(
+    createEngine({ name: 'Orvanta', folder: left.folder, headless: true, browser }),
+  ).application;
+  const started = next.start();
+  // The first was refused.
+  await vi.waitFor(
+    async () => expect(await readFile(`${browser}.starts`, 'utf8')).toMatch(/^\n\n/),
+    PATIENCE,
+  );
+  process.kill(pid, 'SIGKILL');
+  await started;
+  expect(next.engine).toBeDefined();
+  await next.quit();
+});
+
 test.each([
   ['is missing', '/nowhere/browser', /could not be started/],
   ['ends at once', process.execPath, /ended at once/],
@@ -144,6 +165,7 @@ async function launchEngine() {
   const { application } = createShell(engine);
   await engine.launch();
   return {
+    folder,
     application,
     /** From the lock of its profile, which it takes before anything else. */
     async pid() {

@@ -48,6 +48,8 @@ export function tellWhatIsLeft(
   let told = '';
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isSoon = false;
+  /** What is to be put back into fields that the page doesn't have yet. */
+  let missing: readonly LeftField[] = [];
   /** The person has begun to read or write: nothing moves under their eyes any more. */
   let inUse = false;
 
@@ -90,7 +92,7 @@ export function tellWhatIsLeft(
           fields.push({ kind, place, value, before, long: field instanceof HTMLTextAreaElement });
       }
     }
-    return { fields, scrolled: { x: Math.round(scrollX), y: Math.round(scrollY) } };
+    return { fields: [...fields, ...missing], scrolled: { x: Math.round(scrollX), y: Math.round(scrollY) } };
   }
 
   function tell(): void {
@@ -155,7 +157,7 @@ export function tellWhatIsLeft(
 
   (globalThis as LeftPageWorld).__orvantaPutBack = ({ fields, scrolled }) => {
     const until = Date.now() + PUT_BACK_WITHIN_MS;
-    let missing = fields;
+    missing = fields;
 
     function putBack(): void {
       const byKind = missing.length > 0 ? fieldsByKind() : new Map<string, Field[]>();
@@ -167,9 +169,9 @@ export function tellWhatIsLeft(
       if (!inUse) scrollTo({ left: scrolled.x, top: scrolled.y, behavior: 'instant' });
       const isThere = inUse || Math.abs(scrollY - scrolled.y) < 2;
       if ((missing.length > 0 || !isThere) && Date.now() < until) setTimeout(putBack, 250);
+      tellSoon();
     }
     putBack();
-    tellSoon();
   };
 
   const early = { capture: true, passive: true };
