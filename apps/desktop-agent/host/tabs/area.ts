@@ -80,7 +80,7 @@ export function create(host: Host): HostArea<Tabs> {
       if (window) events.pushToWindow(window, 'orvan-window:notice', notice);
     },
   });
-  const leftPages = createLeftPages({ store, listeners, storage: () => host.credentials.secureStorage });
+  const leftPages = createLeftPages({ store, storage: () => host.credentials.secureStorage });
   const ground = {
     leftPages,
     store,

@@ -10,13 +10,14 @@ import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
 import type { Frame, PageScript } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import type { SecureStorage } from '../../profile/credentials/secure-storage.ts';
 import type { ProfileMember } from '../../profile/local-profile.ts';
 import { noteUnsentText } from '../closing/unsent-text.in-page.ts';
 import type { Tab } from '../tab.ts';
-import type { TabListener, TabListeners } from '../tab-listeners.ts';
+import type { TabListener } from '../tab-listeners.ts';
 import type { TabLookup } from '../tab-store.ts';
 import {
   type LeftDocument,
@@ -73,7 +74,6 @@ export interface LeftPages {
 
 export function createLeftPages(parts: {
   readonly store: TabLookup;
-  readonly listeners: Pick<TabListeners, 'ask'>;
   readonly storage: () => Pick<SecureStorage, 'setup' | 'encryptSecureString' | 'decryptSecureString'>;
 }): LeftPages {
   const { store } = parts;
@@ -155,7 +155,7 @@ export function createLeftPages(parts: {
   }
 
   function told(tab: Tab, place: string, left: LeftDocument): void {
-    if (parts.listeners.ask('isAuthenticating', tab, tab.currentUrl)) return;
+    if (isProtectedAuthenticationUrl(tab.currentUrl)) return;
     const url = addressOf(tab.currentUrl);
     const entry = entryOf(tab);
     // It hasn't got back yet what it is to tell of.
