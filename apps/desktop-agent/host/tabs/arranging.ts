@@ -21,7 +21,7 @@ export interface TabArranging {
   };
   /** False for a private tab, a hidden page or an unknown id. */
   setPageSpace(pageId: string, spaceId: string | null): boolean;
-  /** The page loads again there, hidden, and what was typed into it is lost. Nothing is selected in its place. */
+  /** The page loads again there, hidden, with what was filled in; what stood in its editors is lost. Nothing is selected in its place. */
   moveToWindow(tab: Tab, window: ShellWindow): Promise<void>;
 }
 
