@@ -23,6 +23,8 @@ export interface BrowserJournalEntry {
   /** Of a proposal that the page has overtaken. */
   tool?: string;
   error?: string;
+  /** The names of the files that it made the browser download, which no page tells. */
+  downloads?: readonly string[];
   durationMs?: number;
 }
 

@@ -10,6 +10,8 @@ export interface FrameSurroundings {
   readonly editors: readonly Editor[];
   /** The fields for passwords. */
   readonly passwords: readonly string[];
+  /** The fields for files, which a snapshot calls buttons. */
+  readonly files: readonly string[];
 }
 
 export interface FormReading {
@@ -209,5 +211,6 @@ export function readSurroundings(): FrameSurroundings {
     unnamed: readUnnamed(),
     editors: readEditors(),
     passwords: known(elements.filter((element) => element.matches('input[type="password" i]'))),
+    files: known(elements.filter((element) => element.matches('input[type="file" i]'))),
   };
 }

@@ -15,6 +15,8 @@ export interface Surroundings {
   /** The address of each frame, by how the references of its elements begin. */
   readonly frames: Readonly<Record<string, string>>;
   readonly forms: readonly FormReading[];
+  /** The fields for files. */
+  readonly files: readonly string[];
   /**
    * The snapshot with a line for everything that can be pressed and has no text, and with every editor as a field. It has
    * none for passwords, so that no task can name their fields.
@@ -54,6 +56,7 @@ export async function collectSurroundings(page: Page, snapshot: string): Promise
     document: main?.document ?? 0,
     frames: Object.fromEntries(read.map(({ prefix, url }) => [prefix, url])),
     forms: read.flatMap(({ forms }) => forms),
+    files: read.flatMap(({ files }) => files),
     snapshot: completed(snapshot, read),
   };
 }

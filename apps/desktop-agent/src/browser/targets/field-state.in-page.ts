@@ -47,7 +47,8 @@ export function readField(
       .join('\n')
       .slice(0, 2000);
   const { [Symbol.for('orvan.writtenAt')]: writtenAt } = element as object as { [key: symbol]: unknown };
-  const value = field.isContentEditable ? field.innerText : (field.value ?? field.textContent);
+  const files = field.files && [...field.files].map(({ name }) => name).join(', ');
+  const value = files ?? (field.isContentEditable ? field.innerText : (field.value ?? field.textContent));
   return {
     control: field.isContentEditable && !select ? 'contenteditable' : element.localName,
     ...(element instanceof HTMLInputElement && { type: element.type }),

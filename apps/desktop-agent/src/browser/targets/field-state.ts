@@ -19,7 +19,7 @@ export type FieldState = readonly FieldStateEntry[];
 
 /** Whether somebody writes in it, and doesn't choose. */
 export const holdsText = ({ control, type = '' }: FieldStateEntry): boolean =>
-  control !== 'select' && !['checkbox', 'radio', 'range', 'color'].includes(type);
+  control !== 'select' && !['checkbox', 'radio', 'range', 'color', 'file'].includes(type);
 
 /** As others are told it. What binds an approval to the page needs the secrets, too, to see them change. */
 export const toldFieldState = (fields: FieldState): FieldState =>
@@ -28,10 +28,17 @@ export const toldFieldState = (fields: FieldState): FieldState =>
 /** The fields of each page's last reading. To find an element takes ten times as long as to read it. */
 const knownElements = new WeakMap<Page, ReadonlyMap<string, ElementHandle<Element>>>();
 
-/** Reads the values from the page, as snapshots don't always show them. A control that can't be read is left out. */
-export async function collectMCPFieldState(page: Page, snapshot: string): Promise<FieldState> {
+/**
+ * Reads the values from the page, as snapshots don't always show them. A control that can't be read is left out. `files`
+ * are the fields for files, which no role tells.
+ */
+export async function collectMCPFieldState(
+  page: Page,
+  snapshot: string,
+  files: readonly string[] = [],
+): Promise<FieldState> {
   const targets = snapshotNodes(snapshot).flatMap(({ role, reference }) =>
-    reference && isFieldRole(role) ? [reference] : [],
+    reference && (isFieldRole(role) || files.includes(reference)) ? [reference] : [],
   );
   const earlier = knownElements.get(page);
   const elements = new Map<string, ElementHandle<Element>>();

@@ -10,6 +10,7 @@ import { type CanvasInput, executeCanvasInput } from '../canvas/canvas-input.ts'
 import { browserActionError } from '../evidence/action-error.ts';
 import { runBrowserCalculation } from '../evidence/calculation.ts';
 import { collectBrowserCompletionEvidence } from '../evidence/completion-evidence.ts';
+import { createPageTraffic } from '../evidence/page-traffic.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { findNode, focusedReference, isFieldRole } from '../session/snapshot-text.ts';
 import { mcpReadTools, referencesOf, type ToolArguments } from '../session/tool-arguments.ts';
@@ -94,8 +95,16 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   // Who only looks or waits writes nothing, but the person may meanwhile.
   if (!mcpReadTools.has(entry.op)) run.ownInputs.push(ownInput);
   page.on('popup', onPopup);
+  const traffic = createPageTraffic();
+  traffic.follow(page);
   try {
-    if (!step.isSpent) run.lastToolResult = await dispatch(run, action);
+    if (!step.isSpent) {
+      run.lastToolResult = await dispatch(run, action).catch((error) => {
+        // The address of a file opens no page.
+        if (entry.op === 'browser_navigate' && traffic.downloads.length > 0) return '';
+        throw error;
+      });
+    }
     if (TYPING_TOOLS.has(entry.op)) for (const target of targets) run.ownTexts.add(target);
     if (step.requests) await sendHeld(run);
     entry.ok = true;
@@ -121,6 +130,8 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
     entry.durationMs = diagnostic.durationMs = Date.now() - startedAt;
     run.progress.report();
     page.off('popup', onPopup);
+    traffic.stop();
+    if (traffic.downloads.length > 0) entry.downloads = traffic.downloads;
   }
 }
 

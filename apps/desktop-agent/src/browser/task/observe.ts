@@ -78,9 +78,9 @@ async function readPage({ page, hold, progress, signal }: BrowserRun) {
     hold.session.call('browser_snapshot', {}, limit),
   );
   if (hold.session.dialogOpen) return null;
-  const { snapshot, ...around } = await collectSurroundings(page, ownSnapshot);
+  const { snapshot, files, ...around } = await collectSurroundings(page, ownSnapshot);
   progress.report('fields');
-  const fields = await collectMCPFieldState(page, snapshot);
+  const fields = await collectMCPFieldState(page, snapshot, files);
   const known = new Set(fields.map(({ target }) => target));
   const isWhole = snapshotNodes(snapshot).every(
     ({ role, reference }) => !reference || !isFieldRole(role) || known.has(reference),

@@ -752,6 +752,37 @@ test('an approval sends nothing once the person has chosen something else on the
   expect(await task.sent()).toBe(0);
 });
 
+test('an approval tells which file is sent', async () => {
+  const html = `<input type="file" aria-label="Receipt">${FORM}`;
+  await using task = await openTask(html, [click('commit', 'Send')]);
+  const choose = (name: string) =>
+    task.page.getByLabel('Receipt').setInputFiles({ name, mimeType: 'image/png', buffer: Buffer.from('1') });
+  await choose('receipt.png');
+  const paused = await task.run();
+  expect(paused.approvalPreview?.fields).toContainEqual({ label: 'Receipt', value: 'receipt.png' });
+  await choose('other.png');
+  expect(await task.approve(paused)).toMatchObject({ reason: 'browser_approval_stale' });
+  expect(await task.sent()).toBe(0);
+});
+
+test('a download is told, and its address ends no task', async () => {
+  const file = tabs.serve((_, response) => {
+    response.setHeader('content-disposition', 'attachment; filename="return form.pdf"').end('%PDF-1.4');
+  });
+  const open: Move = () => act('navigate', 'browser_navigate', { url: file });
+  await using task = await openTask(`<a href="${file}">Form</a> <p>Sent</p>`, [
+    click('read', 'Form'),
+    open,
+    done('Sent'),
+  ]);
+  const end = await task.run();
+  expect(end.ok).toBe(true);
+  expect(end.trace?.slice(0, 2).map(({ downloads }) => downloads)).toEqual([
+    ['return form.pdf'],
+    ['return form.pdf'],
+  ]);
+});
+
 test('a press is known again in other words, and on the button that the page has made anew', async () => {
   const sent: string[] = [];
   const to = tabs.serve((request, response) => {
@@ -766,6 +797,7 @@ test('a press is known again in other words, and on the button that the page has
   await using task = await openTask(html, [share('Share'), share('The button'), done('Share')]);
   const paused = await task.run();
   expect([paused.reason, task.steps.length, sent]).toEqual(['permission_required', 2, []]);
+  expect(paused.browserActionTrace?.map(({ status }) => status)).toEqual(['awaiting_approval']);
   await task.approve(paused);
   expect(sent).toEqual(['share']);
 });

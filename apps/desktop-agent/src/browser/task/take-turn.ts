@@ -80,7 +80,8 @@ export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
   const step = announce(run, proposal);
   const wanted = run.held && heldStepFor(run, run.held, proposal);
   if (wanted) {
-    step.diagnostic.status = 'replanned';
+    // The stopped step itself goes on.
+    run.task.diagnostics.pop();
     return askWhetherToSend(run, wanted);
   }
   if (proposal.status === 'blocked') return heedBlock(run, step);
@@ -288,6 +289,7 @@ async function noteHeldRequest(run: BrowserRun): Promise<boolean> {
   const what = name ? quotedName(name) : 'This step';
   const message = `${what} sends something to ${new URL(request.url).hostname}, so I stopped it first.`;
   Object.assign(entry, { ok: false, applicationStatus: 'not_applied', error: message });
+  Object.assign(step.diagnostic, { status: 'blocked', error: message });
   if (run.task.lastChange === 'press') run.task.lastChange = changeBefore;
   const before = run.held?.step === step ? run.held.requests : [];
   run.held = { step, seen, requests: [...before, ...requests], message };

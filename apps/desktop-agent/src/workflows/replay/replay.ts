@@ -16,6 +16,7 @@ import {
   acquireNativeBrowserRenderLease,
   type BrowserWork,
   createBrowserPageLease,
+  createPageTraffic,
   currentBrowserExecutionOwner,
   sendBrowserExecution,
 } from '../../browser/contract.ts';
@@ -37,7 +38,6 @@ import {
 } from '../recording/recording-format.ts';
 import type { ReplayOptions } from '../saved-workflows.ts';
 import { selectRecordedWorkflowPage } from './addresses.ts';
-import { createPageTraffic } from './page-traffic.ts';
 import { createReplayRepairCapture } from './repair-capture.ts';
 import type { AnalyzeRecording } from './safety-analysis.ts';
 import {

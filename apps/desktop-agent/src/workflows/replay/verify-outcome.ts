@@ -6,7 +6,12 @@ import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { RecordedStep, WorkflowRecording } from '#shared/workflows/recording.ts';
-import { pauseUnlessCancelled, readBrowserContext, withHelper } from '../../browser/contract.ts';
+import {
+  type PageTraffic,
+  pauseUnlessCancelled,
+  readBrowserContext,
+  withHelper,
+} from '../../browser/contract.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { digest } from '../../hosted/digest.ts';
@@ -15,7 +20,6 @@ import { type RecordedWorkflowFacts, recordedWorkflowOutcomeGoal } from '../reco
 import { recordedFinalPageUrl, recordedUrlStateMatches } from './addresses.ts';
 import { readFormState } from './elements.in-page.ts';
 import { framesFilledByPage } from './find-element.ts';
-import type { PageTraffic } from './page-traffic.ts';
 import type { ValidationRecords } from './validation-records.ts';
 import { type Patience, poll } from './walk-steps.ts';
 

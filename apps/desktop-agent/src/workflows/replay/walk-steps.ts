@@ -6,7 +6,7 @@ import { isFinalRecordedAction } from '#shared/catalog/recorded-control.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
-import { pauseUnlessCancelled } from '../../browser/contract.ts';
+import { type PageTraffic, pauseUnlessCancelled } from '../../browser/contract.ts';
 import {
   getRequestCancellationSignal,
   throwIfRequestCancelled,
@@ -20,7 +20,6 @@ import {
   semanticNavigationTarget,
   TARGET_NOT_FOUND,
 } from './find-element.ts';
-import type { PageTraffic } from './page-traffic.ts';
 import { executeRecordedBrowserAction, restoreFormats } from './perform-step.ts';
 
 const LOOKS_BEFORE_SKIPPING = 4;

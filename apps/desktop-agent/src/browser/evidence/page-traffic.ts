@@ -2,7 +2,7 @@ import type { Page, Request, Response } from 'playwright-core';
 
 export type PageTraffic = ReturnType<typeof createPageTraffic>;
 
-/** What the pages of a replay ask of servers: what is still to come, and which files were downloaded. */
+/** What pages ask of servers: what is still to come, and which files were downloaded. */
 export function createPageTraffic() {
   const pages = new Set<Page>();
   const awaited = new Set<Request>();
