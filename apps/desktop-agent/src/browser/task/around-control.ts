@@ -109,7 +109,9 @@ export function choicesBeside(snapshot: string, control: string): string {
   for (const part of whole ? parts.slice(parts.indexOf(whole) + 1) : parts) {
     if (whole && part.depth <= whole.depth) break;
     const text = part.text?.replace(/\s+/g, ' ').trim();
-    if (!text || part === pressed || isFieldRole(part.role) || isWithin(part, ELSEWHERE)) continue;
+    // What a field offers and holds is told with the fields.
+    const isInField = isFieldRole(part.role) || isFieldRole(part.above?.role ?? '');
+    if (!text || part === pressed || isInField || isWithin(part, ELSEWHERE)) continue;
     if (!isValue(part)) {
       if (part.role !== 'button' && part.role !== 'option') label = text;
       continue;

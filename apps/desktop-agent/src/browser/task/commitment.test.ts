@@ -175,6 +175,9 @@ test('the card of a booking shows what is chosen without any field, and its pric
     - button "+" [ref=e8]
   - button "Window" [pressed] [ref=e9]
   - button "Terrace" [ref=e10]
+  - combobox "Children" [ref=e14]:
+    - option "1"
+    - option "2" [selected]
   - button "Book" [ref=e11]
   - paragraph [ref=e12]: Friday, 15:00, €75, for three
   - status [ref=e13]: Something went wrong.`;
