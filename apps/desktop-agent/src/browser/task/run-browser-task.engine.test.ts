@@ -798,7 +798,9 @@ test('a press is known again in other words, and on the button that the page has
   const paused = await task.run();
   expect([paused.reason, task.steps.length, sent]).toEqual(['permission_required', 2, []]);
   expect(paused.browserActionTrace?.map(({ status }) => status)).toEqual(['awaiting_approval']);
-  await task.approve(paused);
+  const end = await task.approve(paused);
+  expect(end.browserActionTrace?.[0]).toMatchObject({ status: 'executed' });
+  expect(end.browserActionTrace?.[0]).not.toHaveProperty('error');
   expect(sent).toEqual(['share']);
 });
 

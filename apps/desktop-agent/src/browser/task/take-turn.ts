@@ -82,6 +82,7 @@ export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
   if (wanted) {
     // The stopped step itself goes on.
     run.task.diagnostics.pop();
+    delete wanted.step.diagnostic.error;
     return askWhetherToSend(run, wanted);
   }
   if (proposal.status === 'blocked') return heedBlock(run, step);
