@@ -34,7 +34,7 @@ export function create({ rootDir, productPolicy, ai, areas }: Runtime): RuntimeA
       { step: 15, name: 'appFolders', create: () => createAppFolderRouteHandler(folders, deletion) },
       { step: 16, name: 'spaces', create: () => createSpacesRouteHandler(spaces, deletion) },
       { step: 19, name: 'suggestions', create: createSuggestionsRouteHandler },
-      { step: 20, name: 'todos', create: () => createTodoRouteHandler(todos) },
+      { step: 20, name: 'todos', create: (services) => createTodoRouteHandler(todos, services) },
       { step: 30, name: 'homeActivity', create: createHomeActivityRoute },
     ],
     start: todos.reopenInterruptedTodos,

@@ -5,10 +5,14 @@ import { readJsonRequest } from '../runtime/body-readers.ts';
 import type { RouteHandler } from '../runtime/route.ts';
 import { createRouteTable } from '../runtime/route-table.ts';
 import { sendJson } from '../runtime/send-json.ts';
+import type { RuntimeServices } from '../runtime/services.ts';
 import { now, trimmed } from './store.ts';
 import { TODO_FAILED, type Todos } from './todos.ts';
 
-export function createTodoRouteHandler(todos: Todos): RouteHandler {
+export function createTodoRouteHandler(
+  todos: Todos,
+  { agentTurnExecutions }: Pick<RuntimeServices, 'agentTurnExecutions'>,
+): RouteHandler {
   function prepare(id: string) {
     return todos.prepareTodoById(id).catch((error) =>
       todos.updateTodo(id, {
@@ -44,6 +48,8 @@ export function createTodoRouteHandler(todos: Todos): RouteHandler {
       const id = trimmed(readJsonRequest(request).id);
       if (!id) return sendJson(reply, 400, { ok: false, error: 'Todo id is required.' });
       const todo = await todos.deleteTodo(id);
+      // Nobody wants any more what is still being done for it.
+      if (todo.status === 'running' && todo.taskHistoryId) agentTurnExecutions.cancel(todo.taskHistoryId);
       return sendJson(reply, 200, { ok: true, todo, activity: await todos.listDailyTodoLog() });
     },
   });

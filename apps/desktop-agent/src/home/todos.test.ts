@@ -52,6 +52,17 @@ test('a to-do whose step was refused no longer waits for the user', async () => 
   ]);
 });
 
+test('the agent stops working on a to-do that is deleted', async () => {
+  const { post, services } = await openTestRuntime();
+  const { todo } = (await post('/api/todos', { title: 'Order tulips' })).body;
+  const { id } = todo as { id: string };
+  const turn = (threadId: string) => services.agentTurnExecutions.start(threadId, 'turn-0001').entry;
+  const [work, other] = [turn('thread-1'), turn('thread-2')];
+  await post('/api/todos/status', { id, status: 'running', taskHistoryId: 'thread-1' });
+  await post('/api/todos/delete', { id });
+  expect([work, other].map(({ controller }) => controller.signal.aborted)).toEqual([true, false]);
+});
+
 test('a to-do is prepared, keeps its conversation when ticked off, and its day is logged', async () => {
   const { get, post, service, services } = await openTestRuntime();
   await services.hostedServices.ensureAccess();

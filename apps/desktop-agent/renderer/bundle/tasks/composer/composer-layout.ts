@@ -83,8 +83,9 @@ function needsSeveralLines(field: HTMLTextAreaElement, space: number, mirror: Mi
   if (text.includes('\n')) return true;
   if (!text || space === 0) return false;
   const styles = getComputedStyle(field);
-  area.style.cssText = 'position: fixed; left: -100000px; visibility: hidden; pointer-events: none;';
-  for (const name of TEXT_STYLES) area.style.setProperty(name, styles.getPropertyValue(name));
+  // All are read before the first is written: each read after a write works out the whole window's styles again.
+  const textStyles = TEXT_STYLES.map((name) => `${name}: ${styles.getPropertyValue(name)};`);
+  area.style.cssText = `position: fixed; left: -100000px; visibility: hidden; pointer-events: none; ${textStyles.join(' ')}`;
   Object.assign(area.style, {
     width: `${space}px`,
     height: '0',
