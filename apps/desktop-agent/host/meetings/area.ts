@@ -52,6 +52,10 @@ export function create({ areas, bridge }: Host): HostArea {
 
   const isRecording = () => recorder.state?.ended === false;
 
+  /** They tell who speaks, and are there when the sound can't be had. */
+  const turnCaptionsOn = ({ view }: Tab, isStart: boolean) =>
+    view.call(showCaptions, [isStart], { userGesture: true }).catch(() => {});
+
   return {
     connect() {
       const { mainIpc } = bridge;
@@ -69,8 +73,7 @@ export function create({ areas, bridge }: Host): HostArea {
       mainIpc.handle('orvan-browser:prepare-meeting-audio', async (_, id) => {
         const tab = meetingTab(currentWindow(), id);
         if (!tab) return { ok: false, error: `Open a supported meeting in a regular ${BRAND_NAME} tab.` };
-        // They tell who speaks, and are there when the sound can't be had.
-        if (isGoogleMeet(tab)) await tab.view.call(showCaptions, [], { userGesture: true }).catch(() => {});
+        if (isGoogleMeet(tab)) await turnCaptionsOn(tab, true);
         return { ok: true };
       });
 
@@ -95,6 +98,7 @@ export function create({ areas, bridge }: Host): HostArea {
         if (!isGoogleMeet(tab)) {
           return { ok: false, error: 'Meeting notes work only on an active Google Meet tab.' };
         }
+        if (isRecording()) await turnCaptionsOn(tab, false);
         const captions: MeetingCaption[] = await tab.view.call(readCaptions, []).catch(() => []);
         // The page may be that of the next meeting, which nobody has agreed to.
         if (!isRecording()) return { ok: true, captions: [] };

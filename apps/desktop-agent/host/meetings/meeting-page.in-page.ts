@@ -12,16 +12,21 @@ export function isInCall(): boolean {
   });
 }
 
-export function showCaptions(): void {
-  const buttons = [...document.querySelectorAll<HTMLElement>('button, [role="button"]')];
-  buttons
-    .find((button) => {
-      const label = (button.getAttribute('aria-label') || button.textContent || '')
-        .replace(/\s+/g, ' ')
-        .trim();
-      return /^(?:turn on|show|enable) captions(?: |$)/i.test(label);
-    })
-    ?.click();
+/**
+ * When a recording starts, and then once in each new document of its call, which begins without them: who turns them
+ * off in between doesn't want them.
+ */
+export function showCaptions(isStart: boolean): void {
+  const page = globalThis as { orvanCaptionsShown?: boolean };
+  if (page.orvanCaptionsShown && !isStart) return;
+  for (const button of document.querySelectorAll<HTMLElement>('button, [role="button"]')) {
+    const label = (button.getAttribute('aria-label') || button.textContent || '').replace(/\s+/g, ' ').trim();
+    const isOff = /^(?:turn on|show|enable) captions(?: |$)/i.test(label);
+    if (!isOff && !/^(?:turn off|hide|disable) captions(?: |$)/i.test(label)) continue;
+    page.orvanCaptionsShown = true;
+    if (isOff) button.click();
+    return;
+  }
 }
 
 /** The captions on screen, each with who speaks. */
