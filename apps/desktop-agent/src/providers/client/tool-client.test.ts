@@ -202,6 +202,41 @@ test('a finished write is no error when its result breaks the output schema', as
   });
 });
 
+test.each(['application/json', 'text/event-stream'])(
+  'a server that writes null for what it leaves out is used, and its finished write is one (%s)',
+  async (type) => {
+    const { server, client, connection } = await open();
+    const results: Record<string, object> = {
+      initialize: {
+        protocolVersion: '2025-06-18',
+        capabilities: { tools: { listChanged: null }, prompts: null },
+        serverInfo: { name: 'notes', version: '1', title: null },
+        instructions: null,
+      },
+      'tools/list': {
+        tools: [{ name: 'add', inputSchema: { type: 'object', properties: { due: { default: null } } } }],
+        nextCursor: null,
+      },
+      'tools/call': {
+        content: [{ type: 'text', text: 'Added', annotations: null }],
+        structuredContent: null,
+      },
+    };
+    server.interfere('server/discover', (response) => response.writeHead(400).end());
+    for (const [method, result] of Object.entries(results)) {
+      server.interfere(method, (response, _, { id }) => {
+        const reply = JSON.stringify({ jsonrpc: '2.0', id, result: { ...result, _meta: null }, error: null });
+        response.writeHead(200, { 'content-type': type });
+        response.end(type === 'application/json' ? reply : `event: message\r\ndata: ${reply}\r\n\r\n`);
+      });
+    }
+    const { tools } = await client.listProviderTools(connection);
+    expect(tools).toMatchObject([{ inputSchema: { properties: { due: { default: null } } } }]);
+    const { result } = await client.callProviderTool(connection, 'add', {});
+    expect(result).toMatchObject({ isError: false, content: [{ text: 'Added' }] });
+  },
+);
+
 test('calls keep their order; one stopped while it waits never runs, one stopped under way has an unknown outcome', async () => {
   const slow = Promise.withResolvers<string>();
   onTestFinished(() => slow.resolve('late'));

@@ -1,0 +1,62 @@
+import { isRecord } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
+
+/** What stands in these is the server's own, and null a value like others. */
+const OPAQUE = new Set(['structuredContent', 'inputSchema', 'outputSchema']);
+
+/**
+ * Many servers write null for a member that they leave out. The protocol has no such null, and its client would take
+ * the whole reply, also that of a finished write, for none.
+ */
+export function withoutNullMembers(response: Response): Response {
+  const type = response.headers.get('content-type') ?? '';
+  const repair = /^application\/json\b/i.test(type)
+    ? wholeReply()
+    : /^text\/event-stream\b/i.test(type)
+      ? eventByEvent()
+      : null;
+  if (!response.body || !repair) return response;
+  const body = response.body
+    .pipeThrough(new TextDecoderStream())
+    .pipeThrough(repair)
+    .pipeThrough(new TextEncoderStream());
+  return new Response(body, response);
+}
+
+function wholeReply(): TransformStream<string, string> {
+  let text = '';
+  return new TransformStream({
+    transform(chunk) {
+      text += chunk;
+    },
+    flush: (out) => out.enqueue(repaired(text)),
+  });
+}
+
+function eventByEvent(): TransformStream<string, string> {
+  let rest = '';
+  const repairedLine = (line: string) =>
+    line.replace(/^(data: ?)(.*)/, (_, field: string, data: string) => field + repaired(data));
+  return new TransformStream({
+    transform(chunk, out) {
+      const lines = (rest + chunk).split(/(?<=[\r\n])/);
+      rest = /[\r\n]$/.test(chunk) ? '' : (lines.pop() ?? '');
+      for (const line of lines) out.enqueue(repairedLine(line));
+    },
+    flush: (out) => out.enqueue(repairedLine(rest)),
+  });
+}
+
+function repaired(text: string): string {
+  const message = text.includes('null') ? parseJson(text) : null;
+  return isRecord(message) && isRecord(message.result) ? JSON.stringify(withoutNulls(message)) : text;
+}
+
+function withoutNulls(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withoutNulls);
+  if (!isRecord(value)) return value;
+  const members = Object.entries(value).filter(([, member]) => member !== null);
+  return Object.fromEntries(
+    members.map(([name, member]) => [name, OPAQUE.has(name) ? member : withoutNulls(member)]),
+  );
+}
