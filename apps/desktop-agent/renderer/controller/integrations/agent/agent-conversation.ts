@@ -212,7 +212,7 @@ export function createAgentConversation(
     },
     succeed({ toolCount, serverId }, label) {
       if (!output.isAlive()) return;
-      const tools = toolCount > 0 ? ` with ${toolCount} tools available` : '';
+      const tools = toolCount > 0 ? ` with ${toolCount} ${toolCount === 1 ? 'tool' : 'tools'} available` : '';
       say(`${label} is connected${tools}. You can now use it in Ask.`);
       save({ stage: 'connected', label, serverId });
       output.commitVisible(() => {
