@@ -11,6 +11,8 @@ export interface Proposal {
   standing: ProposalStanding;
   /** Null once it is settled, or when it could not outlive the process. */
   step: ProposedStep | null;
+  /** What was approved and when, for the turns that had begun before. Those end with the process. */
+  approved?: { readonly key: string; readonly at: string } | undefined;
 }
 
 export interface ThreadProposals {

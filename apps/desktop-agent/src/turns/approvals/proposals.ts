@@ -6,7 +6,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { scheduleQuietly } from '#common/schedule.ts';
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
-import type { PendingTask } from '#shared/turns/execution.ts';
+import type { PendingTask, PermissionRequest } from '#shared/turns/execution.ts';
 import type {
   ProposalChange,
   ProposalDraft,
@@ -35,6 +35,8 @@ export interface Proposals {
     step: ProposedStep,
     continuedTask?: PendingTask | null,
   ): Promise<{ readonly standing: ProposalStanding; readonly isRepeated: boolean }>;
+  /** Whether this very step was approved since then, and has not failed. */
+  wasApproved(threadId: string, permission: PermissionRequest, since: string): Promise<boolean>;
   /** The step, as long as it waits. */
   peek(approvalToken: string): Promise<ProposedStep | null>;
   /**
@@ -211,6 +213,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
     const proposal = await findWaiting(approvalToken);
     const step = proposal?.step;
     if (!step || !enter(proposal, 'runs')) return null;
+    proposal.approved = { key: buildPermissionKey(step.permission), at: timestamp() };
     try {
       await save(step.threadId);
     } catch (error) {
@@ -225,7 +228,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
   async function giveBack(approvalToken: string, step: ProposedStep): Promise<void> {
     const proposal = await find(approvalToken);
     if (proposal?.standing.state !== 'runs') return;
-    Object.assign(proposal, { step, standing: { ...proposal.standing, state: 'waits', note: null } });
+    const standing = { ...proposal.standing, state: 'waits', note: null };
+    Object.assign(proposal, { step, standing, approved: undefined });
     await save(step.threadId).catch(logFailure);
     tell(proposal.standing);
   }
@@ -278,6 +282,17 @@ export function createProposals(options: ProposalsOptions): Proposals {
     giveBack,
     withdraw,
     resetThread,
+
+    async wasApproved(threadId, permission, since) {
+      await open();
+      const key = buildPermissionKey(permission);
+      const proposals = threads.get(threadId)?.proposals ?? [];
+      return proposals.some(
+        ({ approved, standing: { state } }) =>
+          approved?.key === key && approved.at >= since && state !== 'failed',
+      );
+    },
+
     peek: async (approvalToken) => (await findWaiting(approvalToken))?.step ?? null,
 
     async keepDraft(approvalToken, draft) {

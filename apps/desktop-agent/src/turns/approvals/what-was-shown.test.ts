@@ -273,3 +273,22 @@ test('who agrees in words to an invitation is told what to press', async () => {
   const agreed = await turn({ ...invite, details: { relationship: 'continue_pending' } });
   expect(agreed.message).toContain('Press the button below to go ahead.');
 });
+
+test('who says yes and presses the button, too, gets it once', async () => {
+  const { turn, approve, post, service, server } = await openTestGoogle(['gmail']);
+  const mail = { action: 'send_email', task: { recipient: BOB, subject: 'Tea', body: 'Tea' } };
+  const asked = await turn(mail);
+  service.reply('planConversationTurn', async () => {
+    await approve(asked);
+    const data = conversationPlan({
+      status: 'ready',
+      ...mail,
+      details: { relationship: 'continue_pending' },
+    });
+    return { result: { ok: true, data } };
+  });
+  const { body } = await post('/api/agent-turn', { threadId: 'thread-0001', message: 'Yes' });
+  expect(body).toMatchObject({ status: 'completed', execution: { ok: true } });
+  expect(membersOf(body.execution).permission).toBeUndefined();
+  expect((await server.ask('/gmail/v1/users/me/messages')).messages).toHaveLength(1);
+});

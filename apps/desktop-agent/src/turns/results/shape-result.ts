@@ -26,6 +26,10 @@ export async function shapeResult(
   const { inlineJiraCredential, inlineExecutionContext, personalAgent } = inputs;
   const hasCredentials = !privateSession && (inlineJiraCredential || inlineExecutionContext?.credential);
   const goesOn = result.details?.data?.relationship === 'continue_pending';
+  const { permission } = result.execution;
+  const isApproved =
+    goesOn && permission && (await services.proposals.wasApproved(threadId, permission, inputs.startedAt));
+  if (isApproved) return approvedMeanwhile(result);
   const origin = {
     threadId,
     turnId,
@@ -45,6 +49,17 @@ export async function shapeResult(
     // What is said of a proposal may have grown by it.
     ...(assistantMessage === result.execution.message && { assistantMessage: execution.message }),
     execution: withOwners(execution, { taskId: threadId, turnId }),
+  };
+}
+
+/** Who says yes and then presses the button gets it once. A plain answer leaves alone what has come after the step. */
+function approvedMeanwhile({ startedAt, finishedAt, execution }: AgentTurnResult): AgentTurnResult {
+  const message = 'You have approved this already. It is not done a second time.';
+  return {
+    ...{ ok: true, mode: 'chat', status: 'completed', assistantMessage: message },
+    ...(startedAt && { startedAt }),
+    ...(finishedAt && { finishedAt }),
+    execution: { ok: true, action: execution?.action, message },
   };
 }
 
