@@ -59,6 +59,26 @@ test('a recording is over also when its note could not be finished', async () =>
   expect(meetingNotes.snapshot().status).toBe('Meeting note was not found.');
 });
 
+test.each([
+  [['Ada'], 'from 1 Google Meet caption segment. Direct audio transcription was unavailable.'],
+  [['Ada', 'Meeting audio'], 'saved. Some of the meeting audio could not be transcribed.'],
+])('after a failed transcription the person hears what the notes of %j hold', async (speakers, told) => {
+  openWindow();
+  const { json } = window.OrvanApi;
+  const transcript = speakers.map((speaker) => ({ speaker, text: 'In May.' }));
+  vi.stubGlobal('OrvanApi', {
+    json: async (path: string, options?: object) =>
+      path.endsWith('/finish') ? { note: { ...open, transcript } } : json(path as never, options as never),
+  });
+  vi.stubGlobal('orvanBrowser', {
+    ...window.orvanBrowser,
+    stopMeetingAudio: async () => ({ ok: true, error: 'Busy' }),
+  });
+  await meetingNotes.start();
+  await meetingNotes.stop();
+  expect(meetingNotes.snapshot().status).toContain(told);
+});
+
 test('the next call is recorded and finished while a summary is still being written', async () => {
   openWindow();
   const { json } = window.OrvanApi;

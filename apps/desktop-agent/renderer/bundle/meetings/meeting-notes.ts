@@ -242,7 +242,10 @@ async function finishNote(noteId: string, error?: string): Promise<string> {
   if (error && note.transcript.length === 0) {
     return `Meeting ended without a transcript. Direct audio transcription was unavailable: ${error}`;
   }
-  if (error && captions > 0) {
+  if (error && captions < note.transcript.length) {
+    return 'Meeting notes saved. Some of the meeting audio could not be transcribed.';
+  }
+  if (error) {
     const segments = captions === 1 ? 'segment' : 'segments';
     return `Meeting notes saved from ${captions} Google Meet caption ${segments}. Direct audio transcription was unavailable.`;
   }
