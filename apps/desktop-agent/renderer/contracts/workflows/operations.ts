@@ -23,8 +23,6 @@ export interface TeachingOperations {
   prepareAuthenticatedWorkflowRecording(options: { readonly ready: boolean }): void;
   /** The one button: starts, stops, or saves and tests, by how things stand. */
   toggleWorkflowRecording(): Promise<unknown>;
-  /** Drops whatever is under way, if anything is. */
-  cancelWorkflowRecording(): void;
 }
 
 /** Running automations that were recorded. */

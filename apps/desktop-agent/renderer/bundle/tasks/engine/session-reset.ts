@@ -26,7 +26,6 @@ export function createSessionReset(
   async function resetSession(options: SessionResetOptions = {}): Promise<boolean> {
     releaseForeignPreTaskLaunch(session, options.preTaskLaunchLease);
     const released = release(options);
-    page.recording.cancelWorkflowRecording();
     const epoch = session.snapshot().sessionEpoch;
     const isCurrent = () => session.snapshot().sessionEpoch === epoch;
 

@@ -263,7 +263,7 @@ export interface BrowserHappenings {
       readonly openerId?: string;
     },
   ];
-  /** The browser is being taken away: a recording must end. */
+  /** The browser is being taken away, as when the user goes home. */
   browserClosing: [];
 }
 

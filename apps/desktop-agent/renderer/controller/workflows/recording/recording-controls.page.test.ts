@@ -57,7 +57,8 @@ async function record(steps: object[]) {
   await vi.waitUntil(() => controls.getRecordingState().workflowRecordingAvailable);
   controls.prepareAuthenticatedWorkflowRecording({ ready: true });
   await controls.toggleWorkflowRecording();
-  return { seen, replay, request, dialogs, redraw, press: controls.toggleWorkflowRecording };
+  const goHome = () => listeners.get('browserClosing')?.();
+  return { seen, replay, request, dialogs, redraw, goHome, press: controls.toggleWorkflowRecording };
 }
 
 const click = { action: 'click', selector: '#a' };
@@ -102,6 +103,18 @@ test('a failed test is tried again without asking or saving again, and only on i
   // Whoever is asked to publish it reads what goes along.
   expect(JSON.stringify(dialogs.confirmOrvanAction.mock.lastCall)).toContain('["Groceries"]');
   expect(Object.values(dialogs).map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
+});
+
+test('what was recorded is tested and kept when the user goes elsewhere meanwhile', async () => {
+  const { seen, press, replay, goHome } = await record([click]);
+  goHome();
+  replay.mockImplementation(async () => {
+    goHome();
+    return verified;
+  });
+  await press();
+  expect(replay.mock.lastCall?.[0]?.aborted).toBe(false);
+  expect(seen.told).toEqual(['It works.', expect.stringContaining('Saved “Orders” to Automations.')]);
 });
 
 test('Discard stops a running test, and says that nothing was saved only when that is true', async () => {

@@ -1,6 +1,7 @@
 // Leads the user through teaching an automation: start, stop, save and test, all on one button.
 import { membersOf } from '#shared/checks.ts';
 import { errorCode, errorMessage, failureFacts } from '#shared/coded-error.ts';
+import type { PageListEntry } from '#shared/tabs/pages.ts';
 import type { RecordedReplayResult } from '#shared/workflows/recording.ts';
 import type { DialogOwner } from '../../../contracts/core/orvan-dialog.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
@@ -42,7 +43,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
   let isAvailable = false;
   let phase: RecordingPhase = IDLE;
   let underWay: AbortController | null = null;
-  /** Handing the page to a task resets the session, which must not cancel the recording that it is done for. */
+  /** Handing the page to a task takes it away for a moment, which must not end the teaching that it is done for. */
   let isHandingOver = false;
   let drawn = '';
 
@@ -117,7 +118,11 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
   }
 
   async function toggleWorkflowRecording(): Promise<void> {
-    if (!isAvailable || underWay || browser.snapshot().activeBrowserIncognito || !isOnOwnPage()) return;
+    if (!isAvailable || underWay || browser.snapshot().activeBrowserIncognito) return;
+    if (!isOnOwnPage()) {
+      feature('toast').show('A recording still waits in its own tab. Save or discard it there first.');
+      return;
+    }
     if (needsReview(phase)) return reveal();
     if (phase.name === 'idle') return teach({ ready: false });
     if (phase.name === 'pending' && phase.failure?.retryable === false) return teach({ ready: true });
@@ -253,8 +258,19 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     if (!output?.append('assistant', text, actions)) feature('toast').show(text);
   }
 
+  /** What was shown waits for the user to come back. Only what has not begun ends with the page out of sight. */
+  function leave(): void {
+    if (phase.name === 'teaching' && !isHandingOver) cancelWorkflowRecording();
+  }
+
+  function endWithItsTab(pages: readonly PageListEntry[]): void {
+    if (phase.name !== 'pending') return;
+    const { place } = phase;
+    if (!tabs.get(place) && !pages.some(({ id }) => id === place)) cancelWorkflowRecording();
+  }
+
   function cancelWorkflowRecording(): void {
-    if (phase.name === 'idle' || isHandingOver) return;
+    if (phase.name === 'idle') return;
     underWay?.abort();
     underWay = null;
     window.orvanBrowser?.cancelWorkflowRecording?.().catch(() => {});
@@ -279,14 +295,14 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     status().onDiscard(discard);
     page.lifetime.add(page.browserEvents.on('toolbarUpdated', renderCard));
     page.lifetime.add(page.browserEvents.on('compactModeChanged', renderCard));
-    page.lifetime.add(page.browserEvents.on('browserClosing', cancelWorkflowRecording));
+    page.lifetime.add(page.browserEvents.on('browserClosing', leave));
+    page.lifetime.add(page.browserEvents.on('pagesListed', endWithItsTab));
     if (browser.snapshot().activeBrowserViewId) updateToolbar();
   }
   void loadAvailability();
 
   return {
     toggleWorkflowRecording,
-    cancelWorkflowRecording,
     prepareAuthenticatedWorkflowRecording(options) {
       if (!underWay && phase.name !== 'recording') teach(options);
     },

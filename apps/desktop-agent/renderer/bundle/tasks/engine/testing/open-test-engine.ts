@@ -98,7 +98,6 @@ export function openTestEngine(answer: Answer, given: Partial<TaskExecutionColla
       renderOpenBrowserPages: () => undefined,
     },
     recording: {
-      cancelWorkflowRecording: () => undefined,
       recordedWorkflowLaunchMatch: async () => null,
       getRecordingState: () => ({ workflowRecordingAvailable: false }),
     },
