@@ -41,6 +41,23 @@ test('files dropped beside the composer are attached to the message, with the ty
   expect(await page.locator('#start-chat-attachments').isVisible()).toBe(false);
 });
 
+test('a picture pasted into the message is attached; copied text with a picture of it stays text', async () => {
+  const page = await openHome();
+  await page.locator('#start-command').focus();
+  const paste = (text: string) =>
+    page.evaluate((content) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.items.add(new File(['pixels'], 'image.png', { type: 'image/png' }));
+      if (content) clipboardData.setData('text/plain', content);
+      const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+      return document.querySelector('#start-command')?.dispatchEvent(event);
+    }, text);
+  expect(await paste('Total 42')).toBe(true);
+  expect(await paste('')).toBe(false);
+  await page.locator('#start-chat-attachments').getByText('PNG · 6 B').waitFor();
+  expect(await page.getByRole('button', { name: 'Remove image.png' }).count()).toBe(1);
+});
+
 test('a file that is refused is named, and the message goes with the others', async () => {
   const page = await openHome();
   const resolve = () => page.evaluate(() => window.OrvanRenderer.getFeature('chatAttachments')?.resolve());

@@ -1,7 +1,12 @@
 import type { ChatAttachmentsFeature } from '../../../contracts/tasks/composer/chat-attachments.ts';
 import { focusWhenUsable } from '../../core/keep-focus.ts';
 
-/** Files dropped anywhere on the page are attached to the message; without this the engine would open them. */
+const MESSAGE_FIELDS = '#start-command, #command, #browser-assistant-command';
+
+/**
+ * Files dropped anywhere on the page are attached to the message; without this the engine would open them. So are those
+ * pasted into it, such as a screenshot.
+ */
 export function takeDroppedFiles(page: Document, attachments: ChatAttachmentsFeature): () => void {
   const listening = new AbortController();
   const { signal } = listening;
@@ -29,11 +34,19 @@ export function takeDroppedFiles(page: Document, attachments: ChatAttachmentsFea
       if (!bringsFiles(event)) return;
       event.preventDefault();
       void attachments.pick(event.dataTransfer?.files ?? []);
-      for (const field of page.querySelectorAll<HTMLElement>(
-        '#start-command, #command, #browser-assistant-command',
-      )) {
-        focusWhenUsable(field);
-      }
+      for (const field of page.querySelectorAll<HTMLElement>(MESSAGE_FIELDS)) focusWhenUsable(field);
+    },
+    { signal },
+  );
+  page.addEventListener(
+    'paste',
+    (event) => {
+      const copied = event.clipboardData;
+      // Cells and paragraphs are copied as text with a picture of it.
+      if (!copied?.files.length || copied.types.includes('text/plain')) return;
+      if (!page.activeElement?.matches(MESSAGE_FIELDS)) return;
+      event.preventDefault();
+      void attachments.pick(copied.files);
     },
     { signal },
   );
