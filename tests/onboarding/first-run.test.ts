@@ -63,7 +63,7 @@ test('a new person is welcomed once, and finds their other browser’s data on H
     expect(await accessibilityFindings(page, '#onboarding-welcome')).toEqual([]);
   }
   await welcome.getByRole('combobox', { name: 'How did you hear' }).selectOption('linkedin');
-  await email.fill('ada@');
+  await email.fill('ada@example');
   const goOn = welcome.getByRole('button', { name: 'Import and start browsing' });
   await goOn.click();
   await welcome.getByText('Enter a valid email address.').waitFor();

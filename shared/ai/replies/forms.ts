@@ -94,7 +94,7 @@ export interface ReplyForms {
   }>;
   researchPublicEntitiesWithAI: Data<{
     results: readonly { subjectName: string; value: string; sourceUrls: Texts }[];
-    unresolved: readonly { reason: string }[];
+    unresolved: readonly { subjectName: string; reason: string }[];
     sources: readonly Source[];
   }>;
   researchJobListingsWithAI: Data<{ jobs: readonly JsonRecord[] }>;
@@ -102,7 +102,7 @@ export interface ReplyForms {
   generateMarketIntelligenceReportWithAI: Data<{
     reportMarkdown: string;
     sources: readonly Source[];
-    unresolved: readonly { reason: string }[];
+    unresolved: readonly { subjectName: string; reason: string }[];
   }> & { readonly cacheUntil: string };
   authorPersonalAgentWithAI: {
     status: string;

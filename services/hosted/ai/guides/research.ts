@@ -5,7 +5,7 @@ import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './gu
 const NO_SEARCH = `You cannot look anything up. List only what you know for certain, and name in unresolved what would have to be
 looked up.`;
 
-const unresolved = list(record({ reason: text }));
+const unresolved = list(record({ subjectName: text, reason: text }));
 const percent: Form<number> = { type: 'number', minimum: 0, maximum: 100 };
 const source = record({ title: text, url: text });
 
@@ -22,7 +22,7 @@ export const researchGuides = {
         given: 'The founding year of a small firm that you do not know.',
         reply: {
           results: [],
-          unresolved: [{ reason: 'The founding year of Acme has to be looked up.' }],
+          unresolved: [{ subjectName: 'Acme', reason: 'Its founding year has to be looked up.' }],
           sources: [],
         },
       },
@@ -42,7 +42,7 @@ export const researchGuides = {
         reply: {
           reportMarkdown: '## Market\nKettles are a mature market, …',
           sources: [],
-          unresolved: [{ reason: 'Present market shares have to be looked up.' }],
+          unresolved: [{ subjectName: 'Market shares', reason: 'Those of today have to be looked up.' }],
         },
       },
     ],

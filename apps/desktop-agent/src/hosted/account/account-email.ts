@@ -1,12 +1,12 @@
 import { textOf } from '#shared/checks.ts';
+import { isEmailAddress } from '#shared/text/email-address.ts';
 
 const LONGEST_EMAIL = 254;
-const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
 /** The form in which addresses are compared and sent; the empty text for what is none. */
 export function normalizeEmail(value: unknown): string {
   const email = textOf(value).normalize('NFKC').trim().toLowerCase();
-  return email.length <= LONGEST_EMAIL && EMAIL.test(email) ? email : '';
+  return email.length <= LONGEST_EMAIL && isEmailAddress(email) ? email : '';
 }
 
 /** Null also for the placeholder that an account has before the user gives it an address. */

@@ -1,4 +1,4 @@
-import { ArrowRight, Search, Zap } from 'lucide-preact';
+import { ArrowRight, Search, SquareCheckBig } from 'lucide-preact';
 import { useEffect, useState } from 'preact/hooks';
 import type { ToolbarSearchFeature } from '../../../contracts/home/todos.ts';
 import { Button } from '../../core/controls/button.tsx';
@@ -29,7 +29,7 @@ export function ToolbarTasksControl() {
         aria-controls="toolbar-tasks-popover"
         onClick={() => setOpen(!open)}
       >
-        <Zap size={14} aria-hidden="true" />
+        <SquareCheckBig size={14} aria-hidden="true" />
         <span className="top-toolbar-name">Tasks</span>{' '}
         <small id="toolbar-task-count" data-drawn-text={active.length} />
       </Button>

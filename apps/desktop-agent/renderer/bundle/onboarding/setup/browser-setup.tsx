@@ -3,6 +3,7 @@ import type { RefObject } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { AccountStatus, SentVerification } from '#shared/settings/account.ts';
+import { EMAIL_PATTERN } from '#shared/text/email-address.ts';
 import { ONBOARDING_DISCOVERY_SOURCES } from '#shared/text/onboarding-discovery-sources.ts';
 import { ChromeProfilePicker } from '../../browser-import/contract.ts';
 import { brandText } from '../../core/brand-text.ts';
@@ -275,6 +276,7 @@ function EmailSection({ email, onKeyDown }: FieldKeys & { readonly email: Return
         id="onboarding-email"
         className="ui-field"
         type="email"
+        pattern={EMAIL_PATTERN}
         autoComplete="email"
         placeholder="you@example.com"
         value={email.value}

@@ -30,6 +30,21 @@ test('left alone, the card goes from one imported browser to the next, and then 
   vi.useRealTimers();
 });
 
+test('what is done while a task hides the card is still told afterwards', async () => {
+  vi.useFakeTimers();
+  const jobs = createBrowserSetupJobs();
+  render(<BrowserSetupProgress jobs={jobs} />, document.body);
+  await act(() => jobs.start([bookmarks('Chrome')]));
+  const card = document.querySelector<HTMLElement>('.onboarding-setup-progress');
+  card?.style.setProperty('display', 'none');
+  await act(async () => void (await vi.advanceTimersByTimeAsync(10_000)));
+  expect(document.body.textContent).toContain('Bookmarks imported from Chrome');
+  card?.style.removeProperty('display');
+  await act(async () => void (await vi.advanceTimersByTimeAsync(3500)));
+  expect(document.body.textContent).toBe('');
+  vi.useRealTimers();
+});
+
 test('the card stays while it tells where the verification link lies', async () => {
   vi.useFakeTimers();
   const jobs = createBrowserSetupJobs();

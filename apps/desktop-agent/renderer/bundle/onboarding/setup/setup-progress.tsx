@@ -353,7 +353,8 @@ function useIdleMoment(
       const { left, right, top, bottom } = element.getBoundingClientRect();
       const { x, y } = pointer.current;
       const isOver = x >= left && x <= right && y >= top && y <= bottom;
-      const isBusy = document.hidden || isOver || element.contains(document.activeElement);
+      const isHidden = document.hidden || getComputedStyle(element).display === 'none';
+      const isBusy = isHidden || isOver || element.contains(document.activeElement);
       quietMs = isBusy ? 0 : quietMs + CHECK_MS;
       if (quietMs < ADVANCE_MS) return;
       clearInterval(timer);

@@ -165,8 +165,9 @@ function BrowserAutoBrowseButton({ state = 'inactive', message, level = 0, toggl
         onClick={() => toggle?.()}
       >
         {!status && <AudioLines size={16} aria-hidden="true" />}
+        {/* There is room for one sentence; the rest stands in the title. */}
         <span className="browser-auto-browse-status" aria-live="polite">
-          {status}
+          {status?.split(/(?<=[.!?]) /)[0]}
         </span>
         <span className="visually-hidden">{label}</span>
       </button>

@@ -1,6 +1,7 @@
 // Asks for what an automation needs before it runs: in one sentence, in one form, or one question at a time.
 import type { ChoiceInput, TextInput } from '#shared/catalog/workflow-input-display.ts';
 import { isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { isEmailAddress } from '#shared/text/email-address.ts';
 import { inputLabel } from '#shared/workflows/input-labels.ts';
 import type { WebsiteSuggestion } from '../../../contracts/core/orvan-dialog.ts';
 import type { ApiGlobal } from '../../../contracts/globals/api.ts';
@@ -32,7 +33,6 @@ interface Field
 type Prompt = (question: TaskInputOptions, key?: string) => Promise<TaskInputAnswer | null>;
 
 const SPECIAL_FORMATS = ['job-search-schedule', 'local-resume', 'publishing-connection'];
-const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
 /** How a value that is no text is typed into a text field. `read` gives null for what doesn't fit. */
 const TYPED: Readonly<Record<string, { readonly hint: string; read(text: string): unknown }>> = {
@@ -197,7 +197,7 @@ function readAnswer(field: Field, entered = ''): unknown {
   const text = entered.trim();
   if (!text) return mayBeBlank(field) ? '' : null;
   if (field.format === 'uri') return normalizedHttpsPageUrl(text) || null;
-  if (field.format === 'email') return EMAIL.test(text) ? text : null;
+  if (field.format === 'email') return isEmailAddress(text) ? text : null;
   const typing = typingOf(field);
   return typing ? typing.read(text) : text;
 }
