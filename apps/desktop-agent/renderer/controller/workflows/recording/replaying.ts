@@ -101,12 +101,18 @@ export function createReplaying(page: PageParts): ReplayOperations {
       isUnseen: !page.browser.selectedTaskStays(),
     });
 
-  /** A tab that was opened on the way has become the task's page. A draft may stand in the first, where it ended. */
+  /** What was filled in stands where the replay ended: in its first page, or in one that was opened from there. */
   async function takeBack(pageId: string, taskId: string, { execution }: TaskResult): Promise<void> {
-    if (!pageId || page.stores.tabs.nativeIdFor(taskId) === pageId) return;
+    if (!pageId) return;
     await page.browser.refreshOpenBrowserPages();
-    const isEnd = page.stores.browser.listedPage(pageId)?.url === execution?.url;
-    if (isEnd) await window.orvanBrowser?.setPageTaskOwner?.(pageId, taskId);
+    const { browser, tabs } = page.stores;
+    const own = tabs.nativeIdFor(taskId);
+    const listed = browser.snapshot().openBrowserPageState;
+    const opened = listed.filter(({ openerId }) => openerId === pageId).map(({ id }) => id);
+    const end = [pageId, own, ...opened.reverse()].find(
+      (id) => browser.listedPage(id)?.url === execution?.url,
+    );
+    if (end && end !== own) await window.orvanBrowser?.setPageTaskOwner?.(end, taskId);
   }
 
   return {
