@@ -49,8 +49,9 @@ export function createResultReconciler(page: TaskRestorePage) {
 function interrupted(result: TaskResult, { draft, lastTurnId, messages = [] }: RestorableTask): TaskResult {
   const written = draft?.turnId === lastTurnId ? textOf(draft?.text) : '';
   const message = unfinishedAnswer(written, INTERRUPTED);
-  // Of a step that had begun, nobody knows what it has done.
-  const isRepeatable = written !== '' || !result.execution;
+  // Of a step that had begun, nobody knows what it has done. A follow-up begins with what the answer before it was.
+  const isOnlyAnswer = !result.execution || result.execution.action === 'direct_answer';
+  const isRepeatable = written !== '' || isOnlyAnswer;
   const execution = isRepeatable
     ? {
         ...result.execution,
