@@ -98,7 +98,14 @@ export function PreferencesNavigation() {
   const { route, section } = useObservableStore(settingsState);
   const column = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
-    column.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+    if (!column.current) return;
+    const showCurrent = () =>
+      column.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+    showCurrent();
+    // Entries that are offered later push it down.
+    const growth = new ResizeObserver(showCurrent);
+    for (const group of column.current.children) growth.observe(group);
+    return () => growth.disconnect();
   }, [route, section]);
   if (!route || hasOwnTab(route)) return null;
   return (
