@@ -34,7 +34,9 @@ export type CredentialErrorCode =
   | 'SECURE_STORAGE_SETUP_REQUIRED'
   | 'SECURE_STORAGE_UNAVAILABLE'
   | 'SECURE_STORAGE_DENIED'
-  | 'SECURE_STORAGE_FAILED';
+  | 'SECURE_STORAGE_FAILED'
+  /** The disk or the folder refused, and `error` says what the person can do about it. */
+  | 'SECURE_STORAGE_DISK';
 
 /** What the user can do after the protected storage failed. */
 export type SecureStorageRecoveryAction = 'restart' | 'retry';

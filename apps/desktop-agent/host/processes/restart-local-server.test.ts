@@ -55,6 +55,22 @@ test('a runtime that dies while the UI is loaded onto it is replaced in turn', a
   await vi.waitFor(() => expect(done).toEqual([...whole, ...whole]));
 });
 
+test('a page that dies while it is loaded is loaded again, and is no failure of the runtime', async () => {
+  const die = () => Promise.reject(new Error('ERR_ABORTED'));
+  during['passive UI'] = die;
+  during.UI = () => (done.length === whole.length ? die() : undefined);
+  crash();
+  await vi.waitFor(() => expect(done).toEqual([...whole, 'UI']));
+  expect(restart.failure).toBeUndefined();
+
+  await new Promise(setImmediate);
+  done = [];
+  during.UI = die;
+  crash();
+  await vi.waitFor(() => expect(done).toEqual([...whole, 'UI', 'Orvanta could not recover: ERR_ABORTED']));
+  expect(restart.failure).toBeUndefined();
+});
+
 test('a failure is told, and the next runtime that dies is replaced again', async () => {
   during.ready = () => Promise.reject(new Error('No port.'));
   crash();

@@ -53,9 +53,25 @@ export function createRuntimeRestart(options: {
 
   async function replaceRuntime(): Promise<void> {
     const window = currentWindow();
-    await Promise.all([window && frontend.loadFrontend(window, { passive: true }), startAnother()]);
+    // Whatever ends this load, the one onto the new runtime follows.
+    const waiting = window && frontend.loadFrontend(window, { passive: true }).catch(() => {});
+    await Promise.all([waiting, startAnother()]);
     await runtime.waitUntilReady();
-    if (window && !window.state.closed) await frontend.loadFrontend(window);
+    if (window) await showAgain(window);
+  }
+
+  /**
+   * Short of memory, a system ends the window's page as well, and that ends its load. It is no failure of the runtime,
+   * which could do nothing about it when the person tries again.
+   */
+  async function showAgain(window: ShellWindow, isLastTry = false): Promise<void> {
+    if (window.state.closed) return;
+    try {
+      await frontend.loadFrontend(window);
+    } catch (error) {
+      if (!isLastTry) return showAgain(window, true);
+      if (!quitting()) void showError(`${BRAND_NAME} could not recover`, errorMessage(error));
+    }
   }
 
   async function startAnother(): Promise<void> {

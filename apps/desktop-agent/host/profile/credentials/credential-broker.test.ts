@@ -161,7 +161,7 @@ describe('a refusal', () => {
     await ask('set', 'jira', 'secret');
     await writeFile(path, '{"version":2}');
     const error = expect.stringContaining('newer version of Orvanta');
-    expect(await ask('get', 'jira')).toEqual({ ...failed, error });
+    expect(await ask('get', 'jira')).toEqual({ ...failed, code: 'SECURE_STORAGE_DISK', error });
   });
 
   test('by the person puts the storage off until they want it again', async () => {

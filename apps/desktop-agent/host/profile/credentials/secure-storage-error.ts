@@ -5,7 +5,7 @@ import type { CredentialErrorCode } from '#shared/processes/credentials.ts';
 export interface SecureStorageFailure {
   readonly code: Extract<
     CredentialErrorCode,
-    'SECURE_STORAGE_UNAVAILABLE' | 'SECURE_STORAGE_DENIED' | 'SECURE_STORAGE_FAILED'
+    'SECURE_STORAGE_UNAVAILABLE' | 'SECURE_STORAGE_DENIED' | 'SECURE_STORAGE_FAILED' | 'SECURE_STORAGE_DISK'
   >;
   readonly retryable: boolean;
   readonly error: string;
@@ -16,14 +16,15 @@ const DENIED = /denied|cancelled|canceled|not allowed|authorization failed/i;
 
 /** The few kinds of failure that other processes tell apart. */
 export function classifySecureStorageError(cause: unknown): SecureStorageFailure {
+  const trouble = storageTrouble(cause);
+  if (trouble) return { code: 'SECURE_STORAGE_DISK', retryable: true, error: trouble };
   const told = errorMessage(cause) || (cause instanceof Error ? '' : String(cause ?? ''));
-  const message = told || 'Secure credential storage failed.';
-  const error = storageTrouble(cause) ?? message;
+  const error = told || 'Secure credential storage failed.';
   const code = errorCode(cause).toUpperCase();
-  if (code.includes('UNAVAILABLE') || UNAVAILABLE.test(message)) {
+  if (code.includes('UNAVAILABLE') || UNAVAILABLE.test(error)) {
     return { code: 'SECURE_STORAGE_UNAVAILABLE', retryable: false, error };
   }
-  if (code.includes('DENIED') || code.includes('CANCEL') || DENIED.test(message)) {
+  if (code.includes('DENIED') || code.includes('CANCEL') || DENIED.test(error)) {
     return { code: 'SECURE_STORAGE_DENIED', retryable: true, error };
   }
   return { code: 'SECURE_STORAGE_FAILED', retryable: true, error };

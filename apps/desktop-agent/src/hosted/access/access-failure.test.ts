@@ -31,6 +31,12 @@ test.each([
   expect(failure.message).not.toContain('secret words');
 });
 
+test('a disk that refuses is told in the words of the host', () => {
+  const full = 'There is no space left on the disk. Free some, then try again.';
+  const failure = hostedAccessFailure(codedError('SECURE_STORAGE_DISK', full));
+  expect(failure).toMatchObject({ retryable: true, message: expect.stringMatching(`^${full} Support`) });
+});
+
 test('a recorded failure keeps its reference and leaves one line without its words', async () => {
   const { root, record, readLog } = await openDiagnostics({});
   const error = failed({ requestId: 'x'.repeat(101), hostedAccessStage: 'storage_preflight' });

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { matches, membersOf } from '#shared/checks.ts';
-import { codedError, errorCode, failureFacts } from '#shared/coded-error.ts';
+import { codedError, errorCode, errorMessage, failureFacts } from '#shared/coded-error.ts';
 import type { SecureStorageRecoveryAction } from '#shared/processes/credentials.ts';
 
 /** Why the hosted service cannot be used, in words for the user. */
@@ -83,6 +83,10 @@ const POLICIES = Object.freeze({
     retryable: false,
     message: `${BRAND_NAME} could not save account access securely. Check secure storage, then try again.`,
   },
+  SECURE_STORAGE_DISK: {
+    retryable: true,
+    message: `${BRAND_NAME} could not save account access. Check your disk, then try again.`,
+  },
 });
 
 const CODES = Object.keys(POLICIES) as HostedAccessCode[];
@@ -107,13 +111,15 @@ export function hostedAccessFailure(error: unknown): HostedAccessFailure {
   const code = codeOf(error, status);
   const reference = referenceOf(error);
   const { retryable, message } = POLICIES[code];
+  // The host has found words for what the person can do.
+  const told = code === 'SECURE_STORAGE_DISK' ? errorMessage(error) : message;
   return {
     code,
     status,
     retryable: retryable && automaticRetryAllowed !== false,
     authRequired: code === 'AUTH_SESSION_REVOKED',
     reference,
-    message: `${message} Support reference: ${reference}`,
+    message: `${told} Support reference: ${reference}`,
     ...(secureStorageRecoveryAction && { secureStorageRecoveryAction }),
   };
 }
