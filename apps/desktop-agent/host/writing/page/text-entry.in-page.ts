@@ -52,7 +52,7 @@ export type TextEntry = ReturnType<typeof createTextEntry>;
  *
  * Runs in websites as source text.
  */
-export function createTextEntry(text: FieldText, { differences, difference, movedCaret }: TextMeasures) {
+export function createTextEntry(text: FieldText, { differences, movedCaret }: TextMeasures) {
   /** What a replacement by plain text would delete for good. */
   const ATOMIC_CONTENT = new Set(
     'IMG VIDEO AUDIO CANVAS SVG OBJECT EMBED IFRAME INPUT TEXTAREA SELECT BUTTON HR'.split(' '),
@@ -430,8 +430,6 @@ export function createTextEntry(text: FieldText, { differences, difference, move
    */
   function editsFor(field: FieldHandle, { start, end, text: old }: TextRange, replacement: string): Edit[] {
     if (!old) return [{ start, end, text: old, replacement }];
-    const whole = difference(old, replacement);
-    if (!whole) return [];
     const parts = text.modelIn(field)?.parts;
     const isInOnePiece = (from: number, to: number) =>
       !parts || parts.some((part) => part.from <= start + from && start + to <= part.to);
@@ -442,7 +440,8 @@ export function createTextEntry(text: FieldText, { differences, difference, move
         found[found.length - 1] = { ...each, start: last.start, newStart: last.newStart };
       else found.push(each);
     }
-    return (found.length > MOST_EDITS ? [whole] : found).reverse().map((each) =>
+    while (found.length > MOST_EDITS) joinNearest(found, old);
+    return found.reverse().map((each) =>
       withLoneSpaces(field, {
         start: start + each.start,
         end: start + each.end,
@@ -450,6 +449,17 @@ export function createTextEntry(text: FieldText, { differences, difference, move
         replacement: replacement.slice(each.newStart, each.newEnd),
       }),
     );
+  }
+
+  /** What stands between is written anew, too, and may lose its formats: as little as possible, and no line's end. */
+  function joinNearest(found: Difference[], old: string): void {
+    const gaps = found.slice(1).map(({ start }, index) => {
+      const between = old.slice(found[index]?.end, start);
+      return between.length + (between.includes('\n') ? old.length : 0);
+    });
+    const nearest = gaps.indexOf(Math.min(...gaps));
+    const [one, next] = found.slice(nearest, nearest + 2) as [Difference, Difference];
+    found.splice(nearest, 2, { ...next, start: one.start, newStart: one.newStart });
   }
 
   /** Browsers drop a space that is left alone between a line's start and a link or bold word: it is written, too. */

@@ -141,6 +141,21 @@ test('a rewrite keeps links, formats and lists, and no next key takes anything a
   }
 });
 
+test('however many places are corrected, a paragraph between them that was right keeps its links', async () => {
+  const { site, view, openEditor, rewrite } = await openWritingPage({
+    '/': rich(
+      `<p>${'teh <i>teh</i> '.repeat(15)}</p><p>See <a href="https://plan.example/">my plan</a>.</p><p>Me goes.</p>`,
+    ),
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate('field.focus()');
+  const correct = (text: string) => text.replaceAll('teh', 'the').replace('goes', 'go');
+  expect(await rewrite(await openEditor(), correct, 'draft')).toMatchObject({ ok: true, words: 31 });
+  expect(await view.evaluate('field.innerText')).toMatch(/^(the ?){30}\s+See my plan\.\s+Me go\.$/);
+  expect(await view.evaluate('field.querySelector("a")?.textContent')).toBe('my plan');
+});
+
 test('an editor in a blank frame is served, and a field keeps its name when the page is loaded anew', async () => {
   const { site, view, openEditor, rewrite } = await openWritingPage({
     '/': `${STYLE}<textarea id="field">One</textarea><textarea id="other">One</textarea>
