@@ -2,7 +2,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 
-import { startTestSite } from '#shell/testing/test-site.ts';
+import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import type { BrowserSessionState } from './saved-session.ts';
 
@@ -117,6 +117,30 @@ test('a tab comes back between the pages it was on, and one of our own pages as 
   await expect
     .poll(() => tabs.browserViewState(again))
     .toMatchObject({ canGoBack: false, canGoForward: false });
+});
+
+test('saved pages load two at a time, and leave the machine to the person', async () => {
+  let unanswered = 0;
+  const most: number[] = [];
+  const answerLate: TestPage = (_, response) => {
+    most.push(++unanswered);
+    setTimeout(() => {
+      unanswered--;
+      response.end('late');
+    }, 500);
+  };
+  const paths = ['/1', '/2', '/3', '/4', '/5'];
+  await using site = await startTestSite(Object.fromEntries(paths.map((path) => [path, answerLate])));
+  await using stage = await openTestTabs();
+  const session = { version: 5, tabs: paths.map((path) => ({ tabId: path, url: site.origin + path })) };
+  await mkdir(dirname(sessionFile(stage)), { recursive: true });
+  await writeFile(sessionFile(stage), JSON.stringify(session));
+  const window = await stage.openWindow();
+  stage.tabs.restoreBrowserSessionState(window);
+  await window.destroy();
+  await stage.openWindow();
+  await expect.poll(() => most.length, { timeout: 20_000 }).toBe(paths.length);
+  expect(Math.max(...most)).toBeLessThanOrEqual(2);
 });
 
 test('the tabs of every window outlive the engine', async () => {

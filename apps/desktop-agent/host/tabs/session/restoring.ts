@@ -1,5 +1,5 @@
 // Brings the saved tabs back: all of them into the list at once, and their pages afterwards, a few at a time.
-import { pause } from '#common/schedule.ts';
+import { pause, scheduleQuietly } from '#common/schedule.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import { spaceOfPage } from '#shared/tabs/pages.ts';
@@ -11,7 +11,13 @@ import { backgroundRetentionForKnownProvider } from '../memory/retention.ts';
 import type { TabNavigation } from '../navigation.ts';
 import type { PageList } from '../page-list.ts';
 import { newTabId, type PageViews } from '../page-views.ts';
-import { isSavedAppPage, type MinimizedTabRecord, minimizedPageRecord, untitledPageName } from '../tab.ts';
+import {
+  isSavedAppPage,
+  type MinimizedTabRecord,
+  minimizedPageRecord,
+  type Tab,
+  untitledPageName,
+} from '../tab.ts';
 import { spaceKeyOf, type TabStore } from '../tab-store.ts';
 import type { IncognitoSessions } from './private-sessions.ts';
 import type { BrowserSessionState, SessionTabRecord } from './saved-session.ts';
@@ -20,6 +26,8 @@ import type { TabSession } from './tab-session.ts';
 /** The window's own page comes first. A tab that the person selects meanwhile opens at once. */
 const OPEN_AFTER_MS = 1_000;
 const OPENED_AT_ONCE = 2;
+/** A page that takes longer keeps the others waiting no more. */
+const LOADED_WITHIN_MS = 3_000;
 /** Hundreds of pages would slow the machine down. The other tabs wait until they are shown. */
 const MOST_OPENED = 50;
 
@@ -103,7 +111,10 @@ export function createTabRestoring(parts: {
       while (left-- > 0 && !quitting()) {
         const record = nextWaiting();
         if (!record) return;
+        const began = performance.now();
         await open(record);
+        // The machine is the person's for as long again.
+        await pause(performance.now() - began);
       }
     };
     await Promise.all(Array.from({ length: OPENED_AT_ONCE }, oneAfterAnother));
@@ -119,8 +130,9 @@ export function createTabRestoring(parts: {
     tried.add(record);
     try {
       const tab = await parts.views.reviveMinimizedBrowserPage(record.id);
-      if (tab && !record.waiting?.deferred) parts.navigation.restoreDiscardedBrowserView(tab);
+      const loads = tab && !record.waiting?.deferred && parts.navigation.restoreDiscardedBrowserView(tab);
       pageList.emitOpenBrowserPages();
+      if (loads) await hasLoaded(tab);
     } catch (error) {
       if (store.minimizedRecord(record.id) === record && !quitting())
         hostLog.warn(`Could not restore browser tab ${record.id}: ${errorMessage(error)}`);
@@ -156,6 +168,18 @@ export function createTabRestoring(parts: {
       },
     },
   } satisfies TabRestoring);
+}
+
+function hasLoaded({ view }: Tab): Promise<void> {
+  return new Promise((resolve) => {
+    const cancel = scheduleQuietly(end, LOADED_WITHIN_MS);
+    const off = view.on('loading', (loading) => loading || end());
+    function end(): void {
+      cancel();
+      off();
+      resolve();
+    }
+  });
 }
 
 function recordFor(saved: SessionTabRecord): MinimizedTabRecord {
