@@ -44,6 +44,26 @@ test.each(withLists)('a list in %s is corrected, and stays one', async (name) =>
   expect(await view.evaluate('document.querySelectorAll("li").length')).toBe(2);
 });
 
+test.skipIf(!names.includes('ckeditor'))('who had a text written goes on behind it', async () => {
+  const { shell, site, view, openEditor } = await openWritingPage({
+    '/': await editorPage('ckeditor', ['']),
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await vi.waitFor(() => view.evaluate('document.querySelector("[contenteditable]").focus()'));
+  const editor = await openEditor();
+  const panel = await shell.views.create({ window: view.window, partition: 'panel', visible: true });
+  await panel.focus();
+  await vi.waitFor(() => expect(view.state.focused).toBe(false));
+  const place = await editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'brief' });
+  if (!place.ok) throw new Error(place.reason);
+  await editor.ask<'apply'>({ type: 'apply', captureId: place.id, text: 'See you.\n\nAnna' });
+  await view.focus();
+  await view.insertText('!');
+  const text = () => view.evaluate('globalThis.textOfModel()', { world: 'page' });
+  await vi.waitFor(async () => expect(await text()).toMatch(/^See you\.\s+Anna!$/));
+});
+
 test.skipIf(names.length === 0)(
   'real editors take a rewrite whole and give it back, or are left as they were',
   async () => {

@@ -377,9 +377,11 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
     // Editors that take a text in by themselves let no event of the browser's follow.
     (globalThis as UnsentTextWorld).__orvantaNoteWriting?.(field.element);
     return besidePerson(field, async (person) => {
-      function restoreCaret(after: string): void {
-        if (!keepsCaret || !selection) return;
-        const caret = movedCaret(selection.end, before, after);
+      /** Some editors leave it before a text that came in while the keyboard was elsewhere. */
+      function placeCaret(after: string): void {
+        if (keepsCaret && !selection) return;
+        const caret =
+          keepsCaret && selection ? movedCaret(selection.end, before, after) : after.length - rest.length;
         reselect(field, { start: caret, end: caret });
       }
       // An editor that is still busy with something else takes it in the second time, when it is given longer.
@@ -387,14 +389,14 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
         const steps: Steps = { count: 0, areInBrowserHistory: field.kind !== 'contenteditable' };
         if ((await enterAll(field, edits, steps, isLate)) && (await becomes(field, isWhole))) {
           const [{ revision }, entered] = [field, text.read(field)];
-          restoreCaret(entered);
+          placeCaret(entered);
           await person.letGoOn();
           await settled();
           // Whoever goes on typing keeps both.
           if (field.revision !== revision) return { text: entered, steps, selection, isFormatMoved };
           const after = text.read(field);
           if (isWhole(after)) {
-            if (!person.hasActed) restoreCaret(after);
+            if (!person.hasActed) placeCaret(after);
             return { text: after, steps, selection, isFormatMoved };
           }
         }
