@@ -105,8 +105,12 @@ test.skipIf(!todomvc)(
     await again.getByRole('tab').first().click();
     await say(again, 'tidy my list', 'start-command');
     await expect.poll(lastAnswer(again)).toBe('Replayed “Tidy my list”.');
+    // The list takes an entry as soon as its field is left, and the keyboard is the task's again after the replay.
+    const hasBread = async (page: Page) =>
+      (await page.inputValue('#entry')) === 'Bread' ||
+      (await page.getByText('Bread', { exact: true }).isVisible());
     const filledIn = await tabAt(second, url);
-    expect(await filledIn.inputValue('#entry')).toBe('Bread');
+    expect(await hasBread(filledIn)).toBe(true);
     expect(asked).toEqual([]);
 
     // The next run works on the page that it shows, and leaves that of the other conversation alone.
@@ -114,7 +118,7 @@ test.skipIf(!todomvc)(
     const ranIn = (others: Page[]) =>
       vi.waitUntil(async () => {
         const page = await tabAt(second, url);
-        return !others.includes(page) && (await page.inputValue('#entry')) === 'Bread' && page;
+        return !others.includes(page) && (await hasBread(page)) && page;
       }, 60_000);
     const ran = await ranIn([filledIn]);
     await ran.evaluate(() => (document.title = 'Ran here'));
