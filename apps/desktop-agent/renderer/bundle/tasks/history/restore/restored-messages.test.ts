@@ -5,6 +5,7 @@ import type { ProposalState } from '#shared/turns/proposal.ts';
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { writtenFileActions } from '../../answers/actions/written-file-actions.ts';
+import { approvalPreviewUnavailable } from '../../answers/approvals/approval-preview.ts';
 import { askedStepOfCard } from '../../answers/approvals/pending-approval.ts';
 import { proposals, withDecisions } from '../../answers/approvals/proposals.ts';
 import { savedConversation } from '../../conversation/messages/saved-conversation.ts';
@@ -41,6 +42,9 @@ test('every answer whose step still waits goes on asking, whatever was said afte
   // Also where the last answer has nothing to do with the task's result.
   expect(restoredActions([...shown, aside], waiting)).toEqual([...cards, []]);
   expect(restoredActions([...shown, question], { status: 'working' })).toEqual([...cards, []]);
+  // A saved result that has lost a part of the proposal doesn't offer to ask for it anew.
+  const lost = { ...waiting, execution: { ...waiting.execution, approvalPreview: { unavailable: true } } };
+  expect(restoredActions(shown, lost)).toEqual(cards);
 });
 
 /** What each message offers after it was saved and shown again. */
@@ -57,7 +61,9 @@ function restoredActions(shown: readonly object[], result: object): unknown[] {
       formatMovieResponseForDisplay: (_: unknown, text: string) => text,
       isTypedActionRetryResult: () => false,
       answerActionsForExecution: ({ executableCommand, permission, approvalPreview }: TaskExecution) => [
-        { action: 'grant_permission', command: executableCommand, permission, approvalPreview },
+        approvalPreviewUnavailable(approvalPreview)
+          ? { label: 'Request fresh review', command: executableCommand }
+          : { action: 'grant_permission', command: executableCommand, permission, approvalPreview },
       ],
     },
   } as never;

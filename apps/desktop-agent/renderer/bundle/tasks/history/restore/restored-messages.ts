@@ -11,6 +11,7 @@ import type {
 } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { actionsForFile, writtenFileActions } from '../../answers/actions/written-file-actions.ts';
+import { approvalPreviewUnavailable } from '../../answers/approvals/approval-preview.ts';
 import { askedStepOf, reviewToken } from '../../answers/approvals/pending-approval.ts';
 import { proposals, savedDecision } from '../../answers/approvals/proposals.ts';
 import { dynamicApiAccessFailureMessage } from '../../engine/results/api-access-failure.ts';
@@ -76,6 +77,10 @@ export function buildRestoredConversationMessages(
     permission &&
     (messages[lastAnswer]?.decision ||
       cards.flat().some((card) => card.permission?.approvalToken === permission.approvalToken));
+  // The saved result may have lost a part of what a card still shows: then it offers no way round the card.
+  const isLostButShown =
+    approvalPreviewUnavailable(execution?.approvalPreview) &&
+    cards.flat().some((card) => card.permission?.approvalToken === reviewToken(execution));
 
   return messages.map((message, index) => {
     const { role, text } = message;
@@ -85,7 +90,7 @@ export function buildRestoredConversationMessages(
     const isLast = index === lastAnswer;
     const ofFile = actionsForFile(message.writtenFile);
     const ofTask =
-      isLast && ofFile.length === 0
+      isLast && ofFile.length === 0 && !isLostButShown
         ? actionsOf(result, lastRequest, resultFormat).filter((action) => !isCardShown(action))
         : [];
     return conversation.buildConversationMessage(

@@ -1,9 +1,10 @@
 const MOST_ITEMS = 100;
 const DEPTH = 3;
 const FULL_DEPTH = 6;
+/** The guests of an invitation lie deeper, and a proposal that has lost a part can't be approved. */
+const PROPOSAL_DEPTH = 8;
 /** What a task goes on with, or shows in a form of its own, is kept with more of its details. */
 const KEPT_IN_FULL = [
-  'approvalPreview',
   'permission',
   'jobSearchState',
   'agentBrief',
@@ -32,8 +33,12 @@ export function compactHistoryResult(value: unknown, depth = 0, limit = DEPTH): 
   const members = Object.entries(value)
     .slice(0, MOST_ITEMS)
     .map(([name, member]) => {
-      const limitWithin = KEPT_IN_FULL.includes(name) ? FULL_DEPTH : limit;
-      return [name, compactHistoryResult(member, depth + 1, limitWithin)];
+      return [name, compactHistoryResult(member, depth + 1, limitWithin(name, limit))];
     });
   return Object.fromEntries(members.filter(([, member]) => member !== undefined));
+}
+
+function limitWithin(name: string, limit: number): number {
+  if (name === 'approvalPreview') return PROPOSAL_DEPTH;
+  return KEPT_IN_FULL.includes(name) ? FULL_DEPTH : limit;
 }
