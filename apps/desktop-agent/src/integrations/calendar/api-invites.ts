@@ -335,8 +335,10 @@ function sent(invitation: Invitation, { event, session, existed }: Made, confere
 }
 
 function notCreated(reply: GoogleReply): TaskExecution {
-  if (reply.status !== 401)
-    return failed('google_calendar_api_failed', googleCalendarCreateFailureMessage(reply));
+  if (reply.status !== 401) {
+    const failure = failed('google_calendar_api_failed', googleCalendarCreateFailureMessage(reply));
+    return reply.status === 409 ? failure : { ...failure, retryable: true };
+  }
   const message =
     'Google Calendar authorization expired. Reconnect Google Calendar, then retry the invitation.';
   return { ...failed('google_calendar_authorization_expired', message), needsLogin: true };

@@ -39,12 +39,16 @@ export async function reviewInvitation(
   return { ...invitationApprovalRequest(calendarApiPlan, event, message), calendarApiPlan };
 }
 
-/** Sends what was approved. When its time has been taken since, it is shown once more, with the new overlap. */
+/**
+ * Sends what was approved. When its time has been taken since, it is shown once more, with the new overlap. When it
+ * could not be sent for now, it is shown as it was: asking for it anew would lose what the person changed in it.
+ */
 export async function sendReviewedInvitation(invites: ApiInvites, plan: JsonRecord): Promise<TaskExecution> {
   const execution = await invites.runGoogleCalendarInvitePlan(plan);
-  return execution.reason === 'calendar_conflicts_changed'
-    ? reviewInvitation(invites, plan, textOf(execution.message))
-    : execution;
+  const message = textOf(execution.message);
+  if (execution.reason === 'calendar_conflicts_changed') return reviewInvitation(invites, plan, message);
+  const event = execution.retryable === true && googleCalendarInvitationReview(plan);
+  return event ? { ...invitationApprovalRequest(plan, event, message), calendarApiPlan: plan } : execution;
 }
 
 /** The old token is spent only once the new review stands, so that exactly one is valid however it ends. */

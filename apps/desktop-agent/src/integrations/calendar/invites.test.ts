@@ -151,6 +151,31 @@ test('an invitation whose time was taken after its review is reviewed again, wit
   expect(await sentEvents()).toHaveLength(1);
 });
 
+test('an invitation that could not be sent waits as the person left it, and is sent once they say so again', async () => {
+  const { turn, post, approve, server, sentEvents } = await openCalendar();
+  const { permission } = await turn({ action, task: { ...draft, startsAt: '2027-03-01 12:00' } });
+  const { approvalToken } = membersOf(permission);
+  const inputs = { title: 'Lunch', startsAt: '2027-03-01T16:00' };
+  let waiting = (await post('/api/permissions/revise-calendar', { approvalToken, inputs })).body.execution;
+  for (const [request, reply, told] of [
+    ['GET', { status: 200, body: {} }, /^I couldn’t verify/],
+    ['POST', failure(403, 'Too many.'), /^Google Calendar could not create/],
+  ] as const) {
+    server.interfere(`${request} ${EVENTS}`, () => reply);
+    waiting = await approve(membersOf(waiting));
+    expect(waiting).toMatchObject({
+      reason: 'permission_required',
+      message: expect.stringMatching(told),
+      approvalPreview: { event: { title: 'Lunch', attendees: [BOB] } },
+    });
+    expect(await sentEvents()).toEqual([]);
+  }
+  expect(await approve(membersOf(waiting))).toMatchObject({ ok: true });
+  expect(await sentEvents()).toMatchObject([
+    { summary: 'Lunch', start: { dateTime: '2027-03-01T15:00:00.000Z' } },
+  ]);
+});
+
 test('a plan that is run again sends nothing, and one whose fate is unknown is not called failed', async () => {
   const { invites, plan, server, sentEvents } = await openCalendar();
   const approved = await plan();

@@ -46,7 +46,7 @@ export async function executeApprovalContinuation(
     const progress = progressAfter(taskPlanContinuation, ran);
     noteDone(progress && { ...progress, action: 'task_plan' });
   }
-  const approved = hasRun ? ran : ran && withReasonToAskAgain(ran);
+  const approved = hasRun ? ran : ran && withReasonToAskAgain(ran, approval);
   const execution =
     approved?.ok && taskPlanContinuation
       ? await withAITaskScope(approval.turnId, () =>
@@ -62,8 +62,11 @@ export async function executeApprovalContinuation(
   return attachApprovalChallenge(execution, origin, services.proposals);
 }
 
-function withReasonToAskAgain(execution: TaskExecution): TaskExecution {
-  if (execution.reason !== 'permission_required') return execution;
+function withReasonToAskAgain(execution: TaskExecution, { plans }: ProposedStep): TaskExecution {
+  const { reason, calendarApiPlan } = execution;
+  // An invitation that could not be sent for now is still the approved one.
+  const isUnchanged = calendarApiPlan && calendarApiPlan === plans.calendarApiPlan;
+  if (reason !== 'permission_required' || isUnchanged) return execution;
   return { ...execution, message: `${ASKED_AGAIN} ${execution.message ?? ''}`.trim() };
 }
 
