@@ -109,6 +109,32 @@ test('a document is read with all its pictures or not at all, and as text where 
   expect(await whileRendering(page!, readGoogleDocText)).toBe('Soon');
 });
 
+test('a document that is asked for by name is never another one that happens to be open', async () => {
+  const { run } = await openApps();
+  const read = (name?: string) => run('read_google_doc', { url_or_query: name });
+  expect((await read('Quarter plan')).message).toContain('named “Quarter plan”');
+  for (const [id, title] of [
+    ['holidays', 'Holiday list'],
+    ['quarter', 'Quarter plan 2027'],
+  ]) {
+    const address = `https://docs.google.com/document/d/${id}/`;
+    google.answer(address, `<title>${title} - Google Docs</title><p class="kix-appview-editor"></p>`);
+    google.answer(`${address}export?format=html`, exported(`<p>${title}</p>`));
+    await google.visit(`${address}edit`);
+    if (id === 'quarter') break;
+    expect(await read('Quarter plan')).toMatchObject({
+      reason: 'google_doc_required',
+      message: expect.stringContaining('Open now: “Holiday list”.'),
+    });
+    expect(await read()).toMatchObject({ ok: true });
+  }
+  for (const name of ['quarter plan', 'Google Doc “Quarter plan”', 'Quarter Plan 2027']) {
+    expect(membersOf((await read(name)).output).content, name).toContain('Quarter plan');
+  }
+  expect(await read('the plan')).toMatchObject({ ok: false });
+  expect(await read('Google Doc')).toMatchObject({ reason: 'source_document_ambiguous' });
+});
+
 test('a sheet that refuses its export is copied, and what the user had on the clipboard is never taken for it', async () => {
   const SHEET = 'https://docs.google.com/spreadsheets/d/book/';
   google.answer(SHEET, '<title>Book</title><input value="hunter2">');

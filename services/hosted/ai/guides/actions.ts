@@ -57,7 +57,8 @@ const TOLD: Readonly<Record<Exclude<PlannableActionId, 'unsupported'>, string>> 
   get_stripe_payment_schedule: 'Read when Stripe pays out.',
   get_stripe_transactions: 'Read the latest Stripe transactions.',
   get_calendar_meetings: 'Read meetings. scope: next or day; dayOffset: days after today.',
-  read_google_doc: 'Read a Google Doc. url_or_query: its address or name.',
+  read_google_doc:
+    'Read a Google Doc that is open, or whose address is known. url_or_query: its address, or its name as the person says it; nothing for the one that is open.',
   read_page_content:
     'Read the page or document that is open, as the source of a later step. A question about it is direct_answer.',
   generate_image: 'Make a picture. description: what it shows.',
@@ -72,8 +73,10 @@ const TOLD: Readonly<Record<Exclude<PlannableActionId, 'unsupported'>, string>> 
     'Run git, gh, rg, ls or pwd to read something, without shell syntax. command, cwd.',
   publish_wordpress_document:
     'Publish a text on WordPress. source: a record of title and body, which is the text itself as Markdown, without the title; status: publish or draft, when the person says which. Leave source out for the post that was saved last in this conversation.',
-  edit_google_doc: 'Change a Google Doc. description: the change; url_or_query: which document.',
-  generate_google_doc_image: 'Put a new picture into a Google Doc. description: what it shows.',
+  edit_google_doc:
+    'Change a Google Doc. description: the change; url_or_query: its address, or its name as the person says it; nothing for the one that is open.',
+  generate_google_doc_image:
+    'Put a new picture into a Google Doc. description: what it shows; url_or_query: its address, or its name as the person says it; nothing for the one that is open.',
   send_calendar_invite:
     'Invite people to a meeting. title, attendees: email addresses, startsAt: ISO time, timeZone: an IANA name, when another place’s time is meant; durationMinutes, description: what the guests read; addGoogleMeet.',
   send_email: 'Send one email. recipient, subject, body.',

@@ -1,9 +1,10 @@
 // Reads a Google Doc in the built-in browser as the source of a task, and never changes it.
 import type { Page } from 'playwright-core';
 
+import { textOf } from '#shared/checks.ts';
 import { googleDocsExportUrl, googleDocumentId } from '#shared/integrations/google-docs-url.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import { isWithinDomain, parseSecureUrl } from '#shared/web/web-url.ts';
+import { isWithinDomain, parseSecureUrl, parseWebUrl } from '#shared/web/web-url.ts';
 import type { WithBrowserPageLock } from '../../browser/contract.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import {
@@ -50,7 +51,10 @@ export async function withGoogleDoc(
   work: (page: Page) => Promise<TaskExecution>,
 ): Promise<TaskExecution> {
   const { pages = [], lockedPage, openPage, withPageLock = (_page, run) => run() } = request;
-  const target = [request.requestedUrl, request.sourceContextUrl].find(googleDocumentId);
+  const name = documentName(request.requestedUrl);
+  const named = name ? await openDocumentNamed(name, lockedPage ? [lockedPage, ...pages] : pages) : null;
+  if (named && typeof named !== 'string') return named;
+  const target = named ?? [request.requestedUrl, request.sourceContextUrl].find(googleDocumentId);
   const idOf = (page: Page) => (page.isClosed() ? null : googleDocumentId(page.url()));
   const isMeant = (page: Page) => idOf(page) !== null && (!target || idOf(page) === googleDocumentId(target));
   if (lockedPage && isMeant(lockedPage)) return work(lockedPage);
@@ -72,6 +76,46 @@ export async function withGoogleDoc(
   const chosen = page;
   const missing = documentRefusal('google_doc_required');
   return chosen ? withPageLock(chosen, async () => (isMeant(chosen) ? work(chosen) : missing)) : missing;
+}
+
+/** What a request calls the document, where it gives no address. Empty when it means the one that is open. */
+function documentName(requested: unknown): string {
+  const name = textOf(requested).replace(/\bgoogle docs?\b/gi, '');
+  return parseWebUrl(requested) || !plainTitle(name) ? '' : name.replace(/^[\s“”"']+|[\s“”"']+$/g, '');
+}
+
+/** Without case, quotes and the like, which people don't repeat. */
+const plainTitle = (text: string) =>
+  text
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
+    .trim();
+
+/** The address of the open document with that name, or why there is none: another one is never taken for it. */
+async function openDocumentNamed(name: string, pages: readonly Page[]): Promise<string | TaskExecution> {
+  const documents = new Map<string, { readonly url: string; readonly title: string }>();
+  for (const page of pages) {
+    const id = page.isClosed() ? null : googleDocumentId(page.url());
+    if (id) documents.set(id, { url: page.url(), title: await titleOf(page) });
+  }
+  const open = [...documents.values()];
+  const sought = plainTitle(name);
+  const exact = open.filter(({ title }) => plainTitle(title) === sought);
+  const alike = open.filter(({ title }) => ` ${plainTitle(title)} `.includes(` ${sought} `));
+  const [found, another] = exact.length > 0 ? exact : alike;
+  if (another) return { ...documentRefusal('source_document_ambiguous'), needsUserInput: true };
+  if (found) return found.url;
+  const others = open.map(({ title }) => `“${title || 'Google Doc'}”`).join(', ');
+  const instead = others && ` Open now: ${others}.`;
+  const message = `I can’t see a Google Doc named “${name}” in your tabs.${instead} Open the one you mean, then try again. No document was read or changed.`;
+  return { ...documentRefusal('google_doc_required'), message };
+}
+
+/** A tab's title ends with the name of the application, whatever the language. */
+async function titleOf(page: Page): Promise<string> {
+  const title = await page.title().catch(() => '');
+  return title.replace(/\s+[-–]\s+[^-–]*google[^-–]*$/i, '').trim();
 }
 
 /** A restored tab tells its address while its editor is still loading. */
