@@ -56,6 +56,8 @@ export interface TaskHistorySummary
   status?: TaskHistoryResult['status'];
   /** The person stopped it, which counts as well ended. */
   stopped?: true;
+  /** The person said no to what it proposed last. */
+  discarded?: true;
   /** What was said last. */
   preview: string;
 }

@@ -1,4 +1,4 @@
-import { Check, CircleAlert } from 'lucide-preact';
+import { Ban, Check, CircleAlert } from 'lucide-preact';
 import { useEffect } from 'preact/hooks';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
@@ -145,7 +145,7 @@ export function AuditPanel() {
 
 function AuditItem({ task }: { readonly task: TaskHistorySummary }) {
   const isCompleted = task.ok && task.status === 'completed';
-  const Icon = isCompleted ? Check : CircleAlert;
+  const Icon = task.discarded ? Ban : isCompleted ? Check : CircleAlert;
   const time = timeOf(task);
 
   function open(event: Event): void {
@@ -159,18 +159,27 @@ function AuditItem({ task }: { readonly task: TaskHistorySummary }) {
 
   return (
     <a
-      className={classNames('ui-menu-item audit-item', isCompleted ? 'ok' : 'blocked')}
+      className={classNames(
+        'ui-menu-item audit-item',
+        task.discarded ? 'discarded' : isCompleted ? 'ok' : 'blocked',
+      )}
       href={taskAddress(task.id)}
       onClick={open}
     >
       <Icon size={16} aria-hidden="true" />
       <span>
         <strong dir="auto">{task.title || task.command || 'Untitled chat'}</strong>
-        <small>{task.stopped ? 'Stopped' : isCompleted ? 'Completed' : 'Needs attention'}</small>
+        <small>{statusOf(task)}</small>
       </span>
       {time && <time dateTime={time.toISOString()}>{formatClockTime(time)}</time>}
     </a>
   );
+}
+
+function statusOf({ ok, status, stopped, discarded }: TaskHistorySummary): string {
+  if (stopped) return 'Stopped';
+  if (discarded) return 'Discarded';
+  return ok && status === 'completed' ? 'Completed' : 'Needs attention';
 }
 
 const timeOf = ({ updatedAt, startedAt }: TaskHistorySummary) => validDate(updatedAt || startedAt);

@@ -11,7 +11,7 @@ import { openTestRuntime } from '../../testing/open-test-runtime.ts';
 
 /** A person who talks to the agent, and a planner that answers each message with the next plan. */
 async function startConversation(...plans: ConversationPlan[]) {
-  const { service, rootDir, post } = await openTestRuntime();
+  const { service, rootDir, post, get } = await openTestRuntime();
   const replies = plans.map((plan) => ({ result: { ok: true, data: conversationPlan(plan) } }));
   if (replies.length > 0) service.reply('planConversationTurn', ...replies);
 
@@ -20,7 +20,7 @@ async function startConversation(...plans: ConversationPlan[]) {
     return body;
   }
 
-  return { service, rootDir, post, say };
+  return { service, rootDir, post, get, say };
 }
 
 test('the agent asks for what it must know, and goes on with the reply', async () => {
@@ -124,6 +124,20 @@ test('who agrees in words is told what to press, and the planner hears of a no',
     { role: 'assistant', text },
     { role: 'user', text: message },
   ]);
+});
+
+test.each(['by the button', 'in words'])('what was refused %s is listed as discarded', async (way) => {
+  const { say, post, get } = await startConversation(
+    { status: 'ready', action: 'create_workspace_file', task: { path: 'list.txt', content: 'Milk' } },
+    {
+      ...{ status: 'ready', action: 'direct_answer' },
+      details: { inline_answer: 'All right.', refuses_pending: true },
+    },
+  );
+  const { approvalToken } = membersOf(membersOf((await say('Save a list')).execution).permission);
+  if (way === 'in words') await say('No, leave it');
+  else await post('/api/permissions/refuse', { approvalToken });
+  expect((await get('/api/task-history')).body.tasks).toMatchObject([{ discarded: true }]);
 });
 
 test('who refuses one step of several is told what else was not done', async () => {

@@ -22,8 +22,17 @@ export function taskSummary(task: TaskHistoryEntry): TaskHistorySummary {
     ok: Boolean(ok),
     status: status as TaskHistorySummary['status'],
     ...(isUserStoppedResult(task.result) && { stopped: true }),
+    ...(isRefused(task.result) && { discarded: true }),
     preview: textOf(task.messages?.at(-1)?.text || assistantMessage || 'Open conversation'),
   };
+}
+
+/** By the button, or in words, when the answer to them was all that was left to do. */
+function isRefused(result: unknown): boolean {
+  const { execution, details } = membersOf(result);
+  const { reason, action } = membersOf(execution);
+  const { refuses_pending: inWords } = membersOf(membersOf(details).data);
+  return reason === 'proposal_refused' || (inWords === true && action === 'direct_answer');
 }
 
 /** Early entries did not say where the task began. */
