@@ -167,5 +167,13 @@ export interface ProvidersContract extends AreaContract {
   task: {
     connectionId?: unknown;
     connectionMode?: unknown;
+    /** The call that waits for the person's approval. Their next message may change a part of it. */
+    proposedCall?: ProposedCall;
   };
+}
+
+export interface ProposedCall {
+  readonly service: string;
+  readonly tool: string;
+  readonly arguments: JsonRecord;
 }

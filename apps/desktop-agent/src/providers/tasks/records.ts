@@ -1,7 +1,8 @@
 // What a task in a connected app answers with.
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { textOf } from '#shared/checks.ts';
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
+import type { ProposedCall } from '#shared/providers/contract.ts';
 import type { ProviderToolResult } from '#shared/providers/tools.ts';
 import { createAuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
@@ -114,7 +115,7 @@ export function providerExecutionRoute(
 export function providerPendingTask(
   { planned: { task, goal }, message }: Asked,
   { label }: NamedProvider,
-  { reason, accessGuide, providerSequence }: Partial<TaskExecution>,
+  { reason, accessGuide, providerSequence, providerPlan }: Partial<TaskExecution>,
 ): PendingTask {
   return {
     ...task,
@@ -128,7 +129,13 @@ export function providerPendingTask(
     originalCommand: task?.originalCommand || message,
     providerGoal: goal ?? null,
     ...(Boolean(providerSequence) && { providerSequence }),
+    // One that was decided meanwhile is no longer proposed.
+    proposedCall: providerPlan ? proposedCall(label, providerPlan) : undefined,
   };
+}
+
+function proposedCall(service: string, plan: JsonRecord): ProposedCall {
+  return { service, tool: textOf(membersOf(plan.tool).name), arguments: membersOf(plan.arguments) };
 }
 
 /** Says of a read that gave nothing what is known of the reason. */

@@ -1,6 +1,7 @@
 // What the parts of a task in a connected app hand each other.
 import type { JsonRecord } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
+import type { ProposedCall } from '#shared/providers/contract.ts';
 import type { McpToolResult, ProviderToolDescriptor } from '#shared/providers/tools.ts';
 import type { PlannedGoal, PlannedTurn } from '#shared/turns/plan.ts';
 import type { BrowserPage } from '../../runtime/browser-runtimes.ts';
@@ -21,6 +22,8 @@ export interface ProviderTurnContext {
   /** What the user said last, where the task began with something else. */
   readonly userRequest?: string;
   readonly completedOperations?: readonly unknown[];
+  /** What an app's last proposal in the conversation would do, while that still waits. */
+  readonly proposedCall?: ProposedCall;
   readonly privateSession?: boolean;
   /** Where the app cannot be reached, the caller has another way. */
   readonly allowUnavailableFallback?: boolean;

@@ -220,6 +220,42 @@ test('the next step in an app takes nothing back of the one that was approved be
   expect(server.calls).toHaveLength(1);
 });
 
+test.for([false, true])(
+  'who changes a part of a proposal keeps the rest (of several steps: %s)',
+  async (isLong) => {
+    const runtime = await openTestGoogle();
+    const { providers, internet, service, approve, turn } = runtime;
+    await providers.sites.connectDirect(serveMcp(internet).endpoint);
+    const proposed: unknown[] = [];
+    let text = 'Hello. Ten percent off.';
+    service.reply('selectProviderToolStepWithAI', ({ facts }) => {
+      const { context, transcript } = membersOf(facts);
+      const isWritten = listOf(transcript).length > 0;
+      if (!isWritten) proposed.push(membersOf(membersOf(context).proposedCall).arguments);
+      return { result: { ok: true, ...(isWritten ? done() : call('add_note', { text })) } };
+    });
+    const app = { action: 'sandboxed_browser_steps', service: 'mcp.example.com' };
+    const task = { url_or_query: 'https://mcp.example.com/' };
+    const step = (id: string, capability: string, input: JsonRecord) => ({
+      ...{ id, capability, input, dependsOn: [], verification: id, approvalRequired: true },
+    });
+    const steps = [
+      step('note', app.action, { ...task, service: app.service, description: 'Add a note' }),
+      step('file', 'create_workspace_file', { path: 'list.txt', content: 'Milk' }),
+    ];
+    const task_plan = { schemaVersion: 1, goal: 'A note and a file', steps };
+    const asked = await turn(isLong ? { action: 'task_plan', details: { task_plan } } : { ...app, task });
+    expect(asked).toMatchObject({ reason: 'permission_required' });
+
+    text = 'Dear Ms Weber. Ten percent off.';
+    const corrected = await turn({ ...app, task, details: { relationship: 'continue_pending' } });
+    expect(corrected).toMatchObject({ reason: 'permission_required' });
+    await approve(corrected);
+    await turn({ ...app, task });
+    expect(proposed).toEqual([undefined, { text: 'Hello. Ten percent off.' }, undefined]);
+  },
+);
+
 test('a change that the app has confirmed is told as made, also when the model fails after it', async () => {
   const runtime = await openTestGoogle();
   const { providers, internet, service, approve } = runtime;

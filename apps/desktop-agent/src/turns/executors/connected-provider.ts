@@ -1,3 +1,4 @@
+import { retainedTask } from '../../planner/retained-task.ts';
 import type { ProviderTurn } from '../../providers/connected-providers.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
@@ -11,10 +12,11 @@ export function askConnectedProvider(
   { connectedProviders, serverOrigin }: Pick<RuntimeServices, 'connectedProviders' | 'serverOrigin'>,
   request: Request,
 ) {
-  const { activeBrowserUrl, conversationMessages, message } = inputs;
+  const { activeBrowserUrl, conversationMessages, message, threadState } = inputs;
   return connectedProviders.resolveConnectedProviderTurn({
     activeBrowserPage: browser.activeBrowserPage,
     conversationMessages,
+    proposedCall: retainedTask(threadState.pendingTask)?.proposedCall,
     privateSession: turn.privateSession,
     redirectUrl: providerRedirectUrl(serverOrigin),
     allowUnavailableFallback: true,

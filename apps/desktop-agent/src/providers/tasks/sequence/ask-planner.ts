@@ -85,7 +85,7 @@ export function providerUserInputFields({ task }: Segment): string[] {
 /** The conversation around a request, as far as the policy lets it go to the AI. */
 export function providerPlannerContext(policy: ProductPolicy, context: ProviderTurnContext): JsonRecord {
   const { messages, textChars } = requireFeatureContext(policy, 'provider');
-  const { userRequest = '', activeUrl = null, completedOperations = [] } = context;
+  const { userRequest = '', activeUrl = null, completedOperations = [], proposedCall } = context;
   const conversationMessages = (context.conversationMessages ?? [])
     .slice(-messages)
     .map(({ role, text }) => ({ role, text: text.trim().slice(0, textChars) }))
@@ -94,6 +94,7 @@ export function providerPlannerContext(policy: ProductPolicy, context: ProviderT
     userRequest: userRequest.slice(0, textChars),
     activeUrl,
     ...(completedOperations.length > 0 && { completedOperations }),
+    ...(proposedCall && { proposedCall }),
     ...(conversationMessages.length > 0 && { conversationMessages }),
   };
 }
