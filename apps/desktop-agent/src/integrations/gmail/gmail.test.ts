@@ -69,23 +69,48 @@ test('what is not one plain message to one address, or not what was reviewed, is
 });
 
 test.each([
-  { trouble: loseReply, reached: 2, told: { reason: 'gmail_send_uncertain', outcomeUnknown: true } },
-  { trouble: () => failure(429, 'Slow down'), reached: 1, told: { reason: 'gmail_rate_limited' } },
-])('a batch stops at $told.reason and is not offered again', async ({ trouble, reached, told }) => {
+  {
+    trouble: loseReply,
+    reached: 2,
+    told: { reason: 'gmail_send_uncertain', outcomeUnknown: true },
+    who: 'Sent to: a@example.com. Uncertain: b@example.com. Not sent to: c@example.com.',
+    rest: undefined,
+  },
+  {
+    trouble: () => failure(429, 'Slow down'),
+    reached: 1,
+    told: { reason: 'gmail_rate_limited' },
+    who: 'Sent to: a@example.com. Not sent to: b@example.com, c@example.com.',
+    rest: { action: 'send_email_batch', messages: [to('b@example.com'), to('c@example.com')] },
+  },
+])('a batch that stops at $told.reason is never offered whole again', async (one) => {
+  const { trouble, reached, told, who, rest } = one;
   const { gmail, server } = await openTestGoogle(['gmail']);
   const { plan } = await gmail.prepareGmailSend({
     messages: ['a', 'b', 'c'].map((name) => to(`${name}@example.com`)),
   });
   server.interfere(`POST ${MESSAGES}`, (work) => work());
   server.interfere(`POST ${MESSAGES}`, trouble);
-  const message = expect.stringContaining('Gmail sent 1 of 3 messages before stopping.');
-  expect(await gmail.runGmailSendPlan(plan!)).toMatchObject({
-    ...told,
-    message,
-    retryable: false,
-    failed: [{ index: 1 }],
-  });
+  const stopped = await gmail.runGmailSendPlan(plan!);
+  expect(stopped).toMatchObject({ ...told, retryable: false, failed: [{ index: 1 }] });
+  expect(stopped.message).toContain('Gmail sent 1 of 3 messages before stopping.');
+  expect(stopped.message).toContain(who);
+  expect(stopped.pendingTask).toEqual(rest);
   expect(server.posted).toHaveLength(reached);
+});
+
+test('who goes on after a batch that stopped halfway is shown only what was not sent', async () => {
+  const { turn, approve, server } = await openTestGoogle(['gmail']);
+  const messages = ['a', 'b', 'c'].map((name) => to(`${name}@example.com`));
+  const action = 'send_email_batch';
+  const review = await turn({ action, task: { messages } });
+  server.interfere(`POST ${MESSAGES}`, (work) => work());
+  server.interfere(`POST ${MESSAGES}`, () => failure(503, 'Away'));
+  expect(await approve(review)).toMatchObject({ ok: false, nextActions: [{ label: 'Send the rest' }] });
+  const again = await turn({ action, task: {}, details: { relationship: 'continue_pending' } });
+  expect(again.approvalPreview?.messages).toMatchObject(messages.slice(1));
+  expect(await approve(again)).toMatchObject({ ok: true });
+  expect(server.posted).toHaveLength(3);
 });
 
 test('only of several messages is it said that the later ones were not sent', async () => {

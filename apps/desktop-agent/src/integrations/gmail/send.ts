@@ -157,10 +157,14 @@ export function createGmailSending(account: GoogleAccount, productPolicy: Policy
       const failed = [
         { index, recipient, reason: outcome.reason, uncertain: outcome.outcomeUnknown === true },
       ];
-      // Going on after a sign-in would begin with the first message again.
-      const ends = partial && { needsLogin: false, needsUserInput: false, retryable: false };
-      const told = { partial, sent, failed };
-      return { ...outcome, ...ends, ...told, action, evidence, message: before + outcome.message + stopped };
+      const told = { partial, sent, failed, action, evidence };
+      const text = before + outcome.message + stopped;
+      if (!partial) return { ...outcome, ...told, message: text };
+      return {
+        ...stoppedHalfway(outcome, plan.messages, index),
+        ...told,
+        message: `${text} ${whoGotIt(outcome, plan.messages, index)}`,
+      };
     }
 
     const done = { ok: true, action, source: 'gmail_api', presentation: 'conversation', evidence };
@@ -215,6 +219,39 @@ export function createGmailSending(account: GoogleAccount, productPolicy: Policy
 
   return Object.freeze({ prepareGmailSend, runGmailSendPlan });
 }
+
+/** Whoever asks for the whole batch again mails people twice, so only the messages that were not sent are offered. */
+function stoppedHalfway(
+  { url: _signIn, ...outcome }: TaskExecution,
+  messages: readonly GmailMessage[],
+  at: number,
+): TaskExecution {
+  // Going on after a sign-in would begin with the first message again.
+  const ends = { ...outcome, needsLogin: false, needsUserInput: false, retryable: false };
+  if (outcome.outcomeUnknown) return ends;
+  const rest = messages.slice(at).map(({ recipient, subject, body }) => ({ recipient, subject, body }));
+  const pendingTask = { action: 'send_email_batch', messages: rest };
+  const command = `Send only the emails that were not sent yet: to ${namesOf(rest)}.`;
+  return {
+    ...ends,
+    ...(outcome.needsLogin && { reason: 'gmail_authorization_failed' }),
+    pendingTask,
+    nextActions: [{ label: 'Send the rest', command, risk: 'draft' }],
+  };
+}
+
+function whoGotIt({ outcomeUnknown }: TaskExecution, messages: readonly GmailMessage[], at: number): string {
+  const unsent = messages.slice(outcomeUnknown ? at + 1 : at);
+  return [
+    `Sent to: ${namesOf(messages.slice(0, at))}.`,
+    outcomeUnknown && `Uncertain: ${namesOf(messages.slice(at, at + 1))}.`,
+    unsent.length > 0 && `Not sent to: ${namesOf(unsent)}.`,
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
+
+const namesOf = (messages: readonly GmailMessage[]) => messages.map(({ recipient }) => recipient).join(', ');
 
 function refused(reply: GoogleReply): TaskExecution {
   if (reply.status === 401) {

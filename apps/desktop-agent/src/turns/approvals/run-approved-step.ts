@@ -70,9 +70,9 @@ function withReasonToAskAgain(execution: TaskExecution, { plans }: ProposedStep)
   return { ...execution, message: `${ASKED_AGAIN} ${execution.message ?? ''}`.trim() };
 }
 
-/** A step may need the user once more. The steps after it then go on waiting. */
+/** A step may need the user once more, or have done only a part. The steps after it then go on waiting. */
 function withRestOfTask(execution: TaskExecution, continuation: JsonRecord | null): TaskExecution {
-  if (!continuation || !waitsForUser(execution)) return execution;
+  if (!continuation || !(waitsForUser(execution) || execution.pendingTask)) return execution;
   const rest = restOfTask(execution.pendingTask ?? {}, continuation);
   return {
     ...execution,

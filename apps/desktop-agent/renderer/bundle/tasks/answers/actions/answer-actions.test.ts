@@ -25,6 +25,7 @@ test.each<[string, object | null, readonly string[]]>([
   ],
   ['a page', { url: 'https://a.example/' }, ['Visit page', 'Save this repeated task as an automation']],
   ['a failure', { ok: false, executableCommand: 'again' }, ['Try again']],
+  ['what is half done', { ok: false, retryable: false, executableCommand: 'again' }, []],
   [
     'a lost sign-in',
     { reason: 'provider_authentication_required', loginService: 'Gmail', url: 'https://a.example/' },

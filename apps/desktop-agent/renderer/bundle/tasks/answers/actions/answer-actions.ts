@@ -216,6 +216,7 @@ const RULES: readonly Rule[] = [
     applies: (execution) => hasFailed(execution) && Boolean(execution.executableCommand),
     actions: (execution, { visit, teach }) => [
       !isOutcomeUnknown(execution) &&
+        execution.retryable !== false &&
         commandAction('Try again', textOf(execution.executableCommand), PRIMARY),
       visit,
       teach,
