@@ -79,6 +79,19 @@ test('what follows an approved step may need leave again', async () => {
   expect((await grant(another)).status).toBe(200);
 });
 
+test('a plan that a new message goes on with knows what was approved before', async () => {
+  const taskPlanContinuation = {
+    taskPlan: { steps: [{ id: 'first', approvalRequired: true, dependsOn: [] }] },
+    outputs: { first: { status: 'sent' } },
+  };
+  const message = 'Review this email. Nothing has been sent.';
+  const { ask, post } = await openTurnThatAsks({ taskPlanContinuation, message });
+  const { execution, approvalToken } = await ask();
+  expect(execution.message).toBe('Review this email. This action has not run yet.');
+  const { body } = await post('/api/permissions/refuse', { approvalToken });
+  expect(body).toMatchObject({ proposal: { note: 'Discarded. What you approved before stays done.' } });
+});
+
 test("the user's own agent stays with a task through its approvals", async () => {
   const profile = { name: 'Dinner Pal', description: 'Cooks', instructions: 'No nuts.', boundaries: 'None' };
   const agent = { id: 'agent-1', source: 'personal', revision: 2, profile };

@@ -1,6 +1,7 @@
-import { isOneOf, textOf } from '#shared/checks.ts';
+import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ApprovalChallenge, PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
+import { taskPlanProgress } from '../core/steps/run-task-plan.ts';
 import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
 import { proposalSubject } from './proposal-subject.ts';
 import type { Proposals } from './proposals.ts';
@@ -32,6 +33,10 @@ export interface ApprovalOrigin
 /** Said to somebody who agrees in words, which never starts a step. */
 const PRESS = 'Press the button below to go ahead.';
 
+/** Ends what is said of a first step. After others it would deny what they have done. */
+const NOTHING_YET = /Nothing has (?:been sent|been saved or sent|changed yet)\.$/;
+const NOT_THIS_ONE = 'This action has not run yet.';
+
 /**
  * Puts a step that needs leave before the user, and gives them a token in place of its plans. Any other execution is
  * returned as it came.
@@ -45,7 +50,12 @@ export async function attachApprovalChallenge(
   if (reason !== 'permission_required' || !permission) return execution;
   const { threadId, turnId, command, privateSession, activePageContext, credentials } = origin;
   const { pendingTask = null, continuedTask = null, personalAgent } = origin;
-  const hasEarlierSteps = origin.hasEarlierSteps === true || execution.hasEarlierSteps === true;
+  const hasEarlierSteps =
+    origin.hasEarlierSteps === true ||
+    execution.hasEarlierSteps === true ||
+    // A plan that a new message goes on with comes from no approval.
+    [execution.taskPlanContinuation, continuedTask].some(hasApprovedOutput);
+  const toldOf = (text = '') => (hasEarlierSteps ? text.replace(NOTHING_YET, NOT_THIS_ONE) : text);
   const subject = proposalSubject(execution, permission);
   const step: ProposedStep = {
     threadId,
@@ -54,7 +64,7 @@ export async function attachApprovalChallenge(
     privateSession,
     activePageContext,
     activeBrowserUrl: withoutHandoffCredential(textOf(origin.activeBrowserUrl).trim()) || null,
-    voiceProposal: (origin.assistantMessage || execution.message || command).slice(0, 6000),
+    voiceProposal: toldOf(origin.assistantMessage || execution.message || command).slice(0, 6000),
     permission,
     subject,
     plans: plansOf(execution),
@@ -64,6 +74,7 @@ export async function attachApprovalChallenge(
     ...(personalAgent && { personalAgent }),
   };
   const { standing, isRepeated } = await proposals.propose(step, continuedTask);
+  const message = [toldOf(execution.message), isRepeated && PRESS].filter(Boolean).join(' ');
 
   const challenge: ApprovalChallenge = {
     ...permission,
@@ -79,9 +90,17 @@ export async function attachApprovalChallenge(
   return {
     ...(Object.fromEntries(shown) as TaskExecution),
     needsUserInput: true,
-    ...(isRepeated && { message: [execution.message, PRESS].filter(Boolean).join(' ') }),
+    ...(message && { message }),
     permission: challenge,
   };
+}
+
+function hasApprovedOutput(record: unknown): boolean {
+  const { taskPlan, outputs = {} } = taskPlanProgress(record) ?? {};
+  return listOf(taskPlan?.steps).some((step) => {
+    const { id, approvalRequired } = membersOf(step);
+    return approvalRequired === true && Object.hasOwn(outputs, textOf(id));
+  });
 }
 
 function plansOf(execution: TaskExecution): StepPlans {
