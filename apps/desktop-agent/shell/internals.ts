@@ -60,12 +60,11 @@ export interface PageSessions {
   focusPretended(view: PageView): void;
   /** Until what it returns is called, links of the view's page are pressed by a program. */
   drive(view: PageView): () => void;
-  /** Keeps every key but the loan's from the view's documents and tells of it, until what it returns is called. */
-  catchStrayKeys(
-    view: PageView,
-    loan: KeyboardLoan,
-    hear: (stroke: KeyStroke) => void,
-  ): Promise<() => Promise<void>>;
+  /**
+   * Keeps every key but the loan's from the view's documents. What it returns gives the keyboard back to its owner, who
+   * then gets all of them before any new one.
+   */
+  catchStrayKeys(view: PageView, owner: PageView, loan: KeyboardLoan): Promise<() => Promise<void>>;
   /**
    * Works in some document of the partition: a living view's, else that of a hidden view made for the purpose. Begins
    * anew when the document goes meanwhile.

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestCore } from '../testing/test-shell.ts';
@@ -28,15 +29,17 @@ test('automation types in a hidden view while the person types in another, and n
 
   // As the system sends them: to whichever view has the keyboard.
   const keyboard = core.internals.sessions.session(window.page);
-  const [mine, theirs] = ['thequickbrownfox', '0123456789'];
+  const [mine, theirs] = ['thequickbrownfoxjumpsoverthelazydog', '0123456789'];
   async function typeMine() {
-    for (const [index, key] of [...mine].entries()) {
-      await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
-      await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', key });
-      await expect.poll(typed).toBe(mine.slice(0, index + 1));
+    // Nobody waits for a letter to appear.
+    for (const key of mine) {
+      void keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
+      void keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', key });
+      await sleep(40);
     }
   }
   await Promise.all([field.pressSequentially(theirs), typeMine()]);
+  await expect.poll(async () => String(await typed()).length).toBe(mine.length);
   expect([await typed(), await field.inputValue(), await page.evaluate('seen')]).toEqual([
     mine,
     theirs,

@@ -1,8 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createSequence } from '#shared/sequence.ts';
 import type { PageSessions } from '../internals.ts';
-import type { Frame, KeyStroke, PageView, Views } from '../types/index.ts';
-import { canBeRepeated } from '../views/input.ts';
+import type { Frame, PageView, Views } from '../types/index.ts';
 import { focusedPart, holdCaret, insertText, restoreCaret } from './caret.in-page.ts';
 
 /**
@@ -61,17 +60,10 @@ export function createKeyboard(views: Views, sessions: Pick<PageSessions, 'catch
 
   /** Gives what returns the keyboard, and with it the keys that went astray. */
   async function takeFrom(person: PageView, view: PageView, key?: string): Promise<() => Promise<void>> {
-    const strays: KeyStroke[] = [];
     const loan = { key: key ?? null, kept: 0, until: Date.now() + 3 * LENT_LIMIT_MS };
-    const stopCatching = await sessions.catchStrayKeys(view, loan, (press) => strays.push(press));
-    async function repeatStrays(): Promise<void> {
-      for (let press = strays.shift(); press && !person.state.closed; press = strays.shift())
-        if (canBeRepeated(press)) await person.press(press);
-    }
+    const giveBack = await sessions.catchStrayKeys(view, person, loan);
     return async () => {
-      if (!person.state.closed) await person.focus();
-      await Promise.all([repeatStrays(), stopCatching()]);
-      await repeatStrays();
+      if (!person.state.closed) await giveBack();
     };
   }
 

@@ -101,8 +101,8 @@ export function createPageSessions(views: OwnViews, windows: () => readonly Shel
       liveOf(view).pretendsFocus = true;
     },
     drive: (view: PageView) => liveOf(view).leaving.drive(),
-    catchStrayKeys: (view: PageView, loan: KeyboardLoan, hear: (stroke: KeyStroke) => void) =>
-      catchStrayKeys(liveOf(view), loan, hear),
+    catchStrayKeys: (view: PageView, owner: PageView, loan: KeyboardLoan) =>
+      catchStrayKeys(liveOf(view), liveOf(owner), loan),
     addPartitionScript: views.sessions.addPartitionScript,
     find(frameOrTargetId: string) {
       for (const live of views.live) {

@@ -88,6 +88,17 @@ function pressOnceMore(live: LiveView, { pressedAt: _, ...stroke }: StrayKey): v
   typing.strokes.unshift(stroke);
 }
 
+/** The same for what was typed while `from` had the keyboard for a moment. What comes now waits until that is through. */
+export async function returnCaught(from: LiveView, to: LiveView, caught: readonly StrayKey[]): Promise<void> {
+  const { strokes, keepers } = typingIn(to);
+  keepers.set(from, Math.max(0, ...caught.map(({ stray = 0 }) => stray)));
+  for (const stroke of caught) if (canBeRepeated(stroke)) insertInOrder(strokes, stroke);
+  await ask(to, keepKeysProgram(KEYBOARD_LIMIT_MS.within));
+  // It may still count as the one that has it.
+  await to.view.focus();
+  await receiveTyping(to);
+}
+
 /** Whether the view has got the keyboard. Then its page has `first`, and all that was typed since, in order. */
 export async function receiveTyping(
   live: LiveView,
