@@ -5,7 +5,6 @@ import type {
   HeaderList,
   KeyPress,
   KeyRule,
-  KeyStroke,
   Off,
   PageScript,
   PageView,

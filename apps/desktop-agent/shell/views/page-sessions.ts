@@ -2,7 +2,7 @@ import type { EngineSession } from '../engine/connection.ts';
 import { shellError } from '../engine/errors.ts';
 import type { PageSessions } from '../internals.ts';
 import type { KeyboardLoan } from '../pages/keys.in-page.ts';
-import type { KeyStroke, PageView, ShellWindow } from '../types/index.ts';
+import type { PageView, ShellWindow } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
 import { catchStrayKeys } from './stray-keys.ts';
 import type { OwnViews } from './views.ts';
