@@ -27,6 +27,8 @@ const SETTLED_MS = 150;
 
 /** A page that does not answer keeps the keyboard, and the next step, no longer than this. */
 const LENT_LIMIT_MS = 1_000;
+/** The next loan must not begin among the person's keys, unless their own page hangs. */
+const RETURN_LIMIT_MS = 3_000;
 
 export function createKeyboard(views: Views, sessions: Pick<PageSessions, 'catchStrayKeys'>): Keyboard {
   const inTurn = createSequence();
@@ -53,7 +55,7 @@ export function createKeyboard(views: Views, sessions: Pick<PageSessions, 'catch
       await focusKeepingCaret(view);
       return await begin(work);
     } finally {
-      if (giveBack) await settledSoon(giveBack());
+      if (giveBack) await settledSoon(giveBack(), RETURN_LIMIT_MS);
       returnedAt = performance.now();
     }
   }
@@ -84,8 +86,8 @@ async function begin<Result>(work: () => Promise<Result>): Promise<Begun<Result>
   return { result };
 }
 
-async function settledSoon(work: Promise<unknown>): Promise<void> {
-  await Promise.race([work.catch(() => {}), sleep(LENT_LIMIT_MS, undefined, { ref: false })]);
+async function settledSoon(work: Promise<unknown>, limitMs = LENT_LIMIT_MS): Promise<void> {
+  await Promise.race([work.catch(() => {}), sleep(limitMs, undefined, { ref: false })]);
 }
 
 /** A view that gets the keyboard gives it to its main frame, and the field in an embedded one loses the caret. */

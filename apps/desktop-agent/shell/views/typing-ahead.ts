@@ -95,7 +95,7 @@ export async function returnCaught(from: LiveView, to: LiveView, caught: readonl
   for (const stroke of caught) if (canBeRepeated(stroke)) insertInOrder(strokes, stroke);
   await ask(to, keepKeysProgram(KEYBOARD_LIMIT_MS.within));
   // It may still count as the one that has it.
-  await to.view.focus();
+  await to.view.focus().catch(ignoreGone);
   await receiveTyping(to);
 }
 
