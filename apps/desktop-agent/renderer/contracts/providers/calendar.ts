@@ -6,6 +6,8 @@ import type { ActionButton } from '../tasks/conversation/conversation.ts';
 export interface TaskResume {
   /** `elsewhere` while it is not on screen, `over` once it has gone on. */
   state(): 'waiting' | 'elsewhere' | 'over';
+  /** Whether a tab is open in which the user signs in for it. */
+  isSigningIn(): boolean;
   resume(): void;
 }
 

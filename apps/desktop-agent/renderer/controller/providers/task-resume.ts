@@ -31,6 +31,10 @@ function captureTaskResume(page: PageParts, commandOf: CommandOf): TaskResume | 
       const isWaiting = now?.reason === waiting.reason && !isTurnWorking(page, currentTaskId);
       return isWaiting ? 'waiting' : 'over';
     },
+    isSigningIn() {
+      const { browserLinkReturnTasks } = page.stores.browser.resources;
+      return [...browserLinkReturnTasks.values()].includes(currentTaskId);
+    },
     resume: () => void askNext(page, command, options).catch(reportError),
   };
 }
@@ -45,6 +49,7 @@ function captureAskResume({ pageChat }: PageParts): TaskResume | null {
       if (now?.id !== asked.id) return 'elsewhere';
       return now.lastTurnId === asked.lastTurnId ? 'waiting' : 'over';
     },
+    isSigningIn: () => false,
     resume: () => void pageChat.runAssistantTask(asked.command, options).catch(reportError),
   };
 }

@@ -76,6 +76,7 @@ export function createGoogleAuthorization({ apiRequest, openExternalAuthorizatio
     const deadline = Date.now() + (task ? LONGEST_TASK_WAIT_MS : LONGEST_WAIT_MS);
     const timer = setInterval(check, POLL_MS);
     let isWaiting = true;
+    let hasTab = task?.isSigningIn() === true;
     function stop(): void {
       if (isWaiting) show(control, label);
       isWaiting = false;
@@ -104,6 +105,10 @@ export function createGoogleAuthorization({ apiRequest, openExternalAuthorizatio
       ) {
         stop();
         control.title = 'Access was not granted. Try connecting again.';
+      } else if (hasTab && !task?.isSigningIn()) {
+        // The user has closed it, or Google's answer is on its way.
+        hasTab = false;
+        show(control, label);
       }
     }
   }

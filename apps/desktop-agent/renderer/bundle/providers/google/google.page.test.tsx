@@ -101,6 +101,27 @@ test.each([
   authorization.dispose();
 });
 
+test('whoever closes Google’s tab can connect again, and an answer that still comes counts', async () => {
+  const control: ActionButton = { dataset: {}, disabled: false, textContent: 'Connect Calendar' };
+  const waiting = { connected: false, permissions: {}, authorization: { status: 'authorizing' } };
+  status = waiting;
+  let isSigningIn = true;
+  const task = { state: () => 'waiting' as const, isSigningIn: () => isSigningIn, resume() {} };
+  const sources = { apiRequest: window.OrvanApi.request, openExternalAuthorizationUrl: async () => true };
+  const authorization = createGoogleAuthorization(sources as never);
+  const onGranted = vi.fn();
+  await authorization.authorize({ control, permissions: ['gmail'], task, onGranted });
+  await pass(2000);
+  expect(control).toMatchObject({ textContent: 'Waiting for Google…', disabled: true });
+  isSigningIn = false;
+  await pass(2000);
+  expect(control).toMatchObject({ textContent: 'Connect Calendar', disabled: false });
+  status = { ...waiting, connected: true, permissions: { gmail: true } };
+  await pass(2000);
+  expect(onGranted).toHaveBeenCalledOnce();
+  authorization.dispose();
+});
+
 test('beside Gmail, reading is offered until it is granted, and never in a private tab', async () => {
   document.body.innerHTML = '<div id="browser-assistant-workspace-root"></div>';
   const context = { label: 'Gmail', permissions: ['gmail_read'], authorizationStatus: 'authorizing' };
