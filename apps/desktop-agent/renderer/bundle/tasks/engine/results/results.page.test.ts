@@ -63,6 +63,25 @@ it.each<[string, TaskResult, string, string, string[]]>([
     ['Retry', 'Restore account access'],
   ],
   [
+    'a batch that stopped halfway',
+    {
+      ok: false,
+      status: 'blocked',
+      assistantMessage: 'Not sent to: eve@example.com.',
+      executableCommand: 'Mail all three',
+      execution: {
+        ok: false,
+        action: 'send_email_batch',
+        reason: 'gmail_api_failed',
+        retryable: false,
+        nextActions: [{ label: 'Send the rest', command: 'Send only the last', risk: 'draft' }],
+      },
+    },
+    'Not sent to: eve@example.com.',
+    'Reply to retry or take a different approach…',
+    ['Send the rest'],
+  ],
+  [
     'a refusal that no retry mends',
     {
       ok: false,
