@@ -24,6 +24,8 @@ test('the product’s own pages open in their tabs, lead to each other, and have
   await address.press('Enter');
   await selected('History');
   const history = await vi.waitFor(() => documentAt(application, 'history'));
+  // Whoever opens it searches at once.
+  await history.locator('input:focus').waitFor();
   const refusal = await history.evaluate(async () => {
     await window.orvanBrowser?.getHistory?.({});
     return window.orvanBrowser?.closePage?.('__orvanta_history__').then(() => 'closed', String);

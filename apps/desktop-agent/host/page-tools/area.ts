@@ -1,7 +1,7 @@
 import { textOf } from '#shared/checks.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { Host, HostArea } from '../area.ts';
-import type { Tab } from '../tabs/contract.ts';
+import { browserPageDestination, type Tab } from '../tabs/contract.ts';
 import { intoField, platformModifier, type Shortcut } from '../windows/contract.ts';
 import type { PageTools } from './contract.ts';
 import { createDevToolsContexts } from './devtools-context.ts';
@@ -86,10 +86,9 @@ export function create(host: Host): HostArea<PageTools> {
 }
 
 function bookmarkOf(tab: Tab | undefined): { url: string; title: string } {
-  const url = tab && !tab.internalDocument && parseWebUrl(tab.currentUrl);
+  const url = tab && !tab.internalDocument && parseWebUrl(browserPageDestination(tab));
   if (!url) return { url: '', title: '' };
-  return {
-    url: url.href,
-    title: (tab.view.state.title.trim() || url.hostname).slice(0, BOOKMARK_TITLE_MAX_LENGTH),
-  };
+  // The title is that of the page that is still there.
+  const title = parseWebUrl(tab.currentUrl)?.href === url.href ? tab.view.state.title.trim() : '';
+  return { url: url.href, title: (title || url.hostname).slice(0, BOOKMARK_TITLE_MAX_LENGTH) };
 }

@@ -11,8 +11,14 @@ export function useOpeningField(): RefObject<HTMLInputElement | null> {
     const begin = () =>
       document.activeElement === document.body && field.current?.focus({ preventScroll: true });
     begin();
+    // What is still hidden takes no focus.
+    const appearance = new ResizeObserver(begin);
+    if (field.current) appearance.observe(field.current);
     window.addEventListener('focus', begin);
-    return () => window.removeEventListener('focus', begin);
+    return () => {
+      appearance.disconnect();
+      window.removeEventListener('focus', begin);
+    };
   }, []);
   return field;
 }

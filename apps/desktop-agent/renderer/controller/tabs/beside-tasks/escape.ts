@@ -25,6 +25,11 @@ export function listenForEscape(page: PageParts): void {
       () => Promise.all([stopLoading(), page.keyboard.toWebPage()]),
     ],
     [() => browser.snapshot().browserLoadFailure?.kind === 'load', stopLoading],
+    // What stands in place of a page that could not open is the tab's, which stays.
+    [
+      () => Boolean(browser.snapshot().browserLoadFailure) && !page.browser.taskOwnsBrowserDocument(),
+      () => {},
+    ],
     // A page that is about to take the screen must not leave Home in its place.
     [() => Boolean(browser.snapshot().openingBrowserPage), stopLoading],
     [
