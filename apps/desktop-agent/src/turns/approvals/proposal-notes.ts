@@ -1,14 +1,9 @@
-import { membersOf, textOf } from '#shared/checks.ts';
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
-import type { TaskPlanStep } from '#shared/tasks/task-plan.ts';
-import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
+import { membersOf } from '#shared/checks.ts';
 import type { ProposalStanding, ProposalState } from '#shared/turns/proposal.ts';
 import { executionFailure, unknownExecutionOutcome } from '../../execution/failure.ts';
-import { actionDefinition } from '../../planner/action-catalog.ts';
+import { leftOutNote } from '../core/steps/left-out-steps.ts';
 import { taskPlanProgress } from '../core/steps/run-task-plan.ts';
 import type { ProposedStep } from './proposed-step.ts';
-
-const LONGEST_NAME = 80;
 
 type Told = Pick<ProposalStanding, 'hasEarlierSteps'> & { readonly step: ProposedStep | null };
 
@@ -16,7 +11,7 @@ const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) =
   runs: () => 'Approved. It is being done.',
   done: () => 'Approved.',
   failed: () => 'Approved, but it was not completed.',
-  refused: (proposal) => [refusedNote(proposal), leftOutNote(proposal)].filter(Boolean).join(' '),
+  refused: (proposal) => [refusedNote(proposal), restNote(proposal)].filter(Boolean).join(' '),
   replaced: () => 'A newer proposal has taken the place of this one, which was not carried out.',
   expired: () => 'This review has expired. Retry the request to review a fresh proposal.',
   unknown: () => executionFailure(unknownExecutionOutcome()).assistantMessage,
@@ -35,25 +30,10 @@ function refusedNote({ step, hasEarlierSteps }: Told): string {
 }
 
 /** The task ends with the no, and its card has named only the one step. */
-function leftOutNote({ step }: Told): string {
+function restNote({ step }: Told): string {
   const continuation = step?.plans.taskPlanContinuation;
-  const { taskPlan: { steps } = { steps: [] }, outputs = {} } = taskPlanProgress(continuation) ?? {};
-  const { id: refused } = membersOf(continuation?.pendingStep);
-  // An answer is told with the end of the task, unless it was only written for another step.
-  const isUntold = ({ id, capability }: TaskPlanStep) =>
-    capability === 'direct_answer' && !steps.some(({ dependsOn }) => dependsOn.includes(id));
-  const left = steps.filter((one) => one.id !== refused && (!(one.id in outputs) || isUntold(one)));
-  if (left.length === 0) return '';
-  return `The rest of this task was not done either: ${left.map(nameOf).join(', ')}. Ask again for what you still want.`;
-}
-
-function nameOf({ capability, input }: TaskPlanStep): string {
-  const { path, title, subject, description } = input;
-  const isPlain = (text: string) => text !== '' && referencedTaskPlanStepIds(text).length === 0;
-  const about = maskTypedSecrets([path, title, subject, description].map(textOf).find(isPlain) ?? '');
-  const what = capability === 'direct_answer' ? '' : (actionDefinition(capability)?.title ?? '');
-  const shortened = about.length > LONGEST_NAME ? `${about.slice(0, LONGEST_NAME)}…` : about;
-  return [what, shortened && `“${shortened}”`].filter(Boolean).join(' ');
+  const progress = taskPlanProgress(continuation);
+  return progress ? leftOutNote(progress, membersOf(continuation?.pendingStep).id) : '';
 }
 
 /** What the person reads in place of the buttons. */

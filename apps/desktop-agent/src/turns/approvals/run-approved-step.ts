@@ -3,14 +3,17 @@ import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
 import type { WithBrowserPageLock } from '../../browser/types.ts';
+import { isOutcomeUnknown } from '../../execution/failure.ts';
 import {
   getRequestCancellationSignal,
   throwIfRequestCancelled,
 } from '../../execution/request-cancellation.ts';
+import type { ExecutionError } from '../../execution/types.ts';
 import { withAITaskScope } from '../../hosted/ai/scope/task-scope.ts';
 import { googleCalendarRedirectUri } from '../../integrations/google/oauth-config.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import { progressAfter } from '../core/steps/run-task-plan.ts';
+import { leftOutNote } from '../core/steps/left-out-steps.ts';
+import { endedAt, progressAfter, taskPlanProgress } from '../core/steps/run-task-plan.ts';
 import type { ResumeConnectedProviderTurn } from '../core/types.ts';
 import { providerRedirectUrl } from '../executors/connected-provider.ts';
 import { pendingTaskForExecution, waitsForUser } from '../results/waiting-task.ts';
@@ -41,7 +44,9 @@ export async function executeApprovalContinuation(
   const ran = await withApprovedRun(
     (rest) => noteDone(rest && taskPlanContinuation ? restOfTask(rest, taskPlanContinuation) : rest),
     () => runApprovedPlan(approval, services),
-  );
+  ).catch((error) => {
+    throw withRestTold(error, taskPlanContinuation);
+  });
   if (ran?.ok) {
     const progress = progressAfter(taskPlanContinuation, ran);
     noteDone(progress && { ...progress, action: 'task_plan' });
@@ -70,15 +75,31 @@ function withReasonToAskAgain(execution: TaskExecution, { plans }: ProposedStep)
   return { ...execution, message: `${ASKED_AGAIN} ${execution.message ?? ''}`.trim() };
 }
 
-/** A step may need the user once more, or have done only a part. The steps after it then go on waiting. */
+/**
+ * A step may need the user once more, or have done only a part. The steps after it then go on waiting. Any other failure
+ * has ended them.
+ */
 function withRestOfTask(execution: TaskExecution, continuation: JsonRecord | null): TaskExecution {
-  if (!continuation || !(waitsForUser(execution) || execution.pendingTask)) return execution;
+  if (!continuation) return execution;
+  if (!waitsForUser(execution) && !execution.pendingTask) {
+    const progress = taskPlanProgress(continuation);
+    return progress ? endedAt(execution, progress, membersOf(continuation.pendingStep).id) : execution;
+  }
   const rest = restOfTask(execution.pendingTask ?? {}, continuation);
   return {
     ...execution,
     ...(execution.pendingTask && { pendingTask: rest }),
     ...(execution.reason === 'permission_required' && { taskPlanContinuation: rest }),
   };
+}
+
+/** Whoever has to look what became of the step also reads what was not begun after it. */
+function withRestTold(error: unknown, continuation: JsonRecord | null): unknown {
+  const progress = taskPlanProgress(continuation);
+  if (!progress || !isOutcomeUnknown(error)) return error;
+  const { said } = error as ExecutionError;
+  const rest = leftOutNote(progress, membersOf(continuation?.pendingStep).id);
+  return Object.assign(error as Error, { said: [said, rest].filter(Boolean).join('\n\n') });
 }
 
 /** The task to which a step belongs that has come so far. */

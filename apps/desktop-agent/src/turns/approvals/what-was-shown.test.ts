@@ -256,6 +256,34 @@ test.for([false, true])(
   },
 );
 
+test('who approved a step that has perhaps failed reads what was not begun after it', async () => {
+  const runtime = await openTestGoogle();
+  const { providers, internet, service, approve, turn } = runtime;
+  const server = serveMcp(internet);
+  await providers.sites.connectDirect(server.endpoint);
+  service.reply('selectProviderToolStepWithAI', {
+    result: { ok: true, ...call('add_note', { text: 'Tea' }) },
+  });
+  const step = (id: string, capability: string, input: JsonRecord) => ({
+    ...{ id, capability, input, dependsOn: [], verification: id, approvalRequired: true },
+  });
+  const note = {
+    service: 'mcp.example.com',
+    url_or_query: 'https://mcp.example.com/',
+    description: 'Add Tea',
+  };
+  const steps = [
+    step('note', 'sandboxed_browser_steps', note),
+    step('file', 'create_workspace_file', { path: 'list.txt', content: 'Milk' }),
+  ];
+  const task_plan = { schemaVersion: 1, goal: 'A note and a file', steps };
+  const asked = await turn({ action: 'task_plan', details: { task_plan } });
+  server.interfere('tools/call', (response) => response.destroy());
+  const { message } = await approve(asked);
+  expect(message).toContain('The action may have completed');
+  expect(message).toContain('The rest of this task was not done either: Create local file “list.txt”.');
+});
+
 test('a change that the app has confirmed is told as made, also when the model fails after it', async () => {
   const runtime = await openTestGoogle();
   const { providers, internet, service, approve } = runtime;

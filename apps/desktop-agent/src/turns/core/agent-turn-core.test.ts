@@ -457,6 +457,17 @@ test('a step whose input was not found is not begun', async () => {
   expect(await say('Note the price')).toMatchObject({ status: 'blocked', execution });
 });
 
+test('a task that ends at a failed step names what else was not done', async () => {
+  const { say, plan, service } = await openTestCore();
+  const ask = step('ask', 'direct_answer', { description: 'What does it cost?' });
+  const content = '$steps.ask.output.price';
+  const save = step('save', 'create_workspace_file', { path: 'p.txt', content }, ['ask']);
+  plan(taskPlan(ask, save, step('list', 'create_workspace_file', { path: 'list.txt', content: 'Milk' })));
+  service.reply('answerWithOpenAI', answer('Nobody knows.'));
+  const left = 'The rest of this task was not done either: Create local file “list.txt”.';
+  expect((await say('Note the price, and make a list')).assistantMessage).toContain(left);
+});
+
 test('whoever allowed a step sees the rest of its task done', async () => {
   const { core, service } = await openTestCore();
   service.reply('answerWithOpenAI', answer('All is noted.'));

@@ -12,6 +12,7 @@ import {
 } from '../../answers/provider-presentation.ts';
 import { mergedTaskAnswerSources } from '../../answers/unverified-answer.ts';
 import { waitsForUser } from '../../results/waiting-task.ts';
+import { leftOutNote } from './left-out-steps.ts';
 
 /** A task of several steps, and how far it has come. */
 export interface TaskPlanProgress {
@@ -131,11 +132,18 @@ function stoppedPlan(
   const pendingStep = { id, task, goal: parsePlannedGoal(goal) };
   const needsLeave = execution.reason === 'permission_required';
   return {
-    ...execution,
+    ...endedAt(execution, progress, id),
     taskPlan,
     pendingTask: { ...progress, action: 'task_plan', pendingStep },
     ...(needsLeave && { taskPlanContinuation: { ...progress, pendingStep } }),
   };
+}
+
+/** A step that has failed ends the task. One that waits, perhaps with only a part done, does not. */
+export function endedAt(execution: TaskExecution, progress: TaskPlanProgress, id: unknown): TaskExecution {
+  if (execution.ok || execution.pendingTask || waitsForUser(execution)) return execution;
+  const message = [execution.message, leftOutNote(progress, id)].filter(Boolean).join('\n\n');
+  return { ...execution, message };
 }
 
 /** Null when a step before it did not give what this one needs. */

@@ -1,0 +1,31 @@
+import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import type { TaskPlan, TaskPlanStep } from '#shared/tasks/task-plan.ts';
+import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
+import { actionDefinition } from '../../../planner/action-catalog.ts';
+
+const LONGEST_NAME = 80;
+
+interface Stopped {
+  readonly taskPlan: TaskPlan;
+  readonly outputs: JsonRecord;
+}
+
+/** Names what a task leaves undone that ends at one of its steps. Empty when that was all there was left to do. */
+export function leftOutNote({ taskPlan: { steps }, outputs }: Stopped, endedAt: unknown): string {
+  // An answer is told with the end of the task, unless it was only written for another step.
+  const isUntold = ({ id, capability }: TaskPlanStep) =>
+    capability === 'direct_answer' && !steps.some(({ dependsOn }) => dependsOn.includes(id));
+  const left = steps.filter((one) => one.id !== endedAt && (!(one.id in outputs) || isUntold(one)));
+  if (left.length === 0) return '';
+  return `The rest of this task was not done either: ${left.map(nameOf).join(', ')}. Ask again for what you still want.`;
+}
+
+function nameOf({ capability, input }: TaskPlanStep): string {
+  const { path, title, subject, description } = input;
+  const isPlain = (text: string) => text !== '' && referencedTaskPlanStepIds(text).length === 0;
+  const about = maskTypedSecrets([path, title, subject, description].map(textOf).find(isPlain) ?? '');
+  const what = capability === 'direct_answer' ? '' : (actionDefinition(capability)?.title ?? '');
+  const shortened = about.length > LONGEST_NAME ? `${about.slice(0, LONGEST_NAME)}…` : about;
+  return [what, shortened && `“${shortened}”`].filter(Boolean).join(' ');
+}
