@@ -8,7 +8,7 @@ import { createBrowserOperationCoordinator } from './locks/coordinator.ts';
 import { createBrowserLauncher } from './native/launcher.ts';
 import { createPageReading } from './reading/page-reading.ts';
 import { createBrowserSteps } from './steps/browser-steps.ts';
-import { onVoidApproval } from './task/void-approvals.ts';
+import { onRefusedApproval, onVoidApproval } from './task/void-approvals.ts';
 import type { BrowserWork } from './types.ts';
 
 /** Runs once for the process, before a profile is open. */
@@ -40,6 +40,11 @@ export function create(runtime: Runtime): RuntimeArea {
   if (!browser.available) return { turn: { browserAutomation, browserWork: null } };
 
   runtime.onStop(onVoidApproval((mcpApproval) => void runtime.proposals.withdrawPage(mcpApproval)));
+  runtime.onStop(
+    onRefusedApproval(async (mcpApproval) =>
+      (await import('./task/approvals.ts')).refuseApproval({ mcpApproval }),
+    ),
+  );
 
   const browserWork: BrowserWork = {
     browserOperationTargetUrl: ({ task }) => addressOf(task.url_or_query)?.href ?? null,

@@ -127,7 +127,11 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       const type = TWELVE_HOURS.test(value) && (await locator.getAttribute('type', stoppable(options)));
       return locator.fill(type === 'time' ? inTwentyFourHours(value) : value, brief(options));
     },
-    pressSequentially: async (text, options) => locator.pressSequentially(text, stoppable(options)),
+    // Typed key by key a text replaces what stood there, too. What only listens to keys has nothing to empty.
+    async pressSequentially(text, options) {
+      if (await locator.isEditable(brief(options)).catch(() => false)) await locator.fill('', brief(options));
+      await locator.pressSequentially(text, stoppable(options));
+    },
     selectOption: async (values, options) => locator.selectOption(values, brief(options)),
     setChecked: async (checked, options) => locator.setChecked(checked, brief(options)),
     hover: async (options) => locator.hover(brief(options)),

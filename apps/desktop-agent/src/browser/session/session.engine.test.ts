@@ -62,6 +62,7 @@ describe.each([
       ['browser_hover', { target: ref('Hover') }],
       ['browser_drag', { startTarget: ref('Card'), endTarget: ref('Tray') }],
       ['browser_click', { target: ref('Shadow'), element: 'The button' }],
+      ['browser_type', { target: ref('Inner'), text: 'ho', slowly: true }],
       ['browser_type', { target: ref('Inner'), text: 'hi', slowly: true }],
       ['browser_click', { target: ref('Send') }],
       ['browser_wait_for', { text: 'Pressed' }],

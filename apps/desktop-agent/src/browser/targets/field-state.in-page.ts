@@ -21,14 +21,22 @@ export interface FieldReading {
 /** Notes from now on when somebody writes in a field. What a script puts there doesn't count. */
 export function noteWriting(): void {
   const KEY = Symbol.for('orvan.writtenAt');
-  const scope: { [KEY]?: true } = window as object;
-  if (scope[KEY]) return;
-  scope[KEY] = true;
+  const scope: { [KEY]?: number } = window as object;
+  if (KEY in scope) return;
+  scope[KEY] = 0;
   const note = (event: Event) => {
     const [field] = event.composedPath();
-    if (event.isTrusted && field) Object.assign(field, { [KEY]: Date.now() });
+    if (!event.isTrusted || !field) return;
+    scope[KEY] = Date.now();
+    Object.assign(field, { [KEY]: scope[KEY] });
   };
   window.addEventListener('input', note, true);
+}
+
+/** When somebody last wrote in any field of the document. */
+export function lastWriting(): number {
+  const KEY = Symbol.for('orvan.writtenAt');
+  return (window as { [KEY]?: number })[KEY] ?? 0;
 }
 
 /** Null for a sensitive field, and for one that has left the page. */

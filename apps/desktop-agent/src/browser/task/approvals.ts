@@ -8,9 +8,11 @@ import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { currentBrowserExecutionOwner } from '../execution-owner.ts';
+import { holdsText } from '../targets/field-state.ts';
 import { commitmentSubject, contentAround, filledFields, reviewedContent } from './commitment.ts';
 import { runRecord } from './endings.ts';
 import type { Step } from './execute.ts';
+import { hasWrittenSince } from './own-words.ts';
 import type { PageHold } from './page-hold.ts';
 import {
   BROWSER_STEPS,
@@ -35,6 +37,8 @@ export interface BrowserApproval {
   readonly url: string;
   readonly reviewed: Observation;
   readonly expires: number;
+  /** Whether the page held words then that the task has not typed. */
+  readonly hasOthersWords: boolean;
   /** The task that asks, and how it did. */
   readonly taskId: string | undefined;
   readonly request: TaskExecution;
@@ -51,6 +55,7 @@ export const APPROVAL_STALE = {
 } as const;
 
 const LIFETIME_MS = 10 * 60_000;
+const RELOAD_TIMEOUT_MS = 10_000;
 
 /** By their tokens. They are lost with the process. */
 const approvals = new Map<string, BrowserApproval>();
@@ -109,6 +114,10 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
     ...{ page, hold, goal, action, task, step, url, expires },
     cache: run.cache.pending,
     reviewed: observation,
+    hasOthersWords: observation.fieldState.some(
+      (field) =>
+        field.changedByPerson || (holdsText(field) && field.value && !run.ownTexts.has(field.target)),
+    ),
     taskId: currentBrowserExecutionOwner()?.taskId,
     request,
     stopWatching() {
@@ -169,6 +178,23 @@ export function pruneApprovals(): void {
 /** What was reviewed on a page no longer holds once other work begins there. */
 export function revokeApprovals(page: Page): Promise<unknown> {
   return expireWhere((approval) => approval.page === page);
+}
+
+/**
+ * The page's scripts have taken note of a press whose request was held, and would send it with whatever the person saves
+ * next. So the page is loaded anew, unless that would take away what they have written there.
+ */
+export async function refuseApproval(plan: PausedPlan): Promise<void> {
+  const approval = takeApproval(plan);
+  if (!approval) return;
+  const { page, hold, step, hasOthersWords, expires } = approval;
+  const isNoted = step.requests?.some(({ headers }) => headers);
+  if (isNoted && !hasOthersWords && !(await hasWrittenSince(page, expires - LIFETIME_MS))) {
+    // A page that came as the answer to a form would send that again.
+    await hold.barrier.arm('reading');
+    await page.reload({ waitUntil: 'load', timeout: RELOAD_TIMEOUT_MS }).catch(() => {});
+  }
+  await hold.release().catch(() => {});
 }
 
 function expireWhere(isOver: (approval: BrowserApproval) => boolean): Promise<unknown> {

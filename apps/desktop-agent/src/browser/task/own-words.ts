@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 
 import { readBrowserContext } from '../safety/bounded-read.ts';
-import { noteWriting } from '../targets/field-state.in-page.ts';
+import { lastWriting, noteWriting } from '../targets/field-state.in-page.ts';
 import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
 import type { ActionArguments } from './execute.ts';
 import type { RunState } from './run-state.ts';
@@ -32,6 +32,17 @@ export async function watchWriting(page: Page): Promise<() => Promise<void>> {
     // The page may be gone.
     await Promise.resolve(forNewDocuments?.[Symbol.asyncDispose]()).catch(() => {});
   };
+}
+
+/** Also when the page doesn't say. */
+export async function hasWrittenSince(page: Page, since: number): Promise<boolean> {
+  const frames = page.frames().filter((frame) => frame.url());
+  const times = await Promise.all(
+    frames.map((frame) =>
+      readBrowserContext(() => frame.evaluate(lastWriting).catch(() => null), { signal: null }),
+    ),
+  );
+  return times.some((time) => time == null || time >= since);
 }
 
 /** When the task itself had its hands on the page. Without targets it may have written anywhere. */
@@ -82,10 +93,10 @@ interface Replacement {
 
 function replacedTexts(
   fieldState: FieldState,
-  { target = '', text, slowly, fields = [] }: ActionArguments,
+  { target = '', text, fields = [] }: ActionArguments,
 ): readonly Replacement[] {
   const given = new Map(fields.map((field) => [field.target, String(field.value)]));
-  if (text !== undefined && !slowly) given.set(target, text);
+  if (text !== undefined) given.set(target, text);
   return fieldState.flatMap((field) => {
     const next = given.get(field.target);
     const stays = next === undefined || !holdsText(field) || plain(next).includes(plain(field.value));

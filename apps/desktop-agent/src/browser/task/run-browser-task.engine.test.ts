@@ -19,6 +19,7 @@ import {
   type Review,
   type,
 } from '../testing/scripted-task.ts';
+import { refuseApproval } from './approvals.ts';
 import { browserMCPDecisionContext } from './broker-decision.ts';
 import type { BrowserTaskOptions } from './types.ts';
 
@@ -563,6 +564,29 @@ test('a press outside any form sends nothing unasked, but a page goes on saving 
   expect([paused.reason, sent]).toEqual(['permission_required', [draft, draft]]);
   await task.approve(paused);
   expect(sent).toContain('share');
+});
+
+test('a press that the person has refused is not sent with what they save next, and their words stay', async () => {
+  const sent: string[] = [];
+  const to = tabs.serve((request, response) => {
+    request.on('data', (data) => sent.push(String(data))).on('end', () => response.end());
+  });
+  const html = `<input aria-label="Item" id="item"><textarea aria-label="Note"></textarea><p>List</p>
+    <button onclick="list.push(item.value); item.value = ''; fetch('${to}', { method: 'PUT', body: list })">Add</button>
+    <script>var list = []</script>`;
+  const add = click('prepare', 'Add');
+  const moves = [type('Item', 'Sell the car'), add, add];
+  await using task = await openTask(html, moves);
+  await refuseApproval((await task.run()).sandboxPlan?.data ?? {});
+  await task.page.getByLabel('Item').fill('Feed the cat');
+  await task.page.getByText('Add').click();
+  await expect.poll(() => sent).toEqual(['Feed the cat']);
+
+  await using other = await openTask(html, moves);
+  const paused = await other.run();
+  await other.page.getByLabel('Note').pressSequentially('Milk');
+  await refuseApproval(paused.sandboxPlan?.data ?? {});
+  expect(await other.page.getByLabel('Note').inputValue()).toBe('Milk');
 });
 
 /** It shows a message at once, and empties its field. */
