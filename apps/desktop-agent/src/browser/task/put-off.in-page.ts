@@ -3,18 +3,22 @@
  * It notices what is begun from its first call on.
  */
 export function putOffFor(): number {
+  /** On a busy machine a timer rings late. Until it has, what it puts off is still to come. */
+  const LATE_MS = 5000;
   interface Timers {
     /** When each of them is over. An interval runs until it is stopped. */
     readonly ends: Map<number, number>;
     /** When something was last pressed, and when one of the timers has rung. */
     pressed: number;
     rung: number;
+    /** Whether one of them is ringing. */
+    isRinging: boolean;
   }
   const KEY = Symbol.for('orvan.timers');
   const scope = window as unknown as { [KEY]?: Timers };
 
   function notice(): Timers {
-    const timers: Timers = { ends: new Map(), pressed: Number.NaN, rung: Number.NaN };
+    const timers: Timers = { ends: new Map(), pressed: Number.NaN, rung: Number.NaN, isRinging: false };
     const onPress = () => {
       timers.pressed = performance.now();
     };
@@ -25,7 +29,7 @@ export function putOffFor(): number {
       const now = performance.now();
       const isOfPress = now - timers.pressed < 300;
       const longest = isOfPress && isOnce ? 30_000 : 1000;
-      return (isOfPress || now - timers.rung < 20) && delay >= 400 && delay <= longest;
+      return (isOfPress || timers.isRinging || now - timers.rung < 20) && delay >= 400 && delay <= longest;
     }
 
     for (const name of ['setTimeout', 'setInterval'] as const) {
@@ -37,10 +41,15 @@ export function putOffFor(): number {
         const ring = (...given: unknown[]) => {
           if (isOnce) timers.ends.delete(id);
           timers.rung = performance.now();
-          handler.apply(window, given);
+          timers.isRinging = true;
+          try {
+            handler.apply(window, given);
+          } finally {
+            timers.isRinging = false;
+          }
         };
         const id = begin.call(window, ring, delay, ...rest);
-        timers.ends.set(id, performance.now() + (isOnce ? delay : 30_000));
+        timers.ends.set(id, performance.now() + (isOnce ? delay + LATE_MS : 30_000));
         return id;
       };
       Object.assign(window, { [name]: noticed });
