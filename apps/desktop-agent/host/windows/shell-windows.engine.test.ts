@@ -59,7 +59,13 @@ test('the tabs of a window close with it, but those of the primary one move to t
   pressClose();
   await person.press('Keep it open');
   expect(listed(primary)).toEqual(['a', 'b']);
-  pressClose();
+  // The window hears no second press before it is done with the first.
+  await expect
+    .poll(() => {
+      pressClose();
+      return person.read();
+    })
+    .not.toBe('');
   await person.press('Close window');
   await expect.poll(() => primary.state.closed).toBe(true);
   expect(workspace.current).toBe(heir);
