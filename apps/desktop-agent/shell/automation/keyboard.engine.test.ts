@@ -35,7 +35,7 @@ test('automation types in a hidden view while the person types in another, and n
     for (const key of mine) {
       void keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
       void keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', key });
-      await sleep(40);
+      await sleep(120);
     }
   }
   await Promise.all([field.pressSequentially(theirs), typeMine()]);

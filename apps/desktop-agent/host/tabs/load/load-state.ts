@@ -138,7 +138,9 @@ export function createBrowserLoadState(view: LoadingPage, options: LoadStateOpti
   view.on('loading', (loading) => {
     if (loading) return;
     cancelWaiting();
-    if (!SETTLED_PHASES.includes(current.phase) && !isNetworkPhase(current.phase)) publish('stopped');
+    // One that has stopped before may offer a reload by now.
+    const isSettled = current.phase === 'stopped' || SETTLED_PHASES.includes(current.phase);
+    if (!isSettled && !isNetworkPhase(current.phase)) publish('stopped');
   });
   view.on('load-failed', ({ code, url, mainFrame }) => {
     if (!mainFrame || current.phase === 'renderer-exited' || !options.failureIsCurrent(url)) return;
