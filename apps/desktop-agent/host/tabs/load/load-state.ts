@@ -140,7 +140,10 @@ export function createBrowserLoadState(view: LoadingPage, options: LoadStateOpti
     cancelWaiting();
     // One that has stopped before may offer a reload by now.
     const isSettled = current.phase === 'stopped' || SETTLED_PHASES.includes(current.phase);
-    if (!isSettled && !isNetworkPhase(current.phase)) publish('stopped');
+    if (isSettled || isNetworkPhase(current.phase)) return;
+    // Without a page there is nothing else to see.
+    const { url } = view.state;
+    publish('stopped', { recoveryRequired: (url === '' || url === BLANK_URL) && isWebUrl(expectedUrl) });
   });
   view.on('load-failed', ({ code, url, mainFrame }) => {
     if (!mainFrame || current.phase === 'renderer-exited' || !options.failureIsCurrent(url)) return;
