@@ -81,31 +81,22 @@ test('a tab that never got its first page, stopped or dead, keeps the address an
   await using stage = await openTestTabs();
   const { host, shell } = stage;
   const url = `${site.origin}/slow`;
-  const { engine, sessions } = insideOf(shell);
-  const { root } = engine.connection;
+  const { root } = insideOf(shell).engine.connection;
   const pageProcesses = async () => {
     const { processInfo } = await root.send('SystemInfo.getProcessInfo');
     return new Set(processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id));
   };
   const openSlowly = async () => {
     const asked = site.requests.length;
-    const { id } = await host.create({ url, bounds: TAB_AREA });
+    await host.create({ url, bounds: TAB_AREA });
     await expect.poll(() => site.requests.length).toBeGreaterThan(asked);
-    return id;
   };
   const listed = async () => (await host.listPages()).pages;
   await stage.openWindow();
 
   const others = await pageProcesses();
-  const dying = await openSlowly();
+  await openSlowly();
   for (const id of (await pageProcesses()).difference(others)) process.kill(id, 'SIGKILL');
-  // The engine may have had a process ready for it.
-  const { view } = stage.tabs.get(dying) ?? {};
-  if (view)
-    void sessions
-      .session(view)
-      .send('Page.crash')
-      .catch(() => {});
   // How much the engine tells depends on whether the blank page had the same process.
   await expect
     .poll(listed)
