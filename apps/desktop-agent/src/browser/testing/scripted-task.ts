@@ -37,6 +37,10 @@ export const done =
   (ref) =>
     doneWith({ evidence: [{ criterion: 'It shows.', target: ref(shownBy) }] });
 
+/** A form whose sending `sent()` counts. */
+export const FORM = `<input aria-label="Name"><input aria-label="Town"><p id="sent" data-count="0">Not sent</p>
+  <button onclick="sent.dataset.count++; sent.textContent = 'Sent'">Send</button>`;
+
 /** A tab in which the AI makes these moves, the last one again and again. The reviewer agrees unless `review` differs. */
 export async function openScriptedTask(
   tabs: TestTabs,

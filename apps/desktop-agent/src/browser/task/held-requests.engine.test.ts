@@ -1,0 +1,425 @@
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { WebSocketServer } from 'ws';
+
+import { withApprovedRun } from '../../turns/approvals/approved-run.ts';
+import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
+import { act, click, done, FORM, type Move, openScriptedTask, type } from '../testing/scripted-task.ts';
+import { refuseApproval } from './approvals.ts';
+import type { BrowserTaskOptions } from './types.ts';
+
+let tabs: TestTabs;
+beforeAll(async () => {
+  tabs = await openTestTabs();
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterAll(async () => {
+  vi.restoreAllMocks();
+  await tabs.close();
+});
+
+const openTask = (html: string, moves: readonly Move[]) => openScriptedTask(tabs, html, moves);
+type Task = Awaited<ReturnType<typeof openTask>>;
+
+function adoptNewTabs({ view }: Task): void {
+  const opened: { close(): unknown }[] = [];
+  // One that stays would lie over the pages of other tests.
+  onTestFinished(async () => void (await Promise.all(opened.map((each) => each.close()))));
+  view.answerWindowOpen(() => ({
+    action: 'adopt',
+    options: {
+      window: tabs.window,
+      partition: 'persist:web',
+      bounds: { x: 0, y: 0, width: 800, height: 600 },
+    },
+    created: (each) => void opened.push(each),
+  }));
+}
+
+test('after its approval a form that answers in a new tab is followed there', async () => {
+  const answer = tabs.serve('<p>Booked as 4711</p>');
+  const html = `<form method="post" action="${answer}" target="_blank"><button>Book</button></form>`;
+  await using task = await openTask(html, [click('commit', 'Book'), done('Booked as 4711')]);
+  adoptNewTabs(task);
+  await task.approve(await task.run());
+  expect(task.steps.at(-1)?.snapshot).toContain('Booked as 4711');
+});
+
+const cannot: Move = () => ({ status: 'blocked', effect: 'blocked', message: 'It takes that request.' });
+
+test.each<[string, (to: string) => string]>([
+  ['a form', (to) => `<form method="post" action="${to}"><button>Order</button></form>`],
+  ['a script', (to) => `<button onclick="fetch('${to}', { method: 'POST' })">Order</button>`],
+  [
+    'a script that waits',
+    (to) => `<button onclick="setTimeout(() => fetch('${to}', { method: 'POST' }), 200)">Order</button>`,
+  ],
+  [
+    'a form into a new tab',
+    (to) => `<form method="post" action="${to}" target="_blank"><button>Order</button></form>`,
+  ],
+])(
+  'a task that only reads sends nothing by %s, whatever the AI believes, and asks instead',
+  async (_, button) => {
+    const methods: unknown[] = [];
+    const shop = tabs.serve(({ method }, response) => {
+      methods.push(method);
+      response.end('Ordered');
+    });
+    await using task = await openTask(`<p>$79</p>${button(shop)}`, [click('navigate', 'Order'), cannot]);
+    adoptNewTabs(task);
+    const paused = await task.run({ readOnly: true });
+    expect(paused).toMatchObject({
+      reason: 'permission_required',
+      permission: { label: expect.stringContaining('“Order” sends something') },
+    });
+    expect(methods).toEqual([]);
+    await task.approve(paused);
+    // A new tab takes a moment.
+    await expect.poll(() => methods).toEqual(['POST']);
+  },
+);
+
+test('an answer that the page shows is given although a request was held, and an approved press counts once', async () => {
+  const bodies: string[] = [];
+  const to = tabs.serve((request, response) => {
+    request.on('data', (data) => bodies.push(String(data))).on('end', () => response.end());
+  });
+  const html = `<p id="times">?</p><script>let count = 0; fetch('${to}', { method: 'POST', body: 'seen' })</script><button onclick="times.textContent = 'Open 9 to 17';
+    fetch('${to}', { method: 'POST', body: 'seen' }); fetch('${to}', { method: 'POST', body: 'tickets ' + ++count })">Show times</button>`;
+  await using task = await openTask(html, [click('read', 'Show times'), done('Open 9 to 17')]);
+  expect(await task.run({ readOnly: true })).toMatchObject({ ok: true });
+  expect(task.steps[1]?.completionFeedback?.kind).toBe('request_held');
+
+  await using other = await openTask(html, [click('read', 'Show times'), cannot]);
+  await other.approve(await other.run({ readOnly: true }));
+  // Where the page can't be loaded anew, as that would lose what was typed there.
+  const lookUp: Move = (ref) => act('read', 'browser_type', { target: ref('Day'), text: 'Friday' });
+  await using filled = await openTask(`<input aria-label="Day">${html}`, [
+    lookUp,
+    click('read', 'Show times'),
+    cannot,
+  ]);
+  await filled.approve(await filled.run({ readOnly: true }));
+  expect(await filled.page.getByLabel('Day').inputValue()).toBe('Friday');
+  expect(bodies.filter((body) => body !== 'seen')).toEqual(['tickets 1', 'tickets 1']);
+});
+
+const NAME = '<input aria-label="Name" name="name">';
+const pressEnter: Move = () => act('prepare', 'browser_press_key', { key: 'Enter' });
+
+test.each<[string, Move, (to: string) => string]>([
+  ['Enter', pressEnter, (to) => `<form method="post" action="${to}">${NAME}<button>Next</button></form>`],
+  [
+    'Enter in a form of a script',
+    pressEnter,
+    (
+      to,
+    ) => `<form onsubmit="event.preventDefault(); fetch('${to}', { method: 'POST', body: new URLSearchParams(new FormData(this)) })">
+      ${NAME}</form>`,
+  ],
+  [
+    'a press',
+    click('prepare', 'Next'),
+    (to) => `<form method="post" action="${to}">${NAME}<button>Next</button></form>`,
+  ],
+  [
+    'a press in another site’s frame',
+    click('prepare', 'Next'),
+    (to) =>
+      `<iframe src="${tabs.serve(`<form method="post" action="${to}">${NAME}<button>Next</button></form>`, tabs.site.otherOrigin)}"></iframe>`,
+  ],
+])('%s sends no form that nobody has approved, whatever the AI takes it for', async (_, send, form) => {
+  const sent: string[] = [];
+  const to = tabs.serve((request, response) => {
+    request
+      .on('data', (data) => sent.push(String(data)))
+      .on('end', () => response.end('<button>Pay</button>'));
+  });
+  const html = `${form(to)}<p>Ready</p>`;
+  await using careful = await openTask(html, [type('Name', 'Ada'), send, done('Ready')]);
+  expect(await careful.run()).toMatchObject({ ok: true });
+  expect(careful.steps[2]?.completionFeedback?.kind).toBe('request_held');
+
+  // Here it is wanted, and not the last step.
+  const later: Move = (ref, seen) =>
+    act('commit', 'browser_click', { target: ref(seen.snapshot.includes('Pay') ? 'Pay' : 'Ready') });
+  await using task = await openTask(html, [type('Name', 'Ada'), send, send, later]);
+  const paused = await task.run();
+  expect([paused.reason, sent]).toEqual(['permission_required', []]);
+  expect(paused.subject?.where).toBe(new URL(to).host);
+  expect(paused.approvalPreview?.fields).toEqual([{ label: 'Name', value: 'Ada' }]);
+  // The next step is asked for as one of its own.
+  const noteDone = vi.fn();
+  const next = await withApprovedRun(noteDone, () => task.approve(paused));
+  expect([next.reason, noteDone.mock.calls.length]).toEqual(['permission_required', 1]);
+  expect(sent).toEqual(['name=Ada']);
+});
+
+test('what was approved and sent is told as sent, and not offered again, when the task then fails', async () => {
+  const sent: string[] = [];
+  const to = tabs.serve((request, response) => {
+    request.on('data', (data) => sent.push(String(data))).on('end', () => response.end('<p>Thanks</p>'));
+  });
+  const book = click('prepare', 'Book');
+  const fail: Move = () => {
+    throw new Error('No usable answer.');
+  };
+  const html = `<form method="post" action="${to}">${NAME}<button>Book</button></form>`;
+  await using task = await openTask(html, [type('Name', 'Ada'), book, book, fail]);
+  const end = await task.approve(await task.run({ requiresCommit: true }));
+  expect(end).toMatchObject({ ok: false, outcomeUnknown: true, retryable: false });
+  expect(end.message).toContain('What you approved earlier was sent.');
+  expect(sent).toEqual(['name=Ada']);
+});
+
+test.each<[string, readonly Move[], string]>([
+  ['a link led to', [click('navigate', 'Book a table')], 'browser_outcome_unverified'],
+  [
+    'was filled in after a press',
+    [click('prepare', 'Book a table'), type('Name', 'Ada')],
+    'browser_approval_not_prepared',
+  ],
+  [
+    'had an option chosen after a press',
+    [click('prepare', 'Book a table'), click('prepare', 'Window')],
+    'browser_approval_not_prepared',
+  ],
+])('a form that %s does not count as sent', async (_, moves, reason) => {
+  const html = `<a href="#sent">Book a table</a><label><input type="checkbox">Window</label>${FORM}`;
+  await using task = await openTask(html, [...moves, done('Not sent')]);
+  expect(await task.run({ requiresCommit: true })).toMatchObject({ ok: false, reason });
+});
+
+test('a press whose request was held has sent nothing, whatever the AI says', async () => {
+  const to = tabs.serve('Thanks');
+  const html = `<input aria-label="Name"><button onclick="fetch('${to}', { method: 'POST', body: 'book' })">Book</button>`;
+  await using task = await openTask(html, [type('Name', 'Ada'), click('prepare', 'Book'), done('Book')]);
+  expect(await task.run({ requiresCommit: true })).toMatchObject({ reason: 'browser_approval_not_prepared' });
+});
+
+test.each<[string, Partial<BrowserTaskOptions>, number]>([
+  ['is sent after all where nobody has said that it is not to be', {}, 3],
+  ['is told as not sent', { requiresCommit: false }, 2],
+])('a filled form that the AI takes for a sent one %s', async (_, options, steps) => {
+  const html = `<form onsubmit="return false">${FORM}</form>`;
+  const press: Move = (ref, context) =>
+    (context.completionFeedback ? click('commit', 'Send') : done('Name'))(ref, context);
+  await using task = await openTask(html, [type('Name', 'Ada'), press]);
+  const ended = await task.run(options);
+  expect(ended.reason ?? ended.message).toEqual(
+    steps === 3 ? 'permission_required' : 'Done.\n\nThe form has not been sent yet.',
+  );
+  expect(task.steps).toHaveLength(steps);
+});
+
+test('a press outside any form sends nothing unasked, but a page goes on saving by itself', async () => {
+  const sent: string[] = [];
+  const to = tabs.serve((request, response) => {
+    request.on('data', (data) => sent.push(String(data))).on('end', () => response.end());
+  });
+  const save = `fetch('${to}', { method: 'PUT', body: JSON.stringify({ draft: note.value }) });`;
+  const html = `<textarea aria-label="Note" id="note" oninput="${save}"></textarea>
+    <button onclick="${save} fetch('${to}', { method: 'POST', body: 'share' })">Share</button>`;
+  const share = click('prepare', 'Share');
+  await using task = await openTask(html, [type('Note', 'Two words'), share, share, done('Share')]);
+  const paused = await task.run();
+  const draft = '{"draft":"Two words"}';
+  expect([paused.reason, sent]).toEqual(['permission_required', [draft, draft]]);
+  await task.approve(paused);
+  expect(sent).toContain('share');
+});
+
+test('a press that the person has refused is not sent with what they save next, and their words stay', async () => {
+  const sent: string[] = [];
+  const to = tabs.serve((request, response) => {
+    request.on('data', (data) => sent.push(String(data))).on('end', () => response.end());
+  });
+  const html = `<input aria-label="Item" id="item"><textarea aria-label="Note"></textarea><p>List</p>
+    <button onclick="list.push(item.value); item.value = ''; fetch('${to}', { method: 'PUT', body: list })">Add</button>
+    <script>var list = []</script>`;
+  const add = click('prepare', 'Add');
+  const moves = [type('Item', 'Sell the car'), add, add];
+  await using task = await openTask(html, moves);
+  await refuseApproval((await task.run()).sandboxPlan?.data ?? {});
+  await task.page.getByLabel('Item').fill('Feed the cat');
+  await task.page.getByText('Add').click();
+  await expect.poll(() => sent).toEqual(['Feed the cat']);
+
+  await using other = await openTask(html, moves);
+  const paused = await other.run();
+  await other.page.getByLabel('Note').pressSequentially('Milk');
+  await refuseApproval(paused.sandboxPlan?.data ?? {});
+  expect(await other.page.getByLabel('Note').inputValue()).toBe('Milk');
+});
+
+/** It shows a message at once, and empties its field. */
+const chatOf = (to: string, { waits = 0, triesAgain = false }) => `<input aria-label="Message" id="text">
+  <button onclick="log.append(text.value); setTimeout(post, ${waits}, text.value); text.value = ''">Send</button><p>Chat</p><p id="log"></p>
+  <script>const post = (body) => fetch('${to}', { method: 'POST', body })
+    .catch(() => ${triesAgain} && setTimeout(post, 100, body))</script>`;
+
+function openChat() {
+  const sent: string[] = [];
+  const answer: Parameters<typeof tabs.serve>[0] = (request, response) => {
+    response.setHeader('access-control-allow-origin', '*');
+    request.on('data', (data) => sent.push(String(data))).on('end', () => response.end());
+  };
+  return { sent, answer };
+}
+
+test.each<[string, Parameters<typeof chatOf>[1], boolean]>([
+  ['shows it at once', {}, false],
+  ['tries again', { triesAgain: true }, false],
+  ['waits, so that one can undo it', { waits: 1500 }, false],
+  ['has its server on another site', {}, true],
+])('a message leaves once, after its approval, from a chat that %s', async (_, manner, isElsewhere) => {
+  const { sent, answer } = openChat();
+  const to = tabs.serve(answer, isElsewhere ? tabs.site.otherOrigin : undefined);
+  const send = click('prepare', 'Send');
+  const failed = Promise.withResolvers<void>();
+  // The planner takes its time.
+  const late = ((...seen: Parameters<Move>) => failed.promise.then(() => send(...seen))) as unknown as Move;
+  await using task = await openTask(chatOf(to, manner), [
+    type('Message', 'Yes, at noon'),
+    send,
+    late,
+    send,
+    done('Chat'),
+  ]);
+  task.page.on('requestfailed', () => failed.resolve());
+  const paused = await task.run();
+  expect([paused.reason, sent]).toEqual(['permission_required', []]);
+  expect(paused.approvalPreview?.fields).toContainEqual({ label: 'Message', value: 'Yes, at noon' });
+  if (manner.triesAgain) await task.page.waitForEvent('requestfailed');
+  expect(sent).toEqual([]);
+  expect(await task.approve(paused)).toMatchObject({ ok: true });
+  expect(sent).toEqual(['Yes, at noon']);
+});
+
+test('a message waits for its approval also where a chat talks over a socket', async () => {
+  const sent: string[] = [];
+  const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
+  onTestFinished(() => server.close());
+  server.on('connection', (socket) => socket.on('message', (data) => sent.push(String(data))));
+  await once(server, 'listening');
+  const html = `<input aria-label="Message" id="text"><button onclick="talk.send('here'); talk.send(JSON.stringify({ say: text.value }))">Send</button>
+    <p>Chat</p><script>const talk = new WebSocket('ws://127.0.0.1:${(server.address() as AddressInfo).port}')</script>`;
+  const send = click('prepare', 'Send');
+  await using task = await openTask(html, [type('Message', 'Yes, at noon'), send, send, done('Chat')]);
+  const paused = await task.run();
+  await expect.poll(() => sent).toEqual(['here']);
+  expect(paused.reason).toBe('permission_required');
+  expect(await task.approve(paused)).toMatchObject({ ok: true });
+  await expect.poll(() => sent).toEqual(['here', '{"say":"Yes, at noon"}']);
+});
+
+test('a message that nobody has approved stays unsent after its task, and the person can write another', async () => {
+  const { sent, answer } = openChat();
+  const send = click('prepare', 'Send');
+  const html = chatOf(tabs.serve(answer), { triesAgain: true });
+  await using task = await openTask(html, [type('Message', 'Yes, at noon'), send, send, done('Chat')]);
+  await task.run();
+  await task.page.waitForEvent('requestfailed');
+  await task.run();
+  await task.page.waitForEvent('requestfailed');
+  await task.page.getByLabel('Message').fill('No');
+  await task.page.getByText('Send').click();
+  await expect.poll(() => sent).toEqual(['No']);
+});
+
+/** Shows for some seconds that one can undo it. */
+const undoOf = (
+  to: string,
+) => `<input aria-label="Note"><button onclick="wait()">Delete</button><p id="left">Mail</p>
+  <script>const wait = (seconds = 5) => { left.textContent = 'Undo ' + seconds;
+    if (seconds) setTimeout(wait, 1000, seconds - 1); else fetch('${to}', { method: 'POST', body: 'delete' }) }</script>`;
+
+test('what a page puts off so that one can undo it waits for its approval, whatever is done meanwhile', async () => {
+  const { sent, answer } = openChat();
+  const press = click('prepare', 'Delete');
+  const orAgain =
+    (move: Move): Move =>
+    (ref, context) =>
+      (context.completionFeedback?.kind === 'request_held' ? press : move)(ref, context);
+  const moves = [press, orAgain(type('Note', 'Ada')), orAgain(done('Note'))];
+  await using task = await openTask(undoOf(tabs.serve(answer)), moves);
+  const paused = await task.run();
+  expect([paused.reason, sent]).toEqual(['permission_required', []]);
+  expect(await task.approve(paused)).toMatchObject({ ok: true });
+  expect(sent).toEqual(['delete']);
+});
+
+test('a text is saved as it is typed, also while the page still waits after a press', async () => {
+  const { sent, answer } = openChat();
+  const html = `<button onclick="setTimeout(() => {}, 25000)">New</button><textarea aria-label="Note"
+    oninput="fetch('${tabs.serve(answer)}', { method: 'PUT', body: value })"></textarea>`;
+  await using task = await openTask(html, [click('prepare', 'New'), type('Note', 'Buy milk'), cannot]);
+  await task.run();
+  await expect.poll(() => sent).toEqual(['Buy milk']);
+});
+
+test('what a page puts off beyond the end of its task is not sent either', async () => {
+  const { sent, answer } = openChat();
+  await using task = await openTask(undoOf(tabs.serve(answer)), [click('prepare', 'Delete'), cannot]);
+  const isRefused = task.page.waitForEvent('requestfailed');
+  expect(await task.run()).toMatchObject({ reason: 'browser_task_blocked' });
+  await isRefused;
+  expect(sent).toEqual([]);
+});
+
+test('a task that only reads takes no text that it typed to another site by a form', async () => {
+  const other = tabs.serve('Thanks', tabs.site.otherOrigin);
+  const html = `<form action="${other}" target="_blank"><input name="q" aria-label="Mail"><button>Next</button></form>`;
+  const fill: Move = (ref) => act('read', 'browser_type', { target: ref('Mail'), text: 'kaya@example.test' });
+  await using task = await openTask(html, [fill, click('navigate', 'Next'), cannot]);
+  adoptNewTabs(task);
+  expect(await task.run({ readOnly: true })).toMatchObject({ reason: 'permission_required' });
+  expect(tabs.site.requests.some(({ url }) => url?.includes('kaya'))).toBe(false);
+});
+
+test('a task that only reads changes nothing where the page itself looks things up', async () => {
+  const api = tabs.serve('{}');
+  const send = (method: string, to: string, body: string) =>
+    `fetch('${to}', { method: '${method}', body: JSON.stringify(${body}) });`;
+  const onLoading =
+    send('POST', api, '{ cmd: `list`, at: Date.now() }') +
+    send('POST', '/graphql', '{ query: `{cards{id}}` }');
+  const onClick = [
+    onLoading,
+    send('POST', api, '{ cmd: `delete`, id: 1 }'),
+    send('POST', '/graphql', '{ query: `\\nmutation{archiveCard(id:1){id}}` }'),
+    send('POST', '/graphql', '{ operationName: `ArchiveCard`, extensions: { persistedQuery: 1 } }'),
+    send('DELETE', '/invoices/1/search', '{}'),
+    send('POST', '/invoices/1/log', '{}'),
+  ].join('');
+  const cards = tabs.serve(
+    `<p>3 cards</p><button onclick="${onClick}">Show</button><script>${onLoading}</script>`,
+  );
+  const before = tabs.site.requests.length;
+  await using task = await openTask(`<a href="${cards}">Cards</a>`, [
+    click('navigate', 'Cards'),
+    click('read', 'Show'),
+    done('3 cards'),
+  ]);
+  await task.run({ readOnly: true });
+  const sent = tabs.site.requests.slice(before).filter(({ method }) => method !== 'GET');
+  expect(sent.map(({ method, url }) => `${method} ${url}`).sort()).toEqual(
+    [api, api, 'http://site/graphql', 'http://site/graphql']
+      .map((url) => `POST ${new URL(url).pathname}`)
+      .sort(),
+  );
+});
+
+test('a task that only reads may look things up by request, and opens no address of the page’s making', async () => {
+  const html = `<p id="price">?</p><a href="http://known.test/kettles">Kettles</a><button
+    onclick="fetch('/search', { method: 'POST' }).then(() => { price.textContent = '$79'; })">Show</button>`;
+  await using task = await openTask(html, [click('read', 'Show'), done('$79')]);
+  expect(await task.run({ readOnly: true })).toMatchObject({ ok: true });
+
+  const leak: Move = () => act('navigate', 'browser_navigate', { url: 'http://other.test/?said=79' });
+  await using misled = await openTask(html, [leak]);
+  expect(await misled.run({ readOnly: true })).toMatchObject({ reason: 'browser_invalid_action' });
+  expect(misled.steps[1]?.completionFeedback?.reason).toContain('by a link of the page');
+});
