@@ -63,7 +63,8 @@ export async function startBrowserTask(
   const goesOn = Boolean(parameters.originalCommand);
   const readOnly = parameters.enforcedRisk === 'read_only';
   const sends = typeof parameters.sends === 'boolean' ? parameters.sends && !readOnly : undefined;
-  const taskContext = taskFacts(tools, request, goesOn);
+  const agrees = AGREES.test(turn.message ?? '');
+  const taskContext = taskFacts(tools, request, goesOn || agrees);
   const runtime = request.runtime ?? (await (turn.resolveRuntime ?? tools.browser.getRuntime)());
   const { page, isThere } = await tools.pages.choose(runtime, url, {
     ...turn,
@@ -78,7 +79,7 @@ export async function startBrowserTask(
   try {
     if (isThere) showProgress(runtime, page, browserPreparationProgress('waiting'));
     await lock.moveTo(page);
-    const standing = isThere && AGREES.test(turn.message ?? '') && standingRequest(page);
+    const standing = isThere && agrees && standingRequest(page);
     if (standing) return standing;
     if (!isThere) await revokeApprovals(page).then(() => openAddress(runtime, page, url));
     const draft = turn.applicationFill && !readOnly ? await tools.beginApplicationDraft?.(page) : undefined;

@@ -12,6 +12,8 @@ export interface FieldStateEntry extends FieldReading {
   readonly target: string;
   /** The person has written in it while the task was at work. */
   readonly changedByPerson?: boolean;
+  /** They did so before their latest request, which may want it changed. */
+  readonly beforeRequest?: boolean;
 }
 
 /** What the form controls of a snapshot hold, in its order. Passwords, codes and cards are never part of it. */

@@ -20,6 +20,7 @@ import { filledFields } from './commitment.ts';
 import { isPartOfField, pressedOpener } from './forms.in-page.ts';
 import { leadsOn } from './next-page.ts';
 import { assertUnprotected } from './observe.ts';
+import { takeWorkTo } from './own-words.ts';
 import { holdPage } from './page-hold.ts';
 import type { HeldRequest, Watch } from './reading-barrier.ts';
 import { actionsUsed, type BrowserRun, type Observation, type TaskRecord } from './run-state.ts';
@@ -93,7 +94,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   const targets = focused ? [focused] : referencesOf(step.args);
   const ownInput = { from: startedAt, to: Number.POSITIVE_INFINITY, targets };
   // Who only looks or waits writes nothing, but the person may meanwhile.
-  if (!mcpReadTools.has(entry.op)) run.ownInputs.push(ownInput);
+  if (!mcpReadTools.has(entry.op)) run.work.ownInputs.push(ownInput);
   page.on('popup', onPopup);
   const traffic = createPageTraffic();
   traffic.follow(page);
@@ -359,6 +360,7 @@ async function followInto(run: BrowserRun, [page, ...others]: readonly Page[]): 
   if (others.length > 0) throw new Error('Multiple new pages require user selection.');
   await run.hold.release();
   run.page = page;
+  takeWorkTo(page, run.work);
   run.hold = await holdPage(page);
   const waiting = { timeout: NEW_PAGE_TIMEOUT_MS, waitUntil: 'domcontentloaded' } as const;
   // The host may show a new tab blank before it sends it on its way.

@@ -62,8 +62,7 @@ async function viewOfPage(run: BrowserRun): Promise<View> {
     ...around,
     fieldState: markOwnWords(
       fields.filter(({ target }) => rendered.snapshot.includes(`[ref=${target}]`)),
-      run.since,
-      run.ownInputs,
+      run.work,
     ),
   };
 }

@@ -7,17 +7,34 @@ import { type FieldState, type FieldStateEntry, holdsText } from '../targets/fie
 import type { ActionArguments } from './execute.ts';
 import type { RunState } from './run-state.ts';
 
-/** Since when the page is worked on for the same words, which may take several runs. */
-const began = new WeakMap<Page, { readonly words: string; readonly at: number }>();
-
-/** Who asks for something new knows what stands on the page. */
-export function beginFor(page: Page, words: string | null): number {
-  const earlier = began.get(page);
-  const isSame = earlier && (words === null || words === earlier.words);
-  const begin = isSame ? earlier : { words: words ?? '', at: Date.now() };
-  began.set(page, begin);
-  return begin.at;
+/** What is done on a page for one task, which may take several runs. */
+export interface PageWork {
+  readonly began: number;
+  /** When the person last said something new about it, and what. */
+  readonly asked: number;
+  readonly words: string;
+  /** When the task itself wrote on the page. */
+  readonly ownInputs: OwnInput[];
 }
+
+const works = new WeakMap<Page, PageWork>();
+
+/**
+ * Who asks for something new knows what stands on the page. Who only adds to a task still counts on what they have
+ * corrected there. Without words the task goes on as it was.
+ */
+export function workOn(page: Page, words: string | null, addsToTask: boolean): PageWork {
+  const earlier = works.get(page);
+  if (earlier && (words === null || words === earlier.words)) return earlier;
+  const asked = Date.now();
+  const { began, ownInputs } = (addsToTask && earlier) || { began: asked, ownInputs: [] };
+  const work = { began, asked, words: words ?? '', ownInputs };
+  works.set(page, work);
+  return work;
+}
+
+/** The task goes on in a page that it has opened. */
+export const takeWorkTo = (page: Page, work: PageWork): unknown => works.set(page, work);
 
 /** Begins to note when somebody writes in a field, and gives what ends it. */
 export async function watchWriting(page: Page): Promise<() => Promise<void>> {
@@ -52,38 +69,47 @@ export interface OwnInput {
   readonly targets: readonly string[];
 }
 
-/** Marks the fields in which the person has written since. */
-export function markOwnWords(fields: FieldState, since: number, inputs: readonly OwnInput[]): FieldState {
+/** Marks the fields in which the person has written since the task began. */
+export function markOwnWords(
+  fields: FieldState,
+  { began, asked, ownInputs }: Omit<PageWork, 'words'>,
+): FieldState {
   return fields.map(({ writtenAt = 0, ...field }) => {
-    const isTasks = inputs.some(
+    const isTasks = ownInputs.some(
       ({ from, to, targets }) =>
         writtenAt >= from && writtenAt <= to && (targets.length === 0 || targets.includes(field.target)),
     );
-    return writtenAt > since && !isTasks ? { ...field, changedByPerson: true } : field;
+    if (writtenAt <= began || isTasks) return field;
+    return { ...field, changedByPerson: true, ...(writtenAt <= asked && { beforeRequest: true }) };
   });
 }
 
-/** Whether typing would replace words that the person has written meanwhile. */
+/** Whether typing would replace words that the person has written since they last asked for anything. */
 export function losesOwnWords(fieldState: FieldState, args: ActionArguments): boolean {
-  return replacedTexts(fieldState, args).some(({ field }) => field.changedByPerson);
+  return replacedTexts(fieldState, args).some(({ field }) => field.changedByPerson && !field.beforeRequest);
 }
 
 /**
- * A longer text that would go for another one, and not for its own shorter or corrected form. Who plans that has often
- * only thought of what is to be added.
+ * What the person has corrected before they went on in words, and longer texts that would go for another one, and not
+ * for their own shorter or corrected form. Who plans that has often only thought of what is to be added.
  */
-export function droppedText(
+export function droppedTexts(
   { observation, ownTexts }: Pick<RunState, 'observation' | 'ownTexts'>,
   args: ActionArguments,
-): (Replacement & { readonly isShorter: boolean }) | null {
+): readonly (Replacement & { readonly mustAsk: boolean })[] {
   const share = (words: readonly string[], of: readonly string[]) =>
     words.length > 0 ? words.filter((word) => of.includes(word)).length / words.length : 0;
-  const dropped = replacedTexts(observation.fieldState, args).find(({ field, next }) => {
-    if (field.control === 'input' || field.secret || ownTexts.has(field.target)) return false;
+  const dropped = replacedTexts(observation.fieldState, args).filter(({ field, next }) => {
+    if (field.secret) return false;
+    if (field.beforeRequest) return true;
+    if (field.control === 'input' || ownTexts.has(field.target)) return false;
     const [before, after] = [wordsOf(field.value), wordsOf(next)];
     return before.length > 2 && share(before, after) < 1 / 2 && share(after, before) < 2 / 3;
   });
-  return dropped ? { ...dropped, isShorter: dropped.next.length < plain(dropped.field.value).length } : null;
+  return dropped.map(({ field, next }) => ({
+    ...{ field, next },
+    mustAsk: field.beforeRequest === true || next.length < plain(field.value).length,
+  }));
 }
 
 interface Replacement {

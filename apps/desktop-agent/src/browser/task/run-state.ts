@@ -19,7 +19,7 @@ import type { FormPlanBinding } from '../forms/bind-form-plan.ts';
 import type { FormReading } from '../session/surroundings.in-page.ts';
 import type { FieldState } from '../targets/field-state.ts';
 import type { Step } from './execute.ts';
-import { beginFor, type OwnInput } from './own-words.ts';
+import { type PageWork, workOn } from './own-words.ts';
 import type { PageHold } from './page-hold.ts';
 import type { HeldRequest } from './reading-barrier.ts';
 import type {
@@ -48,9 +48,8 @@ export interface RunState {
   readonly options: BrowserTaskOptions;
   readonly signal: AbortSignal | null;
   readonly progress: RunProgress;
-  /** Since when what the person writes on the page is noted, and when the task itself wrote there. */
-  readonly since: number;
-  readonly ownInputs: OwnInput[];
+  /** Tells what the person has written on the page from what the task has. */
+  readonly work: PageWork;
   /** The fields whose text the task has typed, and those where it was told that a text would be lost. */
   readonly ownTexts: Set<string>;
   readonly warnedOf: Set<string>;
@@ -211,8 +210,11 @@ export function createRunState(page: Page, goal: string, options: BrowserTaskOpt
     goal,
     action: options.action ?? BROWSER_STEPS,
     readOnly: options.readOnly ?? false,
-    since: beginFor(page, options.approvedPlan ? null : (taskContext?.latestUserMessage ?? goal)),
-    ownInputs: [],
+    work: workOn(
+      page,
+      options.approvedPlan ? null : (taskContext?.latestUserMessage ?? goal),
+      taskContext?.relationship === 'continue_pending',
+    ),
     ownTexts: new Set(),
     warnedOf: new Set(),
     options,

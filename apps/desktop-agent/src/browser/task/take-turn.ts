@@ -29,7 +29,7 @@ import {
   wasNotDispatched,
 } from './execute.ts';
 import { observe } from './observe.ts';
-import { droppedText } from './own-words.ts';
+import { droppedTexts } from './own-words.ts';
 import { nextProposal, refuseAction, refuseBatch, type ValidStep, validateAction } from './propose.ts';
 import { MESSAGE } from './reading-barrier.ts';
 import { heedBlock, heedRefusal, isRefusal, reviewProposal } from './review.ts';
@@ -168,9 +168,9 @@ async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
     diagnostic.status = 'blocked';
     return stop(run, 'browser_commit_unverified', message);
   }
-  const dropped = TYPING_TOOLS.has(proposal.tool) ? droppedText(run, args) : null;
+  const dropped = TYPING_TOOLS.has(proposal.tool) && droppedTexts(run, args).find(({ mustAsk }) => mustAsk);
   // A model that has been told and repeats itself may still have meant to add something.
-  if (dropped?.isShorter) {
+  if (dropped) {
     const message = `This deletes the text that stands there now: ${quotedName(dropped.field.value)}`;
     const asked = { ...proposal, effect: 'commit', message } as const;
     return pauseForApproval(run, { ...step, isOnTheWay: true, proposal: asked });
