@@ -30,18 +30,22 @@ test('only steps that were reviewed for the very text can be tested', async () =
   await answer(inspection.run(), draft, () => inspection.changeCommand('Count twice'));
   expect(now()).toMatchObject({ draft: null, status: expect.stringMatching(/^Instructions changed/) });
   await answer(inspection.run(), draft);
-  expect([now().status, run.mock.calls]).toEqual(['Ready. Not tested yet.', []]);
+  expect([now().status, run.mock.calls]).toEqual([expect.stringMatching(/Press Test changes/), []]);
   await inspection.run();
   expect(run).toHaveBeenCalledWith(draft.workflow);
 });
 
 test('what was typed stays for the next opening until it is saved', async () => {
-  const { inspection, answer, keep } = open();
+  const { inspection, answer, keep, now } = open();
   inspection.changeCommand('Count');
   expect(keep.mock.lastCall).toEqual(['Count']);
   const again = open(keep.mock.lastCall?.[0]);
   expect(again.now()).toMatchObject({ command: 'Count', editorOpen: true });
-  await answer(inspection.review(), draft);
+  await answer(inspection.save(), draft);
+  expect([now().status, keep.mock.lastCall], 'nothing is saved yet, and they are told so').toEqual([
+    'The steps are updated. Press Save again.',
+    ['Count'],
+  ]);
   await answer(inspection.save(), { workflow: { id: 'user-1' } });
   expect(keep.mock.lastCall).toEqual(['']);
 });

@@ -85,17 +85,22 @@ export function createInspection(
     if (isLatest()) state.patch({ ...outcome, isReviewing: false });
   }
 
-  /** Without a draft, the first press only reviews. So does that of `save`. */
+  /** Without a draft, the first press only reviews, and whoever pressed has to hear it. */
+  async function reviewFirst(next: string): Promise<void> {
+    await review();
+    if (state.snapshot().draft) state.patch({ status: `The steps are updated. ${next}` });
+  }
+
   async function run(): Promise<unknown> {
     const { draft } = state.snapshot();
-    if (!draft) return review();
+    if (!draft) return reviewFirst('Press Test changes to try them.');
     sources.run(draft.workflow);
     return close();
   }
 
   async function save(): Promise<void> {
     const { draft } = state.snapshot();
-    if (!draft) return review();
+    if (!draft) return reviewFirst('Press Save again.');
     state.patch({ isSaving: true });
     try {
       const body = { draftId: draft.draftId };

@@ -133,8 +133,8 @@ function WorkflowInspectorDialog({ inspection }: { readonly inspection: Inspecti
             individuals” or “Use the last completed sprint.” Review changes to update the executable steps.
             Connections are checked when you run.
           </small>
-          <div role="status">{status}</div>
           <div className="ui-actions">
+            <div role="status">{status}</div>
             <Button
               variant={isNew ? 'primary' : 'secondary'}
               disabled={isBlocked}
