@@ -13,7 +13,7 @@ import {
   type CookieToastContent,
   runCookieToast,
 } from './card-page.in-page.ts';
-import { besideField, CARD_MARGIN, cookieToastBounds } from './card-place.ts';
+import { besideField, CARD_MARGIN, cookieToastBounds, overPage } from './card-place.ts';
 
 const VISIBLE_MS = 3_000;
 /** At least, so that there is time to decide. */
@@ -99,11 +99,9 @@ export function createCookieToast(parts: CookieToastParts): CookieToast {
     }
     card.view = view;
     const expanded = actions.length > 0 || content.note !== '';
-    const { contentBounds } = window.state;
-    const place = cookieToastBounds(placeOf(anchor), contentBounds.width, { expanded });
+    const place = cookieToastBounds(placeOf(anchor), window.state.contentBounds.width, { expanded });
     // An introduction comes unasked, often in a pause between two words.
-    const field = persistent ? await focusedField(tab.view) : undefined;
-    await view.setBounds(field ? besideField(place, field, contentBounds) : place);
+    await view.setBounds(persistent ? await outOfTheWay(place, tab.view) : place);
     await view.raise();
     await view.setVisible(true);
     tellMoved(view);
@@ -196,6 +194,14 @@ export function createCookieToast(parts: CookieToastParts): CookieToast {
       removed: (tab) => withdraw((card) => card.tab === tab),
     },
   } satisfies CookieToast);
+}
+
+async function outOfTheWay(card: Bounds, view: PageView): Promise<Bounds> {
+  const field = await focusedField(view);
+  const { bounds: page } = view.state;
+  const place = overPage(card, page);
+  const room = { width: page.x + page.width, height: page.y + page.height };
+  return field ? besideField(place, field, room) : place;
 }
 
 /** Where the person types on a page, in the window. */

@@ -10,9 +10,9 @@ import type { RememberedPreferences } from './remembered-preferences.ts';
 const FIRST_SPACE = 'space-personal';
 const VOICE_KEY = 'orvan.voiceAssistantEducation.v1';
 const FIELDS = 'input, textarea, [contenteditable]';
-/** What the tips open themselves is no reason against them. */
+/** What the tips open themselves is no reason against them. The last two are steps that wait for the person's yes. */
 const OPEN_SURFACES =
-  'dialog[open], [aria-modal="true"], .ui-popover:popover-open:not(.browser-ask-introduction), .onboarding-setup-progress';
+  'dialog[open], [aria-modal="true"], .ui-popover:popover-open:not(.browser-ask-introduction), .onboarding-setup-progress, .action-review, .task-inline-approval';
 
 /** One look at the window: where the person is, and whether a tip would disturb them. */
 export function readGuidanceContext(
