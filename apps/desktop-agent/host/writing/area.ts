@@ -30,6 +30,7 @@ import {
 const REWRITE_TIMEOUT_MS = 45_000;
 const TRANSCRIPTION_TIMEOUT_MS = 40_000;
 const STOPPED = 'AI Write stopped before it was done. Open it there again to go on.';
+const WRITTEN = 'AI Write was done before it could stop. Undo there brings the old text back.';
 
 export const preferences = { switches: { formAssistanceEnabled: true } } satisfies AreaPreferences;
 
@@ -95,8 +96,8 @@ export function create({ areas, shell, bridge, profile, processes }: Host): Host
       const tab = areas.tabs.forView(view);
       if (tab) bridge.events.pushToWindow(view.window, 'orvan-browser:interaction', { pageId: tab.id });
     }
-    const onStopped = ({ window }: PageView) =>
-      bridge.events.pushToWindow(window, 'orvan-window:notice', STOPPED);
+    const onStopped = ({ window }: PageView, isWritten: boolean) =>
+      bridge.events.pushToWindow(window, 'orvan-window:notice', isWritten ? WRITTEN : STOPPED);
     const panel = createWritingPanel({
       ...shared,
       host: panelHost,

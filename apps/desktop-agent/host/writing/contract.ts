@@ -64,7 +64,7 @@ export interface WritingEditorAdapter {
   ): Promise<JsonRecord>;
   /** Takes an answer to a command, once, from whoever was asked. */
   reply(sender: Pick<Sender, 'view' | 'frame'>, reply: unknown): { readonly ok: boolean };
-  /** Ends whatever waits for this view. */
+  /** Ends whatever waits for this view, but for a change of its text, which tells by itself how it ended. */
   release(viewId: number): void;
   /** Tells the editor's owner that the panel opened or closed for it. */
   announce(session: EditorTarget, open: EditorState['open']): void;

@@ -17,8 +17,9 @@ function open() {
     channel: frameChannel({ command: 'command' }),
     nextId: () => `c${++ids}`,
   });
-  const ask = () => adapter.command({ view, frame, editorId: 'a' }, { type: 'undo' });
-  return { adapter, view, frame, sent, ask };
+  const target = { view, frame, editorId: 'a' };
+  const ask = () => adapter.command(target, { type: 'undo' });
+  return { adapter, target, view, frame, sent, ask };
 }
 
 test('an answer counts once, and only from the view and frame that were asked', async () => {
@@ -39,14 +40,18 @@ test('an answer counts once, and only from the view and frame that were asked', 
 });
 
 test('a command ends although nobody answers it', async () => {
-  const { adapter, frame, ask } = open();
+  const { adapter, target, frame, ask } = open();
   const [silent, released] = [ask(), ask()];
   vi.advanceTimersByTime(COMMAND_TIMEOUT_MS - 1);
   const late = ask();
   vi.advanceTimersByTime(1);
   expect([await silent, await released]).toEqual(Array(2).fill({ ok: false, reason: 'timeout' }));
+  const change = adapter.command(target, { type: 'apply', captureId: 'a', text: 'New' });
   adapter.release(1);
   expect(await late).toEqual({ ok: false, reason: 'gone' });
+  // Whether the new text stands there has to be known.
+  adapter.reply(target, { id: 'c4', result: { ok: true } });
+  expect(await change).toEqual({ ok: true });
   Object.assign(frame, { detached: true });
   expect(await ask()).toEqual({ ok: false, reason: 'gone' });
 });

@@ -19,6 +19,8 @@ interface Waiting {
   readonly viewId: number;
   /** Only this frame may answer; any of the view's when there is none. */
   readonly frame: Frame | undefined;
+  /** It changes the text, and how that ended has to be known. */
+  readonly isChange: boolean;
   readonly settle: (answer: JsonRecord) => void;
 }
 
@@ -46,7 +48,8 @@ export function createPageAdapter<Command extends object = EditorCommandMessage>
       waiting.delete(id);
       resolve(answer);
     }
-    waiting.set(id, { viewId: view.id, frame, settle });
+    const isChange = 'type' in payload && payload.type === 'apply';
+    waiting.set(id, { viewId: view.id, frame, isChange, settle });
     if (!reached(() => channel.command(target, { id, editorId, ...payload } as unknown as Command)))
       settle(GONE);
     return promise;
@@ -71,7 +74,8 @@ export function createPageAdapter<Command extends object = EditorCommandMessage>
     command,
     reply,
     release(viewId: number) {
-      for (const asked of [...waiting.values()]) if (asked.viewId === viewId) asked.settle(GONE);
+      for (const asked of [...waiting.values()])
+        if (asked.viewId === viewId && !asked.isChange) asked.settle(GONE);
     },
     announce(target: EditorTarget, open: boolean) {
       if (!target.view.state.closed)

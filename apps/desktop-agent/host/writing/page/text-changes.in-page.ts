@@ -63,6 +63,8 @@ export function createTextChanges(
   /** The person has written since. An undo is of their words then, even where those have gone again. */
   let isCovered = false;
   let chosen: Chosen | undefined;
+  /** The answer that goes in now, or went in last. */
+  let entering = { isCalledOff: false };
   let dictation:
     | {
         field: ChangingField;
@@ -153,7 +155,12 @@ export function createTextChanges(
     const range = isInsertion ? { start: scope.end, end: scope.end, text: '' } : scope;
     if (replacement.length > roomIn(field, whole, range.text)) return refuse('no_room');
     const formats = formatsOf(field);
-    const written = await write(field, range, replacement, whole, !isInsertion);
+    const mine = { isCalledOff: false };
+    entering = mine;
+    const written = await write(field, range, replacement, whole, {
+      keepsCaret: !isInsertion,
+      isCalledOff: () => mine.isCalledOff,
+    });
     if (!written) return refuse('unsafe');
     const { text: after, steps, selection, isFormatMoved } = written;
 
@@ -280,7 +287,9 @@ export function createTextChanges(
     // What was typed meanwhile stays, also in place of what was selected, and the spoken words come behind it.
     const at = movedCaret(pinned.range.end, pinned.whole, whole);
     const gap = /\S$/.test(whole.slice(0, at)) ? ' ' : '';
-    const written = await write(field, { start: at, end: at, text: '' }, gap + spoken, whole, true);
+    const written = await write(field, { start: at, end: at, text: '' }, gap + spoken, whole, {
+      keepsCaret: true,
+    });
     return { ok: written !== undefined };
   }
 
@@ -303,6 +312,10 @@ export function createTextChanges(
     /** None will come any more. */
     settle(): void {
       capture = undefined;
+    },
+    /** The person wants the old text after all, although the answer may be going in. */
+    callOff(): void {
+      entering.isCalledOff = true;
     },
     /** Somebody else changed the text. */
     edited(): void {

@@ -84,6 +84,7 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
   const written = new WeakMap<EventTarget, FieldHandle>();
   document.addEventListener('input', keepCaretInHistory, true);
 
+  const never = () => false;
   const isEditable = (node: Node | null) => node instanceof HTMLElement && node.isContentEditable;
   const elementOf = (node: Node) => (node instanceof Element ? node : node.parentElement);
   /** Editors often store a space beside a link or a chip as one that doesn't break. */
@@ -346,13 +347,13 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
     else if (isEditable(elementOf(node))) getSelection()?.collapse(node, offset);
   }
 
-  /** Undefined when the change cannot be made whole; then nothing stays of it. */
+  /** Undefined when the change cannot be made whole, or is called off meanwhile; then nothing stays of it. */
   async function write(
     field: ChangingField,
     range: TextRange,
     replacement: string,
     before: string,
-    keepsCaret = false,
+    { keepsCaret = false, isCalledOff = never }: { keepsCaret?: boolean; isCalledOff?: () => boolean } = {},
   ): Promise<Written | undefined> {
     if (before.slice(range.start, range.end) !== range.text) return undefined;
     const edits = editsFor(field, range, replacement);
@@ -387,7 +388,8 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
       // An editor that is still busy with something else takes it in the second time, when it is given longer.
       for (const isLate of [false, true]) {
         const steps: Steps = { count: 0, areInBrowserHistory: field.kind !== 'contenteditable' };
-        if ((await enterAll(field, edits, steps, isLate)) && (await becomes(field, isWhole))) {
+        const isEntered = await enterAll(field, edits, steps, { isLate, isCalledOff });
+        if (isEntered && (await becomes(field, isWhole)) && !isCalledOff()) {
           const [{ revision }, entered] = [field, text.read(field)];
           placeCaret(entered);
           await person.letGoOn();
@@ -404,9 +406,11 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
         // An editor knows what it has to take back only once it has noticed the change.
         await settled();
         // With nothing changed, this would take back what the person typed.
-        if (text.read(field) === before) continue;
-        field.element.focus();
-        if (!(await undoTo(field, before, steps))) break;
+        if (text.read(field) !== before) {
+          field.element.focus();
+          if (!(await undoTo(field, before, steps))) break;
+        }
+        if (isCalledOff()) break;
       }
       if (selection) reselect(field, selection);
       return undefined;
@@ -481,15 +485,16 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
     };
   }
 
-  /** False as soon as one has no effect. `steps` counts those that were tried. */
+  /** False as soon as one has no effect, or no more are wanted. `steps` counts those that were tried. */
   async function enterAll(
     field: ChangingField,
     edits: readonly Edit[],
     steps: Steps,
-    isLate = false,
+    { isLate = false, isCalledOff = never }: { isLate?: boolean; isCalledOff?: () => boolean } = {},
   ): Promise<boolean> {
     let needsTime = isLate;
     for (const edit of edits) {
+      if (isCalledOff()) return false;
       const now = text.read(field);
       const { revision } = field;
       if (!(needsTime ? await selectFirmly(field, edit) : select(field, edit))) return false;

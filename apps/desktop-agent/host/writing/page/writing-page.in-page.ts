@@ -173,6 +173,8 @@ export function runWritingPage(
     for (const type of ['compositionstart', 'compositionend'])
       element.addEventListener(type, compose, { signal });
     (element as HTMLElement).addEventListener('keydown', pressed, { signal, capture: true });
+    // While a text goes in, all other keys wait. This one is heard before they are held back.
+    addEventListener('keydown', (event) => field.applying && escaped(event), { signal, capture: true });
     /** By its keys, or by a menu. */
     function rewind(event: Event): void {
       const way = event instanceof KeyboardEvent ? historyKey(event) : isOfHistory(event);
@@ -213,15 +215,20 @@ export function runWritingPage(
     return key === 'z' && !event.shiftKey ? 'historyUndo' : 'historyRedo';
   }
 
-  /** Alt+Shift+A, on whatever keyboard, also where the toolbar has no place; and Escape, for the panel alone. */
+  /** Escape is for the panel alone while that is open. */
+  function escaped(event: KeyboardEvent): boolean {
+    if (!event.isTrusted || event.key !== 'Escape' || !isPanelOpen || !active || event.isComposing)
+      return false;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    closePanel(active);
+    render();
+    return true;
+  }
+
+  /** Alt+Shift+A, on whatever keyboard, also where the toolbar has no place; and Escape. */
   function pressed(event: KeyboardEvent): void {
-    if (event.isTrusted && event.key === 'Escape' && isPanelOpen && active && !event.isComposing) {
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      closePanel(active);
-      render();
-      return;
-    }
+    if (escaped(event)) return;
     const isShortcut = event.isTrusted && event.altKey && event.shiftKey && event.code === 'KeyA';
     if (!isShortcut || !active?.aiWrite) return;
     event.preventDefault();
@@ -339,6 +346,7 @@ export function runWritingPage(
     isPanelOpen = state?.open === true && active !== undefined && state.editorId === active.id;
     // Said again when the work is over, whatever came of it.
     if (isPanelOpen) changes.settle();
+    else changes.callOff();
     const focused = fields.focusedElement();
     const isInField = fields.fieldAt(focused)?.element === active?.element || toolbar.isOwn(focused);
     if (active && !isPanelOpen && !isInField) void start(focused);

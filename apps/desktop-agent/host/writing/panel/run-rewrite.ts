@@ -84,11 +84,12 @@ export async function runRewrite(
   const { subject } = outcome;
   if (kind === 'replace' && outcome.unchanged && subject === undefined)
     return { status: 'same', mode: modeOf(capture.mode) };
-  const applied = await adapter.command(
+  session.applied = adapter.command(
     session,
     { type: 'apply', captureId, text: outcome.rewrite, ...(subject !== undefined && { subject }) },
     context,
   );
+  const applied = await session.applied;
   if (!context.current()) return gone;
   if (applied.ok !== true) return { status: 'error', ...refusalOf(applied) };
   return {

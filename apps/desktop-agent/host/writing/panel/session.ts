@@ -1,3 +1,4 @@
+import type { JsonRecord } from '#shared/checks.ts';
 import type { FieldRect, WritingFieldMetadata } from '#shared/writing/editor.ts';
 import type { WritingPanelNotices } from '#shared/writing/panel.ts';
 import type { Bounds, PageView, Sender } from '#shell/types/index.ts';
@@ -23,6 +24,8 @@ export interface WritingPanelSession extends EditorSession {
   /** The card is there, so that it can be typed into. */
   readonly drawn: PromiseWithResolvers<void>;
   running: boolean;
+  /** The editor's answer once the new text goes in. */
+  applied?: Promise<JsonRecord> | undefined;
   /** The person has gone to another tab while it ran. What came of it is shown when they are back. */
   away: boolean;
   /** The one recording that was opened for a spoken instruction. */

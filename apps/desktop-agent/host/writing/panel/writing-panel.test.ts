@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { JsonRecord } from '#shared/checks.ts';
 import type { EditorCommand } from '#shared/writing/editor.ts';
 import type { WritingRunSpec } from '#shared/writing/panel.ts';
 import type { Bounds, Frame, PageView, Sender } from '#shell/types/index.ts';
@@ -24,6 +25,7 @@ function open() {
     return { sender: { view: { ...view, mainFrame: frame } as unknown as PageView, frame } as Sender };
   });
   const commands: EditorCommand[] = [];
+  const entering = vi.fn(async (): Promise<JsonRecord> => ({ ok: true, mode: 'draft', words: 3 }));
   const adapter: WritingEditorAdapter = {
     kind: 'page',
     paragraph: true,
@@ -33,7 +35,10 @@ function open() {
       commands.push(command);
       const text = texts.get(view.id) ?? '';
       if (command.type === 'capture') return { ok: true, id: 'c', text, field, mode: 'draft' };
-      if (command.type === 'apply') texts.set(view.id, command.text);
+      if (command.type === 'apply') {
+        texts.set(view.id, command.text);
+        return entering();
+      }
       return { ok: true, mode: 'draft', words: 3 };
     },
     reply: () => ({ ok: false }),
@@ -107,6 +112,7 @@ function open() {
     inputGate,
     request,
     commands,
+    entering,
     texts,
     shown,
     onStopped,
@@ -180,6 +186,23 @@ test.each<[string, (stage: ReturnType<typeof open>) => unknown]>([
   expect(await running).toEqual({ status: 'refused', reason: 'gone' });
   expect([...stage.texts.values()]).toEqual(['Me and him goes.', 'Me and him goes.']);
 });
+
+test.each([true, false])(
+  'whoever closes the panel while the text goes in hears what became of it: %s',
+  async (ok) => {
+    const { panel, openFor, press, commands, entering, onStopped } = open();
+    const entered = Promise.withResolvers<JsonRecord>();
+    entering.mockReturnValueOnce(entered.promise);
+    openFor(1);
+    const running = press();
+    await vi.waitFor(() => expect(commands.at(-1)).toMatchObject({ type: 'apply' }));
+    panel.close();
+    expect(onStopped).not.toHaveBeenCalled();
+    entered.resolve({ ok });
+    expect(await running).toEqual({ status: 'refused', reason: 'gone' });
+    expect(onStopped.mock.calls).toEqual([[expect.anything(), ok]]);
+  },
+);
 
 test('a rewrite goes on while the person is in another tab, and its panel is back with them', async () => {
   const { panel, openFor, press, senderOf, request, texts, shown, onStopped } = open();

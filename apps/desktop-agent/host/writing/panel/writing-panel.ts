@@ -47,14 +47,16 @@ export interface PanelParts {
   readonly nextId: () => string;
   /** The person writes in this view. */
   readonly onOpened?: (view: PageView) => void;
-  /** It was still working for this view. */
-  readonly onStopped?: (view: PageView) => void;
+  /** It was still working for this view. `isWritten`: too late, the new text stands there. */
+  readonly onStopped?: (view: PageView, isWritten: boolean) => void;
   readonly now?: () => number;
 }
 
 export interface CloseOptions {
   /** Gives the keyboard back to the editor. */
   readonly restoreFocus?: boolean;
+  /** Nobody is left there who could answer. */
+  readonly isPageGone?: boolean;
 }
 
 type Opening = Pick<
@@ -205,12 +207,12 @@ export function createWritingPanel(parts: PanelParts) {
     host.hidePanel();
   }
 
-  function close({ restoreFocus = true }: CloseOptions = {}): void {
+  function close({ restoreFocus = true, isPageGone = false }: CloseOptions = {}): void {
     const ended = session;
     if (!ended) return;
     session = undefined;
     launcher = undefined;
-    const { view, adapter, running } = ended;
+    const { view, adapter, running, applied } = ended;
     ended.running = false;
     ended.drawn.reject(new Error('The panel was closed.'));
     rewrite.dropOwner(view.id);
@@ -218,8 +220,14 @@ export function createWritingPanel(parts: PanelParts) {
     host.hidePanel(restoreFocus && !view.state.closed ? view : undefined);
     host.tell('closed');
     if (!view.state.closed) adapter.announce(ended, false);
-    if (running && !view.state.closed) parts.onStopped?.(view);
+    if (running) void tellStopped(view, isPageGone ? undefined : applied);
     syncLauncher();
+  }
+
+  /** Once it is known which text stands there. */
+  async function tellStopped(view: PageView, applied?: Promise<JsonRecord>): Promise<void> {
+    const isWritten = applied !== undefined && (await applied).ok === true;
+    if (!view.state.closed) parts.onStopped?.(view, isWritten);
   }
 
   /** From the editor's own page and frame alone, and only for the editor that the panel is open for. */
@@ -293,6 +301,7 @@ export function createWritingPanel(parts: PanelParts) {
       return await runRewrite(one, spec as WritingRunSpec, { ...shared, rewrite });
     } finally {
       one.running = false;
+      one.applied = undefined;
       if (isCurrent(one)) one.adapter.announce(one, true);
     }
   }
@@ -371,7 +380,7 @@ export function createWritingPanel(parts: PanelParts) {
     close,
     /** The page has gone or is going elsewhere. */
     dropPage(viewId: number) {
-      if (session?.view.id === viewId) close({ restoreFocus: false });
+      if (session?.view.id === viewId) close({ restoreFocus: false, isPageGone: true });
     },
     /** The window shows another tab, or none. A composer's panel stays: it is no tab's. */
     tabShown(window: ShellWindow, view?: PageView) {
