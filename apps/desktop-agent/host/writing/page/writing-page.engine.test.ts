@@ -326,6 +326,28 @@ test('what is typed while a change is made or taken back goes where the person i
   }
 });
 
+test('a rewrite that is called off while it goes in leaves the old text', async () => {
+  const letter = '<p>Me and him goes.</p><p>We has alot to do.</p><p>Their is more.</p>';
+  const { site, view, openEditor } = await openWritingPage({ '/': rich(letter) });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  // An editor that takes its time for each change.
+  await view.evaluate(`field.focus(); field.onpaste = (event) => {
+    event.preventDefault();
+    const text = event.clipboardData.getData('text/plain');
+    setTimeout(() => document.execCommand('insertText', false, text), 100);
+  }; 0`);
+  const editor = await openEditor();
+  editor.announce(true);
+  const captured = await editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'replace' });
+  if (!captured.ok) throw new Error(captured.reason);
+  const text = captured.text.replace('him goes', 'he go').replace('has', 'have').replace('Their', 'There');
+  const answer = editor.ask<'apply'>({ type: 'apply', captureId: captured.id, text });
+  editor.announce(false);
+  expect((await answer).ok).toBe(false);
+  expect(await view.evaluate('field.innerHTML.replaceAll("&nbsp;", " ")')).toBe(letter);
+});
+
 test('what is typed during a dictation stays, and the spoken words come behind it', async () => {
   const { site, view, openEditor } = await openWritingPage({
     '/plain': `${STYLE}<textarea id="field">Buy . Thanks!</textarea>`,
