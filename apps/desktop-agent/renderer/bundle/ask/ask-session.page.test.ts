@@ -4,16 +4,24 @@ import type { AgentTurnRequest } from '#shared/turns/request.ts';
 import type { AskSessionPage } from '../../contracts/ask/session.ts';
 import type { ApiRequestOptions } from '../../contracts/globals/api.ts';
 import { offerFeature } from '../core/registry.ts';
+import { createAttachmentPolicy } from '../tasks/composer/attachment-policy.ts';
+import { createChatAttachmentStore } from '../tasks/composer/chat-attachments.ts';
 import { proposals } from '../tasks/contract.ts';
 import { openTestEngine } from '../tasks/engine/testing/open-test-engine.ts';
 import { createAskSession } from './ask-session.ts';
 
 const A = 'https://a.example/';
 const B = 'https://b.example/';
+const RECEIPT = { filename: 'receipt.png', mimeType: 'image/png', size: 1, dataUrl: 'data:,' };
 const ON_PAGE = { assistantPane: true, activePageContext: true };
 
 const toast = { show: vi.fn() };
 offerFeature('toast', () => toast as never);
+const attachments = createChatAttachmentStore({
+  input: null,
+  policy: createAttachmentPolicy(async () => ({})),
+});
+offerFeature('chatAttachments', () => attachments);
 offerFeature('domainMcp', () => ({ routeChoiceFor: () => undefined }));
 afterEach(() => vi.unstubAllGlobals());
 
@@ -212,15 +220,21 @@ test('what waits beside a page can be handed to the next page of the window, whi
   expect(next.session.thread().draft).toBe('Two\n\nThree');
 });
 
-test('what waited beside a closed tab stands in the field again when the tab is reopened', async () => {
+test('what waited beside a closed tab stands in the field again when the tab is reopened, with its files', async () => {
   const { session, show, send } = openSession();
   void send('One');
   await session.runAssistantTask('Two', ON_PAGE);
   session.threads.patch('a', { draft: 'Three' });
+  attachments.showConversation('a');
+  attachments.putBack([RECEIPT]);
+  attachments.showConversation('');
   session.releasePageChat('a', { keepForUrl: A });
   session.reopenPageChat('b', A);
   show('b', A);
-  expect(session.thread().draft).toBe('Two\n\nThree');
+  expect([session.thread().draft, attachments.names('b')]).toEqual(['Two\n\nThree', ['receipt.png']]);
+
+  session.releasePageChat('b');
+  expect(attachments.hasAttachments('b')).toBe(false);
 });
 
 test('a question for leave that was answered in words is saved with what was decided', async () => {

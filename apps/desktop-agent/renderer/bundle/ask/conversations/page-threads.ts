@@ -25,14 +25,21 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   const { view, threads, bindings } = sources;
   const { browser, tabs } = page.stores;
   const saved = createSavedChats(page, threads);
-  /** By address, for a tab that is opened again. */
-  const recentlyClosed = new Map<string, AskThread>();
+  /** By address, for a tab that is opened again. Its files still wait under the id that it had. */
+  const recentlyClosed = new Map<string, { readonly thread: AskThread; readonly pageId: string }>();
   /** The chat key for which each view's saved conversation was looked for. */
   const searched = new Map<string, string>();
   /** Views whose text may outlive this page. */
   const notPrivate = new Set<string>();
 
+  const attachments = () => registry.getFeature('chatAttachments');
   const currentUrl = () => browser.snapshot().currentBrowserUrl;
+
+  function forgetClosed(url: string): void {
+    const closed = recentlyClosed.get(url);
+    if (closed) attachments()?.forget(closed.pageId);
+    recentlyClosed.delete(url);
+  }
 
   function spaceOf(viewId: string): string | null | undefined {
     if (viewId === HOME_VIEW_ID) return page.stores.workspace.snapshot().activeSpaceId;
@@ -135,7 +142,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     if (isListed) notPrivate.add(viewId);
     // A private page that closes leaves the list before its text is gone.
     if (!notPrivate.has(viewId) || view.isPrivate(viewId)) return [];
-    const text = unsentTextOf(thread, registry.getFeature('chatAttachments')?.names(viewId));
+    const text = unsentTextOf(thread, attachments()?.names(viewId));
     return text ? [{ viewId, chatKey, spaceId, text }] : [];
   }
 
@@ -204,10 +211,13 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       const isPrivate = view.isPrivate(pageId);
       // What waited behind a turn stands in the field again when the tab does.
       const draft = unsentTextOf(thread);
-      if (keepForUrl && !isPrivate && (thread.threadId || draft))
-        recentlyClosed.set(keepForUrl, { ...thread, draft });
+      const hasFiles = attachments()?.hasAttachments(pageId);
+      if (keepForUrl && !isPrivate && (thread.threadId || draft || hasFiles)) {
+        forgetClosed(keepForUrl);
+        recentlyClosed.set(keepForUrl, { thread: { ...thread, draft }, pageId });
+      } else attachments()?.forget(pageId);
       for (const oldest of recentlyClosed.keys())
-        if (recentlyClosed.size > MOST_KEPT_CLOSED) recentlyClosed.delete(oldest);
+        if (recentlyClosed.size > MOST_KEPT_CLOSED) forgetClosed(oldest);
       void bindings.delete(pageId);
       threads.delete(pageId);
       searched.delete(pageId);
@@ -215,9 +225,11 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     },
 
     reopenPageChat(pageId, url) {
-      const kept = recentlyClosed.get(url);
-      if (!kept) return;
+      const closed = recentlyClosed.get(url);
+      if (!closed) return;
+      const { thread: kept, pageId: closedId } = closed;
       recentlyClosed.delete(url);
+      attachments()?.handOver(closedId, pageId);
       threads.patch(pageId, { chatKey: kept.chatKey, draft: kept.draft, open: kept.open });
       const [holder] = threads.viewsShowing(kept.threadId);
       if (holder !== undefined) return shareConversation(holder, pageId);

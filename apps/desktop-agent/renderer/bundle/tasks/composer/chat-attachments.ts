@@ -191,6 +191,15 @@ export function createChatAttachmentStore({
     store.patch(shown.state);
   }
 
+  function handOver(from: string, to: string): void {
+    const draft = waiting.get(from);
+    if (!draft) return;
+    waiting.delete(from);
+    if (to !== conversation) return void waiting.set(to, draft);
+    shown = draft;
+    store.patch(draft.state);
+  }
+
   return {
     subscribe: store.subscribe,
     snapshot: store.snapshot,
@@ -229,6 +238,11 @@ export function createChatAttachmentStore({
       ),
     resolve,
     showConversation,
+    handOver,
+    forget(id) {
+      if (id === conversation) replace();
+      else waiting.delete(id);
+    },
   };
 }
 

@@ -50,4 +50,8 @@ export interface ChatAttachmentsFeature {
   resolve(): Promise<readonly ChatAttachment[] | null>;
   /** Turns to the unsent message of another conversation, with the files that it had when it was left. */
   showConversation(id: string): void;
+  /** Gives a conversation without files those of another one that is over. */
+  handOver(from: string, to: string): void;
+  /** Lets go of the files of a conversation that is over. */
+  forget(conversation: string): void;
 }
