@@ -22,6 +22,7 @@ export const BRIDGE_EVENT_CHANNEL_NAMES = Object.freeze({
   'orvan-window:tab-drop': 'tabDrop',
   'orvan-task:open': 'openTask',
   'orvan-task:unsent-texts-left': 'unsentTextsLeft',
+  'orvan-task:unsent-texts-moved': 'unsentTextsMoved',
   'orvan-task:interaction-submit': 'taskInteractionSubmit',
   'orvan-task:state': 'taskState',
   'orvan-task:proposal': 'proposalChanged',

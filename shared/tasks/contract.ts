@@ -38,7 +38,10 @@ export interface TasksContract extends AreaContract {
     submitTaskInteraction(taskId: string, answer: unknown): TaskSessionResult | null;
     /** Keeps all that waits in this window to be sent, also for the time after it and after the application. */
     keepUnsentTexts(texts: readonly UnsentText[]): Done;
-    /** Gives a window what closed ones have left for tasks, once. One that is alone gets the rest, too. */
+    /**
+     * Gives a window what closed ones have left for tasks and beside pages, and what has come here with its page, once.
+     * One that is alone gets the rest, too.
+     */
     takeUnsentTexts(): Done & { readonly texts: readonly UnsentText[] };
   };
   events: {
@@ -52,8 +55,10 @@ export interface TasksContract extends AreaContract {
     conversationChanged: ConversationChange;
     /** The id of the task to show. */
     openTask: string;
-    /** A window was closed over text that waited in tasks: take it. */
+    /** Text waits for this window: another one was closed over it, or a page has come here with it. Take it. */
     unsentTextsLeft: null;
+    /** The id of a page that has gone to another window with what was written beside it. */
+    unsentTextsMoved: string;
   };
 }
 

@@ -11,8 +11,17 @@ const MOST_CHARACTERS = 1_000_000;
 
 export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
   const sessions = createTaskSessionStore();
-  const unsent = createUnsentTexts();
   const { mainIpc, events } = bridge;
+  const unsent = createUnsentTexts({
+    windowOf(pageId) {
+      const { registry } = areas.windows.workspace;
+      return registry.windows.find((window) => registry.pageIdsOf(window).includes(pageId));
+    },
+    moved(pageId, from, to) {
+      if (!from.state.closed) events.pushToPage(from.page, 'unsentTextsMoved', pageId);
+      if (!to.state.closed) events.pushToPage(to.page, 'unsentTextsLeft', null);
+    },
+  });
 
   async function openTask(taskId: string): Promise<void> {
     await areas.windows.focusOrvanWindow().catch(() => {});
@@ -50,12 +59,13 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
         const isAlone = windows.workspace.workspaceWindows.length === 1;
         return { ok: true, texts: await unsent.take(view.window, { isAlone }) };
       });
+      areas.tabs.listen({ listed: unsent.followPages });
       windows.listen({
         closed(window) {
           sessions.removeWindow(sessionIdOf(window));
+          unsent.windowClosed(window);
           const heir = windows.workspace.current;
-          if (unsent.windowClosed(window) && heir && !heir.state.closed)
-            events.pushToPage(heir.page, 'unsentTextsLeft', null);
+          if (heir && !heir.state.closed) events.pushToPage(heir.page, 'unsentTextsLeft', null);
         },
       });
     },

@@ -1,22 +1,30 @@
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ShellWindow } from '#shell/types/index.ts';
 import { createUnsentTexts } from './unsent-texts.ts';
 
 const HOME = { taskId: null, text: 'Half a thought' };
 const TASK = { taskId: 'list', text: 'And my password is hunter2' };
+const HOME_ASK = { viewId: 'home', chatKey: '', spaceId: null, text: 'What is new?' };
 const TEA = { viewId: 'tab', chatKey: 'tea.example', spaceId: 'work', text: 'And milk?' };
 
-test('unsent texts outlive their window and the application, each once, and reach the disk without secrets', async () => {
+async function openFolder() {
   const data = await mkdtemp(join(tmpdir(), 'orvan-unsent-'));
   onTestFinished(() => rm(data, { recursive: true }));
-  const start = () => {
-    const texts = createUnsentTexts();
+  const owners = new Map<string, ShellWindow>();
+  const moved = vi.fn();
+  function start() {
+    const texts = createUnsentTexts({ windowOf: (pageId) => owners.get(pageId), moved });
     texts.profileMember.enter?.({ id: 'person', root: data, data });
     return texts;
-  };
+  }
+  return { data, owners, moved, start };
+}
+
+test('unsent texts outlive their window and the application, each once, and reach the disk without secrets', async () => {
+  const { data, start } = await openFolder();
   const [first, second, third] = [{}, {}, {}] as ShellWindow[];
 
   const before = start();
@@ -24,7 +32,7 @@ test('unsent texts outlive their window and the application, each once, and reac
   expect(await before.take(first!, alone)).toEqual([]);
   before.keep(first!, [HOME, TASK]);
   before.keep(second!, [TEA]);
-  expect(before.windowClosed(first!)).toBe(true);
+  before.windowClosed(first!);
   await before.saved();
   expect(await before.take(second!, { isAlone: false })).toEqual([TASK]);
   before.keep(second!, [TEA, TASK]);
@@ -37,4 +45,30 @@ test('unsent texts outlive their window and the application, each once, and reac
   await after.saved();
   expect(await readFile(join(data, 'unsent-texts.json'), 'utf8')).not.toMatch(/hunter2|thought/);
   expect(await start().take(first!, alone)).toEqual([TEA]);
+});
+
+test('what is written beside a page goes with it to its next window, once, and with the last page of a window to another', async () => {
+  const { owners, moved, start } = await openFolder();
+  const [first, second] = [{}, {}] as ShellWindow[];
+  const beside = { isAlone: false };
+  const texts = start();
+  owners.set('tab', first!);
+  texts.keep(first!, [HOME, TEA]);
+  texts.keep(second!, [HOME_ASK]);
+  texts.followPages();
+  expect(moved).not.toHaveBeenCalled();
+
+  owners.set('tab', second!);
+  texts.followPages();
+  // The page of the first window doesn't know yet.
+  texts.keep(first!, [HOME, TEA]);
+  expect(moved.mock.calls).toEqual([['tab', first, second]]);
+  expect(await texts.take(first!, beside)).toEqual([]);
+  expect(await texts.take(second!, beside)).toEqual([TEA]);
+
+  owners.delete('tab');
+  texts.windowClosed(second!);
+  expect(await texts.take(first!, beside)).toEqual([TEA]);
+  await texts.saved();
+  expect(await start().take(first!, { isAlone: true })).toEqual([HOME_ASK, TEA, HOME]);
 });

@@ -5,7 +5,7 @@ import { scheduleQuietly } from '#common/schedule.ts';
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
-import { isInTask, type UnsentText, unsentTextsFrom } from '#shared/tasks/unsent-text.ts';
+import { isBesidePage, isInTask, type UnsentText, unsentTextsFrom } from '#shared/tasks/unsent-text.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { ProfileMember } from '../profile/local-profile.ts';
 
@@ -16,18 +16,26 @@ export interface UnsentTexts {
   /** All that waits in a window's page, which leaves out what is private. */
   keep(window: ShellWindow, texts: readonly UnsentText[]): void;
   /**
-   * What windows have left that are gone, from now on in the keeping of this one. Beside others a window gets only what
-   * belongs to tasks: the rest would mix with what is written in it.
+   * What windows have left that are gone, and what has come here with its page, from now on in the keeping of this one.
+   * Beside others a window gets only what belongs to tasks and to pages that no other window has: the rest would mix
+   * with what is written in it.
    */
   take(window: ShellWindow, options: { readonly isAlone: boolean }): Promise<readonly UnsentText[]>;
-  /** Whether it has left any for tasks. */
-  windowClosed(window: ShellWindow): boolean;
+  /** What it held, and what it was yet to take, is there for others. */
+  windowClosed(window: ShellWindow): void;
+  /** To be called when pages may have changed windows: what is written beside them goes along. */
+  followPages(): void;
   /** Settles when everything is on the disk. */
   saved(): Promise<void>;
   readonly profileMember: ProfileMember;
 }
 
-export function createUnsentTexts(): UnsentTexts {
+export function createUnsentTexts(parts: {
+  /** The window that lists the page; undefined when none does. */
+  readonly windowOf: (pageId: string) => ShellWindow | undefined;
+  /** What is written beside the page waits for its new window, and is no longer the old one's. */
+  readonly moved: (pageId: string, from: ShellWindow, to: ShellWindow) => void;
+}): UnsentTexts {
   const held = new Map<ShellWindow, readonly UnsentText[]>();
   let file = '';
   /** Of windows that are gone; from the file once somebody needs it. */
@@ -55,28 +63,67 @@ export function createUnsentTexts(): UnsentTexts {
     written = write(file, ofOthers(), [...held.values()].flat()).catch(logFailure);
   }
 
+  function leave(texts: readonly UnsentText[]): void {
+    if (texts.length > 0) left = ofOthers().then((others) => [...others, ...texts]);
+  }
+
+  /** The window to which the text's page has gone from this one. */
+  function nextWindowOf(unsent: UnsentText, window: ShellWindow): ShellWindow | undefined {
+    const owner = isBesidePage(unsent) ? parts.windowOf(unsent.viewId) : undefined;
+    return owner === window ? undefined : owner;
+  }
+
+  const stayingIn = (window: ShellWindow, texts: readonly UnsentText[]) =>
+    texts.filter((unsent) => !nextWindowOf(unsent, window));
+
+  /** One whose page is closed waits there for it to be reopened; without a site nobody would find it again. */
+  function isBesidePageFor(unsent: UnsentText, window: ShellWindow): boolean {
+    if (!isBesidePage(unsent)) return false;
+    const owner = parts.windowOf(unsent.viewId);
+    return owner ? owner === window : unsent.chatKey !== '';
+  }
+
+  function followPages(): void {
+    for (const [window, texts] of held) {
+      const leaving = texts.filter(isBesidePage).filter((unsent) => nextWindowOf(unsent, window));
+      if (leaving.length === 0) continue;
+      held.set(window, stayingIn(window, texts));
+      leave(leaving);
+      for (const unsent of leaving) {
+        const next = nextWindowOf(unsent, window);
+        if (next) parts.moved(unsent.viewId, window, next);
+      }
+    }
+  }
+
+  async function take(
+    window: ShellWindow,
+    { isAlone }: { readonly isAlone: boolean },
+  ): Promise<readonly UnsentText[]> {
+    const offered = ofOthers();
+    const texts = await offered;
+    // Somebody else was faster, or has left more; without any, another profile is there.
+    if (left !== offered) return left ? take(window, { isAlone }) : [];
+    const isTaken = (unsent: UnsentText) => isAlone || isInTask(unsent) || isBesidePageFor(unsent, window);
+    const taken = texts.filter(isTaken);
+    left = Promise.resolve(texts.filter((unsent) => !isTaken(unsent)));
+    held.set(window, [...taken, ...(held.get(window) ?? [])]);
+    return taken;
+  }
+
   return Object.freeze({
     keep(window, texts) {
-      held.set(window, texts);
+      followPages();
+      // Its page may not know yet what has gone to another window.
+      held.set(window, stayingIn(window, texts));
       scheduleSave();
     },
-    async take(window, { isAlone }) {
-      const offered = ofOthers();
-      const texts = await offered;
-      // Somebody else was faster.
-      if (left !== offered) return [];
-      const isTaken = (unsent: UnsentText) => isAlone || isInTask(unsent);
-      const taken = texts.filter(isTaken);
-      left = Promise.resolve(texts.filter((unsent) => !isTaken(unsent)));
-      held.set(window, [...taken, ...(held.get(window) ?? [])]);
-      return taken;
-    },
+    take,
     windowClosed(window) {
-      const texts = held.get(window) ?? [];
+      leave(held.get(window) ?? []);
       held.delete(window);
-      if (texts.length > 0) left = ofOthers().then((others) => [...others, ...texts]);
-      return texts.some(isInTask);
     },
+    followPages,
     async saved() {
       if (cancelSave) save();
       await written;

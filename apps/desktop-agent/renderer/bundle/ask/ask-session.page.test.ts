@@ -237,6 +237,38 @@ test('what waited beside a closed tab stands in the field again when the tab is 
   expect(attachments.hasAttachments('b')).toBe(false);
 });
 
+test('text goes with its page to another window; a page stays whose files, queue or private text could not', async () => {
+  const { session, browser, show, send } = openSession();
+  const listed = ['a', 'p'].map((id) => ({ id, incognito: id === 'p' }) as PageListEntry);
+  browser.patch({ openBrowserPageState: listed });
+  session.threads.patch('a', { draft: 'Half a thought' });
+  session.threads.patch('p', { draft: 'Nobody’s business' });
+  expect(['a', 'p'].map(session.canMove)).toEqual([true, false]);
+  attachments.showConversation('a');
+  attachments.putBack([RECEIPT]);
+  expect(session.canMove('a')).toBe(false);
+  attachments.clear();
+  void send('One');
+  await session.runAssistantTask('Two', ON_PAGE);
+  expect(session.canMove('a')).toBe(false);
+
+  const [left] = session.unsentTexts();
+  session.leaveText('a');
+  expect([session.unsentTexts(), session.thread().task?.status]).toEqual([[], 'working']);
+
+  // The other window has closed, and the page with it.
+  const heir = openSession();
+  heir.session.putBackText({ ...left!, viewId: 'gone' });
+  heir.session.reopenPageChat('b', B);
+  heir.session.reopenPageChat('c', A);
+  show('c', A);
+  expect(['b', 'c', 'gone'].map((id) => heir.session.threads.get(id).draft)).toEqual([
+    '',
+    'Two\n\nHalf a thought',
+    '',
+  ]);
+});
+
 test('a question for leave that was answered in words is saved with what was decided', async () => {
   const { send, saved } = openSession();
   const permission = { approvalToken: 'no in words', subject: { what: 'Create x.txt' } };

@@ -145,6 +145,10 @@ export interface AskPages
   unsentTexts(): readonly TextBesidePage[];
   /** Puts such a text into its field again if that stands beside the same page. Sends nothing. */
   putBackText(unsent: TextBesidePage): void;
+  /** To be called when the page has gone to another window, and what was written beside it, too. */
+  leaveText(viewId: string): void;
+  /** Whether another window can have all that waits beside the page: only text goes along, and nothing private. */
+  canMove(viewId: string): boolean;
   /** The text of a turn's question as it waits beside its page; undefined when it has none. */
   besideItsPage(turn: AskTurnId, text: string): TextBesidePage | undefined;
 }

@@ -279,8 +279,11 @@ export function createUnsentText(page: PageParts): UnsentText {
       })
       .catch(reportError);
   void takeLeft();
-  const stopListening = window.orvanBrowser?.onUnsentTextsLeft?.(takeLeft);
-  page.lifetime.add(() => stopListening?.());
+  for (const stopListening of [
+    window.orvanBrowser?.onUnsentTextsLeft?.(takeLeft),
+    window.orvanBrowser?.onUnsentTextsMoved?.(askSession.leaveText),
+  ])
+    page.lifetime.add(() => stopListening?.());
   return Object.freeze({
     keep,
     sending,

@@ -149,10 +149,25 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   function putBackText({ viewId, chatKey, spaceId, text }: TextBesidePage): void {
     const thread = threads.get(viewId);
     const isNew = !threads.views().includes(viewId);
-    if (!isNew && thread.chatKey !== chatKey) return;
+    // One that has just come from another window may not have its address yet.
+    if (!isNew && thread.chatKey && thread.chatKey !== chatKey) return;
     notPrivate.add(viewId);
     const draft = [text, thread.draft].filter(Boolean).join('\n\n');
     threads.patch(viewId, { draft, ...(isNew && { chatKey, spaceId }) });
+  }
+
+  /** For a page that was closed with its window: this one has kept the text under the id that the page had. */
+  function reopenLeftText(pageId: string, url: string): void {
+    const chatKey = threadKeyForUrl(url);
+    const isLeft = (viewId: string) => {
+      const thread = threads.get(viewId);
+      return !browser.listedPage(viewId) && thread.chatKey === chatKey && !thread.threadId && thread.draft;
+    };
+    const leftId = chatKey && threads.views().find(isLeft);
+    if (!leftId) return;
+    const { draft } = threads.get(leftId);
+    threads.delete(leftId);
+    threads.patch(pageId, { chatKey, draft });
   }
 
   return {
@@ -160,6 +175,18 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     shareConversation,
     unsentTexts: () => threads.views().flatMap(unsentIn),
     putBackText,
+    leaveText(viewId) {
+      // A turn at work still answers here, and is saved from here.
+      if (threads.get(viewId).task?.status === 'working')
+        return threads.patch(viewId, { draft: '', queue: [] });
+      threads.delete(viewId);
+      searched.delete(viewId);
+    },
+    canMove(viewId) {
+      const { draft, queue } = threads.get(viewId);
+      const isPrivateText = draft.trim() !== '' && view.isPrivate(viewId);
+      return queue.length === 0 && !isPrivateText && !attachments()?.hasAttachments(viewId);
+    },
     besideItsPage(turn, text) {
       const viewId = threads.viewOf(turn);
       if (viewId === undefined || viewId === HOME_VIEW_ID) return undefined;
@@ -226,7 +253,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
 
     reopenPageChat(pageId, url) {
       const closed = recentlyClosed.get(url);
-      if (!closed) return;
+      if (!closed) return reopenLeftText(pageId, url);
       const { thread: kept, pageId: closedId } = closed;
       recentlyClosed.delete(url);
       attachments()?.handOver(closedId, pageId);

@@ -32,7 +32,7 @@ export function createTabDeparture(page: PageParts, { list, bar }: { list: HTMLE
   /** The host's page that would go with the tab. A task takes its page along only while it is at rest. */
   function tearOffCandidate(tabId: string): string | undefined {
     const taskId = tabs.taskId(tabId);
-    if (!taskId) return browser.listedPage(tabId)?.id;
+    if (!taskId) return page.askSession.canMove(tabId) ? browser.listedPage(tabId)?.id : undefined;
     const tab = tabs.get(taskId);
     const isFree = !isUnsaved(taskId) && !page.unsentText.isLeftIn(taskId);
     const mayLeave = isAtRest(taskId) && isFree && tab?.snapshot && !tab.incognito;
@@ -97,6 +97,8 @@ export function createTabDeparture(page: PageParts, { list, bar }: { list: HTMLE
     const point = release ? { screenX: release.x, screenY: release.y } : {};
     const taskId = tabs.taskId(tabId);
     if (!taskId) {
+      if (!page.askSession.canMove(tabId))
+        return feature('toast').show('This tab can move when your messages in Ask are sent or removed.');
       const leave = prepareLeave(tabId);
       const answer = await host?.detachPage?.(tabId, point).catch(() => null);
       return answer?.ok && leave(answer.pages);
