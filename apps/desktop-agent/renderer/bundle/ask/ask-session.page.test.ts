@@ -229,6 +229,10 @@ test('what waited beside a closed tab stands in the field again when the tab is 
   attachments.putBack([RECEIPT]);
   attachments.showConversation('');
   session.releasePageChat('a', { keepForUrl: A });
+  session.threads.patch('same', { draft: 'Four' });
+  session.releasePageChat('same', { keepForUrl: A });
+  session.reopenPageChat('same again', A);
+  expect(session.threads.get('same again').draft).toBe('Four');
   session.reopenPageChat('b', A);
   show('b', A);
   expect([session.thread().draft, attachments.names('b')]).toEqual(['Two\n\nThree', ['receipt.png']]);

@@ -25,8 +25,8 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   const { view, threads, bindings } = sources;
   const { browser, tabs } = page.stores;
   const saved = createSavedChats(page, threads);
-  /** By address, for a tab that is opened again. Its files still wait under the id that it had. */
-  const recentlyClosed = new Map<string, { readonly thread: AskThread; readonly pageId: string }>();
+  /** For tabs that are opened again, the one closed last at the end. Their files still wait under the ids that they had. */
+  const recentlyClosed: { readonly url: string; readonly thread: AskThread; readonly pageId: string }[] = [];
   /** The chat key for which each view's saved conversation was looked for. */
   const searched = new Map<string, string>();
   /** Views whose text may outlive this page. */
@@ -34,12 +34,6 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
 
   const attachments = () => registry.getFeature('chatAttachments');
   const currentUrl = () => browser.snapshot().currentBrowserUrl;
-
-  function forgetClosed(url: string): void {
-    const closed = recentlyClosed.get(url);
-    if (closed) attachments()?.forget(closed.pageId);
-    recentlyClosed.delete(url);
-  }
 
   function spaceOf(viewId: string): string | null | undefined {
     if (viewId === HOME_VIEW_ID) return page.stores.workspace.snapshot().activeSpaceId;
@@ -239,12 +233,11 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       // What waited behind a turn stands in the field again when the tab does.
       const draft = unsentTextOf(thread);
       const hasFiles = attachments()?.hasAttachments(pageId);
-      if (keepForUrl && !isPrivate && (thread.threadId || draft || hasFiles)) {
-        forgetClosed(keepForUrl);
-        recentlyClosed.set(keepForUrl, { thread: { ...thread, draft }, pageId });
-      } else attachments()?.forget(pageId);
-      for (const oldest of recentlyClosed.keys())
-        if (recentlyClosed.size > MOST_KEPT_CLOSED) forgetClosed(oldest);
+      if (keepForUrl && !isPrivate && (thread.threadId || draft || hasFiles))
+        recentlyClosed.push({ url: keepForUrl, thread: { ...thread, draft }, pageId });
+      else attachments()?.forget(pageId);
+      const oldest = recentlyClosed.length > MOST_KEPT_CLOSED ? recentlyClosed.shift() : undefined;
+      if (oldest) attachments()?.forget(oldest.pageId);
       void bindings.delete(pageId);
       threads.delete(pageId);
       searched.delete(pageId);
@@ -252,10 +245,10 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     },
 
     reopenPageChat(pageId, url) {
-      const closed = recentlyClosed.get(url);
+      const closed = recentlyClosed.findLast((one) => one.url === url);
       if (!closed) return reopenLeftText(pageId, url);
       const { thread: kept, pageId: closedId } = closed;
-      recentlyClosed.delete(url);
+      recentlyClosed.splice(recentlyClosed.indexOf(closed), 1);
       attachments()?.handOver(closedId, pageId);
       threads.patch(pageId, { chatKey: kept.chatKey, draft: kept.draft, open: kept.open });
       const [holder] = threads.viewsShowing(kept.threadId);
