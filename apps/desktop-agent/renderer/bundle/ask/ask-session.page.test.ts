@@ -181,6 +181,29 @@ test('a follow-up that waits is not asked about the next page, unless the agent 
   await vi.waitUntil(() => turns.length === 3, { interval: 1 });
 });
 
+test('a follow-up is asked about its own page while another one is on screen, but not once that page has moved on', async () => {
+  const { session, browser, show, send, turns } = openSession();
+  const list = (url: string) => browser.patch({ openBrowserPageState: [{ id: 'a', url } as PageListEntry] });
+  list(A);
+  const first = await send('One');
+  await session.runAssistantTask('Two', ON_PAGE);
+  await session.runAssistantTask('Three', ON_PAGE);
+  show('b', B);
+  first.answer({ ok: true, assistantMessage: 'First.' });
+  await first.done;
+  expect(session.drainBrowserAssistantFollowUps()).toBe(true);
+  await vi.waitUntil(() => turns.length === 2, { interval: 1 });
+  expect(turns[1]!.body).toMatchObject({ message: 'Two', activeBrowserUrl: A, activeBrowserPageId: 'a' });
+
+  list(`${A}next`);
+  turns[1]!.answer({ ok: true, assistantMessage: 'Second.' });
+  await vi.waitUntil(() => session.threads.get('a').task?.status === 'completed', { interval: 1 });
+  expect([session.drainBrowserAssistantFollowUps(), session.threads.get('a').queue.length]).toEqual([
+    false,
+    1,
+  ]);
+});
+
 test('what is written and not sent stays beside its page in a new chat, and when the conversation is opened again', async () => {
   const { session, send } = openSession();
   const turn = await send('One');

@@ -25,7 +25,8 @@ export function createAskSession(page: AskSessionPage): AskSession {
         (viewId === (activeBrowserViewId ?? '') && activeBrowserIncognito);
       return isOfPage || threads.get(viewId).task?.privateSession === true;
     },
-    readablePageUrl() {
+    readablePageUrl(viewId = view.viewId()) {
+      if (viewId !== view.viewId()) return pageContextUrl(browser.listedPage(viewId)?.url ?? '');
       const { activeBrowserViewId, browserPanelVisible, currentBrowserUrl } = browser.snapshot();
       return activeBrowserViewId && browserPanelVisible ? pageContextUrl(currentBrowserUrl) : '';
     },

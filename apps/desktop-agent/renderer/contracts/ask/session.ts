@@ -116,7 +116,7 @@ export interface AskTurns {
   takeBackFollowUp(message: QueuedMessage): void;
   /** The user's stop; false when nothing ran. */
   stopAssistantGeneration(): boolean;
-  /** Starts the next queued message of the conversation on screen; true when it did. */
+  /** Starts the next queued message of every conversation that is at rest; true when there was one. */
   drainBrowserAssistantFollowUps(): boolean;
 }
 
@@ -164,8 +164,8 @@ export interface AskView {
   /** The active page, else `homeViewId` on Home, else the empty text. */
   viewId(): string;
   isPrivate(viewId?: string): boolean;
-  /** The address of the page on screen if a question may be about it, else the empty text. */
-  readablePageUrl(): string;
+  /** The address of the view's page, else of the one on screen, if a question may be about it; else the empty text. */
+  readablePageUrl(viewId?: string): string;
 }
 
 export interface AskSession extends AskView, AskTurns, AskPages, AgentBuilderChat {

@@ -48,7 +48,7 @@ export function createAskTurns(
   function beginTurn(viewId: string, message: string, options: AskTurnOptions): AskTurn {
     const redact = page.conversation.redactSensitiveMessage;
     const before = options.newSession ? NO_CONVERSATION : threads.get(viewId);
-    const url = options.activePageContext ? view.readablePageUrl() : '';
+    const url = options.activePageContext ? view.readablePageUrl(viewId) : '';
     const earlier = before.task?.browserContext ?? null;
     const siteUrl = normalizedHttpUrl(earlier?.siteUrl || earlier?.url || url) || url;
     const task: AskTask = {
@@ -196,15 +196,36 @@ export function createAskTurns(
   }
 
   /** Whoever has followed a link since meant the page before, and decides anew. The agent's own steps are no such move. */
-  function handBackForOtherPages(viewId: string): void {
+  function meantForOtherPages(viewId: string): readonly QueuedMessage[] {
     const { task, queue } = threads.get(viewId);
-    if (task?.browserState?.id === viewId) return;
-    const isMeantForOther = ({ options, url }: QueuedMessage) =>
-      options.activePageContext && !options.suppressInitialUserMessage && url !== view.readablePageUrl();
-    const handedBack = queue.filter(isMeantForOther);
-    if (handedBack.length === 0) return;
-    takeBack(viewId, handedBack);
-    feature('toast').show(PAGE_LEFT);
+    if (task?.browserState?.id === viewId) return [];
+    return queue.filter(
+      ({ options, url }) =>
+        options.activePageContext &&
+        !options.suppressInitialUserMessage &&
+        url !== view.readablePageUrl(viewId),
+    );
+  }
+
+  function startNext(viewId: string): boolean {
+    const { task, chatKey, queue } = threads.get(viewId);
+    const isOnScreen = viewId === view.viewId();
+    const isThere = isOnScreen || page.stores.browser.listedPage(viewId) !== undefined;
+    if (!isThere || queue.length === 0 || task?.status === 'working') return false;
+    // While tabs change, the address may for a moment still be that of the page before.
+    if (chatKey !== threadKeyForUrl(view.readablePageUrl(viewId))) return false;
+    const handedBack = meantForOtherPages(viewId);
+    if (handedBack.length > 0) {
+      // The person decides when they are back.
+      if (!isOnScreen) return false;
+      takeBack(viewId, handedBack);
+      feature('toast').show(PAGE_LEFT);
+    }
+    const [next, ...rest] = threads.get(viewId).queue;
+    if (!next) return false;
+    threads.patch(viewId, { queue: rest });
+    void runTurn(beginTurn(viewId, next.command, next.options));
+    return true;
   }
 
   /** What waited stands in the field again, with its files. */
@@ -234,18 +255,7 @@ export function createAskTurns(
       return { queued: true };
     },
 
-    drainBrowserAssistantFollowUps() {
-      const viewId = view.viewId();
-      const { task, chatKey } = threads.get(viewId);
-      // While tabs change, the address may for a moment still be that of the page before.
-      if (task?.status === 'working' || chatKey !== threadKeyForUrl(view.readablePageUrl())) return false;
-      handBackForOtherPages(viewId);
-      const [next, ...rest] = threads.get(viewId).queue;
-      if (!next) return false;
-      threads.patch(viewId, { queue: rest });
-      void runTurn(beginTurn(viewId, next.command, next.options));
-      return true;
-    },
+    drainBrowserAssistantFollowUps: () => threads.views().map(startNext).includes(true),
 
     takeBackFollowUp(message) {
       const viewId = view.viewId();
