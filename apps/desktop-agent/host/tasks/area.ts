@@ -1,4 +1,5 @@
 import { unsentTextsFrom } from '#shared/tasks/unsent-text.ts';
+import type { ShellWindow } from '#shell/types/index.ts';
 import type { Host, HostArea } from '../area.ts';
 import { boundedIpcArgs } from '../bridge/argument-bounds.ts';
 import type { Tasks } from './contract.ts';
@@ -17,11 +18,15 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
       const { registry } = areas.windows.workspace;
       return registry.windows.find((window) => registry.pageIdsOf(window).includes(pageId));
     },
-    moved(pageId, from, to) {
-      if (!from.state.closed) events.pushToPage(from.page, 'unsentTextsMoved', pageId);
-      if (!to.state.closed) events.pushToPage(to.page, 'unsentTextsLeft', null);
+    moved(pageId, { state, page }) {
+      if (!state.closed) events.pushToPage(page, 'unsentTextsMoved', pageId);
     },
+    waits: tellOfUnsentTexts,
   });
+
+  function tellOfUnsentTexts(window: ShellWindow): void {
+    if (!window.state.closed) events.pushToPage(window.page, 'unsentTextsLeft', null);
+  }
 
   async function openTask(taskId: string): Promise<void> {
     await areas.windows.focusOrvanWindow().catch(() => {});
@@ -63,9 +68,8 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
       windows.listen({
         closed(window) {
           sessions.removeWindow(sessionIdOf(window));
-          unsent.windowClosed(window);
           const heir = windows.workspace.current;
-          if (heir && !heir.state.closed) events.pushToPage(heir.page, 'unsentTextsLeft', null);
+          if (unsent.windowClosed(window) && heir) tellOfUnsentTexts(heir);
         },
       });
     },

@@ -14,13 +14,13 @@ async function openFolder() {
   const data = await mkdtemp(join(tmpdir(), 'orvan-unsent-'));
   onTestFinished(() => rm(data, { recursive: true }));
   const owners = new Map<string, ShellWindow>();
-  const moved = vi.fn();
+  const [moved, waits] = [vi.fn(), vi.fn()];
   function start() {
-    const texts = createUnsentTexts({ windowOf: (pageId) => owners.get(pageId), moved });
+    const texts = createUnsentTexts({ windowOf: (pageId) => owners.get(pageId), moved, waits });
     texts.profileMember.enter?.({ id: 'person', root: data, data });
     return texts;
   }
-  return { data, owners, moved, start };
+  return { data, owners, moved, waits, start };
 }
 
 test('unsent texts outlive their window and the application, each once, and reach the disk without secrets', async () => {
@@ -32,7 +32,7 @@ test('unsent texts outlive their window and the application, each once, and reac
   expect(await before.take(first!, alone)).toEqual([]);
   before.keep(first!, [HOME, TASK]);
   before.keep(second!, [TEA]);
-  before.windowClosed(first!);
+  expect(before.windowClosed(first!)).toBe(true);
   await before.saved();
   expect(await before.take(second!, { isAlone: false })).toEqual([TASK]);
   before.keep(second!, [TEA, TASK]);
@@ -48,7 +48,7 @@ test('unsent texts outlive their window and the application, each once, and reac
 });
 
 test('what is written beside a page goes with it to its next window, once, and with the last page of a window to another', async () => {
-  const { owners, moved, start } = await openFolder();
+  const { owners, moved, waits, start } = await openFolder();
   const [first, second] = [{}, {}] as ShellWindow[];
   const beside = { isAlone: false };
   const texts = start();
@@ -62,12 +62,13 @@ test('what is written beside a page goes with it to its next window, once, and w
   texts.followPages();
   // The page of the first window doesn't know yet.
   texts.keep(first!, [HOME, TEA]);
-  expect(moved.mock.calls).toEqual([['tab', first, second]]);
+  expect([moved.mock.calls, waits.mock.calls]).toEqual([[['tab', first]], [[second]]]);
   expect(await texts.take(first!, beside)).toEqual([]);
+  expect(waits).toHaveBeenLastCalledWith(second);
   expect(await texts.take(second!, beside)).toEqual([TEA]);
 
   owners.delete('tab');
-  texts.windowClosed(second!);
+  expect(texts.windowClosed(second!)).toBe(true);
   expect(await texts.take(first!, beside)).toEqual([TEA]);
   await texts.saved();
   expect(await start().take(first!, { isAlone: true })).toEqual([HOME_ASK, TEA, HOME]);

@@ -21,8 +21,8 @@ export interface UnsentTexts {
    * with what is written in it.
    */
   take(window: ShellWindow, options: { readonly isAlone: boolean }): Promise<readonly UnsentText[]>;
-  /** What it held, and what it was yet to take, is there for others. */
-  windowClosed(window: ShellWindow): void;
+  /** Whether it has left any that another window takes. */
+  windowClosed(window: ShellWindow): boolean;
   /** To be called when pages may have changed windows: what is written beside them goes along. */
   followPages(): void;
   /** Settles when everything is on the disk. */
@@ -33,8 +33,10 @@ export interface UnsentTexts {
 export function createUnsentTexts(parts: {
   /** The window that lists the page; undefined when none does. */
   readonly windowOf: (pageId: string) => ShellWindow | undefined;
-  /** What is written beside the page waits for its new window, and is no longer the old one's. */
-  readonly moved: (pageId: string, from: ShellWindow, to: ShellWindow) => void;
+  /** The page has gone from this window, with what is written beside it. */
+  readonly moved: (pageId: string, from: ShellWindow) => void;
+  /** Something is there for this window to take. */
+  readonly waits: (window: ShellWindow) => void;
 }): UnsentTexts {
   const held = new Map<ShellWindow, readonly UnsentText[]>();
   let file = '';
@@ -89,11 +91,14 @@ export function createUnsentTexts(parts: {
       if (leaving.length === 0) continue;
       held.set(window, stayingIn(window, texts));
       leave(leaving);
-      for (const unsent of leaving) {
-        const next = nextWindowOf(unsent, window);
-        if (next) parts.moved(unsent.viewId, window, next);
-      }
+      for (const { viewId } of leaving) parts.moved(viewId, window);
+      tellOwners(leaving);
     }
+  }
+
+  function tellOwners(texts: readonly UnsentText[]): void {
+    const owners = texts.filter(isBesidePage).map(({ viewId }) => parts.windowOf(viewId));
+    for (const owner of new Set(owners)) if (owner) parts.waits(owner);
   }
 
   async function take(
@@ -106,7 +111,10 @@ export function createUnsentTexts(parts: {
     if (left !== offered) return left ? take(window, { isAlone }) : [];
     const isTaken = (unsent: UnsentText) => isAlone || isInTask(unsent) || isBesidePageFor(unsent, window);
     const taken = texts.filter(isTaken);
-    left = Promise.resolve(texts.filter((unsent) => !isTaken(unsent)));
+    const others = texts.filter((unsent) => !isTaken(unsent));
+    left = Promise.resolve(others);
+    // A window that is just coming back may have asked before it had its pages.
+    tellOwners(others);
     held.set(window, [...taken, ...(held.get(window) ?? [])]);
     return taken;
   }
@@ -120,8 +128,10 @@ export function createUnsentTexts(parts: {
     },
     take,
     windowClosed(window) {
-      leave(held.get(window) ?? []);
+      const texts = held.get(window) ?? [];
       held.delete(window);
+      leave(texts);
+      return texts.some((unsent) => isInTask(unsent) || isBesidePage(unsent));
     },
     followPages,
     async saved() {
