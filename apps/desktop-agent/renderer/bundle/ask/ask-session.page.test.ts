@@ -256,6 +256,10 @@ test('what waited beside a closed tab stands in the field again when the tab is 
   session.releasePageChat('same', { keepForUrl: A });
   session.reopenPageChat('same again', A);
   expect(session.threads.get('same again').draft).toBe('Four');
+  // The window may go with its last tab.
+  expect(session.unsentTexts()).toMatchObject([
+    { viewId: 'a', text: 'Two\n\nThree\n\n(Attach again: receipt.png)' },
+  ]);
   session.reopenPageChat('b', A);
   show('b', A);
   expect([session.thread().draft, attachments.names('b')]).toEqual(['Two\n\nThree', ['receipt.png']]);

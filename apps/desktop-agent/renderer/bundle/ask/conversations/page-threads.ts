@@ -140,6 +140,16 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     return text ? [{ viewId, chatKey, spaceId, text }] : [];
   }
 
+  /** A window may go with its last tab, and that be reopened in another one. */
+  function unsentInLastClosed(): TextBesidePage[] {
+    const closed = recentlyClosed.at(-1);
+    if (!closed || browser.snapshot().openBrowserPageState.length > 0) return [];
+    const { pageId: viewId, thread } = closed;
+    const { chatKey, spaceId } = thread;
+    const text = unsentTextOf(thread, attachments()?.names(viewId));
+    return text ? [{ viewId, chatKey, spaceId, text }] : [];
+  }
+
   function putBackText({ viewId, chatKey, spaceId, text }: TextBesidePage): void {
     const thread = threads.get(viewId);
     const isNew = !threads.views().includes(viewId);
@@ -167,7 +177,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   return {
     findConversation,
     shareConversation,
-    unsentTexts: () => threads.views().flatMap(unsentIn),
+    unsentTexts: () => [...threads.views().flatMap(unsentIn), ...unsentInLastClosed()],
     putBackText,
     leaveText(viewId) {
       // A turn at work still answers here, and is saved from here.
@@ -234,7 +244,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       const draft = unsentTextOf(thread);
       const hasFiles = attachments()?.hasAttachments(pageId);
       if (keepForUrl && !isPrivate && (thread.threadId || draft || hasFiles))
-        recentlyClosed.push({ url: keepForUrl, thread: { ...thread, draft }, pageId });
+        recentlyClosed.push({ url: keepForUrl, thread: { ...thread, draft, queue: [] }, pageId });
       else attachments()?.forget(pageId);
       const oldest = recentlyClosed.length > MOST_KEPT_CLOSED ? recentlyClosed.shift() : undefined;
       if (oldest) attachments()?.forget(oldest.pageId);
