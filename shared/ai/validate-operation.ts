@@ -35,7 +35,9 @@ function isCommonField(field: string, value: unknown): boolean {
 const isCommonList = optional(list(() => true, 1000));
 const isCommonText = nullable(text());
 
-const LIST_FIELDS = new Set([
+type NamedFact = Extract<(typeof AI_OPERATION_FIELDS)[AIOperation], readonly string[]>[number];
+
+const LIST_FIELDS: ReadonlySet<string> = new Set<NamedFact>([
   'openTabs',
   'savedApps',
   'savedWorkflows',
@@ -58,7 +60,7 @@ const LIST_FIELDS = new Set([
   'canvasImages',
 ]);
 
-const TEXT_FIELDS = new Set([
+const TEXT_FIELDS: ReadonlySet<string> = new Set<NamedFact>([
   'message',
   'request',
   'command',

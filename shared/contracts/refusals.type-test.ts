@@ -3,7 +3,7 @@
 import type { BillingCapability } from '../ai/billing-capabilities.ts';
 import type { HostMethodRows } from '../bridge/host-methods.ts';
 import type { TaskExecution } from '../turns/execution.ts';
-import type { PlannedTurn } from '../turns/plan.ts';
+import type { PlannedTask, PlannedTurn } from '../turns/plan.ts';
 import type { MethodAt, MethodResult, PageMethods } from './host.ts';
 import type { KnownTarget, RouteAt, RouteResult } from './routes.ts';
 
@@ -28,3 +28,5 @@ export const status: RouteResult<RouteAt<'GET', '/api/status'>> = { ok: true };
 export const target: KnownTarget<'PUT', '/api/status'> = '/api/status';
 // @ts-expect-error: a host method that would lose its second argument on the way
 export const row: HostMethodRows['controlDownload'] = { channel: 'orvan-browser:x', takes: ['text'] };
+// @ts-expect-error: a misspelt limit, which would let a task that may only read change things
+export const task: PlannedTask = { enforcedRisk: 'readonly' };

@@ -257,3 +257,19 @@ export const RUNTIME_REQUEST_ANSWERS = Object.freeze({
   'orvan-browser:devtools-context': 'orvan-browser:devtools-context-result',
   'orvan-safari-import:request': 'orvan-safari-import:result',
 } as const satisfies { [Type in RuntimeRequestType]: RuntimeRequests[Type]['answerType'] });
+
+/** Who takes each notice of the runtime: an area of the host, or whoever waits for a call or for the start. */
+export const RUNTIME_NOTICES = Object.freeze({
+  'orvan-api:progress': 'caller',
+  'orvan-runtime:startup-stage': 'caller',
+  'orvan-runtime:data-damaged': 'listener',
+  'orvan-turns:proposal-changed': 'listener',
+  'orvan-turns:conversation-changed': 'listener',
+  'orvan-runtime:service-connected': 'listener',
+  'orvan-runtime:connections-changed': 'listener',
+  'orvan-runtime:resource-result': 'listener',
+  'orvan-runtime:operation-failure': 'listener',
+  'orvan-browser:show-execution': 'listener',
+  'orvan-browser:show-provider-login': 'listener',
+  'orvan-browser:close-provider-login': 'listener',
+} as const satisfies { [Type in RuntimeNotice['type']]: 'caller' | 'listener' });

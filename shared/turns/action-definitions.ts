@@ -1,4 +1,5 @@
 import { BRAND_NAME } from '../brand-config.ts';
+import { isOneOf } from '../checks.ts';
 import { deepFreeze } from '../deep-freeze.ts';
 import { SITE_URL_HOSTS } from '../policy/site-url-contract.ts';
 
@@ -356,8 +357,10 @@ export function approvalOf(id: string): ActionApproval | undefined {
 
 /** Guests and colleagues read their `description`: it holds what was written for them, never the request. */
 export function isReadByOthers(action: unknown): boolean {
-  return action === 'send_calendar_invite' || action === 'create_jira_issue';
+  return isOneOf(action, READ_BY_OTHERS);
 }
+
+const READ_BY_OTHERS: readonly ActionId[] = ['send_calendar_invite', 'create_jira_issue'];
 
 export const ACTION_CATALOG_SCHEMA_VERSION = 1;
 

@@ -99,7 +99,7 @@ const Task = record({
   originalCommand: text,
   effect: text,
   /** `read_only` forbids every change. */
-  enforcedRisk: text,
+  enforcedRisk: maybe(v.picklist(['read_only', 'form_fill', 'state_change'])),
   approvedStateChange: flag,
   /** What was read from the page that the task takes its content from. */
   source: anything,

@@ -1,7 +1,7 @@
 import { reportDamage } from '#common/storage/damage-reports.ts';
 import { joinTables } from '#shared/areas.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import { RUNTIME_REQUEST_ANSWERS } from '#shared/processes/messages.ts';
+import { RUNTIME_NOTICES, RUNTIME_REQUEST_ANSWERS } from '#shared/processes/messages.ts';
 import { hostLog } from '../app/host-log.ts';
 import { readReleaseConfig } from '../app/release-config.ts';
 import type { AreaParts, Host } from '../area.ts';
@@ -17,19 +17,13 @@ import { answerStartupChannels } from './startup-channels.ts';
 
 /** Lets the runtime and everybody who deals with it speak with each other, and replaces one that dies. */
 export function connectRuntime(host: Host, areas: readonly AreaParts[]): void {
-  const { bridge, diagnostics } = host;
+  const { bridge } = host;
   const { runtime, frontend, frontendServer } = host.processes;
   const { workspace, draggedOut } = host.areas.windows;
 
   const handleRuntimeChildMessage = createRuntimeMessageHandler(
     collectAnswers(host, areas),
-    joinTables<HostListeners>([
-      {
-        'orvan-runtime:operation-failure': diagnostics.captureLocalRuntimeOperationFailure,
-        'orvan-runtime:data-damaged': ({ data }) => reportDamage(data),
-      },
-      ...areas.map((area) => area.listeners),
-    ]),
+    collectListeners(host, areas),
   );
   runtime.link.onMessage((message, from) => {
     if (!bridge.runtime.receive(message)) handleRuntimeChildMessage(message, from);
@@ -68,7 +62,26 @@ function collectAnswers(host: Host, areas: readonly AreaParts[]): Partial<HostAn
     },
     ...areas.map((area) => area.answers),
   ]);
-  const unanswered = Object.keys(RUNTIME_REQUEST_ANSWERS).filter((type) => !Object.hasOwn(answers, type));
-  if (unanswered.length > 0) throw new Error(`No area answers ${unanswered.join(', ')}.`);
+  refuseMissing(Object.keys(RUNTIME_REQUEST_ANSWERS), answers);
   return answers;
+}
+
+function collectListeners({ diagnostics }: Host, areas: readonly AreaParts[]): HostListeners {
+  const listeners = joinTables<HostListeners>([
+    {
+      'orvan-runtime:operation-failure': diagnostics.captureLocalRuntimeOperationFailure,
+      'orvan-runtime:data-damaged': ({ data }) => reportDamage(data),
+    },
+    ...areas.map((area) => area.listeners),
+  ]);
+  const heard = Object.entries(RUNTIME_NOTICES).flatMap(([type, taker]) =>
+    taker === 'listener' ? type : [],
+  );
+  refuseMissing(heard, listeners);
+  return listeners;
+}
+
+function refuseMissing(types: readonly string[], table: object): void {
+  const missing = types.filter((type) => !Object.hasOwn(table, type));
+  if (missing.length > 0) throw new Error(`No area takes ${missing.join(', ')}.`);
 }

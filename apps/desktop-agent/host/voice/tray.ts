@@ -1,6 +1,6 @@
 // The voice assistant's icon in the menu bar or tray.
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import type { MenuItem, Tray, TrayIcon } from '#shell/types/index.ts';
+import type { Accelerator, MenuItem, Tray, TrayIcon } from '#shell/types/index.ts';
 import { hostLog } from '../app/host-log.ts';
 import type { FnDictation } from './native/fn-dictation.ts';
 import { WAKE_WORD_LABEL, type WakeWord } from './native/wake-word.ts';
@@ -10,7 +10,7 @@ export interface VoiceTrayParts {
   readonly tray: Tray;
   readonly icon: () => Uint8Array;
   readonly appName: string;
-  readonly askShortcut: string;
+  readonly askShortcut: Accelerator;
   readonly sessions: VoiceSessions;
   readonly wakeWord: WakeWord;
   readonly dictation: Pick<FnDictation, 'dictationAvailable'>;

@@ -27,8 +27,16 @@ export interface MenuSeparator {
 
 type Modifier = 'CommandOrControl' | 'Command' | 'Control' | 'Alt' | 'Shift';
 
+// biome-ignore format: one key after the other
+type Key =
+  | 'A' | 'B' | 'C' | 'D' | 'E' | 'F' | 'G' | 'H' | 'I' | 'J' | 'K' | 'L' | 'M' | 'N' | 'O' | 'P' | 'Q' | 'R' | 'S'
+  | 'T' | 'U' | 'V' | 'W' | 'X' | 'Y' | 'Z' | '\\' | 'Space' | 'Left' | 'Right';
+
+/** With further modifiers in this order. */
+export type AcceleratorKey = `${'' | 'Alt+'}${'' | 'Shift+'}${Key}`;
+
 /** Such as `CommandOrControl+Shift+N`. */
-export type Accelerator = `${Modifier}+${string}` | `F${number}`;
+export type Accelerator = `${Modifier}+${AcceleratorKey}` | `F${number}`;
 
 export interface MenuCommand {
   readonly kind: 'command';

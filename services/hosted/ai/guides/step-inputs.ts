@@ -1,6 +1,7 @@
 // What each step of a plan works with, however the model named it and pointed to the texts of earlier steps.
 import { isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
 import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import { saysNothing } from '../model/fit-form.ts';
 import { UnfitReply } from './guide.ts';
 
@@ -11,8 +12,10 @@ interface WrittenStep {
   readonly needs?: readonly string[];
 }
 
+type OtherNames = Readonly<Record<string, readonly string[]>>;
+
 /** What models call the members of an input. */
-const OTHER_NAMES: Readonly<Record<string, Readonly<Record<string, readonly string[]>>>> = {
+const OTHER_NAMES: Readonly<Record<string, OtherNames>> = {
   direct_answer: { description: ['prompt', 'text', 'content', 'request', 'instructions', 'task', 'query'] },
   create_workspace_file: {
     path: ['filename', 'file', 'filepath', 'name'],
@@ -29,7 +32,7 @@ const OTHER_NAMES: Readonly<Record<string, Readonly<Record<string, readonly stri
     description: ['task', 'goal', 'instructions'],
   },
   get_current_time: { timeZone: ['zone', 'tz'] },
-};
+} satisfies Partial<Record<ActionId, OtherNames>>;
 
 const fold = (name: string) => name.toLowerCase().replace(/[^a-z]/g, '');
 
@@ -68,7 +71,10 @@ export function withKnownNames<Step extends WrittenStep>(step: Step): Step {
 }
 
 /** Where the text goes that an earlier step has written. */
-const TEXT_OF: Readonly<Record<string, string>> = { create_workspace_file: 'content', send_email: 'body' };
+const TEXT_OF: Readonly<Record<string, string>> = {
+  create_workspace_file: 'content',
+  send_email: 'body',
+} satisfies Partial<Record<ActionId, string>>;
 
 export const stepId = (index: number) => `step${index + 1}`;
 

@@ -3,6 +3,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type {
   Accelerator,
+  AcceleratorKey,
   ContextMenuRequest,
   EditCommand,
   MenuCommand,
@@ -119,7 +120,7 @@ function editingSections(
   actions: SharedMenuActions,
   forSelection: readonly MenuCommand[] = [],
 ): Section[] {
-  const edit = (label: string, command: EditCommand, key?: string) =>
+  const edit = (label: string, command: EditCommand, key?: AcceleratorKey) =>
     item(label, () => actions.edit(command), key ? primary(key) : undefined);
   return [
     [
@@ -175,5 +176,5 @@ function joinSections(sections: readonly Section[]): MenuItem[] {
     .flatMap((items, index): MenuItem[] => (index === 0 ? items : [{ kind: 'separator' }, ...items]));
 }
 
-const primary = (key: string): Accelerator => `CommandOrControl+${key}`;
+const primary = (key: AcceleratorKey): Accelerator => `CommandOrControl+${key}`;
 const safeWebUrl = (value: string) => parseWebUrl(value)?.href ?? '';

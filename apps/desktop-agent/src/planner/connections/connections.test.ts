@@ -229,7 +229,7 @@ test('a step that waited for its connection runs with what was planned for it', 
 });
 
 test('work in a folder goes on once the user chose one', () => {
-  const pending = { action: 'run_codex_task', description: 'Fix it', enforcedRisk: 'read_only' };
+  const pending = { action: 'run_codex_task', description: 'Fix it', enforcedRisk: 'read_only' } as const;
   expect(nativeSetupContinuationPlan(pending, '/projects/app')).toMatchObject({
     action: 'run_codex_task',
     task: { cwd: '/projects/app', approvedStateChange: false },

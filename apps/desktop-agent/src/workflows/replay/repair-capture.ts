@@ -2,7 +2,7 @@ import type { ElementHandle, Page } from 'playwright-core';
 
 import { isObservationAction } from '#shared/browser/computer-action.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
-import type { RecoveryWitness } from '../../browser/contract.ts';
+import type { BrowserPlanAction, RecoveryWitness } from '../../browser/contract.ts';
 import { describeForRepair, elementActedOn } from './elements.in-page.ts';
 
 type Captured = 'click' | 'fill' | 'press';
@@ -15,7 +15,7 @@ const PLAN_OPERATIONS: Readonly<Record<string, Captured | 'ignored'>> = {
   wait: 'ignored',
   extract_text: 'ignored',
   bring_ui_to_front: 'ignored',
-};
+} satisfies Partial<Record<BrowserPlanAction, Captured | 'ignored'>>;
 
 /**
  * Turns what a recovery does into recorded steps, so that later replays need no AI. One action that can't be said
