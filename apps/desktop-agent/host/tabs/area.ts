@@ -139,7 +139,7 @@ export function create(host: Host): HostArea<Tabs> {
   const restoring = createTabRestoring({ ...ground, views, pageList, navigation });
   const history = createTabHistory(() => {
     closing.forgetRecentlyClosed();
-    leftPages.forgetClosed();
+    leftPages.forgetPast();
     navigation.forgetPastPages();
   });
 

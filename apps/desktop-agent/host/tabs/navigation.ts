@@ -246,9 +246,7 @@ export function createTabNavigation(parts: {
     const { view } = tab;
     if (tab.discardedPage && !tab.discardedPage.answersForm) return;
     if (!(direction === 'back' ? view.state.canGoBack : view.state.canGoForward)) return;
-    const { entries, current } = view.state.history;
-    const next = entries[current + (direction === 'back' ? -1 : 1)];
-    if (!(await mayLeavePage(tab, next?.isOfPast ? 'closed' : 'left'))) return;
+    if (!(await mayLeavePage(tab))) return;
     takeRetainedBrowserPage(tab);
     beginWithinHistory(tab);
     await (direction === 'back' ? view.goBack() : view.goForward());

@@ -46,8 +46,6 @@ export interface ViewHistory {
 export interface HistoryEntry {
   readonly url: string;
   readonly title: string;
-  /** From a history that the view continues: who goes there finds nothing filled in when they come back. */
-  readonly isOfPast?: true;
 }
 
 export interface NavigationRequest {

@@ -57,6 +57,8 @@ export interface NavigationStart {
   readonly mainFrame: boolean;
   readonly frame: Frame;
   readonly reload: boolean;
+  /** Back or Forward leads to a document that was left. */
+  readonly returning: boolean;
   /** To another place in the same document, or a state that a script pushes. */
   readonly inPage: boolean;
 }

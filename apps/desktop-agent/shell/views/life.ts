@@ -51,6 +51,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
         mainFrame: isMain(frameId),
         // A page that another one opened gets its first document by a reload.
         reload: navigationType.startsWith('reload') && frame.url !== '',
+        returning: navigationType === 'historyDifferentDocument' || live.past.isReturning,
         inPage,
       }),
     );

@@ -7,6 +7,8 @@ import { isFirstAddress, type LiveView } from './live-view.ts';
  * after it is kept here, and going there loads the page again.
  */
 export interface Past {
+  /** A page of what is kept here is being loaded again. */
+  readonly isReturning: boolean;
   /** Also brings the view's state up to date. */
   read(): Promise<ViewHistory>;
   goTo(index: number): Promise<void>;
@@ -19,6 +21,7 @@ export function createPast(live: () => LiveView): Past {
   let after: ViewHistory['entries'] = [];
   /** The current entry of an inherited history, until its page is there. */
   let awaited: HistoryEntry | undefined;
+  let isReturning = false;
 
   async function readEngine() {
     const { entries, currentIndex } = await live().session.send('Page.getNavigationHistory');
@@ -50,19 +53,28 @@ export function createPast(live: () => LiveView): Past {
     const { entries } = await read();
     const target = entries[index];
     if (!target) return;
-    await live().view.load(target.url);
+    isReturning = true;
+    await live()
+      .view.load(target.url)
+      .finally(() => (isReturning = false));
     await inherit({ entries, current: index });
   }
 
   async function inherit({ entries, current }: ViewHistory): Promise<void> {
-    const past = entries.map((entry) => ({ ...entry, isOfPast: true as const }));
-    before = past.slice(0, Math.max(0, current));
-    after = past.slice(current + 1);
+    before = entries.slice(0, Math.max(0, current));
+    after = entries.slice(current + 1);
     awaited = entries[current];
     await live().session.send('Page.resetNavigationHistory');
     await read();
     live().events.emit('history', undefined);
   }
 
-  return Object.freeze({ read, goTo, inherit });
+  return Object.freeze({
+    get isReturning() {
+      return isReturning;
+    },
+    read,
+    goTo,
+    inherit,
+  });
 }

@@ -229,3 +229,37 @@ test('a text comes back with the page whose process has died, and with a closed 
   const again = await stage.loaded(letter);
   await expect.poll(() => again.view.evaluate('document.getElementById("field").value')).toBe(TEXT);
 });
+
+test('a text comes back with Back and Forward, also from another site, and not with a new visit', async () => {
+  await using site = await startTestSite({ '/letter': LETTER });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const [letter, other] = [`${site.origin}/letter`, `${site.otherOrigin}/other`];
+  const { id } = await stage.host.create({ url: other, bounds: TAB_AREA });
+  await stage.loaded(other);
+  await stage.host.open({ id, url: letter });
+  const tab = await stage.loaded(letter);
+  const text = () => tab.view.evaluate('document.getElementById("field")?.value');
+  const go = async (direction: 'back' | 'forward', url: string) => {
+    await stage.tabs.navigateBrowserPage(tab, direction);
+    await stage.loaded(url);
+  };
+  await tab.view.focus();
+  await tab.view.evaluate('document.getElementById("field").focus()');
+  await tab.view.insertText(TEXT);
+  await expect.poll(text).toBe(TEXT);
+
+  await go('back', other);
+  await go('forward', letter);
+  await expect.poll(text).toBe(TEXT);
+  for (const url of [other, letter]) {
+    await stage.host.open({ id, url });
+    await stage.loaded(url);
+  }
+  expect(await text()).toBe('');
+  await go('back', other);
+  // As after a restart: what lies before and after the page is loaded anew.
+  await tab.view.continueHistory(tab.view.state.history);
+  await go('back', letter);
+  await expect.poll(text).toBe(TEXT);
+});

@@ -25,7 +25,7 @@ function openPage(world = { active: true, online: true }) {
   });
 
   function start(url: string, method = 'GET'): void {
-    emit('navigation-started', { ...main, url, reload: false, inPage: false });
+    emit('navigation-started', { ...main, url, reload: false, returning: false, inPage: false });
     if (method) emit('document-requested', { ...main, url, method });
   }
 

@@ -14,6 +14,8 @@ export interface LeftField {
   readonly before?: string | undefined;
   /** A text of several lines. */
   readonly long: boolean;
+  /** It went with its form. Only Back brings it again, to be corrected. */
+  readonly sent?: boolean | undefined;
 }
 
 export interface LeftDocument {
@@ -45,6 +47,8 @@ export function tellWhatIsLeft(
   const PUT_BACK_WITHIN_MS = 15_000;
   type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
   const chosen = new Set<HTMLElement>();
+  /** All that the person has changed, also what they have sent since, with the text before. */
+  const changedFields = new Map<HTMLElement, string | undefined>();
   let told = '';
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isSoon = false;
@@ -77,19 +81,33 @@ export function tellWhatIsLeft(
     return Map.groupBy(fields, (field) => [field.localName, field.type, field.name || field.id].join(' '));
   }
 
+  function remember(): void {
+    for (const field of changedFields.keys()) if (!field.isConnected) changedFields.delete(field);
+    for (const field of chosen) changedFields.set(field, undefined);
+    for (const [field, before] of typedInto) changedFields.set(field, before);
+  }
+
   function describe(): LeftDocument {
-    const wanted = new Set([...typedInto.keys(), ...chosen].filter(isKept));
+    remember();
+    const wanted = new Set([...changedFields.keys()].filter(isKept));
     const fields: LeftField[] = [];
     let letters = 0;
     for (const [kind, alike] of wanted.size > 0 ? fieldsByKind() : []) {
       for (const [place, field] of alike.entries()) {
         if (!wanted.has(field)) continue;
         const value = stateOf(field);
-        const before = isChoice(field) ? undefined : typedInto.get(field);
+        const before = isChoice(field) ? undefined : changedFields.get(field);
         if (value.trim() === before) continue;
         letters += value.length;
         if (fields.length < MOST_FIELDS && letters <= MOST_LETTERS)
-          fields.push({ kind, place, value, before, long: field instanceof HTMLTextAreaElement });
+          fields.push({
+            kind,
+            place,
+            value,
+            before,
+            long: field instanceof HTMLTextAreaElement,
+            sent: !typedInto.has(field) && !chosen.has(field),
+          });
       }
     }
     return { fields: [...fields, ...missing], scrolled: { x: Math.round(scrollX), y: Math.round(scrollY) } };
@@ -117,7 +135,15 @@ export function tellWhatIsLeft(
     if (!event.isTrusted) return;
     if (field instanceof HTMLSelectElement || (field instanceof HTMLInputElement && isChoice(field)))
       chosen.add(field);
+    remember();
+    // The engine asks only documents that listen, and waits for them.
+    addEventListener('beforeunload', leaving);
     tellSoon();
+  }
+
+  /** What was written last, too, is known before the next document comes. */
+  function leaving({ isTrusted }: Event): void {
+    if (isTrusted) tell();
   }
 
   function submitted({ target }: Event): void {

@@ -1,5 +1,5 @@
 // What people filled in and how far they had read comes back with a page that its process, its window, the engine or
-// the application took along.
+// the application took along, and with Back and Forward.
 import { join } from 'node:path';
 
 import { scheduleQuietly } from '#common/schedule.ts';
@@ -16,7 +16,7 @@ import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import type { SecureStorage } from '../../profile/credentials/secure-storage.ts';
 import type { ProfileMember } from '../../profile/local-profile.ts';
 import { noteUnsentText } from '../closing/unsent-text.in-page.ts';
-import type { Tab } from '../tab.ts';
+import type { MinimizedTabRecord, Tab } from '../tab.ts';
 import type { TabListener } from '../tab-listeners.ts';
 import type { TabLookup } from '../tab-store.ts';
 import {
@@ -55,6 +55,17 @@ interface TabPages {
   lost: readonly LeftPage[];
   /** Of the present page: the documents that have not got back yet what was left in them. */
   awaited: Set<string>;
+  /**
+   * Those that Back and Forward lead to, by their place in the tab's history. The engine forgets what was in a page when
+   * the next one is of another site.
+   */
+  readonly past: Map<number, LeftPage>;
+  /** The place of the present page. */
+  at: number;
+}
+
+interface ClosedTab extends Pick<TabPages, 'lost' | 'past'> {
+  readonly url: string;
 }
 
 export interface LeftPages {
@@ -64,7 +75,8 @@ export interface LeftPages {
   losesPage(tab: Tab): void;
   /** The tab was made for a page that another had when it was closed. */
   reopens(tab: Tab, url: string): void;
-  forgetClosed(): void;
+  /** Only what is on screen stays. */
+  forgetPast(): void;
   /** Before the saved tabs load. Later calls for the same profile do nothing. */
   read(): Promise<void>;
   /** Settles when everything is on the disk. */
@@ -79,7 +91,7 @@ export function createLeftPages(parts: {
   const { store } = parts;
   const pagesOf = new Map<string, TabPages>();
   /** Of closed tabs, the last one first. */
-  let closed: readonly LeftPage[] = [];
+  let closed: readonly ClosedTab[] = [];
   let file = '';
   /** Nothing is written over what has not been read. */
   let isRead = false;
@@ -87,7 +99,7 @@ export function createLeftPages(parts: {
   let written: Promise<unknown> = Promise.resolve();
 
   function entryOf({ id, incognito }: Pick<Tab, 'id' | 'incognito'>): TabPages {
-    const entry = pagesOf.get(id) ?? { incognito, lost: [], awaited: new Set() };
+    const entry = pagesOf.get(id) ?? { incognito, lost: [], awaited: new Set(), past: new Map(), at: -1 };
     pagesOf.set(id, entry);
     return entry;
   }
@@ -103,9 +115,12 @@ export function createLeftPages(parts: {
     if (pagesOf.delete(id)) saveSoon();
   }
 
-  function close({ id, incognito }: Pick<Tab, 'id' | 'incognito'>): void {
-    const { present, lost = [] } = pagesOf.get(id) ?? {};
-    if (!incognito) closed = [...(present ? [present] : lost), ...closed].slice(0, MOST_CLOSED);
+  function close(tab: Tab | MinimizedTabRecord): void {
+    const { id, incognito } = tab;
+    const { present, lost = [], past } = pagesOf.get(id) ?? {};
+    const pages = present ? [present] : lost;
+    const url = pages[0]?.url ?? addressOf('view' in tab ? tab.currentUrl : tab.url);
+    if (!incognito && past) closed = [{ url, lost: pages, past }, ...closed].slice(0, MOST_CLOSED);
     forget(id);
   }
 
@@ -114,6 +129,10 @@ export function createLeftPages(parts: {
     losesPage(tab);
     let isRefused = false;
     tab.view.on('crashed', () => losesPage(tab));
+    let isReturning = false;
+    tab.view.on('navigation-started', ({ mainFrame, inPage, returning }) => {
+      if (mainFrame && !inPage) isReturning = returning;
+    });
     tab.view.on('committed', ({ mainFrame, httpStatus }) => {
       if (!mainFrame) return;
       isRefused = httpStatus >= 400;
@@ -121,13 +140,26 @@ export function createLeftPages(parts: {
       if (tab.currentUrl === BLANK_URL) return losesPage(tab);
       const entry = pagesOf.get(tab.id);
       if (!entry) return;
+      if (entry.present) entry.past.set(entry.at, entry.present);
       entry.present = undefined;
       entry.awaited.clear();
-      if (entry.lost.length === 0) forget(tab.id);
+      entry.at = placeInHistory(tab);
+      if (!isReturning) entry.past.delete(entry.at);
+      if (entry.lost.length === 0 && entry.past.size === 0) forget(tab.id);
+      else saveSoon();
     });
     tab.view.on('navigated-in-page', ({ mainFrame }) => {
-      const { present } = pagesOf.get(tab.id) ?? {};
-      if (mainFrame && present) present.url = addressOf(tab.currentUrl);
+      const entry = pagesOf.get(tab.id);
+      if (!mainFrame || !entry) return;
+      entry.at = placeInHistory(tab);
+      if (entry.present) entry.present.url = addressOf(tab.currentUrl);
+    });
+    // A page from before a restart gets its place only when it has loaded.
+    tab.view.on('history', () => {
+      const entry = pagesOf.get(tab.id);
+      if (!entry || tab.currentUrl === BLANK_URL) return;
+      entry.at = placeInHistory(tab);
+      if (!isRefused) comeBack(tab);
     });
     tab.view.on('loaded', ({ frame, mainFrame }) => {
       if (!mainFrame) putBackInto(tab, frame);
@@ -139,9 +171,11 @@ export function createLeftPages(parts: {
   function comeBack(tab: Tab): void {
     const url = addressOf(tab.currentUrl);
     const entry = pagesOf.get(tab.id);
-    const page = entry?.lost.find((lost) => lost.url === url);
+    const lost = entry?.lost.find((one) => one.url === url);
+    const page = lost ? withoutSent(lost) : entry && pastPage(entry, url);
     if (!entry || !page) return;
-    entry.lost = [];
+    if (lost) entry.lost = [];
+    else entry.past.delete(entry.at);
     entry.present = page;
     entry.awaited = new Set(page.documents.keys());
     for (const frame of tab.view.frames) putBackInto(tab, frame);
@@ -159,7 +193,9 @@ export function createLeftPages(parts: {
     const url = addressOf(tab.currentUrl);
     const entry = entryOf(tab);
     // It hasn't got back yet what it is to tell of.
-    if (entry.lost.some((lost) => lost.url === url) || entry.awaited.has(place)) return;
+    if (entry.lost.some((lost) => lost.url === url) || entry.awaited.has(place) || pastPage(entry, url))
+      return;
+    if (!entry.present) entry.at = placeInHistory(tab);
     entry.present ??= { url, documents: new Map() };
     entry.present.documents.set(place, left);
     saveSoon();
@@ -178,9 +214,14 @@ export function createLeftPages(parts: {
   }
 
   function pagesToSave() {
-    const all = [...pagesOf].flatMap(([id, { incognito, present, lost }]) =>
-      incognito ? [] : [...lost, ...(present ? [present] : [])].map((page) => savedPage(id, page)),
+    const saved = [...pagesOf].filter(([, { incognito }]) => !incognito);
+    const shown = saved.flatMap(([id, { present, lost }]) =>
+      [...lost, ...(present ? [present] : [])].map((page) => savedPage(id, page)),
     );
+    const past = saved.flatMap(([id, entry]) =>
+      [...entry.past].map(([at, page]) => ({ ...savedPage(id, page), at })),
+    );
+    const all = [...shown, ...past];
     let room = MOST_LETTERS;
     return all.filter((page) => {
       room -= JSON.stringify(page).length;
@@ -203,12 +244,14 @@ export function createLeftPages(parts: {
     const saved = sealed
       ? parseJson((await parts.storage().decryptSecureString(Buffer.from(textOf(sealed), 'base64'))).text)
       : pages;
-    for (const { id, url, documents } of listOf(saved).map(membersOf)) {
+    for (const { id, url, documents, at } of listOf(saved).map(membersOf)) {
       const entry = entryOf({ id: textOf(id), incognito: false });
       const found = Object.entries(membersOf(documents)).map(
         ([place, left]) => [place, leftFrom(left)] as const,
       );
-      entry.lost = [...entry.lost, { url: textOf(url), documents: new Map(found) }];
+      const page = { url: textOf(url), documents: new Map(found) };
+      if (at === undefined) entry.lost = [...entry.lost, page];
+      else entry.past.set(Number(at), page);
     }
   }
 
@@ -231,11 +274,13 @@ export function createLeftPages(parts: {
     losesPage,
     reopens(tab, url) {
       const page = closed.find((one) => one.url === addressOf(url));
-      if (page) entryOf(tab).lost = [page];
+      if (page) pagesOf.set(tab.id, { ...entryOf(tab), lost: page.lost, past: page.past });
       closed = closed.filter((one) => one !== page);
     },
-    forgetClosed() {
+    forgetPast() {
       closed = [];
+      for (const { past } of pagesOf.values()) past.clear();
+      saveSoon();
     },
     async read() {
       // A file that can't be opened now is no reason to keep nothing from now on.
@@ -265,7 +310,24 @@ const addressOf = (url: string) => safeRestoredTabUrl(url) || url;
 /** The page's own document needs no address: it is the tab's. */
 const placeOf = ({ parent, url }: Frame) => (parent ? addressOf(url) : '');
 
-function savedPage(id: string, { url, documents }: LeftPage) {
+const placeInHistory = ({ view }: Tab) => view.state.history.current;
+
+/** Nothing else was opened in its place since. */
+function pastPage({ past, at }: TabPages, url: string): LeftPage | undefined {
+  const page = past.get(at);
+  return page?.url === url ? page : undefined;
+}
+
+function withoutSent({ url, documents }: LeftPage): LeftPage {
+  const unsent = [...documents].map(
+    ([place, { fields, scrolled }]) =>
+      [place, { fields: fields.filter(({ sent }) => !sent), scrolled }] as const,
+  );
+  return { url, documents: new Map(unsent) };
+}
+
+function savedPage(id: string, page: LeftPage) {
+  const { url, documents } = withoutSent(page);
   const told = [...documents].map(([place, left]) => [place, withoutSecrets(left)]);
   return { id, url, documents: Object.fromEntries(told) };
 }
@@ -275,13 +337,14 @@ function leftFrom(value: unknown): LeftDocument {
   const { x, y } = membersOf(scrolled);
   return {
     fields: listOf(fields).map((field) => {
-      const { kind, place, value, before, long } = membersOf(field);
+      const { kind, place, value, before, long, sent } = membersOf(field);
       return {
         kind: textOf(kind),
         place: Number(place),
         value: textOf(value),
         ...(before !== undefined && { before: textOf(before) }),
         long: long === true,
+        sent: sent === true,
       };
     }),
     scrolled: { x: Number(x) || 0, y: Number(y) || 0 },
