@@ -15,7 +15,7 @@ import type { Transcribe } from './panel/dictation.ts';
 import { followTabs, followWindows } from './panel/follow-host.ts';
 import { type ActiveWriting, answerComposers, answerPages, answerPanel } from './panel/messages.ts';
 import { createWritingPanelHost } from './panel/panel-host.ts';
-import { createWritingPanel } from './panel/writing-panel.ts';
+import { createWritingPanel, type StoppedAt } from './panel/writing-panel.ts';
 import { createInputGate } from './policy/input-gate.ts';
 import { createWritingRewrite, type WritingRewrite } from './policy/rewrite-service.ts';
 import { createWritingSelectionEducation, createWritingSenderContext } from './policy/senders.ts';
@@ -29,8 +29,12 @@ import {
 
 const REWRITE_TIMEOUT_MS = 45_000;
 const TRANSCRIPTION_TIMEOUT_MS = 40_000;
-const STOPPED = 'AI Write stopped before it was done. Open it there again to go on.';
-const WRITTEN = 'AI Write was done before it could stop. Undo there brings the old text back.';
+const STOPPED: Readonly<Record<StoppedAt, string>> = {
+  before: 'AI Write stopped before it was done. Open it there again to go on.',
+  after: 'AI Write was done before it could stop. Undo there brings the old text back.',
+  midway:
+    "AI Write stopped midway and may have changed your text. Check it, and use Undo there if it isn't right.",
+};
 
 export const preferences = { switches: { formAssistanceEnabled: true } } satisfies AreaPreferences;
 
@@ -96,8 +100,8 @@ export function create({ areas, shell, bridge, profile, processes }: Host): Host
       const tab = areas.tabs.forView(view);
       if (tab) bridge.events.pushToWindow(view.window, 'orvan-browser:interaction', { pageId: tab.id });
     }
-    const onStopped = ({ window }: PageView, isWritten: boolean) =>
-      bridge.events.pushToWindow(window, 'orvan-window:notice', isWritten ? WRITTEN : STOPPED);
+    const onStopped = ({ window }: PageView, at: StoppedAt) =>
+      bridge.events.pushToWindow(window, 'orvan-window:notice', STOPPED[at]);
     const panel = createWritingPanel({
       ...shared,
       host: panelHost,

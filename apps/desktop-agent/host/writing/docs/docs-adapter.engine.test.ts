@@ -7,7 +7,7 @@ import { createDocsAdapter } from './docs-adapter.ts';
 
 const ADDRESS = 'https://docs.google.com/document/d/sample/edit?tab=t.0';
 
-/** Behaves like the editor: it marks its copies, and moves by paragraph with Control. `locked` takes no paste. */
+/** Behaves like the editor: it marks its copies, and moves by paragraph with Control. `locked` takes no paste, and `careless` only deletes. */
 const EDITOR = `<!doctype html><title>Document</title><textarea id="text" rows="20" cols="80" autofocus></textarea><script>
   text.addEventListener('copy', (event) => {
     const selected = text.value.slice(text.selectionStart, text.selectionEnd);
@@ -16,7 +16,10 @@ const EDITOR = `<!doctype html><title>Document</title><textarea id="text" rows="
     event.clipboardData.setData('text/plain', selected);
     event.clipboardData.setData('text/html', '<b id="docs-internal-guid-1">' + selected + '</b>');
   });
-  text.addEventListener('paste', (event) => window.locked && event.preventDefault());
+  text.addEventListener('paste', (event) => {
+    if (window.locked || window.careless) event.preventDefault();
+    if (window.careless) document.execCommand('delete');
+  });
   text.addEventListener('keydown', (event) => {
     const isUp = event.key === 'ArrowUp';
     if (!event.ctrlKey || !(isUp || event.key === 'ArrowDown')) return;
@@ -32,7 +35,7 @@ const EDITOR = `<!doctype html><title>Document</title><textarea id="text" rows="
   });
 </script>`;
 
-async function open(text: string) {
+async function open(text: string, url = ADDRESS) {
   const stack = new AsyncDisposableStack();
   onTestFinished(() => stack.disposeAsync());
   const site = stack.use(await startTestSite({ '/': EDITOR }));
@@ -48,16 +51,30 @@ async function open(text: string) {
 
   /** The page as it would be at the editor's own address. */
   const view = Object.create(page, {
-    state: { get: () => ({ ...page.state, url: ADDRESS }) },
+    state: { get: () => ({ ...page.state, url }) },
   }) as PageView;
   const adapter = createDocsAdapter({
     clipboard: shell.clipboard,
     platform: 'linux',
-    fetchExport: async () => ({ status: 200, body: Buffer.from(`\ufeff${await read()}`) }),
+    async fetchExport() {
+      const text = await read();
+      if (text === '') panel.close();
+      return { status: 200, body: Buffer.from(`\ufeff${text}`) };
+    },
   });
+  /** Whoever closes it lets the text be. */
+  const panel = {
+    isOpen: true,
+    close() {
+      panel.isOpen = false;
+      adapter.release(view.id);
+    },
+  };
   const session = { view, editorId: 'docs', binding: adapter.bind(view) ?? '' };
   const ask = <Type extends EditorCommand['type']>(command: Extract<EditorCommand, { type: Type }>) =>
-    adapter.command(session, command) as unknown as Promise<EditorAnswers[Type] | EditorRefusal>;
+    adapter.command(session, command, { current: () => panel.isOpen }) as unknown as Promise<
+      EditorAnswers[Type] | EditorRefusal
+    >;
   const select = (from: number, to = from) =>
     page.evaluate(`text.focus(); text.setSelectionRange(${from}, ${to})`);
 
@@ -67,7 +84,7 @@ async function open(text: string) {
     const applied = await ask<'apply'>({ type: 'apply', captureId: captured.id, text: written });
     return { captured: captured.text, ...applied };
   }
-  return { shell, page, read, ask, select, rewrite };
+  return { shell, page, panel, read, ask, select, rewrite };
 }
 
 test('a document is changed with its own keys, and the clipboard is as it was', async () => {
@@ -108,4 +125,26 @@ test('a document is changed with its own keys, and the clipboard is as it was', 
   expect(await ask(late)).toMatchObject({ ok: false, reason: 'stale' });
   expect(await read()).toBe('One & two.\nThree.Four.');
   expect((await shell.clipboard.read()).text).toBe('Mine');
+});
+
+test('whoever closes the panel has the old text, and their next key deletes none of it', async () => {
+  const text = 'The first.\nMe and him goes.';
+  const { page, panel, read, ask, select, rewrite } = await open(text, ADDRESS.replace(/\?.*/, ''));
+  const type = async () => {
+    await page.insertText('!');
+    return (await read()).replace('!', '');
+  };
+  await select(0);
+  await ask({ type: 'capture', choice: 'draft', kind: 'replace' });
+  expect(await page.evaluate('String(getSelection())')).toBe(text);
+  panel.close();
+  await expect.poll(() => page.evaluate('text.selectionStart === text.selectionEnd')).toBe(true);
+  expect(await type()).toBe(text);
+
+  // Right after the old text was taken away.
+  panel.isOpen = true;
+  await page.evaluate('window.careless = true', { world: 'page' });
+  expect(await rewrite('draft', 'replace', 'New')).toMatchObject({ ok: false, reason: 'reverted' });
+  expect(panel.isOpen).toBe(false);
+  expect(await type()).toBe(`${text}!`);
 });

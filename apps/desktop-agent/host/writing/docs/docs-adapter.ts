@@ -51,6 +51,8 @@ interface Capture {
   readonly mode: ScopeMode;
   readonly text: string;
   readonly watch: InputWatch;
+  /** While the answer is awaited. */
+  readonly step: Step;
 }
 
 /** What is known of one opening of the panel. */
@@ -66,8 +68,12 @@ interface Step {
   readonly view: PageView;
   readonly state: SessionState;
   readonly flags: ClipboardFlags;
-  /** The panel is still open for the same document. */
+  /** The view still shows the document. */
+  readonly isBound: () => boolean;
+  /** The panel is still open for it, too. */
   readonly isCurrent: () => boolean;
+  /** What is selected was not selected by the person, whose next key would delete it. */
+  hasSelected: boolean;
 }
 
 type Scope = { readonly ok: true; readonly mode: ScopeMode; readonly text: string };
@@ -86,6 +92,8 @@ export function createDocsAdapter(parts: {
   const reader = createDocumentReader(parts.fetchExport, sleep);
   const hands = createEditorHands({ clipboard, platform, sleep, now, random });
   const states = new WeakMap<EditorSession, SessionState>();
+  /** By view, from a text's capture to its answer. */
+  const awaited = new Map<number, Capture>();
   /** All documents share one clipboard and one keyboard. */
   const inTurn = createSequence();
 
@@ -104,7 +112,8 @@ export function createDocsAdapter(parts: {
 
     const flags: ClipboardFlags = { unrestored: false, partial: false };
     const isCurrent = () => current() && isBound();
-    const step: Step = { session: { ...session, binding }, view, state, flags, isCurrent };
+    const bound = { ...session, binding };
+    const step: Step = { session: bound, view, state, flags, isBound, isCurrent, hasSelected: false };
     const answer = await carryOut(step, given).catch(() => refuse('failed'));
     state.unrestored ||= flags.unrestored;
     state.partial ||= flags.partial;
@@ -142,20 +151,36 @@ export function createDocsAdapter(parts: {
     choice: ScopeChoice,
     kind: CaptureKind,
   ): Promise<EditorAnswers['capture'] | EditorRefusal> {
-    const { view, state } = step;
+    const { view, state, isCurrent } = step;
+    const earlier = awaited.get(view.id);
+    awaited.delete(view.id);
+    step.hasSelected = earlier?.step.hasSelected === true && !earlier.watch.touched();
     const watch = hands.hold(view);
-    let isHeld = false;
     try {
       const scope = await scopeOf(step, choice, kind);
       if (!scope.ok) return scope;
       if (watch.touched()) return refuse('stale');
-      isHeld = true;
+      if (!isCurrent()) return refuse('gone');
       const { mode, text } = scope;
-      state.capture = { id: random(), isNew: kind === 'brief', mode, text, watch };
+      state.capture = { id: random(), isNew: kind === 'brief', mode, text, watch, step };
+      awaited.set(view.id, state.capture);
       return { ok: true, id: state.capture.id, mode, text, field: { ...DOCS_FIELD } };
     } finally {
-      if (!isHeld) hands.drop(view.id);
+      if (!awaited.has(view.id)) await letGo(step, watch);
     }
+  }
+
+  /** Leaves the person with a caret where we had selected something, and with their keys to themselves. */
+  async function letGo({ view, isBound, hasSelected }: Step, watch: InputWatch): Promise<void> {
+    if (hasSelected && isBound() && !watch.touched()) await hands.collapseToEnd(view).catch(() => {});
+    hands.drop(view.id);
+  }
+
+  /** Nobody waits for the answer any more. One that is going in already is seen to its end. */
+  function release(viewId: number): void {
+    const capture = awaited.get(viewId);
+    awaited.delete(viewId);
+    if (capture) void inTurn(() => letGo(capture.step, capture.watch));
   }
 
   async function scopeOf(step: Step, choice: ScopeChoice, kind: CaptureKind): Promise<Scope | EditorRefusal> {
@@ -188,6 +213,7 @@ export function createDocsAdapter(parts: {
     // Without a tab in its address the export joins all tabs, and only says that this one might be short enough.
     if (!namesTab(session.binding) && text.length <= WHOLE_DOCUMENT_MAX_CHARS) {
       if (!isCurrent()) return refuse('gone');
+      step.hasSelected = true;
       await hands.selectAll(view);
       const read = await readSelection(step);
       if (!read.ok) return read;
@@ -207,6 +233,7 @@ export function createDocsAdapter(parts: {
       if (read.text.length > WHOLE_DOCUMENT_MAX_CHARS) return refuse('too_long');
       return { ...read, mode: 'paragraph' };
     }
+    step.hasSelected = true;
     const failure = await hands.selectParagraphAtCaret(view, flags);
     if (failure) return refuse(failure);
     const paragraph = await readParagraphs();
@@ -234,6 +261,8 @@ export function createDocsAdapter(parts: {
     const captured = state.capture;
     state.capture = undefined;
     if (captured?.id !== given.captureId || typeof given.text !== 'string') return refuse('stale');
+    if (!awaited.delete(view.id)) return refuse('gone');
+    step.hasSelected = captured.step.hasSelected;
     try {
       const body = leadOf(given.subject) + given.text;
       const replacement = lineEndings(captured.isNew ? body.trim() : body);
@@ -242,7 +271,7 @@ export function createDocsAdapter(parts: {
         return refuse('whitespace_only');
       return await replace(step, captured, replacement);
     } finally {
-      hands.drop(view.id);
+      await letGo(step, captured.watch);
     }
   }
 
@@ -279,6 +308,7 @@ export function createDocsAdapter(parts: {
       const judge = isNew ? judgeInsertion(pasted) : judgeReplacement(target.text, replacement);
       const { verdict, after = '' } = await reader.verify(view, session.binding, before, judge);
       if (verdict === 'applied') {
+        step.hasSelected = false;
         state.lastChange = { binding: session.binding, before: compare(before), after: compare(after) };
         const words = isNew ? createTextMeasures().countWords(pasted) : null;
         return { ok: true, mode, insert: isNew, words };
@@ -319,7 +349,10 @@ export function createDocsAdapter(parts: {
     { mode, text }: Capture,
     before: string,
   ): Promise<Omit<Scope, 'mode'> | EditorRefusal> {
-    if (mode === 'draft') await hands.selectAll(step.view);
+    if (mode === 'draft') {
+      step.hasSelected = true;
+      await hands.selectAll(step.view);
+    }
     const read = await readSelection(step);
     if (!read.ok) return read;
     if (mode !== 'draft') return read.text && read.text === text ? read : refuse('stale');
@@ -332,10 +365,18 @@ export function createDocsAdapter(parts: {
   }
 
   /** The paste took the selection away and put nothing there. What was typed since then is never undone. */
-  async function recover({ session, view, isCurrent }: Step, before: string, watch: InputWatch) {
-    if (!isCurrent() || watch.touched()) return false;
-    await hands.undo(view);
+  async function recover(step: Step, before: string, watch: InputWatch) {
+    const { session, view, isBound } = step;
+    if (!isBound() || watch.touched()) return false;
+    step.hasSelected = false;
+    await undoIn(view);
     return reader.becomes(view, session.binding, compare(before));
+  }
+
+  /** The editor selects what it has brought back. */
+  async function undoIn(view: PageView): Promise<void> {
+    await hands.undo(view);
+    await hands.collapseToEnd(view);
   }
 
   async function undo({
@@ -355,7 +396,7 @@ export function createDocsAdapter(parts: {
     } finally {
       watch.stop();
     }
-    await hands.undo(view);
+    await undoIn(view);
     if (!(await reader.becomes(view, session.binding, change.before))) return refuse('failed');
     state.lastChange = undefined;
     return { ok: true };
@@ -372,7 +413,7 @@ export function createDocsAdapter(parts: {
     bind,
     command,
     reply: () => ({ ok: false }),
-    release: hands.drop,
+    release,
     announce: () => {},
   } satisfies WritingDocumentAdapter);
 }

@@ -161,7 +161,7 @@ export function createTextChanges(
       keepsCaret: !isInsertion,
       isCalledOff: () => mine.isCalledOff,
     });
-    if (!written) return refuse('unsafe');
+    if (typeof written === 'string') return refuse(written);
     const { text: after, steps, selection, isFormatMoved } = written;
 
     const isPlaced = subject && subjectField?.value.trim() === '';
@@ -283,14 +283,14 @@ export function createTextChanges(
     if (!isCurrent || !isText) return refuse('stale');
     const whole = text.read(field);
     if (whole === pinned.whole)
-      return { ok: (await write(field, pinned.range, spoken, whole)) !== undefined };
+      return { ok: typeof (await write(field, pinned.range, spoken, whole)) === 'object' };
     // What was typed meanwhile stays, also in place of what was selected, and the spoken words come behind it.
     const at = movedCaret(pinned.range.end, pinned.whole, whole);
     const gap = /\S$/.test(whole.slice(0, at)) ? ' ' : '';
     const written = await write(field, { start: at, end: at, text: '' }, gap + spoken, whole, {
       keepsCaret: true,
     });
-    return { ok: written !== undefined };
+    return { ok: typeof written === 'object' };
   }
 
   async function dictate(field: ChangingField, command: DictationCommandMessage) {

@@ -35,6 +35,9 @@ export interface Written {
   readonly isFormatMoved: boolean;
 }
 
+/** "left_over": the editor didn't take back what had gone in already. After the other one the text is as it was. */
+type Failure = 'unsafe' | 'left_over';
+
 /** Somebody who may go on writing while a change is made. */
 interface Person {
   /** Since their keys are no longer held back. */
@@ -347,17 +350,17 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
     else if (isEditable(elementOf(node))) getSelection()?.collapse(node, offset);
   }
 
-  /** Undefined when the change cannot be made whole, or is called off meanwhile; then nothing stays of it. */
+  /** A change that cannot be made whole, or is called off meanwhile, is taken back. */
   async function write(
     field: ChangingField,
     range: TextRange,
     replacement: string,
     before: string,
     { keepsCaret = false, isCalledOff = never }: { keepsCaret?: boolean; isCalledOff?: () => boolean } = {},
-  ): Promise<Written | undefined> {
-    if (before.slice(range.start, range.end) !== range.text) return undefined;
+  ): Promise<Written | Failure> {
+    if (before.slice(range.start, range.end) !== range.text) return 'unsafe';
     const edits = editsFor(field, range, replacement);
-    if (edits.some((edit) => crossesExcluded(field, edit))) return undefined;
+    if (edits.some((edit) => crossesExcluded(field, edit))) return 'unsafe';
     const isFormatMoved = movesFormat(field, edits, before);
     const signature = signatureBelow(field, range.end);
     const body = before.slice(0, range.start) + replacement;
@@ -408,12 +411,12 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
         // With nothing changed, this would take back what the person typed.
         if (text.read(field) !== before) {
           field.element.focus();
-          if (!(await undoTo(field, before, steps))) break;
+          if (!(await undoTo(field, before, steps))) return 'left_over';
         }
         if (isCalledOff()) break;
       }
       if (selection) reselect(field, selection);
-      return undefined;
+      return 'unsafe';
     });
   }
 

@@ -328,7 +328,7 @@ test('what is typed while a change is made or taken back goes where the person i
 
 test('a rewrite that is called off while it goes in leaves the old text', async () => {
   const letter = '<p>Me and him goes.</p><p>We has alot to do.</p><p>Their is more.</p>';
-  const { site, view, openEditor } = await openWritingPage({ '/': rich(letter) });
+  const { site, view, openEditor, rewrite } = await openWritingPage({ '/': rich(letter) });
   await view.load(`${site.origin}/`);
   await view.focus();
   // An editor that takes its time for each change.
@@ -344,8 +344,17 @@ test('a rewrite that is called off while it goes in leaves the old text', async 
   const text = captured.text.replace('him goes', 'he go').replace('has', 'have').replace('Their', 'There');
   const answer = editor.ask<'apply'>({ type: 'apply', captureId: captured.id, text });
   editor.announce(false);
-  expect((await answer).ok).toBe(false);
+  expect(await answer).toEqual({ ok: false, reason: 'unsafe' });
   expect(await view.evaluate('field.innerHTML.replaceAll("&nbsp;", " ")')).toBe(letter);
+
+  // One that takes in a single change, and gives nothing back.
+  await view.evaluate(`field.onkeydown = (event) => event.preventDefault();
+    field.onpaste = (event) => {
+      event.preventDefault();
+      field.onpaste = (next) => next.preventDefault();
+      document.execCommand('insertText', false, event.clipboardData.getData('text/plain'));
+    }; 0`);
+  expect(await rewrite(editor, () => text, 'draft')).toEqual({ ok: false, reason: 'left_over' });
 });
 
 test('what is typed during a dictation stays, and the spoken words come behind it', async () => {

@@ -187,9 +187,13 @@ test.each<[string, (stage: ReturnType<typeof open>) => unknown]>([
   expect([...stage.texts.values()]).toEqual(['Me and him goes.', 'Me and him goes.']);
 });
 
-test.each([true, false])(
-  'whoever closes the panel while the text goes in hears what became of it: %s',
-  async (ok) => {
+test.each([
+  ['after', { ok: true }],
+  ['before', { ok: false, reason: 'unsafe' }],
+  ['midway', { ok: false, reason: 'left_over' }],
+])(
+  'whoever closes the panel while the text goes in hears whether it was before or after that: %s',
+  async (at, answer) => {
     const { panel, openFor, press, commands, entering, onStopped } = open();
     const entered = Promise.withResolvers<JsonRecord>();
     entering.mockReturnValueOnce(entered.promise);
@@ -198,9 +202,9 @@ test.each([true, false])(
     await vi.waitFor(() => expect(commands.at(-1)).toMatchObject({ type: 'apply' }));
     panel.close();
     expect(onStopped).not.toHaveBeenCalled();
-    entered.resolve({ ok });
+    entered.resolve(answer);
     expect(await running).toEqual({ status: 'refused', reason: 'gone' });
-    expect(onStopped.mock.calls).toEqual([[expect.anything(), ok]]);
+    expect(onStopped.mock.calls).toEqual([[expect.anything(), at]]);
   },
 );
 

@@ -47,10 +47,16 @@ export interface PanelParts {
   readonly nextId: () => string;
   /** The person writes in this view. */
   readonly onOpened?: (view: PageView) => void;
-  /** It was still working for this view. `isWritten`: too late, the new text stands there. */
-  readonly onStopped?: (view: PageView, isWritten: boolean) => void;
+  /** It was still working for this view. */
+  readonly onStopped?: (view: PageView, at: StoppedAt) => void;
   readonly now?: () => number;
 }
+
+/** "after": the new text stands there. "midway": nobody knows what does. */
+export type StoppedAt = 'before' | 'midway' | 'after';
+
+/** Refusals after which the old text may not be there, or not whole. */
+const MIDWAY: readonly unknown[] = ['left_over', 'removed', 'unverified', 'failed', 'timeout'];
 
 export interface CloseOptions {
   /** Gives the keyboard back to the editor. */
@@ -226,8 +232,10 @@ export function createWritingPanel(parts: PanelParts) {
 
   /** Once it is known which text stands there. */
   async function tellStopped(view: PageView, applied?: Promise<JsonRecord>): Promise<void> {
-    const isWritten = applied !== undefined && (await applied).ok === true;
-    if (!view.state.closed) parts.onStopped?.(view, isWritten);
+    const answer = applied && (await applied);
+    const isMidway = answer?.ok !== true && MIDWAY.includes(answer?.reason);
+    if (!view.state.closed)
+      parts.onStopped?.(view, answer?.ok === true ? 'after' : isMidway ? 'midway' : 'before');
   }
 
   /** From the editor's own page and frame alone, and only for the editor that the panel is open for. */

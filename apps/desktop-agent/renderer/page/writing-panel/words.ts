@@ -136,6 +136,8 @@ const REASONS: Readonly<Record<string, string>> = {
   private: "AI Write isn't used in private tasks.",
   stale: 'The text changed while AI Write was working. Try again.',
   unsafe: "This change can't be applied safely here. Nothing was changed.",
+  left_over:
+    "Only part of the change went in, and the editor didn't take it back. Check your text, and use Undo in the editor if it isn't right.",
   no_selection: 'Select the text you want to change first. If you did, Google Docs may not allow copying it.',
   no_paragraph:
     'Click inside the paragraph you want, or select some text, then try again. If you did, Google Docs may not allow copying it.',
