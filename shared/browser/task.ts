@@ -6,6 +6,27 @@ export type BrowserEffect = 'read' | 'navigate' | 'prepare' | 'commit';
 /** Where a task was when it stopped. */
 export type BrowserFailureStage = 'connect' | 'observe' | 'plan' | 'review' | 'execute';
 
+/** What a task can do to its page, by the names that planners use. */
+export type BrowserToolName =
+  | 'browser_action_batch'
+  | 'browser_calculate'
+  | 'browser_canvas_input'
+  | 'browser_click'
+  | 'browser_collect_result'
+  | 'browser_drag'
+  | 'browser_fill_form'
+  | 'browser_find'
+  | 'browser_handle_dialog'
+  | 'browser_hover'
+  | 'browser_mouse_click_xy'
+  | 'browser_navigate'
+  | 'browser_press_key'
+  | 'browser_select_option'
+  | 'browser_set_fields'
+  | 'browser_snapshot'
+  | 'browser_type'
+  | 'browser_wait_for';
+
 /** One action that ran, or one proposal that did not. */
 export interface BrowserJournalEntry {
   /** The tool, or why nothing was sent. */

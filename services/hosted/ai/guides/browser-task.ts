@@ -1,5 +1,7 @@
 // The decisions of a browser task: its next step, and the review of a step, of a question and of a completion.
+
 import { createHash } from 'node:crypto';
+import type { BrowserToolName } from '#shared/browser/task.ts';
 
 import { isRecord, type JsonRecord, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
@@ -75,7 +77,7 @@ const TOOL_GUIDES: Readonly<Record<string, string>> = {
     'Clicks inside one of canvases at x, y from its corner, and types key after each click. With fromCalculation it takes the entries of the last calculation.',
   browser_calculate:
     'Runs code of the form "const dynamicCode = async (input) => { … return …; }" on input, which is JSON text. It sees no page. Return {entries:[{x,y,key}]} to feed browser_canvas_input. Its effect is read.',
-};
+} satisfies Partial<Record<BrowserToolName, string>>;
 
 /** A link or button can be pressed anyway. */
 const withoutPointers = (snapshot: string) =>
@@ -296,7 +298,7 @@ const USUAL_EFFECTS: Readonly<Record<string, Written<typeof effect>>> = {
   },
   ...{ browser_fill_form: 'prepare', browser_set_fields: 'prepare', browser_select_option: 'prepare' },
   browser_type: 'prepare',
-};
+} satisfies Partial<Record<BrowserToolName, Written<typeof effect>>>;
 
 const batchedAction = record({ tool: text, 'arguments?': details, effect, message: text });
 

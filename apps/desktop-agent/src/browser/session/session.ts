@@ -1,4 +1,5 @@
 import type { Dialog, Page } from 'playwright-core';
+import type { BrowserToolName } from '#shared/browser/task.ts';
 
 import { codedError, errorMessage } from '#shared/coded-error.ts';
 import { coverOf, isDisabled } from '../evidence/action-error.ts';
@@ -127,7 +128,12 @@ async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> 
 }
 
 /** After these the library doesn't wait, but lists of suggestions and menus take a moment to open. */
-const UNSETTLED_TOOLS = ['browser_type', 'browser_hover', 'browser_press_key', 'browser_fill_form'];
+const UNSETTLED_TOOLS: readonly string[] = [
+  'browser_type',
+  'browser_hover',
+  'browser_press_key',
+  'browser_fill_form',
+] satisfies BrowserToolName[];
 const REST = { timeoutMs: 1500, signal: null };
 
 function libraryArguments(

@@ -1,3 +1,5 @@
+import type { BrowserToolName } from '#shared/browser/task.ts';
+
 /** The arguments of the page tools, all in one record: each tool has a few of them. */
 export interface ToolArguments extends OwnArguments {
   /** This and the next two are snapshot references. */
@@ -44,7 +46,7 @@ export const saysYes = (value: string): boolean =>
 export type FormFieldType = 'textbox' | 'checkbox' | 'radio' | 'combobox' | 'slider';
 
 /** The tools that only inspect the page. */
-export const mcpReadTools: ReadonlySet<string> = new Set([
+export const mcpReadTools: ReadonlySet<string> = new Set<BrowserToolName>([
   'browser_snapshot',
   'browser_find',
   'browser_wait_for',

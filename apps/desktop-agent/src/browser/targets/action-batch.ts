@@ -1,3 +1,4 @@
+import type { BrowserToolName } from '#shared/browser/task.ts';
 import { list, oneOf, record } from '#shared/catalog/json-schema.ts';
 import { hasRepeats, membersOf } from '#shared/checks.ts';
 import { deepFreeze } from '#shared/deep-freeze.ts';
@@ -11,7 +12,7 @@ const MOST_ACTIONS = 6;
 export type BrowserActionEffect = (typeof EFFECTS)[number];
 
 interface BatchItem {
-  readonly tool: string;
+  readonly tool: BrowserToolName | '';
   /** JSON text. */
   readonly arguments: string;
   readonly effect: BrowserActionEffect;
@@ -28,7 +29,7 @@ export interface BatchedAction extends BatchItem {
 
 /** What is needed of a proposal to tell which fields it sets. */
 interface ProposedEdit {
-  readonly tool: string;
+  readonly tool: BrowserToolName | '';
   readonly effect: string;
 }
 

@@ -33,7 +33,7 @@ export function commitmentSubject({ proposal, args }: Step, seen: SeenPage): Pro
           `a ${node?.role === 'generic' ? 'part' : (node?.role ?? 'part')} without a name`);
   };
   const { target, fields = [], values = [], key = '', times = 1 } = args;
-  const actions: Readonly<Record<string, () => string>> = {
+  const actions: Readonly<Partial<Record<Step['proposal']['tool'], () => string>>> = {
     browser_click: () => `Press ${args.text ? quotedName(args.text) : named(target)}`,
     browser_type: () =>
       `Type ${quotedName(textOf(args.text))} into ${named(target)}${args.submit ? ' and send it' : ''}`,

@@ -19,7 +19,7 @@ const cacheNote = { reason: maybe(v.string()), identitySource: maybe(v.string())
 const Proposal = v.object({
   status: v.picklist(['action', 'complete', 'blocked']),
   effect,
-  tool: words,
+  tool: words as v.GenericSchema<unknown, BrowserProposal['tool']>,
   arguments: words,
   message: words,
   evidence: words,

@@ -1,6 +1,11 @@
 import type { Page } from 'playwright-core';
 
-import type { BrowserEffect, BrowserJournalEntry, EvidenceRequestItem } from '#shared/browser/task.ts';
+import type {
+  BrowserEffect,
+  BrowserJournalEntry,
+  BrowserToolName,
+  EvidenceRequestItem,
+} from '#shared/browser/task.ts';
 import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { BrowserActionTraceEntry } from '#shared/tasks/browser-action-trace.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
@@ -76,6 +81,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
 
   const action = begin(run, step, effect);
   const { entry, diagnostic } = action;
+  const { tool } = step.proposal;
   const { page } = run;
   const watch = step.requests ? 'press' : await watchFor(run, step, effect);
   const { barrier } = run.hold;
@@ -90,11 +96,11 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   const opened: Page[] = [];
   const onPopup = (popup: Page) => void opened.push(popup);
   const startedAt = Date.now();
-  const focused = entry.op === 'browser_press_key' && focusedReference(run.observation.snapshot);
+  const focused = tool === 'browser_press_key' && focusedReference(run.observation.snapshot);
   const targets = focused ? [focused] : referencesOf(step.args);
   const ownInput = { from: startedAt, to: Number.POSITIVE_INFINITY, targets };
   // Who only looks or waits writes nothing, but the person may meanwhile.
-  if (!mcpReadTools.has(entry.op)) run.work.ownInputs.push(ownInput);
+  if (!mcpReadTools.has(tool)) run.work.ownInputs.push(ownInput);
   page.on('popup', onPopup);
   const traffic = createPageTraffic();
   traffic.follow(page);
@@ -102,23 +108,23 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
     if (!step.isSpent) {
       run.lastToolResult = await dispatch(run, action).catch((error) => {
         // The address of a file opens no page.
-        if (entry.op === 'browser_navigate' && traffic.downloads.length > 0) return '';
+        if (tool === 'browser_navigate' && traffic.downloads.length > 0) return '';
         throw error;
       });
     }
-    if (TYPING_TOOLS.has(entry.op)) for (const target of targets) run.ownTexts.add(target);
+    if (TYPING_TOOLS.has(tool)) for (const target of targets) run.ownTexts.add(target);
     if (step.requests) await sendHeld(run);
     entry.ok = true;
     noteChange(run, step, effect, watch);
-    if (effect === 'read' && ['browser_snapshot', 'browser_find'].includes(entry.op)) {
-      remember(run, action, { inspectionTool: entry.op, inspectionResult: run.lastToolResult });
+    if (effect === 'read' && (tool === 'browser_snapshot' || tool === 'browser_find')) {
+      remember(run, action, { inspectionTool: tool, inspectionResult: run.lastToolResult });
     }
     // The page is observed after every action. Who asks for a snapshot wants to see more than that.
-    if (entry.op === 'browser_snapshot') run.wantsViewport = true;
+    if (tool === 'browser_snapshot') run.wantsViewport = true;
     diagnostic.status = 'executed';
     throwIfRequestCancelled(run.signal);
     const opener =
-      entry.op === 'browser_click' ? await findOpener(run, watch === 'reading' || watch === 'press') : null;
+      tool === 'browser_click' ? await findOpener(run, watch === 'reading' || watch === 'press') : null;
     const leadsAway = effect === 'navigate' || opener === 'form';
     if (leadsAway && opener) await awaitOpenedPage(page, opened);
     if (leadsAway) await followInto(run, opened);
@@ -223,8 +229,13 @@ export function isFilledForm(
 
 /** What may have happened in part, and shows on the page. */
 export const onlyPrepares = ({ proposal: { tool }, args }: Step) => PREPARING_TOOLS.has(tool) && !args.submit;
-export const TYPING_TOOLS = new Set(['browser_type', 'browser_fill_form', 'browser_set_fields']);
-export const PREPARING_TOOLS = new Set([...TYPING_TOOLS, 'browser_hover', 'browser_select_option']);
+export const TYPING_TOOLS: ReadonlySet<string> = new Set<BrowserToolName>([
+  'browser_type',
+  'browser_fill_form',
+  'browser_set_fields',
+]);
+const CHOOSING_TOOLS: readonly BrowserToolName[] = ['browser_hover', 'browser_select_option'];
+export const PREPARING_TOOLS: ReadonlySet<string> = new Set([...TYPING_TOOLS, ...CHOOSING_TOOLS]);
 
 function begin(run: BrowserRun, step: Step, effect: BrowserEffect): Action {
   const { tool, message } = step.proposal;
@@ -370,19 +381,23 @@ async function followInto(run: BrowserRun, [page, ...others]: readonly Page[]): 
   await run.options.onPage?.(page);
 }
 
-function noteFailure(run: BrowserRun, { entry, diagnostic, effect }: Action, error: unknown): void {
+function noteFailure(
+  run: BrowserRun,
+  { proposal: { tool }, entry, diagnostic, effect }: Action,
+  error: unknown,
+): void {
   if (wasNotDispatched(error) || wasNotSent(error)) {
     if (effect === 'commit') run.committed = false;
     entry.attempted = false;
     entry.applicationStatus &&= 'not_applied';
-  } else if (entry.op === 'browser_click' || entry.op === 'browser_drag') run.uncertainInput = true;
+  } else if (tool === 'browser_click' || tool === 'browser_drag') run.uncertainInput = true;
   entry.error = diagnostic.error = browserActionError(error);
   diagnostic.status = 'failed';
 }
 
 /** A calculation does nothing to the page, so the planner may mend its program. */
-function forgiveCalculation(run: BrowserRun, { entry }: Action, error: unknown): boolean {
-  if (entry.op !== 'browser_calculate' || run.signal?.aborted) return false;
+function forgiveCalculation(run: BrowserRun, { proposal }: Action, error: unknown): boolean {
+  if (proposal.tool !== 'browser_calculate' || run.signal?.aborted) return false;
   if (++run.calculationFailures > FORGIVEN_CALCULATIONS) return false;
   run.calculation = null;
   const told = {

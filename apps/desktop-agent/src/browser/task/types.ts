@@ -5,6 +5,7 @@ import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type {
   BrowserEffect,
   BrowserJournalEntry,
+  BrowserToolName,
   CollectedResult,
   CompletionEvidenceItem,
 } from '#shared/browser/task.ts';
@@ -63,7 +64,8 @@ export type Decide = (
 export interface BrowserProposal {
   readonly status: 'action' | 'complete' | 'blocked';
   readonly effect: BrowserEffect | 'blocked';
-  readonly tool: string;
+  /** The empty text where none is proposed. It may name one that isn't offered. */
+  readonly tool: BrowserToolName | '';
   /** JSON text: the tool's arguments, or what is to prove a completion. */
   readonly arguments: string;
   /** What the action is for, the answer, or the question. */

@@ -85,11 +85,11 @@ test.each<[string, string, string[], string?]>([
   const actions = {
     read: click('Send', 'read'),
     link: click('Cart', 'navigate'),
-    edit: { ...click('Name', 'prepare'), tool: 'browser_type' },
+    edit: { ...click('Name', 'prepare'), tool: 'browser_type' as const },
     send: click('Send', 'commit'),
     delete: click('Delete', 'commit'),
     buy: click('Buy', 'commit'),
-    key: { tool: 'browser_press_key', args: { key: 'Enter' }, effect: 'navigate' },
+    key: { tool: 'browser_press_key' as const, args: { key: 'Enter' }, effect: 'navigate' },
   };
   const changed = Object.entries(actions).filter(([, action]) => changeBeneath(action, before, now));
   expect(changed.map(([name]) => name)).toEqual(stale);
@@ -100,9 +100,9 @@ test('a page that has been loaded anew is another one', async () => {
   const before = await tab.see();
   await tab.page.reload();
   const args = { target: referenceOf(before.snapshot, 'Cart') };
-  expect(changeBeneath({ tool: 'browser_click', args, effect: 'navigate' }, before, await tab.see())).toBe(
-    'address',
-  );
+  expect(
+    changeBeneath({ tool: 'browser_click' as const, args, effect: 'navigate' }, before, await tab.see()),
+  ).toBe('address');
 });
 
 test.each([
@@ -120,8 +120,8 @@ test.each([
   const args = { target: referenceOf(before.snapshot, 'Name'), text: 'x' };
   await tab.session.call('browser_type', args);
   const next = JSON.stringify({ target: referenceOf(before.snapshot, 'Send') });
-  const queue = [{ tool: 'browser_click', effect: 'commit', arguments: next }];
-  const done = { tool: 'browser_type', args, effect: 'prepare' };
+  const queue = [{ tool: 'browser_click' as const, effect: 'commit', arguments: next }];
+  const done = { tool: 'browser_type' as const, args, effect: 'prepare' };
   expect(leavesBatchAsPlanned(done, queue, before, await tab.see())).toBe(goesOn);
 });
 
@@ -165,7 +165,7 @@ test('a number that went on changing before doesn’t matter, and another one do
   await write(5, 2);
   const before = { ...(await tab.see()), earlier };
   const args = { target: referenceOf(before.snapshot, 'Book') };
-  const book = { tool: 'browser_click', args, effect: 'commit' };
+  const book = { tool: 'browser_click' as const, args, effect: 'commit' };
   await write(7, 2);
   expect(changeBeneath(book, before, await tab.see())).toBe(null);
   await write(7, 3);
@@ -177,7 +177,7 @@ test('of two buttons that are called the same, each is found again by its row', 
   const before = await tab.see();
   await tab.page.evaluate(rewrite('Ada <button>', 'Cem <button>'));
   const args = { target: referenceOf(before.snapshot, 'Remove') };
-  const remove = { tool: 'browser_click', args, effect: 'prepare' };
+  const remove = { tool: 'browser_click' as const, args, effect: 'prepare' };
   expect(changeBeneath(remove, before, await tab.see())).toBe('control');
 });
 
@@ -199,7 +199,7 @@ test.each([
   const step = { proposal: { tool: 'browser_click' }, args } as unknown as Step;
   expect(filledFields(step, before).map((field) => field.value)).toEqual(value ? [value] : []);
 
-  const publish = { tool: 'browser_click', args, effect: 'commit' };
+  const publish = { tool: 'browser_click' as const, args, effect: 'commit' };
   expect(changeBeneath(publish, before, await tab.see())).toBe(null);
   const [frame] = tab.page.frames().slice(-1);
   await frame!.evaluate('document.getElementById("text").append(" But not on Mondays")');
@@ -213,7 +213,7 @@ test('a field that is made anew elsewhere must hold the same', async () => {
   await tab.page.evaluate(search('tea', 'One'));
   const before = await tab.see();
   const open = {
-    tool: 'browser_click',
+    tool: 'browser_click' as const,
     args: { target: referenceOf(before.snapshot, 'Cart') },
     effect: 'read',
   };

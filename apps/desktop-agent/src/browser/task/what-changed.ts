@@ -14,6 +14,7 @@ import { fieldsAfter } from '../targets/action-batch.ts';
 import type { FieldState } from '../targets/field-state.ts';
 import { hasPrice, pricesBeside } from './around-control.ts';
 import { clocksIn, isSameButForClocks } from './clocks.ts';
+import type { BrowserProposal } from './types.ts';
 
 /** The parts of an observation that are compared. */
 export interface SeenPage {
@@ -31,7 +32,7 @@ export type Change =
   'address' | 'fields' | 'heading' | 'focus' | 'control' | 'surroundings' | 'form' | 'price' | 'sent';
 
 interface PlannedAction {
-  readonly tool: string;
+  readonly tool: BrowserProposal['tool'];
   readonly args: ToolArguments;
   /** One that changes nothing needs less to stay. */
   readonly effect: string;
@@ -88,7 +89,11 @@ function withoutCounters(before: SeenPage): (text: string) => string {
 /** Whether an action has left just its own edits behind, so that those planned with it may follow without a look. */
 export function leavesBatchAsPlanned(
   done: Omit<PlannedAction, 'effect'> & { readonly effect: string },
-  queue: readonly { readonly tool: string; readonly effect: string; readonly arguments: string }[],
+  queue: readonly {
+    readonly tool: PlannedAction['tool'];
+    readonly effect: string;
+    readonly arguments: string;
+  }[],
   before: SeenPage,
   now: SeenPage,
 ): boolean {
