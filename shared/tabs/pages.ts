@@ -1,4 +1,5 @@
 // What the host tells the UI about tabs.
+import { parseSecureUrl } from '../web/web-url.ts';
 
 /** Why a tab stays loaded while nobody looks at it. */
 export const BACKGROUND_RETENTION_VALUES = Object.freeze(['saved-app', 'utility', 'media', 'task'] as const);
@@ -175,7 +176,7 @@ export function normalizeLinkedPageDisposition(value: unknown): LinkDisposition 
 }
 
 export function mediaProviderForUrl(url: string): MediaProvider | null {
-  const host = URL.parse(url)?.hostname;
+  const host = parseSecureUrl(url)?.hostname;
   const providers = Object.keys(mediaProviderHosts) as MediaProvider[];
   return providers.find((provider) => mediaProviderHosts[provider] === host) ?? null;
 }

@@ -18,7 +18,7 @@ export async function atomicWrite(
 ): Promise<void> {
   const folder = dirname(file);
   const temporary = `${file}.${process.pid}.${Date.now()}.${randomDigits()}.tmp`;
-  await mkdir(folder, { recursive: true });
+  await mkdir(folder, { recursive: true, ...(mode !== 'usual' && { mode: 0o700 }) });
   try {
     await writeThrough(temporary, contents, mode);
     await retryWhileBusy(() => rename(temporary, file));

@@ -1,7 +1,7 @@
 // The methods through which pages list and control downloads, and save files of their own.
-import { writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 
+import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import { textOf } from '#shared/checks.ts';
 import type { SavedFile } from '#shared/downloads/contract.ts';
@@ -93,7 +93,7 @@ export function answerSavingMethods(
     if (!filePath) return { ok: false, canceled: true };
     const landscape = options?.landscape === true;
     const pdf = await view.printToPdf({ landscape, background: true, preferPageSize: true, pageSize: A4 });
-    await writeFile(filePath, pdf, { mode: 0o600 });
+    await atomicWrite(filePath, pdf);
     await recordDirectDownload({ filename: basename(filePath), savePath: filePath, totalBytes: pdf.length });
     return { ok: true, filePath, fileUrl: browserFileUrl(filePath) };
   });

@@ -27,7 +27,6 @@ export {
   browserPageAllowsHtmlFullscreen,
   browserPageDestination,
   browserPageDetachDisposition,
-  browserPageDetachSuccessor,
   browserPageTitle,
   type MinimizedTabRecord,
   type Tab,

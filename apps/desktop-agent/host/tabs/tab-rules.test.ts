@@ -1,12 +1,11 @@
 import { expect, it } from 'vitest';
 
 import { comparableBrowserUrl } from '#shared/tabs/addresses.ts';
-import type { PageListEntry } from '#shared/tabs/pages.ts';
 import { linkedPageInsertionIndex } from './arranging.ts';
 import { linkedPageTargetAllowed } from './links.ts';
 import { browserFileUrl } from './local-files.ts';
 import { nextBrowserZoom } from './navigation.ts';
-import { browserPageDetachSuccessor, untitledPageName } from './tab.ts';
+import { untitledPageName } from './tab.ts';
 
 it.each([
   ['foreground-tab', 'a', 1],
@@ -17,21 +16,6 @@ it.each([
   const openers: Record<string, string> = { b: 'a', c: 'b', x: 'y', y: 'x' };
   const link = { orderedIds: ['a', 'b', 'c', 'x', 'y'], openerIdFor: (id: string) => openers[id] };
   expect(linkedPageInsertionIndex({ ...link, sourceId, disposition })).toBe(index);
-});
-
-it.each([
-  ['first', 'private'],
-  ['last', 'private'],
-  ['minimized', undefined],
-])('after %s has left the window, selects %s', (leaving, successor) => {
-  const pages = [
-    { id: 'first', spaceId: 'work' },
-    { id: 'minimized', spaceId: 'work', minimized: true },
-    { id: 'of another space', spaceId: 'home' },
-    { id: 'private', incognito: true },
-    { id: 'last', launchContextSpaceId: 'work' },
-  ] as Partial<PageListEntry>[] as PageListEntry[];
-  expect(browserPageDetachSuccessor(pages, leaving)?.id).toBe(successor);
 });
 
 it.each([

@@ -6,10 +6,8 @@ import {
   type BackgroundRetention,
   type ClosedTabSnapshot,
   type PageHistory,
-  type PageListEntry,
   type ReturningPage,
   type SavedAppLaunch,
-  spaceOfPage,
   type TabBelonging,
 } from '#shared/tabs/pages.ts';
 import type { TabOwnershipOptions } from '#shared/tabs/requests.ts';
@@ -317,20 +315,6 @@ export function closedBrowserPageSnapshot(tab: Tab | MinimizedTabRecord): Closed
 export function browserPageDetachDisposition(tab: TabOwnership): 'unavailable' | 'task-owned' | 'detach' {
   if (!tab.userVisible) return 'unavailable';
   return tab.incognito && tab.taskOwnerId ? 'task-owned' : 'detach';
-}
-
-/** The tab to select after one has left its window: the next of its strip, else the one before. */
-export function browserPageDetachSuccessor(
-  pages: readonly PageListEntry[],
-  pageId: string,
-): PageListEntry | undefined {
-  const leaving = pages.find(({ id }) => id === pageId);
-  if (!leaving) return undefined;
-  const strip = pages.filter(
-    (page) => !page.minimized && (page.incognito || spaceOfPage(page) === spaceOfPage(leaving)),
-  );
-  const index = strip.indexOf(leaving);
-  return index < 0 ? undefined : (strip[index + 1] ?? strip[index - 1]);
 }
 
 /** A task's page never fills the screen: it would hide the task. */

@@ -50,7 +50,7 @@ export function createInternalDocuments(parts: {
     const address = parseInternalTabUrl(url);
     if (!address) return undefined;
     if (address.kind === 'passwords') {
-      if (!parts.hasPasswordManager()) throw new Error('That internal page is not available.');
+      if (!parts.hasPasswordManager()) throw new Error('Password Manager is unavailable in this edition.');
       return { ...address, loadUrl: frontendSurfaceUrl(parts.frontendUrl(), PASSWORD_MANAGER_PATH) };
     }
     return { ...address, loadUrl: frontendSurfaceUrl(parts.frontendUrl()) + internalDocumentQuery(address) };

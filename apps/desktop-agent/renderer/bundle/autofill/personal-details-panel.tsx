@@ -154,9 +154,9 @@ function DetailField({ field, value, onInput }: DetailFieldProps) {
 }
 
 /** What was typed and not saved. The panel goes with its tab, and whoever looks something up elsewhere comes back. */
-let unsaved: PersonalDetails | undefined;
+let unsaved: Partial<PersonalDetails> = {};
 
-export const hasUnsavedDetails = () => unsaved !== undefined;
+export const hasUnsavedDetails = () => Object.keys(unsaved).length > 0;
 
 function usePersonalDetails() {
   const host = window.orvanBrowser;
@@ -168,17 +168,17 @@ function usePersonalDetails() {
 
   async function load(): Promise<void> {
     setError('');
-    const loaded = unsaved ?? (await host?.getPersonalDetails?.().catch(() => undefined));
-    if (!loaded) return setError(NOT_LOADED);
+    const saved = await host?.getPersonalDetails?.().catch(() => undefined);
+    if (!saved) return setError(NOT_LOADED);
+    const loaded = { ...saved, ...unsaved };
     setDetails(loaded);
     setKeepsCode(loaded.cardSecurityCode !== '');
   }
   useEffect(() => void load(), []);
 
   function edit(change: Partial<PersonalDetails>): void {
-    const current = unsaved ?? details;
-    unsaved = current && { ...current, ...change };
-    setDetails(unsaved);
+    unsaved = { ...unsaved, ...change };
+    setDetails((current) => current && { ...current, ...change });
     setSaved(false);
   }
 
@@ -187,12 +187,13 @@ function usePersonalDetails() {
     setSaving(true);
     setError('');
     setSaved(false);
+    const saving = unsaved;
     try {
       const saved = await host?.savePersonalDetails?.(details);
       if (!saved) throw new Error(NOT_SAVED);
       // What was typed meanwhile is still to be saved.
-      if (!unsaved || unsaved === details) {
-        unsaved = undefined;
+      if (unsaved === saving) {
+        unsaved = {};
         setDetails(saved);
         setSaved(true);
       }

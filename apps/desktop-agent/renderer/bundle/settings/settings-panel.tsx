@@ -4,6 +4,7 @@ import { BRAND_NAME, brand } from '#shared/brand-config.ts';
 import { shortcutText } from '../../page/utilities/platform.ts';
 import { Button } from '../core/controls/button.tsx';
 import { useObservableStore } from '../core/observable-store.ts';
+import { accountState } from './account/account-identity.ts';
 import { AccountCard, SessionRecoveryCard } from './cards/account-cards.tsx';
 import { AskLayoutSetting, SidebarPositionSetting, ThemeSetting } from './cards/appearance-cards.tsx';
 import { ApplicationCard } from './cards/application-card.tsx';
@@ -51,18 +52,22 @@ const SECTIONS = {
   },
 };
 
+const RESTORE_ACCESS = `Restore your account access to use ${BRAND_NAME} online.`;
+
 /** The cards of the section that is shown. Each reads its own state when it appears. */
 export function SettingsPanel() {
   const { route, section } = useObservableStore(settingsState);
+  const { account } = useObservableStore(accountState);
   useEffect(() => {
     if (section === 'voice') document.getElementById('voice-settings')?.scrollIntoView({ block: 'center' });
   }, [section]);
   if (route !== 'preferences' && route !== 'appearance') return null;
   const name = route === 'preferences' && section === 'account' ? 'account' : route;
   const { title, description, cards } = SECTIONS[name];
+  const isInterrupted = name === 'account' && account?.recoveryRequired === true;
   return (
     <div key={name} id="settings-panel" className="settings-stack">
-      <PreferencesPageHeader title={title} description={description} />
+      <PreferencesPageHeader title={title} description={isInterrupted ? RESTORE_ACCESS : description} />
       {Object.entries(cards).map(([place, Card]) => (
         <Card key={place} />
       ))}

@@ -75,7 +75,7 @@ export function createChatMenu(page: PageParts) {
 
 /** Gives what begins a new task about the page that a task shows, and hands the page over to it. */
 function createWebsiteThread(page: PageParts): () => Promise<boolean> {
-  const { browser, task, tabs, view } = page.stores;
+  const { browser, task, tabs } = page.stores;
   const host = window.orvanBrowser;
   let isStarting = false;
 
@@ -145,7 +145,7 @@ function createWebsiteThread(page: PageParts): () => Promise<boolean> {
         ? 'New chat started, but its view could not refresh. Reopen this tab to retry.'
         : 'New chat could not start. Try again.',
     );
-    if (trouble && browser.snapshot().activeBrowserViewId === viewId) view.statusEl.textContent = trouble;
+    if (trouble && browser.snapshot().activeBrowserViewId === viewId) feature('toast').show(trouble);
     if (tabs.nativeOwnershipTransferPending(viewId)) tabs.endNativeOwnershipTransfer(viewId, owner.taskId);
     isStarting = false;
     // The host still knows the page as the former task's.

@@ -131,7 +131,7 @@ export function createAskComposer(page: PageParts) {
   }
 
   function refuse(reason: string): void {
-    page.stores.view.statusEl.textContent = reason;
+    feature('toast').show(reason);
   }
 
   function onSubmit(event: SubmitEvent): void {

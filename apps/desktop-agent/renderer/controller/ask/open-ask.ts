@@ -12,7 +12,7 @@ export async function openAskForCurrentPage(page: PageParts): Promise<void> {
   if (!isBrowsing && feature('agentPreferences').toggleConversation()) return;
   if (assistant.isBrowserComposerOpen()) return assistant.setBrowserComposerOpen(false);
   const refusal = await prepareConversation(page);
-  if (refusal) stores.view.statusEl.textContent = refusal;
+  if (refusal) feature('toast').show(refusal);
   else assistant.setBrowserComposerOpen(true);
 }
 

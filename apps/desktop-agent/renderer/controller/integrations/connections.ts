@@ -185,7 +185,12 @@ function runAgain(
   } as const;
   return viewId
     ? page.pageChat.runAssistantTask(command, { ...options, assistantPane: true, activePageContext: true })
-    : page.turns.runAgentTurn(command, { ...options, continueTaskId: owner.taskId, preserveBrowser: true });
+    : page.turns.runAgentTurn(command, {
+        ...options,
+        continueTaskId: owner.taskId,
+        preserveBrowser: true,
+        activePageContext: true,
+      });
 }
 
 /** A site's connections are looked up only while there is a conversation beside it to show them in. */

@@ -1,3 +1,4 @@
+import { withTakenBack } from '#shared/tasks/unsent-text.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { askNext } from '../tasks/contract.ts';
@@ -14,9 +15,13 @@ export function offerAccountActions(page: PageParts): void {
       const { currentExecution } = page.stores.task.snapshot();
       const { secureStorageRecoveryAction, executableCommand, attachmentsRequired } = currentExecution ?? {};
       if (!(await feature('secureStorageRecovery').recover({ secureStorageRecoveryAction }))) return;
-      if (attachmentsRequired)
+      if (attachmentsRequired) {
         feature('toast').show('Attach your files again, then send the request to retry.');
-      else if (executableCommand) void askNext(page, executableCommand);
+        const composer = window.OrvanRenderer.surfaceState('taskComposer');
+        const value = withTakenBack([executableCommand ?? ''], composer.get('command').value);
+        composer.patch('command', { value });
+        feature('chatAttachments').openPicker(document.getElementById('command-form'));
+      } else if (executableCommand) void askNext(page, executableCommand, { suppressUserMessageCount: true });
     },
   });
 }

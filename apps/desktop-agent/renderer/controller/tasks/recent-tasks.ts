@@ -83,7 +83,6 @@ export function createRecentTasks(page: PageParts): RecentTasks {
       setVisible: (isVisible) => page.taskView.setTaskSwitcherVisible(isVisible),
       setCollapsed,
       isDefaultHome: () => page.assistant.isDefaultHomeSurface(),
-      resetDetailScroll: () => page.taskView.resetViewportPosition(),
     },
     format: {
       redact: page.conversation.redactSensitiveTaskText,

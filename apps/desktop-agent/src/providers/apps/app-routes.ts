@@ -57,6 +57,8 @@ async function answer<Result>(
   }
 }
 
+const LARGEST_CONNECTION = 32 * 1024;
+
 export function createGenericApiRoutes(
   apis: GenericApiConnections,
   credentials: Pick<Credentials, 'requestSecureStorageAccess'>,
@@ -66,7 +68,7 @@ export function createGenericApiRoutes(
       sendJson(reply, 200, { ok: true, connections: await apis.listGenericApiConnections() }),
     async 'POST /api/generic-api-connections'(request, reply) {
       try {
-        const input = readJsonRequest(request);
+        const input = readJsonRequest(request, LARGEST_CONNECTION);
         await credentials.requestSecureStorageAccess();
         sendJson(reply, 201, { ok: true, connection: await apis.saveGenericApiConnection(input) });
       } catch (error) {

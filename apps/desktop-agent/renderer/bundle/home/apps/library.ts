@@ -124,7 +124,9 @@ export async function persistSavedAppPageUrls(pages: readonly PageListEntry[]): 
   for (const [key, [value, request]] of news) {
     if (sent.get(key) === value) continue;
     sent.set(key, value);
-    void sendInTurn(request).then(takeApp, () => sent.get(key) === value && sent.delete(key));
+    // A label that was refused is refused again; a visit may only have come too early.
+    const forget = () => void (key.startsWith('visit') && sent.get(key) === value && sent.delete(key));
+    void sendInTurn(request).then(takeApp, forget);
   }
   await sendInTurn(() => {});
 }

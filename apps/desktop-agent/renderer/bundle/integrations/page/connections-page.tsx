@@ -48,11 +48,11 @@ export function ConnectionsPanel() {
       />
       {pending?.runId && <ConnectionWorkflowBanner key={pending.runId} {...pending} />}
       <ConnectedAppsSection />
+      <WordpressConnectionsSection />
       <GoogleConnections />
       <Category title="Work & collaboration">
         <JiraCard isRequired={pending?.integration === 'jira'} />
       </Category>
-      <WordpressConnectionsSection />
       <Category title="Finance">
         <SignInCard
           icon={CreditCard}

@@ -1,5 +1,5 @@
 import { Bell, Globe, Power } from 'lucide-preact';
-import { useState } from 'preact/hooks';
+import { useRef, useState } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import type { DefaultBrowserRewardsSnapshot, LaunchAtLoginStatus } from '#shared/installation/contract.ts';
@@ -95,6 +95,7 @@ export function LaunchAtLoginSetting() {
   /** Null while the system is being asked. */
   const [status, setStatus] = useState<LaunchAtLoginStatus | null>(null);
   const [requests] = useState(createEpoch);
+  const isChanging = useRef(false);
   const read = async () => (await host?.getLaunchAtLogin?.().catch(() => null)) ?? NOT_CHECKED;
 
   async function show(answer: Promise<LaunchAtLoginStatus | undefined>): Promise<void> {
@@ -106,10 +107,15 @@ export function LaunchAtLoginSetting() {
 
   async function change(enabled: boolean) {
     const message = 'Could not change launch at login. Try again.';
-    return host?.setLaunchAtLogin?.(enabled).catch(async () => ({ ...(await read()), ok: false, message }));
+    isChanging.current = true;
+    return host
+      ?.setLaunchAtLogin?.(enabled)
+      .catch(async () => ({ ...(await read()), ok: false, message }))
+      .finally(() => (isChanging.current = false));
   }
 
-  useReadOnFocus(() => show(read()));
+  // The answer to a change says more than what is read meanwhile.
+  useReadOnFocus(() => isChanging.current || show(read()));
   if (!host?.getLaunchAtLogin) return null;
   return (
     <SettingCard

@@ -6,11 +6,13 @@ import {
   FileSearch,
   Globe,
   type LucideIcon,
+  Music,
   NotebookPen,
   PenLine,
   Plug,
   Share2,
   Sparkles,
+  Users,
 } from 'lucide-preact';
 import './agent-icon.css';
 
@@ -24,6 +26,9 @@ const ICONS: Readonly<Record<string, LucideIcon>> = {
   movie: Clapperboard,
   mcp: Plug,
   cookies: Cookie,
+  music: Music,
+  career: BriefcaseBusiness,
+  people: Users,
   website: Globe,
   writing: PenLine,
 };

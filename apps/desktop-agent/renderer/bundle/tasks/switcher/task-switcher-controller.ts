@@ -166,9 +166,6 @@ export const taskSwitcherFeature: TaskSwitcherControllerFeature = {
       orderedTaskSwitcherItems: withCurrent,
       renderFilteredTaskHistory,
       refreshTaskSwitcher,
-      resetHistoryDetailScroll() {
-        if (shell.state.snapshot().taskHistoryOpen) view.resetDetailScroll();
-      },
       updateCurrentTaskSwitcherItem() {
         const id = task.getCurrentId();
         if (!id || !isTaskShown()) return;

@@ -48,7 +48,6 @@ function open() {
       ...view,
       setCollapsed: vi.fn(),
       isDefaultHome: () => shell.selectedTabDocumentKind === 'home',
-      resetDetailScroll: vi.fn(),
     },
     format: {
       redact: (text) => text,

@@ -235,24 +235,16 @@ export interface BrowserHappenings {
   pagesListed: [pages: readonly PageListEntry[]];
   /** Address, private mode or kind of the document on screen may have changed. */
   pageShown: [page: ShownPage];
-  titleShown: [title: string];
   /** The host told something of the page on screen, and the chrome shows it. */
   pageUpdated: [state: TabState & TabStateChange];
   toolbarUpdated: [];
   /** Another page is about to be shown: tooltips and the like should go. */
   navigationBegan: [];
-  /** The address box holds an address, or a web address is being opened. */
-  addressUsed: [];
-  /** The user opened a tab of their own. */
-  tabOpened: [how: { readonly hasDestination: boolean }];
   /** One of the product's own documents is on screen, asked for from this page. */
   documentOpened: [fromPageId: string];
   pageClosing: [page: PageListEntry];
   /** A temporary tab, such as a download's, has gone, and the page that opened it is back. */
   sourceReturned: [replacedPageId: string];
-  taskTabActivated: [taskId: string];
-  /** A finished task is back on screen as it was left, without a restore. */
-  taskResumed: [taskId: string];
   /** A task went beside its page, or left it. */
   compactModeChanged: [];
   /** A provider's sign-in has ended in this tab, well or not. `openerId` is the page that began it. */

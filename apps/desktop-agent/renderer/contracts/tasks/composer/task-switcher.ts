@@ -82,7 +82,6 @@ export interface TaskSwitcherSources {
     setVisible(isVisible: boolean): void;
     setCollapsed(isCollapsed: boolean): void;
     isDefaultHome(): boolean;
-    resetDetailScroll(): void;
   };
   readonly format: {
     redact(text: string): string;
@@ -104,7 +103,6 @@ export interface TaskSwitcherController {
   currentTaskSwitcherSnapshot(): SwitcherTask | null;
   orderedTaskSwitcherItems(tasks: readonly SwitcherTask[], current: SwitcherTask | null): SwitcherTask[];
   renderFilteredTaskHistory(): void;
-  resetHistoryDetailScroll(): void;
   refreshTaskSwitcher(options?: {
     readonly isCurrent?: () => boolean;
     readonly collapseOnHome?: boolean;

@@ -207,7 +207,6 @@ export function createAddressBox(page: PageParts) {
       box.blur();
       void page.keyboard.toWebPage();
     } else if (key === 'Enter') {
-      page.browserEvents.tell('addressUsed');
       offerTypedSignIn();
       (picked
         ? chooseAddressSuggestion(picked, { openAnother: event.altKey })
@@ -269,7 +268,6 @@ export function createAddressBox(page: PageParts) {
   );
   listen(box, 'input', (event) => {
     const { inputType = '', isComposing } = event as InputEvent;
-    page.browserEvents.tell('addressUsed');
     keepTyped();
     mayComplete = !inputType.startsWith('delete') && !isComposing;
     rows = [];

@@ -49,7 +49,6 @@ export function createTabActivation(
   }
 
   function afterTask(taskId: string): void {
-    page.browserEvents.tell('taskTabActivated', taskId);
     const isOnScreen = task.snapshot().currentTaskId === taskId && !workspace.snapshot().pendingTabId;
     if (isOnScreen && !view.app?.classList.contains('is-browsing'))
       page.assistant.syncBrowserComposerOverlay();

@@ -61,7 +61,6 @@ async function showHeldTask(page: PageParts, tab: TaskTabRecord, scrollTop: numb
   if (brief) feature('agentPreferences').render(brief);
   page.taskLifecycle.renderInlineTaskApproval(taskId);
   resumeInteractions(page, tab);
-  page.browserEvents.tell('taskResumed', taskId);
 
   await shown;
   if (task.snapshot().currentTaskId !== taskId || workspace.snapshot().selectedTabId !== tab.id) return false;

@@ -116,7 +116,6 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
   async function createShown(tab: NewTab): Promise<boolean> {
     const { url, title, options, taskOwnerId, focus } = tab;
     if (options.taskContext === false) {
-      page.browserEvents.tell('tabOpened', { hasDestination: focus === null });
       page.taskView.rememberViewportPosition();
     }
     if (focus) {

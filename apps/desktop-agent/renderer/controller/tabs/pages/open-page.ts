@@ -150,7 +150,6 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     };
     page.browserEvents.tell('navigationBegan');
     page.browser.clearEmbeddedBrowserError();
-    if (isWebUrl(url)) page.browserEvents.tell('addressUsed');
     browser.patch({
       pendingBrowserNavigationUrl: isWebUrl(url) ? url : '',
       pendingBrowserNavigationEpoch: epoch,

@@ -26,7 +26,6 @@ export function createPageChrome(page: PageParts): PageChrome {
     });
     page.assistant.syncBrowserAssistantVisibility(url);
     showAddress(url === BLANK_URL ? '' : url);
-    if (view.browserAddress?.value) page.browserEvents.tell('addressUsed');
 
     const titleOfAddress = url === BLANK_URL ? 'New tab' : domain;
     const shown = title || (isNew ? titleOfAddress : view.browserPanelTitle?.textContent);
@@ -37,7 +36,6 @@ export function createPageChrome(page: PageParts): PageChrome {
 
   function setBrowserPanelTitle(title: string): void {
     page.browser.showPageIdentity({ title: titleText(title) });
-    page.browserEvents.tell('titleShown', titleText(title));
   }
 
   function showDocument(address: string | null, title: string): void {

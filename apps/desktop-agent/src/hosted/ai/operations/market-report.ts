@@ -48,9 +48,10 @@ export function createMarketReportRequester(
         throw codedError('AUTH_SESSION_CHANGED', 'Account context changed during report generation.');
       }
       entry.expiresAt ??= servesUntil(report, revision);
+      if (entry.expiresAt === 0) drop(key, entry);
       return structuredClone(report);
     } catch (error) {
-      entry.expiresAt = 0;
+      drop(key, entry);
       throw error;
     }
   };
@@ -58,6 +59,11 @@ export function createMarketReportRequester(
   function keptEntry(key: string): Entry | undefined {
     const entry = entries.get(key);
     return entry && (entry.expiresAt ?? Number.POSITIVE_INFINITY) > now() ? entry : undefined;
+  }
+
+  /** One that serves nobody takes no place from those that do. */
+  function drop(key: string, entry: Entry): void {
+    if (entries.get(key) === entry) entries.delete(key);
   }
 
   function addEntry(key: string, report: Promise<JsonRecord>): Entry {
