@@ -104,7 +104,9 @@ test.each(ANSWERS)('an answer looks at every moment as if it had been drawn at o
     draw(answer.slice(0, length));
     const whole = document.createElement('div');
     flushSync(() => render(<MarkdownBody text={text} />, whole));
-    expect(body().innerHTML, text).toBe(whole.firstElementChild?.innerHTML);
+    expect(body().isEqualNode(whole.firstElementChild), `${text}\n\nis drawn as ${body().innerHTML}`).toBe(
+      true,
+    );
   }
 });
 
@@ -124,6 +126,19 @@ test('what is complete of an answer is neither rendered nor drawn again, until a
   expect(body().querySelector('a')).toBeNull();
   draw('See [it].\n\nText.\n\n[it]: https://site.test', false);
   expect(body().querySelector('a')).not.toBeNull();
+});
+
+test('what somebody selects or presses stays while its block is written on', () => {
+  document.body.append(place);
+  draw('- A **fine** [page](https://site.test) for tea\n- Ano');
+  const link = body().querySelector('a');
+  getSelection()?.setBaseAndExtent(link?.firstChild as Node, 1, link?.nextSibling as Node, 4);
+  expect(String(getSelection())).toBe('age for');
+  for (const isGrowing of [true, false]) {
+    draw('- A **fine** [page](https://site.test) for tea\n- Another **one**', isGrowing);
+    expect([String(getSelection()), body().querySelector('a')]).toEqual(['age for', link]);
+  }
+  place.remove();
 });
 
 test.each([

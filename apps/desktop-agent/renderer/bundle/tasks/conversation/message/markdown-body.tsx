@@ -54,11 +54,40 @@ function replaceChanged(body: HTMLElement, html: string, from = 0): number {
   const shown = [...body.childNodes].slice(from);
   levelHeadings([...[...body.childNodes].slice(0, from), ...wanted]);
   setDirections(wanted);
-  const changed = shown.findIndex((node, index) => !wanted[index]?.isEqualNode(node));
-  const kept = changed < 0 ? shown.length : changed;
-  for (const node of shown.slice(kept)) node.remove();
-  body.append(...wanted.slice(kept));
+  setChildren(body, shown, wanted);
   return body.childNodes.length;
+}
+
+/** Makes the shown children of a node the wanted ones, and touches no more than differs: someone may be selecting it. */
+function setChildren(parent: Node, shown: readonly ChildNode[], wanted: readonly ChildNode[]): void {
+  for (const [index, next] of wanted.entries()) {
+    const node = shown[index];
+    if (!node) parent.appendChild(next);
+    else if (!becomes(node, next)) node.replaceWith(next);
+  }
+  for (const node of shown.slice(wanted.length)) node.remove();
+}
+
+/** False when the node is of another kind. */
+function becomes(node: ChildNode, next: ChildNode): boolean {
+  if (node.isEqualNode(next)) return true;
+  if (node instanceof Text && next instanceof Text) {
+    const kept = commonLength(node.data, next.data);
+    node.replaceData(kept, node.length - kept, next.data.slice(kept));
+    return true;
+  }
+  if (!(node instanceof Element && next instanceof Element) || node.nodeName !== next.nodeName) return false;
+  for (const { name } of [...node.attributes]) if (!next.hasAttribute(name)) node.removeAttribute(name);
+  for (const { name, value } of next.attributes)
+    if (node.getAttribute(name) !== value) node.setAttribute(name, value);
+  setChildren(node, [...node.childNodes], [...next.childNodes]);
+  return true;
+}
+
+function commonLength(one: string, other: string): number {
+  let length = 0;
+  while (length < one.length && one[length] === other[length]) length++;
+  return length;
 }
 
 /** Models begin at any heading level and skip some. Screen readers get an outline without gaps, below the title. */
