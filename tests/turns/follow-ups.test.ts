@@ -36,7 +36,13 @@ test('what is typed while the agent works is answered in order, and a stop ends 
   await answer('first');
   await expect.poll(() => composer.getAttribute('placeholder')).toBe('2 follow-ups queued');
   await expect.poll(() => asked.at(-1)).toBe('second');
-  await page.getByRole('button', { name: 'Stop generating' }).click();
+  // Neither the message after it nor voice gets the second press.
+  await page.fill('#command', 'draft');
+  await page.locator('#followup-stop').dblclick();
+  expect([await composer.inputValue(), await page.locator('#voice-mode-panel').isVisible()]).toEqual([
+    'draft',
+    false,
+  ]);
   await answer('third');
   await answer('fourth');
   await expect

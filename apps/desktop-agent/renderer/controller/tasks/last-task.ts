@@ -34,15 +34,18 @@ export function createLastTask({ stores: { tabs, workspace }, lifetime }: PagePa
     selected = '';
   }
 
+  const isShown = (taskId: string) => tabs.taskId(workspace.snapshot().selectedTabId) === taskId;
+
   lifetime.add(workspace.subscribe(({ selectedTabId }) => follow(selectedTabId)));
 
   return Object.freeze({
     read,
     select,
     forget,
+    isShown,
     /** A task goes on being saved when the person has turned to another tab, or has closed its own. */
     selectIfShown(taskId: string): void {
-      if (tabs.taskId(workspace.snapshot().selectedTabId) === taskId) select(taskId);
+      if (isShown(taskId)) select(taskId);
     },
   });
 }

@@ -8,6 +8,9 @@ import type { LastTask } from './last-task.ts';
 
 type TaskRestore = Pick<TaskHistoryServices, 'restoreTaskHistory' | 'restoreLastWorkspaceSession'>;
 
+/** One that was overtaken has not failed: something else was asked for before the task was there. */
+type RestoreOutcome = 'restored' | 'failed' | 'overtaken';
+
 const LONGEST_FRAME_MS = 100;
 
 /** A hidden window draws no frames; its tasks go on all the same. */
@@ -35,9 +38,9 @@ export function createTaskRestore(page: PageParts, lastTask: LastTask): TaskRest
     taskId: string,
     options: TaskRestoreOptions,
     onFailure?: (failure: unknown) => void,
-  ): Promise<boolean> {
+  ): Promise<RestoreOutcome> {
     if (options.givesWay && page.browserSurface.isPending({ mode: 'native', documentKind: 'web' }))
-      return false;
+      return 'overtaken';
     const epoch = task.snapshot().taskRestoreEpoch + 1;
     const isCurrent = () => task.snapshot().taskRestoreEpoch === epoch;
     task.patch({ taskRestoreEpoch: epoch });
@@ -49,6 +52,7 @@ export function createTaskRestore(page: PageParts, lastTask: LastTask): TaskRest
     } catch (failure) {
       if (isCurrent()) onFailure?.(failure);
     }
+    const isOvertaken = !isCurrent();
     if (isCurrent()) {
       await nextFrame();
       await nextFrame();
@@ -56,27 +60,32 @@ export function createTaskRestore(page: PageParts, lastTask: LastTask): TaskRest
     workspace.finishTaskRestore(lease);
     const isShown = isRestored && isCurrent() && task.snapshot().currentTaskId === taskId;
     if (isShown && !options.deferFollowUpsUntilTabReady) page.followUps.drain(taskId);
-    return isRestored;
+    if (isRestored) return 'restored';
+    return isOvertaken ? 'overtaken' : 'failed';
   }
 
-  async function restoreLastWorkspaceSession(): Promise<boolean> {
+  async function restoreLastWorkspaceSession(): Promise<void> {
     const taskId = lastTask.read();
-    if (!taskId || !page.assistant.isDefaultHomeSurface()) return false;
+    if (!taskId || !page.assistant.isDefaultHomeSurface()) return;
     // Nobody asked for this task just now, so a failure leads to Home and not to a card about it.
-    const isRestored = await restore(taskId, { taskTab: true, reopenEvidence: true });
-    // Unless the user has opened another one meanwhile.
-    if (!isRestored && lastTask.read() === taskId) {
-      lastTask.forget(taskId);
-      page.stores.tabs.close(taskId);
-      page.browser.renderOpenBrowserPages();
-      feature('toast').show('The task you had open couldn’t be restored. You can go on with a new one.');
+    const outcome = await restore(taskId, { taskTab: true, reopenEvidence: true });
+    if (outcome === 'restored' || lastTask.read() !== taskId) return;
+    if (outcome === 'overtaken') {
+      // The next start opens what was asked for instead.
+      if (!lastTask.isShown(taskId)) lastTask.forget(taskId);
+      return;
     }
-    return isRestored;
+    lastTask.forget(taskId);
+    page.stores.tabs.close(taskId);
+    page.browser.renderOpenBrowserPages();
+    feature('toast').show('The task you had open couldn’t be restored. You can go on with a new one.');
   }
 
   return Object.freeze({
-    restoreTaskHistory: (taskId: string, options: TaskRestoreOptions = {}) =>
-      restore(taskId, options, (failure) => page.browser.showTaskRestoreError(taskId, failure)),
+    async restoreTaskHistory(taskId: string, options: TaskRestoreOptions = {}) {
+      const showFailure = (failure: unknown) => page.browser.showTaskRestoreError(taskId, failure);
+      return (await restore(taskId, options, showFailure)) === 'restored';
+    },
     restoreLastWorkspaceSession,
   });
 }

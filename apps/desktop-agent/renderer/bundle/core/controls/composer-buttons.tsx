@@ -11,6 +11,13 @@ export interface ComposerButtonsProps<Surface extends SurfaceName> {
   readonly disabled?: boolean;
 }
 
+/** After a press each button does the opposite, or the same to the next message. A double press means the first. */
+function dropSecondPress(event: MouseEvent): void {
+  if (event.detail < 2) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
 /**
  * What ends a composer: the button that sends, which stops an answer while nothing is typed, and one that stops it
  * beside a draft.
@@ -28,10 +35,18 @@ export function ComposerButtons<Surface extends SurfaceName>({
     'aria-label': sendLabel,
     title: 'Send',
     disabled,
+    onClickCapture: dropSecondPress,
   } as SurfaceElementProps<Surface, 'button'>;
   return (
     <>
-      <SurfaceButton surface={surface} id={stopId} className="composer-stop" label="Stop generating" hidden>
+      <SurfaceButton
+        surface={surface}
+        id={stopId}
+        className="composer-stop"
+        label="Stop generating"
+        onClickCapture={dropSecondPress}
+        hidden
+      >
         <Square className="stop-generation-mark" aria-hidden="true" />
       </SurfaceButton>
       <SurfaceElement<Surface, 'button'> {...send} as="button" type="submit" className="composer-send">

@@ -54,7 +54,7 @@ export interface TaskHistoryServices extends TaskHistoryPersistence {
   saveTaskHistory(entry: object): Promise<TaskHistoryEntry>;
   restoreTaskHistory(taskId: string, options?: TaskRestoreOptions): Promise<boolean>;
   /** Opens the task that was on screen when the page was last left. */
-  restoreLastWorkspaceSession(): Promise<boolean>;
+  restoreLastWorkspaceSession(): Promise<void>;
   refreshTaskSwitcher(options?: { readonly collapseOnHome?: boolean }): Promise<unknown>;
   refreshPromotedWorkflows(): Promise<unknown>;
 }
