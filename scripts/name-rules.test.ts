@@ -20,14 +20,19 @@ test('names that nothing answers to are told of', () => {
       'apps/desktop-agent/host/notes/note.in-page.ts',
       "import type { A } from './a.ts';\nexport const CHANNELS = {};\nconst LONGEST = 9;\nexport const note = (channels: typeof CHANNELS) => LONGEST;",
     ],
-    [`${PAGE}public/index.html`, '<div id="notes" class="ui-card"></div>'],
+    ['shared/bridge/host-events.ts', "  'orvan-notes:new': 'newNote',\n  'orvan-notes:gone': 'noteGone',\n"],
+    [
+      'shared/notes/reasons.ts',
+      "const reason = ['note_full', `note_${state}`];\nif (reason === 'note_full' || reason === 'note_gone' || reason === 'notes_ful') drop();",
+    ],
+    [`${PAGE}public/index.html`, '<div id="notes" class="ui-card" data-note="1"></div>'],
     [
       `${PAGE}public/styles/a.css`,
-      '.ui-card { --gap: 1px; margin: var(--gap) var(--gapp, 0); }\n.crad.is-new { animation: trun 1s; }',
+      '.ui-card { --gap: 1px; margin: var(--gap) var(--gapp, 0); }\n.crad.is-new { animation: trun 1s; }\n[data-note] [data-noet] { top: 0; }',
     ],
     [
       `${PAGE}bundle/right.tsx`,
-      `${card('notes', 'card')} const name = \`is-\${tone}\`; load(\`?day=\${day}\`);`,
+      `${card('notes', 'card')} const name = \`is-\${tone}\`; load(\`?day=\${day}\`); host.onNewNote?.(show);`,
     ],
     [`${PAGE}bundle/wrong.tsx`, `${card('note', 'crad')} document.querySelector('.carde');`],
   ]);
@@ -38,8 +43,11 @@ test('names that nothing answers to are told of', () => {
     `${PAGE}bundle/wrong.tsx uses "note", which stands nowhere else.`,
     `${PAGE}public/styles/a.css uses "crad", which stands nowhere else.`,
     `${PAGE}bundle/wrong.tsx uses "carde", which stands nowhere else.`,
+    `${PAGE}public/styles/a.css uses "noet", which stands nowhere else.`,
     `${PAGE}public/styles/a.css uses "--gapp", which stands nowhere else.`,
     `${PAGE}public/styles/a.css uses "trun", which stands nowhere else.`,
     `${PAGE}bundle/wrong.tsx uses "ui-crad", which stands nowhere else.`,
+    'shared/bridge/host-events.ts promises the event "noteGone", which no page hears.',
+    'shared/notes/reasons.ts waits for "notes_ful", which only `OF_OTHERS` could say.',
   ]);
 });

@@ -29,6 +29,22 @@ const SELECTOR = /(?:querySelector(?:All)?|closest|matches)(?:<[^>]*>)?\(\s*['"`
 const SELECTED = /(?<=[.#])(?!katex|lucide|no-element)([a-zA-Z][\w-]*)/g;
 const NO_SELECTOR = /\/\*[\s\S]*?\*\/|\{[^{}]*\}/g;
 
+const DATA_SELECTED = /(?<=\[data-)([\w-]+)/g;
+
+/** The page composer is there for pages, but none shows it. */
+const HOST_EVENT = /^ +'orvan-[\w:-]+': '(?!composer)(\w+)',$/gm;
+
+/** Reasons, codes and other names of ours have an underline, and are plain text for the compiler. */
+const COMPARED = /[!=]== '([A-Za-z]\w*_\w+)'/g;
+const SAID = /\w+_(?:\w+|\$\{)/g;
+/** Names that only others say: protocols, services, libraries, and files of earlier versions. */
+const OF_OTHERS = new Set(
+  `LAUNCH_ERROR MEDIA_STATUS RECEIVER_STATUS REG_EXPAND_SZ back_forward code_inline list_item_open
+  ERA_NEGOTIATION_FAILED ERR_SCRIPT_EXECUTION_TIMEOUT CLIENT_HTTP_UNEXPECTED_CONTENT agent_message file_change
+  create_draft authorization_pending slow_down content_filter media_play google_chrome openai_web openai_html
+  extraction_recipe_cache website_url_required APPROVAL_EXPIRED WRITING_QUOTA_EXCEEDED`.split(/\s+/),
+);
+
 type Texts = readonly (readonly [file: string, text: string])[];
 
 /** One line for each name that nothing answers to. `sources` holds every text by its path from the project's root. */
@@ -39,6 +55,8 @@ export function findUnknownNames(sources: ReadonlyMap<string, string>): string[]
     ...findUnservedRoutes(texts),
     ...findUnaskedQueries(texts),
     ...findUnknownInPage(texts),
+    ...findUnheardEvents(texts),
+    ...findUnsaid(texts),
   ];
 }
 
@@ -98,10 +116,9 @@ function findUnknownInPage(texts: Texts): string[] {
   const words = new Set(
     code.flatMap(([, text]) => text.replaceAll(SELECTOR, '').match(/[\w-]+(?:\$\{)?/g) ?? []),
   );
-  /** As it stands, or put together: `is-${tone}`. */
-  const isWritten = (name: string) =>
-    words.has(name) ||
-    [...name.matchAll(/-/g)].some(({ index }) => words.has(`${name.slice(0, index + 1)}\${`));
+  const isWritten = (name: string) => isSaid(words, name, '-');
+  const isData = (name: string) =>
+    words.has(`data-${name}`) || words.has(name.replace(/-./g, ([, letter = '']) => letter.toUpperCase()));
   const selectors = page.map(([file, text]) => {
     const inCode = () => [...text.matchAll(SELECTOR)].map(([, selector]) => selector).join(' ');
     return [file, file.endsWith('.css') ? text.replaceAll(NO_SELECTOR, '') : inCode()] as const;
@@ -110,10 +127,35 @@ function findUnknownInPage(texts: Texts): string[] {
   return [
     ...namesIn(page, ASKED_ID).filter(({ name }) => !hasElement(name)),
     ...namesIn(selectors, SELECTED).filter(({ name }) => !isWritten(name)),
+    ...namesIn(selectors, DATA_SELECTED).filter(({ name }) => !isData(name)),
     ...namesIn(page, USED_PROPERTY).filter(({ name }) => !properties.has(name)),
     ...namesIn(styles, ANIMATION).filter(({ name }) => !animations.has(name)),
     ...namesIn(page, CONTROL_CLASS).filter(({ name }) => !styled.has(name)),
   ].map(({ file, name }) => `${file} uses "${name}", which stands nowhere else.`);
+}
+
+function findUnheardEvents(texts: Texts): string[] {
+  const page = texts.filter(([file]) => file.startsWith(PAGE)).map(([, text]) => text);
+  const heard = new Set(page.flatMap((text) => text.match(/\bon[A-Z]\w+/g) ?? []));
+  return namesIn(
+    texts.filter(([file]) => file === 'shared/bridge/host-events.ts'),
+    HOST_EVENT,
+  )
+    .filter(({ name }) => !heard.has(`on${name.charAt(0).toUpperCase()}${name.slice(1)}`))
+    .map(({ file, name }) => `${file} promises the event "${name}", which no page hears.`);
+}
+
+function findUnsaid(texts: Texts): string[] {
+  const said = new Set(texts.flatMap(([, text]) => text.replaceAll(COMPARED, '').match(SAID) ?? []));
+  return namesIn(texts, COMPARED)
+    .filter(({ name }) => !OF_OTHERS.has(name) && !isSaid(said, name, '_'))
+    .map(({ file, name }) => `${file} waits for "${name}", which only \`OF_OTHERS\` could say.`);
+}
+
+/** As it stands, or put together: `is-${tone}`. */
+function isSaid(words: ReadonlySet<string>, name: string, joint: '-' | '_'): boolean {
+  const starts = [...name.matchAll(new RegExp(joint, 'g'))].map(({ index }) => name.slice(0, index + 1));
+  return words.has(name) || starts.some((start) => words.has(`${start}\${`));
 }
 
 function namesIn(texts: Texts, pattern: RegExp) {
