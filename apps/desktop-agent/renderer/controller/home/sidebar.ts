@@ -5,6 +5,7 @@ import type { SavedAppLaunchRequest } from '../../contracts/home/sidebar.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 
+const SECOND_LOAD_MS = 5000;
 const NOT_OPENED = 'Could not open that saved app.';
 
 /** What the rest of the page asks of the sidebar. */
@@ -95,11 +96,10 @@ export function startSidebar(page: PageParts): void {
 
   const load = () =>
     Promise.allSettled([page.spaces.load(), savedApps.refreshSavedApps(), bookmarks.refreshBookmarks()]);
-  void load();
   // A rail that could not be loaded must not stay empty for the rest of the day.
-  lifetime.listen(window, 'focus', () => {
-    if (!savedApps.isLoaded() || !feature('spaceList').active()) void load();
-  });
+  const loadMissing = () => void (!(savedApps.isLoaded() && feature('spaceList').active()) && load());
+  void load().then(() => page.schedulePageTimeout(loadMissing, SECOND_LOAD_MS));
+  lifetime.listen(window, 'focus', loadMissing);
 }
 
 function markRows({ stores: { browser, workspace } }: PageParts): void {

@@ -61,6 +61,14 @@ test('what is typed during a save stays, and is then an edit of the saved automa
   expect(await answer(inspection.save(), draft)).toEqual({ instructions: 'Newer', workflowId: 'user-1' });
 });
 
+test('an instruction that is given an address on another site moves there, and loses no address', async () => {
+  const { inspection, answer } = open();
+  inspection.state.patch({ workflow: { id: 'user-1', command: 'Count', domain: 'shop.example' } });
+  const change = (url: string) => answer(inspection.changeWebsite(url), {});
+  expect(await change('https://other.example/a')).toMatchObject({ domain: 'other.example' });
+  expect(await change('https://www.shop.example/a')).not.toHaveProperty('domain');
+});
+
 test.each([
   ['$steps.fetch.items.0', 'Result from Fetch issues · items 0'],
   ['$inputs.limit', 'Limit: 10 (change when run)'],

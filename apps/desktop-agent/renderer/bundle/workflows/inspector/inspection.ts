@@ -1,6 +1,7 @@
 // One opening of the inspector: instructions are edited, compiled into a draft, and that is tested or saved.
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
+import { isWithinDomain } from '#shared/web/web-url.ts';
 import type { WorkflowDefinition } from '#shared/workflows/contract.ts';
 import type { ApiGlobal } from '../../../contracts/globals/api.ts';
 import type { InspectedWorkflow, InspectorHandlers } from '../../../contracts/workflows/library.ts';
@@ -122,10 +123,13 @@ export function createInspection(
   /** The page on which a saved instruction starts. */
   async function changeWebsite(contextUrl: string): Promise<void> {
     const { workflow } = state.patch({ workflow: { ...state.snapshot().workflow, contextUrl } });
+    const host = URL.parse(contextUrl)?.hostname ?? '';
+    // An address outside the instruction's site moves it there.
+    const domain = isWithinDomain(host, workflow.domain ?? '') ? {} : { domain: host };
     try {
       await api.json('/api/workflows/update', {
         method: 'POST',
-        body: { id: workflow.id ?? '', command: workflow.command, contextUrl },
+        body: { id: workflow.id ?? '', command: workflow.command, contextUrl, ...(host && domain) },
       });
       await sources.onSaved();
     } catch (failure) {
