@@ -20,10 +20,12 @@ test('names that nothing answers to are told of', () => {
       'apps/desktop-agent/host/notes/note.in-page.ts',
       "import type { A } from './a.ts';\nexport const CHANNELS = {};\nconst LONGEST = 9;\nexport const note = (channels: typeof CHANNELS) => LONGEST;",
     ],
+    ['apps/desktop-agent/host/notes/notes.ts', '  readonly profileMember: ProfileMember;'],
+    ['apps/desktop-agent/host/notes/area.ts', 'profileMembers: []'],
     ['shared/bridge/host-events.ts', "  'orvan-notes:new': 'newNote',\n  'orvan-notes:gone': 'noteGone',\n"],
     [
       'shared/notes/reasons.ts',
-      "const reason = ['note_full', `note_${state}`];\nif (reason === 'note_full' || reason === 'note_gone' || reason === 'notes_ful') drop();",
+      `const reason = ['note_full', \`note_\${state}\`];\nif (reason === 'note_full' || reason === 'note_gone' || reason === 'notes_ful') drop();`,
     ],
     [`${PAGE}public/index.html`, '<div id="notes" class="ui-card" data-note="1"></div>'],
     [
@@ -47,6 +49,7 @@ test('names that nothing answers to are told of', () => {
     `${PAGE}public/styles/a.css uses "--gapp", which stands nowhere else.`,
     `${PAGE}public/styles/a.css uses "trun", which stands nowhere else.`,
     `${PAGE}bundle/wrong.tsx uses "ui-crad", which stands nowhere else.`,
+    'apps/desktop-agent/host/notes/area.ts leaves out a `profileMember` of its 1.',
     'shared/bridge/host-events.ts promises the event "noteGone", which no page hears.',
     'shared/notes/reasons.ts waits for "notes_ful", which only `OF_OTHERS` could say.',
   ]);

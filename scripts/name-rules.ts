@@ -3,6 +3,7 @@
 
 const PAGE = 'apps/desktop-agent/renderer/';
 const RUNTIME = 'apps/desktop-agent/src/';
+const HOST = 'apps/desktop-agent/host/';
 const CONTRACT = /^shared\/[\w-]+\/contract\.ts$/;
 const TEST_CODE = /\.test\.tsx?$|\/testing\//;
 
@@ -55,6 +56,7 @@ export function findUnknownNames(sources: ReadonlyMap<string, string>): string[]
     ...findUnservedRoutes(texts),
     ...findUnaskedQueries(texts),
     ...findUnknownInPage(texts),
+    ...findUnlisted(texts),
     ...findUnheardEvents(texts),
     ...findUnsaid(texts),
   ];
@@ -132,6 +134,19 @@ function findUnknownInPage(texts: Texts): string[] {
     ...namesIn(styles, ANIMATION).filter(({ name }) => !animations.has(name)),
     ...namesIn(page, CONTROL_CLASS).filter(({ name }) => !styled.has(name)),
   ].map(({ file, name }) => `${file} uses "${name}", which stands nowhere else.`);
+}
+
+/** What is kept for each profile is opened with it only when the area lists it. */
+function findUnlisted(texts: Texts): string[] {
+  const keepers = texts.filter(
+    ([file, text]) => file.startsWith(HOST) && text.includes('readonly profileMember: ProfileMember;'),
+  );
+  const areas = Map.groupBy(keepers, ([file]) => file.split('/').slice(0, 4).join('/'));
+  return [...areas].flatMap(([folder, kept]) => {
+    const [, area = ''] = texts.find(([file]) => file === `${folder}/area.ts`) ?? [];
+    const isComplete = area.split('.profileMember').length > kept.length;
+    return isComplete ? [] : `${folder}/area.ts leaves out a \`profileMember\` of its ${kept.length}.`;
+  });
 }
 
 function findUnheardEvents(texts: Texts): string[] {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { AI_OPERATION_FIELDS, type AIOperation } from '#shared/ai/operations.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { ACTION_DEFINITIONS } from '#shared/turns/action-definitions.ts';
 import { gatherMaterial, promptMessages, spell } from '../model/prompt.ts';
 import { readReply } from '../model/read-reply.ts';
 import { ACTION_GUIDES } from './actions.ts';
@@ -341,4 +342,11 @@ test('an automation that uses what nobody is asked for gives the model another t
   expect(() => author({})).toThrow('workflow.inputs.properties has no company');
   const asked = { properties: { company: { type: 'string' } } };
   expect(author({ inputs: asked })).toMatchObject({ result: { workflow: { inputs: { type: 'object' } } } });
+});
+
+test('the planner is told of every input that an action cannot do without', () => {
+  const untold = [...ACTION_GUIDES].flatMap(([action, { told }]) =>
+    (ACTION_DEFINITIONS.get(action)?.requiredFields ?? []).filter((field) => !told.includes(field)),
+  );
+  expect(untold).toEqual([]);
 });
