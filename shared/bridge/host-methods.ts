@@ -201,6 +201,8 @@ export const HOST_METHODS = {
   notifyTask: { channel: 'orvan-task:notify', takes: ['asIs'], internal: false },
   keepUnsentTexts: { channel: 'orvan-task:keep-unsent-texts', takes: ['list'], internal: false },
   takeUnsentTexts: { channel: 'orvan-task:take-unsent-texts', internal: false },
+  keepUnsentFile: { channel: 'orvan-task:keep-unsent-file', takes: ['text', 'text'], internal: false },
+  readUnsentFile: { channel: 'orvan-task:read-unsent-file', takes: ['text'], internal: false },
 
   // History, recently closed and downloads
   getAddressSuggestions: {

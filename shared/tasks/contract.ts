@@ -43,6 +43,10 @@ export interface TasksContract extends AreaContract {
      * One that is alone gets the rest, too.
      */
     takeUnsentTexts(): Done & { readonly texts: readonly UnsentText[] };
+    /** What is in a file of a text that is kept already. */
+    keepUnsentFile(id: string, dataUrl: string): Done;
+    /** Null for a file that isn't there any more. */
+    readUnsentFile(id: string): Done & { readonly dataUrl: string | null };
   };
   events: {
     /** What was answered in another window. */

@@ -1,13 +1,22 @@
-import { isFilledText, isRecord, listOf } from '../checks.ts';
+import { isFilledText, isRandomUuid, isRecord, listOf } from '../checks.ts';
 
 /** What the person has written and not sent, or sent only into the queue behind a turn. */
 export type UnsentText = TextInTasks | TextBesidePage | TextOfTodo;
+
+/** A file that waits with a text. The host keeps what is in it under this id. */
+export interface UnsentFile {
+  readonly id: string;
+  readonly filename: string;
+  readonly mimeType: string;
+  readonly size: number;
+}
 
 /** In the composer of a task or of Home. */
 export interface TextInTasks {
   /** None for Home. */
   readonly taskId: string | null;
   readonly text: string;
+  readonly files?: readonly UnsentFile[];
 }
 
 /** In Ask. */
@@ -17,6 +26,9 @@ export interface TextBesidePage {
   readonly chatKey: string;
   readonly spaceId?: string | null;
   readonly text: string;
+  readonly files?: readonly UnsentFile[];
+  /** Goes along with its page, and never onto the disk. */
+  readonly isPrivate?: boolean;
 }
 
 /** The to-do that is being written on the Tasks page. */
@@ -34,12 +46,24 @@ export const isTodo = (unsent: UnsentText): unsent is TextOfTodo => 'isTodo' in 
 
 export const isInTask = (unsent: UnsentText): boolean => 'taskId' in unsent && unsent.taskId !== null;
 
+export const filesOf = (unsent: UnsentText): readonly UnsentFile[] =>
+  ('files' in unsent && unsent.files) || [];
+
 function isUnsentText(value: unknown): value is UnsentText {
-  if (!isRecord(value) || !isFilledText(value.text)) return false;
+  if (!isRecord(value) || typeof value.text !== 'string') return false;
   const { taskId, viewId, chatKey, spaceId = null } = value;
+  const files = listOf(value.files);
+  if (!files.every(isUnsentFile) || (files.length === 0 && !isFilledText(value.text))) return false;
   if (value.isTodo === true) return true;
   if (viewId === undefined) return taskId === null || isFilledText(taskId);
   return isFilledText(viewId) && typeof chatKey === 'string' && (spaceId === null || isFilledText(spaceId));
+}
+
+function isUnsentFile(value: unknown): value is UnsentFile {
+  if (!isRecord(value)) return false;
+  const { id, filename, mimeType, size } = value;
+  const isNamed = typeof id === 'string' && isRandomUuid(id) && isFilledText(filename);
+  return isNamed && typeof mimeType === 'string' && typeof size === 'number';
 }
 
 /** What a message that has only attachments says. */
@@ -50,7 +74,7 @@ export function withTakenBack(waiting: readonly string[], draft: string | undefi
   return [...waiting.filter((text) => text !== FILES_ONLY_MESSAGE), draft].filter(Boolean).join('\n\n');
 }
 
-/** Files stay behind when a window ends. The text that comes back names them, so that it isn't sent without them unnoticed. */
+/** Names files that have stayed behind, so that the text isn't sent without them unnoticed. */
 export function withFilesNamed(text: string, names: readonly string[]): string {
   return [text, names.length > 0 && `(Attach again: ${names.join(', ')})`].filter(Boolean).join('\n\n');
 }

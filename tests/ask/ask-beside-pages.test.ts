@@ -30,6 +30,10 @@ test(
     await ui.keyboard.press('Enter');
     await ui.getByRole('article', { name: 'Queued follow-up' }).waitFor();
     await ui.fill('#browser-assistant-command', 'unsent');
+    const order = { name: 'order.txt', mimeType: 'text/plain', buffer: Buffer.from('Two tins') };
+    await ui.setInputFiles('#chat-attachment-input', order);
+    const attached = () => ui.getByRole('button', { name: 'Remove order.txt' });
+    await attached().waitFor();
 
     await visit(ui, jam.origin, 'Jam');
     await ui.getByRole('heading', { name: 'How can I help with this page?' }).waitFor();
@@ -60,6 +64,7 @@ test(
     await expectBeside('Jam', ofJam);
     await expectBeside('Tea', ofTea);
     await expect.poll(() => ui.inputValue('#browser-assistant-command'), PATIENT).toBe('unsent');
+    await attached().waitFor();
   },
 );
 

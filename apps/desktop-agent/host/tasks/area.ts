@@ -9,6 +9,8 @@ import { createTaskSessionStore } from './task-sessions.ts';
 import { createUnsentTexts } from './unsent-texts.ts';
 
 const MOST_CHARACTERS = 1_000_000;
+/** A data URL of the largest file that can be attached. */
+const LONGEST_FILE = 4_200_000;
 
 export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
   const sessions = createTaskSessionStore();
@@ -64,6 +66,18 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
         const isAlone = windows.workspace.workspaceWindows.length === 1;
         return { ok: true, texts: await unsent.take(view.window, { isAlone }) };
       });
+      mainIpc.handle(
+        'orvan-task:keep-unsent-file',
+        async (_, id, dataUrl) => {
+          await unsent.keepFile(String(id), String(dataUrl));
+          return { ok: true };
+        },
+        { validate: (args) => boundedIpcArgs(args, { maximumStringLength: LONGEST_FILE }) },
+      );
+      mainIpc.handle('orvan-task:read-unsent-file', async (_, id) => ({
+        ok: true,
+        dataUrl: await unsent.readFile(String(id)),
+      }));
       areas.tabs.listen({ listed: unsent.followPages });
       windows.listen({
         closed(window) {

@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -72,4 +72,43 @@ test('what is written beside a page goes with it to its next window, once, and w
   expect(await texts.take(first!, beside)).toEqual([TEA]);
   await texts.saved();
   expect(await start().take(first!, { isAlone: true })).toEqual([HOME_ASK, TEA, HOME]);
+});
+
+test('files are kept for as long as a text has them; what is private goes along with its page, and never onto the disk', async () => {
+  const { data, owners, start } = await openFolder();
+  const [first, second] = [{}, {}] as ShellWindow[];
+  const [kept, former] = ['11111111-1111-4111-8111-111111111111', '22222222-2222-4222-8222-222222222222'];
+  const withFile = (id: string) => ({
+    taskId: null,
+    text: '',
+    files: [{ id, filename: 'receipt.png', mimeType: 'image/png', size: 1 }],
+  });
+  const secret = { ...TEA, viewId: 'private', isPrivate: true };
+  owners.set('private', first!);
+  const texts = start();
+  texts.keep(first!, [withFile(kept), withFile(former), secret]);
+  for (const id of [kept, former]) await texts.keepFile(id, `data:,${id}`);
+  await texts.keepFile('33333333-3333-4333-8333-333333333333', 'data:,nobody’s');
+  const files = () => readdir(join(data, 'unsent-files'));
+  expect((await files()).toSorted()).toEqual([kept, former]);
+
+  owners.set('private', second!);
+  texts.followPages();
+  expect(await texts.take(second!, { isAlone: false })).toEqual([secret]);
+  owners.delete('private');
+  texts.windowClosed(second!);
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  texts.keep(first!, [withFile(kept)]);
+  vi.advanceTimersByTime(60_000);
+  vi.useRealTimers();
+  await expect.poll(files).toEqual([kept]);
+  await texts.saved();
+  const next = start();
+  expect(await next.take(first!, { isAlone: true })).toEqual([withFile(kept)]);
+  expect([await next.readFile(kept), await next.readFile('../unsent-texts.json')]).toEqual([
+    `data:,${kept}`,
+    null,
+  ]);
 });

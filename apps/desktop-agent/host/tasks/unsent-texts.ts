@@ -1,15 +1,29 @@
-// What people have typed and not sent outlives its window and the application.
+// What people have typed and not sent outlives its window and the application, and so do the files that go with it.
+import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { scheduleQuietly } from '#common/schedule.ts';
+import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
+import { isRandomUuid } from '#shared/checks.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
-import { isBesidePage, isInTask, type UnsentText, unsentTextsFrom } from '#shared/tasks/unsent-text.ts';
+import { createSequence } from '#shared/sequence.ts';
+import {
+  filesOf,
+  isBesidePage,
+  isInTask,
+  type UnsentText,
+  unsentTextsFrom,
+} from '#shared/tasks/unsent-text.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { ProfileMember } from '../profile/local-profile.ts';
 
 const SAVE_DELAY_MS = 500;
+/** What is just on its way to a window is for a moment in nobody's list. */
+const TIDY_DELAY_MS = 10_000;
+/** The files of all texts together. */
+const MOST_BYTES = 100 * 1024 * 1024;
 const STORE = { version: 1, createDefault: (): { texts: unknown } => ({ texts: [] }) };
 
 export interface UnsentTexts {
@@ -21,7 +35,11 @@ export interface UnsentTexts {
    * with what is written in it.
    */
   take(window: ShellWindow, options: { readonly isAlone: boolean }): Promise<readonly UnsentText[]>;
-  /** Whether it has left any that another window takes. */
+  /** What is in a file of a text that is kept already. It goes when no text has it any more. */
+  keepFile(id: string, dataUrl: string): Promise<void>;
+  /** Null when it isn't there: there was no room for it, or the application ended first. */
+  readFile(id: string): Promise<string | null>;
+  /** Whether it has left any. */
   windowClosed(window: ShellWindow): boolean;
   /** To be called when pages may have changed windows: what is written beside them goes along. */
   followPages(): void;
@@ -44,6 +62,9 @@ export function createUnsentTexts(parts: {
   let left: Promise<readonly UnsentText[]> | undefined;
   let cancelSave: (() => void) | undefined;
   let written: Promise<unknown> = Promise.resolve();
+  let folder = '';
+  let cancelTidying: (() => void) | undefined;
+  const withFiles = createSequence();
 
   function ofOthers(): Promise<readonly UnsentText[]> {
     if (!left) {
@@ -62,11 +83,37 @@ export function createUnsentTexts(parts: {
   function save(): void {
     cancelSave?.();
     cancelSave = undefined;
-    written = write(file, ofOthers(), [...held.values()].flat()).catch(logFailure);
+    written = write(file, all()).catch(logFailure);
+    cancelTidying?.();
+    cancelTidying = scheduleQuietly(() => withFiles(removeFormerFiles).catch(logFailure), TIDY_DELAY_MS);
+  }
+
+  async function all(): Promise<readonly UnsentText[]> {
+    const ofWindows = [...held.values()].flat();
+    return [...(await ofOthers()), ...ofWindows];
+  }
+
+  async function removeFormerFiles(): Promise<void> {
+    const there = folder;
+    const ids = new Set((await all()).flatMap(filesOf).map(({ id }) => id));
+    const names = await readdir(there).catch(() => []);
+    await Promise.all(names.filter((name) => !ids.has(name)).map((name) => rm(join(there, name))));
+  }
+
+  async function keepFile(id: string, dataUrl: string): Promise<void> {
+    const there = folder;
+    const files = (await all()).flatMap(filesOf);
+    const total = files.reduce((sum, { size }) => sum + size, 0);
+    if (files.some((one) => one.id === id) && total <= MOST_BYTES)
+      await atomicWrite(join(there, id), dataUrl);
   }
 
   function leave(texts: readonly UnsentText[]): void {
-    if (texts.length > 0) left = ofOthers().then((others) => [...others, ...texts]);
+    // What was written beside a private page ends with it.
+    const isOver = (unsent: UnsentText) =>
+      isBesidePage(unsent) && unsent.isPrivate && !parts.windowOf(unsent.viewId);
+    const lasting = texts.filter((unsent) => !isOver(unsent));
+    if (lasting.length > 0) left = ofOthers().then((others) => [...others, ...lasting]);
   }
 
   /** The window to which the text's page has gone from this one. */
@@ -127,16 +174,22 @@ export function createUnsentTexts(parts: {
       scheduleSave();
     },
     take,
+    keepFile: (id, dataUrl) => withFiles(() => keepFile(id, dataUrl)),
+    readFile: (id) =>
+      isRandomUuid(id)
+        ? withFiles(() => readFile(join(folder, id), 'utf8').catch(() => null))
+        : Promise.resolve(null),
     windowClosed(window) {
       const texts = held.get(window) ?? [];
       held.delete(window);
       leave(texts);
-      return texts.some((unsent) => isInTask(unsent) || isBesidePage(unsent));
+      return texts.length > 0;
     },
     followPages,
     async saved() {
       if (cancelSave) save();
       await written;
+      await withFiles(() => {});
     },
     profileMember: {
       leave() {
@@ -144,6 +197,7 @@ export function createUnsentTexts(parts: {
       },
       enter({ data }) {
         file = join(data, 'unsent-texts.json');
+        folder = join(data, 'unsent-files');
         left = undefined;
         held.clear();
       },
@@ -152,12 +206,10 @@ export function createUnsentTexts(parts: {
 }
 
 /** As a conversation is saved: without the secrets in it. */
-async function write(
-  file: string,
-  ofOthers: Promise<readonly UnsentText[]>,
-  ofWindows: readonly UnsentText[],
-): Promise<void> {
-  const texts = [...(await ofOthers), ...ofWindows];
+async function write(file: string, all: Promise<readonly UnsentText[]>): Promise<void> {
+  const texts = (await all).filter((unsent) => !isPrivate(unsent));
   const masked = texts.map((unsent) => ({ ...unsent, text: maskTypedSecrets(unsent.text) }));
   await writeVersionedStore(file, { texts: masked }, STORE);
 }
+
+const isPrivate = (unsent: UnsentText) => isBesidePage(unsent) && unsent.isPrivate === true;

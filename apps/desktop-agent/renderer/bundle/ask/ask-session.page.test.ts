@@ -258,33 +258,36 @@ test('what waited beside a closed tab stands in the field again when the tab is 
   expect(session.threads.get('same again').draft).toBe('Four');
   // The window may go with its last tab.
   expect(session.unsentTexts()).toMatchObject([
-    { viewId: 'a', text: 'Two\n\nThree\n\n(Attach again: receipt.png)' },
+    { viewId: 'a', text: 'Two\n\nThree', attachments: [RECEIPT] },
   ]);
   session.reopenPageChat('b', A);
   show('b', A);
-  expect([session.thread().draft, attachments.names('b')]).toEqual(['Two\n\nThree', ['receipt.png']]);
+  expect([session.thread().draft, attachments.files('b')]).toEqual(['Two\n\nThree', [RECEIPT]]);
 
   session.releasePageChat('b');
   expect(attachments.hasAttachments('b')).toBe(false);
 });
 
-test('text goes with its page to another window; a page stays whose files, queue or private text could not', async () => {
+test('text and files go with their page to another window; a page stays whose queue or private file could not', async () => {
   const { session, browser, show, send } = openSession();
   const listed = ['a', 'p'].map((id) => ({ id, incognito: id === 'p' }) as PageListEntry);
   browser.patch({ openBrowserPageState: listed });
   session.threads.patch('a', { draft: 'Half a thought' });
   session.threads.patch('p', { draft: 'Nobody’s business' });
+  for (const id of ['a', 'p']) attachments.putBack([RECEIPT], id);
   expect(['a', 'p'].map(session.canMove)).toEqual([true, false]);
-  attachments.showConversation('a');
-  attachments.putBack([RECEIPT]);
-  expect(session.canMove('a')).toBe(false);
-  attachments.clear();
+  expect(session.unsentTexts()).toMatchObject([
+    { viewId: 'a', text: 'Half a thought', attachments: [RECEIPT] },
+    { viewId: 'p', text: 'Nobody’s business\n\n(Attach again: receipt.png)', isPrivate: true },
+  ]);
+  attachments.forget('p');
+  expect(session.canMove('p')).toBe(true);
   void send('One');
   await session.runAssistantTask('Two', ON_PAGE);
   expect(session.canMove('a')).toBe(false);
 
   const [left] = session.unsentTexts();
-  session.leaveText('a');
+  for (const id of ['a', 'p']) session.leaveText(id);
   expect([session.unsentTexts(), session.thread().task?.status]).toEqual([[], 'working']);
 
   // The other window has closed, and the page with it.
@@ -298,6 +301,7 @@ test('text goes with its page to another window; a page stays whose files, queue
     'Two\n\nHalf a thought',
     '',
   ]);
+  expect(attachments.files('c')).toEqual([RECEIPT]);
 });
 
 test('a question for leave that was answered in words is saved with what was decided', async () => {

@@ -2,6 +2,7 @@ import type { TextBesidePage } from '#shared/tasks/unsent-text.ts';
 import type { ConversationMessage as SavedMessage, TaskBrowserContext } from '#shared/turns/history.ts';
 import type { PageChatOperations } from '../tabs/beside-tasks/operations.ts';
 import type { BillingOperations } from '../tasks/answers/operations.ts';
+import type { WithAttachments } from '../tasks/composer/chat-attachments.ts';
 import type { TaskRestorePage } from '../tasks/conversation/task-history-restore.ts';
 import type { TaskResult, TaskTurnOptions } from '../tasks/task-turn.ts';
 import type { VoiceOperations } from '../voice/operations.ts';
@@ -141,13 +142,13 @@ export interface AskPages
   findConversation(): Promise<void>;
   /** Lets the conversation of one view go on in another as well. */
   shareConversation(fromViewId: string, toViewId: string): void;
-  /** What waits in the views to be sent, but for private ones. */
-  unsentTexts(): readonly TextBesidePage[];
-  /** Puts such a text into its field again if that stands beside the same page. Sends nothing. */
-  putBackText(unsent: TextBesidePage): void;
+  /** What waits in the views to be sent. */
+  unsentTexts(): readonly WithAttachments<TextBesidePage>[];
+  /** Puts such a text into its field again, with its files, if that stands beside the same page. Sends nothing. */
+  putBackText(unsent: WithAttachments<TextBesidePage>): void;
   /** To be called when the page has gone to another window, and what was written beside it, too. */
   leaveText(viewId: string): void;
-  /** Whether another window can have all that waits beside the page: only text goes along, and nothing private. */
+  /** Whether another window can have all that waits beside the page: no queue goes along, and no private file. */
   canMove(viewId: string): boolean;
   /** The text of a turn's question as it waits beside its page; undefined when it has none. */
   besideItsPage(turn: AskTurnId, text: string): TextBesidePage | undefined;

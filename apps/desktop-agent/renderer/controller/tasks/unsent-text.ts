@@ -2,18 +2,21 @@ import { parseJson } from '#shared/parse-json.ts';
 import { typedText } from '#shared/tasks/asked-text.ts';
 import {
   FILES_ONLY_MESSAGE,
+  filesOf,
   isBesidePage,
   isTodo,
   type TextInTasks,
   type UnsentText as Unsent,
   unsentTextsFrom,
   withFilesNamed,
+  withTakenBack,
 } from '#shared/tasks/unsent-text.ts';
 import type { TaskTabSnapshot } from '../../contracts/globals/task-tabs.ts';
-import type { ChatAttachment } from '../../contracts/tasks/composer/chat-attachments.ts';
+import type { ChatAttachment, WithAttachments } from '../../contracts/tasks/composer/chat-attachments.ts';
 import type { ChangeDraft } from '../../contracts/voice/voice-input.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { createUnsentFiles } from './unsent-files.ts';
 
 /** What the person has written and not sent, or sent only into the queue behind a turn. */
 export interface UnsentText {
@@ -43,7 +46,7 @@ interface Draft {
 
 interface Launch {
   readonly question: string;
-  readonly unsent: TextInTasks;
+  readonly unsent: WithAttachments<TextInTasks>;
   readonly isPrivate: boolean;
 }
 
@@ -69,45 +72,64 @@ export function createUnsentText(page: PageParts): UnsentText {
   /** Of the tasks that are not in the composer. */
   const drafts = new Map<string, Draft>();
   /** By the id of the task. */
-  const onTheWay = new Map<string, Unsent>();
+  const onTheWay = new Map<string, WithAttachments<Unsent>>();
   /** Sent from Home, and not yet a task. */
   const launching: Launch[] = [];
   let writtenTaskId = task.snapshot().currentTaskId;
   let shown = HOME;
   /** While something else is on screen. */
   let isHomePrivate = false;
+  const files = createUnsentFiles();
+  /** What the host has. */
+  let kept = window.name;
 
   const homeText = () => starter.get('start-command').value ?? '';
-  const withFiles = (text: string, conversation: string) =>
-    withFilesNamed(text, attachments.names(conversation));
   const isPrivateTask = (taskId: string) => tabs.get(taskId)?.incognito === true;
 
   function keep(): void {
-    const home = {
-      taskId: null,
-      text: isHomePrivate || privacy.isDraft() ? '' : withFiles(homeText(), HOME),
-    };
+    const isHomeLeftOut = isHomePrivate || privacy.isDraft();
+    const home = { taskId: null, text: homeText(), attachments: attachments.files(HOME) };
     const left = { taskId: null, text: leftOnHome };
     const launched = launching.filter(({ isPrivate }) => !isPrivate).map(({ unsent }) => unsent);
-    const todo = { isTodo: true, text: todoQueue.get('todo-input').value ?? '' };
-    const all = [left, ...launched, home, ...onTheWay.values(), ...ofTasks(), todo];
-    const texts = unsentTextsFrom([...all, ...askSession.unsentTexts()]);
-    const name = JSON.stringify(texts);
+    const todo = { isTodo: true, text: todoQueue.get('todo-input').value ?? '' } as const;
+    const written = [
+      left,
+      ...launched,
+      ...(isHomeLeftOut ? [] : [home]),
+      ...onTheWay.values(),
+      ...ofTasks(),
+      todo,
+    ];
+    const waiting = files.referTo([...written, ...askSession.unsentTexts()]);
+    const texts = unsentTextsFrom(waiting.texts);
+    const all = JSON.stringify(texts);
     // An answer that grows in Ask is no change.
-    if (name === window.name) return;
-    window.name = name;
+    if (all === kept) return;
+    kept = all;
+    window.name = JSON.stringify(texts.filter((unsent) => !isBesidePage(unsent) || !unsent.isPrivate));
     void window.orvanBrowser?.keepUnsentTexts?.(texts);
+    waiting.handOver();
+  }
+
+  function takeBack(texts: readonly Unsent[]): void {
+    if (texts.every((unsent) => filesOf(unsent).length === 0)) putBack(texts);
+    else files.fetchAll(texts).then(putBack).then(putBackOnHome).catch(reportError);
   }
 
   /** Each goes before what its place has already: that was written later. */
-  function putBack(texts: readonly Unsent[]): void {
+  function putBack(texts: readonly WithAttachments<Unsent>[]): void {
     for (const unsent of texts.toReversed()) {
       if (isBesidePage(unsent)) askSession.putBackText(unsent);
       else if (isTodo(unsent)) putBackTodo(unsent.text);
-      else if (unsent.taskId) changeDraft(unsent.taskId, (text) => joined(unsent.text, text));
-      else leftOnHome = joined(unsent.text, leftOnHome);
+      else putBackInTasks(unsent);
     }
     keep();
+  }
+
+  function putBackInTasks({ taskId, text, attachments: attached = [] }: WithAttachments<TextInTasks>): void {
+    if (taskId) changeDraft(taskId, (later) => joined(text, later));
+    else leftOnHome = joined(text, leftOnHome);
+    attachments.putBack(attached, taskId ?? HOME);
   }
 
   function putBackTodo(text: string): void {
@@ -153,17 +175,19 @@ export function createUnsentText(page: PageParts): UnsentText {
     };
   }
 
-  function leavingHome(question: string, files: readonly ChatAttachment[]): (result: unknown) => void {
-    const text = withFilesNamed(question, namesOf(files));
+  function leavingHome(text: string, attached: readonly ChatAttachment[]): (result: unknown) => void {
     const launch = {
-      question: question || FILES_ONLY_MESSAGE,
-      unsent: { taskId: null, text },
+      question: text || FILES_ONLY_MESSAGE,
+      unsent: { taskId: null, text, attachments: attached },
       isPrivate: privacy.isDraft(),
     };
     launching.push(launch);
     return (result) => {
       if (!takeLaunch((one) => one === launch)) return;
-      if (!result) leftOnHome = joined(leftOnHome, text);
+      if (!result) {
+        leftOnHome = joined(leftOnHome, text);
+        attachments.putBack(attached, HOME);
+      }
       putBackOnHome();
       keep();
     };
@@ -183,17 +207,20 @@ export function createUnsentText(page: PageParts): UnsentText {
     return place < 0 ? undefined : launching.splice(place, 1)[0];
   }
 
-  function ofTasks(): TextInTasks[] {
+  function ofTasks(): WithAttachments<TextInTasks>[] {
     const written = { text: composer.get('command').value ?? '', isPrivate: privacy.isCurrent() };
     const all = new Map(writtenTaskId ? [...drafts, [writtenTaskId, written]] : drafts);
     const taskIds = new Set([...tabs.pages().map(({ taskId }) => taskId), ...all.keys()]);
     return [...taskIds]
       .filter((taskId) => !isPrivateTask(taskId) && !all.get(taskId)?.isPrivate)
       .flatMap((taskId) => {
-        const queued = page.followUps
-          .waiting(taskId)
-          .map(({ message, options }) => withFilesNamed(message, namesOf(options.attachments)));
-        return [...queued, withFiles(all.get(taskId)?.text ?? '', taskId)].map((text) => ({ taskId, text }));
+        const queued = page.followUps.waiting(taskId).map(({ message, options }) => ({
+          taskId,
+          text: withTakenBack([message], ''),
+          attachments: options.attachments,
+        }));
+        const draft = { taskId, text: all.get(taskId)?.text ?? '', attachments: attachments.files(taskId) };
+        return [...queued, draft];
       });
   }
 
@@ -269,12 +296,12 @@ export function createUnsentText(page: PageParts): UnsentText {
     for (const taskId of drafts.keys()) if (!tabs.get(taskId)) drafts.delete(taskId);
     keep();
   });
-  putBack(unsentTextsFrom(parseJson(window.name)));
+  takeBack(unsentTextsFrom(parseJson(window.name)));
   const takeLeft = () =>
     window.orvanBrowser
       ?.takeUnsentTexts?.()
       .then(({ texts }) => {
-        putBack(unsentTextsFrom(texts));
+        takeBack(unsentTextsFrom(texts));
         putBackOnHome();
       })
       .catch(reportError);
@@ -295,5 +322,4 @@ export function createUnsentText(page: PageParts): UnsentText {
   });
 }
 
-const namesOf = (files: readonly ChatAttachment[] = []) => files.map(({ filename }) => filename);
 const joined = (...texts: readonly unknown[]) => texts.filter(Boolean).join('\n\n');

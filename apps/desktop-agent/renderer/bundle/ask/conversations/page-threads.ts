@@ -1,7 +1,8 @@
 import { isWebUrl } from '#shared/tabs/addresses.ts';
-import { type TextBesidePage, withFilesNamed } from '#shared/tasks/unsent-text.ts';
+import { type TextBesidePage, withFilesNamed, withTakenBack } from '#shared/tasks/unsent-text.ts';
 import type { AskPages, AskSessionPage, AskThread, AskView } from '../../../contracts/ask/session.ts';
 import type { PageChatActivation, SavedPageChat } from '../../../contracts/tabs/beside-tasks/operations.ts';
+import type { ChatAttachment, WithAttachments } from '../../../contracts/tasks/composer/chat-attachments.ts';
 import { HOME_ADDRESS } from '../../../page/workspace/tab-document.ts';
 import { registry } from '../../core/registry.ts';
 import { createSavedChats, readSavedChat } from './saved-chats.ts';
@@ -60,7 +61,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     if (isLeft) forget(viewId, !fresh && !isOtherSpace);
     else if (!isOtherPage && thread.spaceId === spaceId) return false;
     // What is written and not sent stays in the field, beside the next page as in a new chat about this one.
-    threads.patch(viewId, { chatKey, spaceId, ...(isLeft && { draft: unsentTextOf(thread) }) });
+    threads.patch(viewId, { chatKey, spaceId, ...(isLeft && { draft: takeBackAll(viewId, thread) }) });
     if (movesAlong && thread.task && chatKey) {
       const browserContext = { siteUrl: url, ...thread.task.browserContext, kind: 'page_chat', url } as const;
       threads.updateTurn(thread.task, { browserContext });
@@ -129,33 +130,51 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     await restoreBound();
   }
 
-  function unsentIn(viewId: string): TextBesidePage[] {
+  /** The text of all that waits there. The files of what was queued are again with those of the field. */
+  function takeBackAll(viewId: string, thread: AskThread): string {
+    attachments()?.putBack(queuedIn(thread).files, viewId);
+    return unsentTextOf(thread);
+  }
+
+  function unsentIn(viewId: string): WithAttachments<TextBesidePage>[] {
     const thread = threads.get(viewId);
-    const { chatKey, spaceId } = thread;
-    const isListed = viewId === HOME_VIEW_ID || browser.listedPage(viewId)?.incognito === false;
-    if (isListed) notPrivate.add(viewId);
+    const incognito = viewId === HOME_VIEW_ID ? false : browser.listedPage(viewId)?.incognito;
+    if (incognito === false) notPrivate.add(viewId);
+    if (notPrivate.has(viewId) && !view.isPrivate(viewId)) return allUnsent(viewId, thread);
     // A private page that closes leaves the list before its text is gone.
-    if (!notPrivate.has(viewId) || view.isPrivate(viewId)) return [];
-    const text = unsentTextOf(thread, attachments()?.names(viewId));
-    return text ? [{ viewId, chatKey, spaceId, text }] : [];
+    if (!incognito) return [];
+    return allUnsent(viewId, thread).map(({ attachments: files = [], ...unsent }) => ({
+      ...unsent,
+      text: withFilesNamed(
+        unsent.text,
+        files.map(({ filename }) => filename),
+      ),
+      isPrivate: true,
+    }));
+  }
+
+  function allUnsent(viewId: string, thread: AskThread): WithAttachments<TextBesidePage>[] {
+    const { chatKey, spaceId } = thread;
+    const text = unsentTextOf(thread);
+    const files = [...queuedIn(thread).files, ...(attachments()?.files(viewId) ?? [])];
+    return text || files.length > 0 ? [{ viewId, chatKey, spaceId, text, attachments: files }] : [];
   }
 
   /** A window may go with its last tab, and that be reopened in another one. */
-  function unsentInLastClosed(): TextBesidePage[] {
+  function unsentInLastClosed(): WithAttachments<TextBesidePage>[] {
     const closed = recentlyClosed.at(-1);
     if (!closed || browser.snapshot().openBrowserPageState.length > 0) return [];
-    const { pageId: viewId, thread } = closed;
-    const { chatKey, spaceId } = thread;
-    const text = unsentTextOf(thread, attachments()?.names(viewId));
-    return text ? [{ viewId, chatKey, spaceId, text }] : [];
+    return allUnsent(closed.pageId, closed.thread);
   }
 
-  function putBackText({ viewId, chatKey, spaceId, text }: TextBesidePage): void {
+  function putBackText(unsent: WithAttachments<TextBesidePage>): void {
+    const { viewId, chatKey, spaceId, text, isPrivate, attachments: files = [] } = unsent;
     const thread = threads.get(viewId);
     const isNew = !threads.views().includes(viewId);
     // One that has just come from another window may not have its address yet.
     if (!isNew && thread.chatKey && thread.chatKey !== chatKey) return;
-    notPrivate.add(viewId);
+    if (!isPrivate) notPrivate.add(viewId);
+    attachments()?.putBack(files, viewId);
     const draft = [text, thread.draft].filter(Boolean).join('\n\n');
     threads.patch(viewId, { draft, ...(isNew && { chatKey, spaceId }) });
   }
@@ -165,12 +184,14 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     const chatKey = threadKeyForUrl(url);
     const isLeft = (viewId: string) => {
       const thread = threads.get(viewId);
-      return !browser.listedPage(viewId) && thread.chatKey === chatKey && !thread.threadId && thread.draft;
+      const isUnsent = thread.draft !== '' || attachments()?.hasAttachments(viewId) === true;
+      return !browser.listedPage(viewId) && thread.chatKey === chatKey && !thread.threadId && isUnsent;
     };
     const leftId = chatKey && threads.views().find(isLeft);
     if (!leftId) return;
     const { draft } = threads.get(leftId);
     threads.delete(leftId);
+    attachments()?.handOver(leftId, pageId);
     threads.patch(pageId, { chatKey, draft });
   }
 
@@ -180,6 +201,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     unsentTexts: () => [...threads.views().flatMap(unsentIn), ...unsentInLastClosed()],
     putBackText,
     leaveText(viewId) {
+      attachments()?.forget(viewId);
       // A turn at work still answers here, and is saved from here.
       if (threads.get(viewId).task?.status === 'working')
         return threads.patch(viewId, { draft: '', queue: [] });
@@ -187,9 +209,8 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       searched.delete(viewId);
     },
     canMove(viewId) {
-      const { draft, queue } = threads.get(viewId);
-      const isPrivateText = draft.trim() !== '' && view.isPrivate(viewId);
-      return queue.length === 0 && !isPrivateText && !attachments()?.hasAttachments(viewId);
+      const isFileLeft = view.isPrivate(viewId) && attachments()?.hasAttachments(viewId);
+      return threads.get(viewId).queue.length === 0 && !isFileLeft;
     },
     besideItsPage(turn, text) {
       const viewId = threads.viewOf(turn);
@@ -241,7 +262,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       const thread = threads.get(pageId);
       const isPrivate = view.isPrivate(pageId);
       // What waited behind a turn stands in the field again when the tab does.
-      const draft = unsentTextOf(thread);
+      const draft = takeBackAll(pageId, thread);
       const hasFiles = attachments()?.hasAttachments(pageId);
       if (keepForUrl && !isPrivate && (thread.threadId || draft || hasFiles))
         recentlyClosed.push({ url: keepForUrl, thread: { ...thread, draft, queue: [] }, pageId });
@@ -270,18 +291,17 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   };
 }
 
-/** All that the person has written there and nobody has answered: the queue, then the field with its files' names. */
-function unsentTextOf({ queue, draft }: AskThread, files: readonly string[] = []): string {
-  const waiting = queue
-    .filter(({ options }) => !options.suppressInitialUserMessage)
-    .map(({ command, options: { attachments = [] } }) =>
-      withFilesNamed(
-        command,
-        attachments.map(({ filename }) => filename),
-      ),
-    );
-  return [...waiting, withFilesNamed(draft, files)].filter(Boolean).join('\n\n');
+/** What the person has asked there behind a turn at work. */
+function queuedIn({ queue }: AskThread): { texts: readonly string[]; files: readonly ChatAttachment[] } {
+  const asked = queue.filter(({ options }) => !options.suppressInitialUserMessage);
+  return {
+    texts: asked.map(({ command }) => command),
+    files: asked.flatMap(({ options }) => options.attachments ?? []),
+  };
 }
+
+/** All that the person has written there and nobody has answered: the queue, then the field. */
+const unsentTextOf = (thread: AskThread) => withTakenBack(queuedIn(thread).texts, thread.draft);
 
 /**
  * Whether a conversation stays with a page that moves to another site: while the agent leads it there, while the user

@@ -68,6 +68,8 @@ export function createChatAttachmentStore({
     if (draft === shown) store.patch(draft.state);
   }
 
+  const draftOf = (id: string) => (id === conversation ? shown : waiting.get(id));
+
   const setError = (error: string) => patch(shown, { error });
 
   function takeChoices(chooser: HTMLInputElement): HTMLInputElement {
@@ -215,10 +217,12 @@ export function createChatAttachmentStore({
     },
     select: (files) => select(files),
     pick,
-    putBack(files) {
+    putBack(files, id = conversation) {
       if (files.length === 0) return;
       const items = files.map((file) => Object.freeze({ ...file, id: nextId(), progress: 100 }));
-      patch(shown, { attachments: Object.freeze([...items, ...shown.state.attachments]) });
+      const draft = draftOf(id) ?? createDraft();
+      if (draft !== shown) waiting.set(id, draft);
+      patch(draft, { attachments: Object.freeze([...items, ...draft.state.attachments]) });
     },
     remove(id) {
       if (shown.removeElsewhere) return shown.removeElsewhere(id);
@@ -232,10 +236,7 @@ export function createChatAttachmentStore({
     hasAttachments: (id = conversation) =>
       id === conversation ? shown.picks.size > 0 || shown.state.attachments.length > 0 : waiting.has(id),
     count: () => shown.state.attachments.length,
-    names: (id) =>
-      ((id === conversation ? shown : waiting.get(id))?.state.attachments ?? []).map(
-        ({ filename }) => filename,
-      ),
+    files: (id) => (draftOf(id)?.state.attachments ?? []).filter(({ dataUrl }) => dataUrl).map(toSend),
     resolve,
     showConversation,
     handOver,

@@ -12,6 +12,9 @@ export interface AttachmentItem {
 /** An attachment as it is sent with a message. */
 export type ChatAttachment = Pick<AttachmentItem, 'filename' | 'mimeType' | 'size' | 'dataUrl'>;
 
+/** An unsent text with its files, as the page that holds it has them. */
+export type WithAttachments<Unsent> = Unsent & { readonly attachments?: readonly ChatAttachment[] };
+
 export interface AttachmentState {
   readonly attachments: readonly AttachmentItem[];
   /** Text for the user; empty when all is well. */
@@ -33,8 +36,8 @@ export interface ChatAttachmentsFeature {
   select(files: Iterable<File>): number;
   /** Adds files that the user chose or dropped, once the limits are known. */
   pick(files: Iterable<File>): Promise<void>;
-  /** Puts those of a message that was taken back before what is attached now. */
-  putBack(files: readonly ChatAttachment[]): void;
+  /** Puts those of a message that is back before what is attached now. Without a conversation the one on screen is meant. */
+  putBack(files: readonly ChatAttachment[], conversation?: string): void;
   remove(id: string): void;
   /** Shows exactly these. With a handler of its own, removal is left to it. */
   replace(attachments?: readonly AttachmentItem[], error?: string, onRemove?: (id: string) => void): void;
@@ -44,8 +47,8 @@ export interface ChatAttachmentsFeature {
   /** Without a conversation the one on screen is meant. */
   hasAttachments(conversation?: string): boolean;
   count(): number;
-  /** Of the files that a conversation's unsent message has. */
-  names(conversation: string): readonly string[];
+  /** Those of a conversation's unsent message, as far as they are read. */
+  files(conversation: string): readonly ChatAttachment[];
   /** What to send once everything is read; null when something about it must be settled first. */
   resolve(): Promise<readonly ChatAttachment[] | null>;
   /** Turns to the unsent message of another conversation, with the files that it had when it was left. */
