@@ -51,6 +51,6 @@ test('names that nothing answers to are told of', () => {
     `${PAGE}bundle/wrong.tsx uses "ui-crad", which stands nowhere else.`,
     'apps/desktop-agent/host/notes/area.ts leaves out a `profileMember` of its 1.',
     'shared/bridge/host-events.ts promises the event "noteGone", which no page hears.',
-    'shared/notes/reasons.ts waits for "notes_ful", which only `OF_OTHERS` could say.',
+    'shared/notes/reasons.ts waits for "notes_ful", which nobody says. If others do: OF_OTHERS.',
   ]);
 });

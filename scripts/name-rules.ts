@@ -35,15 +35,18 @@ const DATA_SELECTED = /(?<=\[data-)([\w-]+)/g;
 /** The page composer is there for pages, but none shows it. */
 const HOST_EVENT = /^ +'orvan-[\w:-]+': '(?!composer)(\w+)',$/gm;
 
-/** Reasons, codes and other names of ours have an underline, and are plain text for the compiler. */
-const COMPARED = /[!=]== '([A-Za-z]\w*_\w+)'/g;
-const SAID = /\w+_(?:\w+|\$\{)/g;
-/** Names that only others say: protocols, services, libraries, and files of earlier versions. */
+/** What code waits for: a reason, a code, a kind. Most of these are plain text for the compiler. */
+const COMPARED = /(?:[!=]== |\bcase )'([A-Za-z]\w+)'/g;
+const SAID = /\w+(?:\$\{)?/g;
+/** Only others say these: systems, protocols, services, libraries, and files of earlier versions. */
 const OF_OTHERS = new Set(
-  `LAUNCH_ERROR MEDIA_STATUS RECEIVER_STATUS REG_EXPAND_SZ back_forward code_inline list_item_open
-  ERA_NEGOTIATION_FAILED ERR_SCRIPT_EXECUTION_TIMEOUT CLIENT_HTTP_UNEXPECTED_CONTENT agent_message file_change
-  create_draft authorization_pending slow_down content_filter media_play google_chrome openai_web openai_html
-  extraction_recipe_cache website_url_required APPROVAL_EXPIRED WRITING_QUOTA_EXCEEDED`.split(/\s+/),
+  `acTL agent_message APPROVAL_EXPIRED att authorization_pending back_forward BR
+  CLIENT_HTTP_UNEXPECTED_CONTENT CLOSE code_inline conditional content_filter create_draft currentTab EEXIST
+  ERA_NEGOTIATION_FAILED ERR_SCRIPT_EXECUTION_TIMEOUT ETIMEDOUT EXDEV extraction_recipe_cache file_change
+  fileSystem fulfilled google_chrome historyDifferentDocument InsufficientScopeError KeyG KeyRelease
+  LAUNCH_ERROR list_item_open openai_html openai_web ProtocolError REG_EXPAND_SZ SelectionNotify
+  selectMultiple slow_down SNSS tRNS Valid wayland WebBookmarkTypeLeaf WebBookmarkTypeList
+  website_url_required workingLocation WRITING_QUOTA_EXCEEDED`.split(/\s+/),
 );
 
 type Texts = readonly (readonly [file: string, text: string])[];
@@ -164,7 +167,7 @@ function findUnsaid(texts: Texts): string[] {
   const said = new Set(texts.flatMap(([, text]) => text.replaceAll(COMPARED, '').match(SAID) ?? []));
   return namesIn(texts, COMPARED)
     .filter(({ name }) => !OF_OTHERS.has(name) && !isSaid(said, name, '_'))
-    .map(({ file, name }) => `${file} waits for "${name}", which only \`OF_OTHERS\` could say.`);
+    .map(({ file, name }) => `${file} waits for "${name}", which nobody says. If others do: OF_OTHERS.`);
 }
 
 /** As it stands, or put together: `is-${tone}`. */
