@@ -49,9 +49,9 @@ export function createResultReconciler(page: TaskRestorePage) {
 function interrupted(result: TaskResult, { draft, lastTurnId, messages = [] }: RestorableTask): TaskResult {
   const written = draft?.turnId === lastTurnId ? textOf(draft?.text) : '';
   const message = unfinishedAnswer(written, INTERRUPTED);
-  // Of a step that had begun, nobody knows what it has done. A follow-up begins with what the answer before it was.
+  // Of a step that had begun, nobody knows what it has done.
   const isOnlyAnswer = !result.execution || result.execution.action === 'direct_answer';
-  const isRepeatable = written !== '' || isOnlyAnswer;
+  const isRepeatable = written !== '' || isOnlyAnswer || isOfAnswerBefore(result.execution, messages);
   const execution = isRepeatable
     ? {
         ...result.execution,
@@ -74,6 +74,15 @@ function interrupted(result: TaskResult, { draft, lastTurnId, messages = [] }: R
       ...(jobSearchState && { jobSearchState: { ...jobSearchState, stage: 'review' } }),
     },
   };
+}
+
+/** A follow-up begins with what the answer before it was: that has ended, and waits for nothing. */
+function isOfAnswerBefore(
+  { ok, needsUserInput, needsLogin }: NonNullable<TaskResult['execution']>,
+  messages: readonly ConversationMessage[],
+): boolean {
+  const asksAnew = messages.at(-1)?.role === 'user' && messages.some(({ role }) => role === 'assistant');
+  return asksAnew && typeof ok === 'boolean' && !needsUserInput && !needsLogin;
 }
 
 function settledEntry(

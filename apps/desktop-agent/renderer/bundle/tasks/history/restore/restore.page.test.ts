@@ -150,18 +150,26 @@ it('an answer that was being written when the application ended stays as far as 
   expect(ofTurnBefore.saved).toMatchObject([{ result: { execution: { retryable: true } } }]);
 });
 
-it('a follow-up to an answer can be asked for again when the application ended before any of it came', async () => {
-  const messages = [
-    question,
-    { role: 'assistant', text: 'Sent' },
-    { role: 'user', text: 'And to Ada?' },
-  ] as const;
-  const result = { status: 'working', execution: { action: 'direct_answer', ok: true } };
-  const { restore, saved } = openRestore({ a: { ...working, messages: [...messages], result } });
-  await restore('a');
-  const again = { ok: false, retryable: true, executableCommand: 'And to Ada?' };
-  expect(saved).toMatchObject([{ result: { execution: again } }]);
-});
+it.each([
+  ['an answer', { action: 'direct_answer', ok: true }, true],
+  ['a file that was made', { action: 'create_workspace_file', ok: true }, true],
+  ['a question for leave', { action: 'create_workspace_file', ok: false, needsUserInput: true }, false],
+])(
+  'a follow-up to %s that was interrupted can be asked for again unless it may have been the go-ahead',
+  async (_what, execution, isRepeatable) => {
+    const messages = [
+      question,
+      { role: 'assistant', text: 'Sent' },
+      { role: 'user', text: 'And to Ada?' },
+    ] as const;
+    const result = { status: 'working', execution };
+    const { restore, saved } = openRestore({ a: { ...working, messages: [...messages], result } });
+    await restore('a');
+    const again = isRepeatable ? { retryable: true, executableCommand: 'And to Ada?' } : {};
+    expect(saved).toMatchObject([{ result: { execution: { ...again, ok: false } } }]);
+    expect(JSON.stringify(saved).includes('retryable')).toBe(isRepeatable);
+  },
+);
 
 it('a step that had begun when the application ended is not offered again', async () => {
   const result = { status: 'working', execution: { action: 'send_email' } };
