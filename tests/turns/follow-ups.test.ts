@@ -98,7 +98,7 @@ test("a message from a new tab's Home is a task of its own, and the one that run
   await expect.poll(() => said(page)).toEqual(['First', 'First is answered.']);
 });
 
-test('an answer that comes while a website is on screen is there when the person is back, before the follow-up', async ({
+test('a task that its user left for a website goes on with the follow-up, and leaves the website on screen', async ({
   application,
   service,
 }) => {
@@ -121,12 +121,11 @@ test('an answer that comes while a website is on screen is there when the person
   await page.getByRole('tab', { name: 'News', selected: true }).waitFor();
 
   answer();
-  await expect.poll(() => savedMessages(page)).toEqual(['First', 'First is answered.']);
+  const all = ['First', 'First is answered.', 'Second', 'Second is answered.'];
+  await expect.poll(() => savedMessages(page)).toEqual(all);
   expect(await page.getByRole('tab', { name: 'News', selected: true }).count()).toBe(1);
   await page.getByRole('tab', { name: 'First' }).click();
-  const all = ['First', 'First is answered.', 'Second', 'Second is answered.'];
   await expect.poll(() => said(page)).toEqual(all);
-  await expect.poll(() => savedMessages(page)).toEqual(all);
 });
 
 /** Of the task that was used last, as it is on the disk. */

@@ -1,10 +1,12 @@
 import { expect, it, vi } from 'vitest';
 import type { TaskTabSession } from '../../contracts/globals/task-tabs.ts';
+import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import { createFollowUpQueue } from './follow-up-queue.ts';
 
 function openQueue() {
   const sessions = new Map<string, TaskTabSession>([['a', { interactionEpoch: 0 }]]);
-  const state = { currentId: 'a', isWorking: true, isShown: true };
+  const result: TaskResult = { status: 'completed' };
+  const state = { currentId: 'a', isWorking: true, isShown: true, result };
   const ran: string[] = [];
   const queue = createFollowUpQueue({
     task: {
@@ -12,10 +14,11 @@ function openQueue() {
       isShown: () => state.isShown,
       isWorking: () => state.isWorking,
       session: (taskId) => sessions.get(taskId) ?? null,
+      result: () => state.result,
     },
     turn: {
-      run: async (message) => {
-        ran.push(message);
+      run: async (message, { taskId } = {}) => {
+        ran.push(taskId ? `${message} in ${taskId}` : message);
         if (message === 'fails') throw new Error('No answer');
       },
     },
@@ -47,21 +50,39 @@ it('sends nothing that was taken back', async () => {
   expect(ran).toEqual(['three']);
 });
 
-it('keeps what waits for a task until the user is back, and drops it with the tab', async () => {
+it('goes on in the tab of a task that its user left, and drops what waits with the tab', async () => {
   const { queue, state, ran, sessions } = openQueue();
-  queue.enqueue('a', 'one');
-  state.isWorking = false;
-  queue.drain();
-  state.currentId = 'b';
+  for (const message of ['one', 'two']) queue.enqueue('a', message);
+  Object.assign(state, { isWorking: false, currentId: 'b' });
+  expect(queue.drain('a')).toBe(true);
   await settled();
-  expect([queue.drain('a'), ran]).toEqual([false, []]);
-  expect(queue.enqueue('b', 'no tab')).toBe(false);
+  expect(ran).toEqual(['one in a', 'two in a']);
 
   Object.assign(state, { currentId: 'a', isShown: false });
-  expect(queue.drain()).toBe(false);
-  state.isShown = true;
+  queue.enqueue('a', 'behind a page');
+  queue.drain();
+  await settled();
+  expect(ran.at(-1)).toBe('behind a page in a');
+
+  expect(queue.enqueue('b', 'no tab')).toBe(false);
+  queue.enqueue('a', 'three');
   expect(queue.drain()).toBe(true);
   sessions.set('a', { interactionEpoch: 0 });
   await settled();
-  expect(ran).toEqual([]);
+  expect(ran).toHaveLength(3);
+});
+
+it.each([
+  ['asks its user something', { status: 'needs_input' }],
+  ['waits for an approval', { status: 'completed', execution: { needsUserInput: true } }],
+  ['talks to an agent of the page', { status: 'completed', execution: { action: 'writing_assistant' } }],
+])('waits until the user is back when the task %s', async (_, result) => {
+  const { queue, state, ran } = openQueue();
+  queue.enqueue('a', 'one');
+  Object.assign(state, { isWorking: false, isShown: false, result });
+  expect(queue.drain()).toBe(false);
+  state.isShown = true;
+  expect(queue.drain()).toBe(true);
+  await settled();
+  expect(ran).toEqual(['one']);
 });

@@ -3,7 +3,8 @@ import type {
   FollowUpQueueSources,
   QueuedFollowUp,
 } from '../../contracts/tasks/task-execution.ts';
-import type { TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
+import type { TaskResult, TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
+import { isAnsweredByPage } from './engine/turn/local-executor.ts';
 
 interface Waiting {
   readonly entries: QueuedFollowUp[];
@@ -14,15 +15,16 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
   let isDisposed = false;
 
   const waitingFor = (taskId: string) => task.session(taskId)?.followUps as Waiting | undefined;
-  const isCurrent = (taskId: string, waiting: Waiting) =>
-    !isDisposed && task.currentId() === taskId && task.isShown() && waitingFor(taskId) === waiting;
+  const isSeen = (taskId: string) => task.currentId() === taskId && task.isShown();
+  const mayRun = (taskId: string, waiting: Waiting) =>
+    !isDisposed && waitingFor(taskId) === waiting && (isSeen(taskId) || goesOnUnseen(task.result(taskId)));
 
   function drain(taskId: string | null = task.currentId()): boolean {
     const waiting = taskId ? waitingFor(taskId) : undefined;
-    if (!taskId || !waiting || !isCurrent(taskId, waiting)) return false;
+    if (!taskId || !waiting || !mayRun(taskId, waiting)) return false;
     if (waiting.draining || waiting.entries.length === 0) return false;
     if (task.isWorking(taskId)) {
-      view.queued(waiting.entries.length);
+      if (taskId === task.currentId()) view.queued(waiting.entries.length);
       return false;
     }
     waiting.draining = true;
@@ -31,15 +33,16 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
   }
 
   async function runNext(taskId: string, waiting: Waiting): Promise<void> {
-    const canRun = isCurrent(taskId, waiting) && !task.isWorking(taskId);
+    const canRun = mayRun(taskId, waiting) && !task.isWorking(taskId);
     const next = canRun ? waiting.entries.shift() : undefined;
     if (next) {
-      view.running(waiting.entries.length);
+      if (taskId === task.currentId()) view.running(waiting.entries.length);
+      const options = isSeen(taskId) ? next.options : { ...next.options, taskId };
       // The turn shows its own failure.
-      await turn.run(next.message, next.options).catch(() => undefined);
+      await turn.run(next.message, options).catch(() => undefined);
     }
     waiting.draining = false;
-    if (next && isCurrent(taskId, waiting)) drain(taskId);
+    if (next && mayRun(taskId, waiting)) drain(taskId);
   }
 
   return Object.freeze({
@@ -49,7 +52,6 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
       const waiting = waitingFor(taskId) ?? { entries: [], draining: false };
       session.followUps = waiting;
       waiting.entries.push({ message, options });
-      // Of a task that the person has left already, it waits until they are back.
       if (taskId === task.currentId()) view.queued(waiting.entries.length);
       return true;
     },
@@ -60,4 +62,14 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
       isDisposed = true;
     },
   });
+}
+
+/** What a task asks its user waits for them, and an agent of the page shows there what it does. */
+function goesOnUnseen(result: TaskResult | null): boolean {
+  const { status, execution } = result ?? {};
+  return (
+    (status === 'completed' || status === 'blocked') &&
+    !execution?.needsUserInput &&
+    !isAnsweredByPage(execution)
+  );
 }

@@ -26,7 +26,7 @@ export interface TaskPhaseSources {
   readonly workspaceTurns: TaskSessionResources['workspaceTurns'];
 }
 
-/** Follow-ups typed while a task works; they run one after another, as long as the task is on screen. */
+/** Follow-ups typed while a task works; they run one after another, also while the person is elsewhere. */
 export interface QueuedFollowUp {
   readonly message: string;
   readonly options: TaskTurnOptions;
@@ -49,6 +49,8 @@ export interface FollowUpQueueSources {
     readonly isShown: () => boolean;
     readonly isWorking: (taskId: string) => boolean;
     readonly session: (taskId: string) => TaskTabSession | null;
+    /** How its last turn ended. */
+    readonly result: (taskId: string) => TaskResult | null;
   };
   readonly turn: { readonly run: (message: string, options?: TaskTurnOptions) => Promise<unknown> };
   readonly view: { readonly queued: (count: number) => void; readonly running: (count: number) => void };

@@ -1,6 +1,6 @@
 import { withTakenBack } from '#shared/tasks/unsent-text.ts';
 import type { FollowUpQueue } from '../../contracts/tasks/task-execution.ts';
-import type { TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
+import type { TaskResult, TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { brokenOffReplay } from './broken-off-replay.ts';
@@ -99,9 +99,12 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
       isShown: () => page.browser.selectedTaskStays(),
       isWorking: (taskId) => hasPendingTurn(page, taskId),
       session: (taskId) => tabs.session(taskId),
+      result: (taskId) => (tabs.get(taskId)?.snapshot?.result ?? null) as TaskResult | null,
     },
     turn: {
       async run(message, options) {
+        // It is no longer left to be sent.
+        page.unsentText.keep();
         const before = view.statusEl.textContent;
         await page.turns.runAgentTurn(message, options);
         // Nobody else has had anything to say since.

@@ -3,6 +3,8 @@ import { withTurnAgent } from '#shared/turns/turn-agent.ts';
 import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { askedStep } from '../../answers/approvals/pending-approval.ts';
+import { withAnswer } from '../../conversation/messages/with-answer.ts';
 import { agentOfTurn } from '../agent-turn-request.ts';
 import type { TurnParts } from '../turn/turn-types.ts';
 import type { DocumentStorage } from './document-storage.ts';
@@ -16,7 +18,7 @@ export function createDocumentSettlement(
   parts: TurnParts,
   storage: DocumentStorage,
 ) {
-  const { taskTabs, presentation, resultFormat, billing, conversation, taskLifecycle } = page;
+  const { taskTabs, presentation, resultFormat, billing, conversation, taskLifecycle, history } = page;
 
   return async function settle(turn: DocumentTurn, outcome: TaskResult): Promise<TaskResult> {
     let phase: Phase = 'normalizing';
@@ -58,7 +60,7 @@ export function createDocumentSettlement(
     return {
       ...stored,
       result: result as TaskTabSnapshot['result'],
-      messages: text ? [...messages, { role: 'assistant', text }] : messages,
+      messages: withAnswer(messages, text, askedStep(turn.displayText, history.historySafeResult(result))),
       streamingText: '',
       updatedAt: new Date().toISOString(),
       presentation:

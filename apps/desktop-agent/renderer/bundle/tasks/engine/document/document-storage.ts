@@ -5,7 +5,7 @@ import type { DocumentTurn } from './open-document-turn.ts';
 
 export type DocumentStorage = ReturnType<typeof createDocumentStorage>;
 
-export function createDocumentStorage({ taskTabs, history, taskSessionState }: TaskExecutionCollaborators) {
+export function createDocumentStorage({ taskTabs, history, taskLifecycle }: TaskExecutionCollaborators) {
   return Object.freeze({
     /** Keeps the task in its tab while that is open, and in the history either way. */
     async store({ taskId, privateSession, isDocumentOpen }: DocumentTurn, snapshot: TaskTabSnapshot) {
@@ -14,9 +14,9 @@ export function createDocumentStorage({ taskTabs, history, taskSessionState }: T
       const result = history.historySafeResult(snapshot.result as TaskResult | null);
       await history.saveTaskHistory({ ...snapshot, result });
     },
-    /** Draws the task anew from what its tab keeps, if it is the one on screen. */
+    /** Draws the task anew from what its tab keeps, if it is the one on screen, and no page covers it. */
     async project({ taskId, options, tab, isDocumentOpen }: DocumentTurn) {
-      if (!isDocumentOpen() || taskSessionState.snapshot().currentTaskId !== taskId) return;
+      if (!isDocumentOpen() || !taskLifecycle.captureTaskOutput(taskId)?.isProjected()) return;
       await history.restoreTaskHistory(taskId, {
         taskTab: true,
         givesWay: true,

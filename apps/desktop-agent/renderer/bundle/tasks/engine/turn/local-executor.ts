@@ -19,6 +19,11 @@ export function localExecutor(
   return BY_ACTION[textOf(execution.action)]?.(execution, message, agents);
 }
 
+/** Whether the task talks to such an agent. */
+export function isAnsweredByPage(execution: TaskResult['execution']): boolean {
+  return Boolean(execution?.jobSearchState) || Object.hasOwn(BY_ACTION, textOf(execution?.action));
+}
+
 const BY_ACTION: Readonly<
   Record<
     string,
