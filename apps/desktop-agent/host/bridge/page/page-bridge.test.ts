@@ -89,6 +89,10 @@ describe('the host’s methods', () => {
     ],
     ['saveSocialImage', ['data:image/gif;base64,AAH/'], [{ bytes: new Uint8Array(), filename: '' }]],
     ['respondNotificationPermission', [5], [{ requestId: 5, decision: 'default' }]],
+    // All of them texts, so that types don't tell one from the other.
+    ['deleteWebsitePassword', ['site', 'Ada'], [{ origin: 'site', username: 'Ada' }]],
+    ['offerTypedSignIn', ['site', 'Ada', 'x'], [{ origin: 'site', username: 'Ada', password: 'x' }]],
+    ['setBrowserSitePermission', ['site', 'a', 'b'], [{ origin: 'site', permission: 'a', decision: 'b' }]],
   ])('%s tidies %j', async (method, given, received) => {
     stage.mainIpc.handle(BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS[method], (_caller, ...args) => args);
     expect(await load(stage.shellWindow).orvanBrowser[method]?.(...given)).toEqual(received);

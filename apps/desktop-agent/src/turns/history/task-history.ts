@@ -136,6 +136,8 @@ const MEMBER_CHECKS: Readonly<Record<string, (value: unknown) => boolean>> = {
   result: (result) => isRecord(result) && isTextOrAbsent(result.assistantMessage),
   messages: (list) =>
     Array.isArray(list) && list.every((message) => isRecord(message) && isTextOrAbsent(message.text)),
+} satisfies {
+  [Name in keyof TaskHistoryEntry as string extends Name ? never : Name]?: (value: unknown) => boolean;
 };
 
 function storableEntry(entry: TaskHistoryEntry): TaskHistoryEntry {

@@ -139,6 +139,7 @@ async function actOnSelection(page: PageParts, { action, selectionText = '', vie
     await page.browser.openExistingBrowserPage(viewId);
   page.assistant.setBrowserComposerOpen(true, { focus: false });
   if (action === 'ask') page.assistant.askPageChat(text);
+  else action satisfies 'ask-page';
 }
 
 /** A private task that comes from another window has no history to be loaded from. */
