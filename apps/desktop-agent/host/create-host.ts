@@ -47,7 +47,12 @@ export function createHost(
     /** Tells later launches that this instance is ending. */
     readonly turnLaunchesAway: () => void;
   },
-): { readonly host: Host; readonly startSteps: (moment: StartMoment) => StartStep[] } {
+): {
+  readonly host: Host;
+  readonly startSteps: (moment: StartMoment) => StartStep[];
+  /** After the engine has died. */
+  readonly windowsAreBack: () => void;
+} {
   const { installation, settings, engine } = options;
   const runtimeFolder = join(settings.userDataFolder, 'runtime');
   const shell = createShell(engine);
@@ -187,7 +192,11 @@ export function createHost(
     else await showErrorWithSpareEngine(engine.options, title, message);
   }
 
-  return { host, startSteps: (moment) => allAreas().flatMap((area) => area.start?.[moment] ?? []) };
+  return {
+    host,
+    startSteps: (moment) => allAreas().flatMap((area) => area.start?.[moment] ?? []),
+    windowsAreBack: returnNotice.windowsAreBack,
+  };
 }
 
 /** The windows and pages of the areas, as the bridge sees them. */

@@ -19,7 +19,7 @@ import { createHost } from './create-host.ts';
 // Every window would end with the host, over work that nobody was waiting for.
 process.on('unhandledRejection', (error) => logFailure(error));
 
-export const { host, startSteps } = createHost({
+export const { host, startSteps, windowsAreBack } = createHost({
   installation,
   settings,
   engine,
@@ -32,7 +32,7 @@ const { windows } = host.areas;
 
 const recoverEngine = createEngineRecovery({
   startEngine: shell.application.start,
-  openWindow: windows.bringWindowsBack,
+  openWindow: () => windows.bringWindowsBack().then(windowsAreBack),
   quitting,
   askToRetry,
   giveUp: quitAfterFailure,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { createReturnNotice } from './return-notice.ts';
 
-test('what ended is told once, when a window can show it; the end of the browser is the larger news', () => {
+test('what ended is told once, when all windows are back; the end of the browser is the larger news', () => {
   let hasWindow = false;
   const shown: string[] = [];
   const notice = createReturnNotice((text) => hasWindow && shown.push(text) > 0);
@@ -13,6 +13,8 @@ test('what ended is told once, when a window can show it; the end of the browser
   notice.tell();
   hasWindow = true;
   notice.tell();
+  expect(shown).toEqual([]);
+  notice.windowsAreBack();
   notice.tell();
   expect(shown).toEqual([expect.stringContaining('The browser had to restart')]);
 });

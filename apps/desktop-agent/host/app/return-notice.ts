@@ -4,19 +4,29 @@ const PART_IS_BACK = `Part of ${BRAND_NAME} stopped working and was started agai
 const BROWSER_IS_BACK =
   'The browser had to restart. Your tabs are back. Check what you were writing in them: some of it may be missing.';
 
-/** Tells the person why the window was gone for a moment, once it can. `show` answers false while none can. */
+/** Tells the person why a window was gone for a moment, once it can. `show` answers false while none can. */
 export function createReturnNotice(show: (notice: string) => boolean) {
   let untold = '';
+  /** The windows come back one by one, and one that follows may cover the notice. */
+  let areWindowsGone = false;
+
+  function tell(): void {
+    if (!areWindowsGone && untold && show(untold)) untold = '';
+  }
+
   return Object.freeze({
+    tell,
     partEnded(): void {
       untold ||= PART_IS_BACK;
     },
     /** It takes everything with it. */
     browserEnded(): void {
       untold = BROWSER_IS_BACK;
+      areWindowsGone = true;
     },
-    tell(): void {
-      if (untold && show(untold)) untold = '';
+    windowsAreBack(): void {
+      areWindowsGone = false;
+      tell();
     },
   });
 }

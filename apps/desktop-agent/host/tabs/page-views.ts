@@ -12,7 +12,13 @@ import type { LocalFiles } from './local-files.ts';
 import { browserNavigationFailureIsCurrent } from './navigation.ts';
 import type { PageList } from './page-list.ts';
 import type { IncognitoSessions } from './session/private-sessions.ts';
-import { browserPageCreationMetadata, type Tab, type TabCreationOptions, type TabMetadata } from './tab.ts';
+import {
+  browserPageCreationMetadata,
+  type MinimizedTabRecord,
+  type Tab,
+  type TabCreationOptions,
+  type TabMetadata,
+} from './tab.ts';
 import type { TabListeners } from './tab-listeners.ts';
 import type { TabStore } from './tab-store.ts';
 
@@ -175,14 +181,16 @@ export function createPageViews(parts: {
     const window = store.windowOf({ id });
     if (!record || !window) return store.get(id);
 
-    async function revive(
-      { url, title, faviconUrl, answersForm, history }: NonNullable<typeof record>,
-      window: ShellWindow,
-    ) {
+    async function revive(record: MinimizedTabRecord, window: ShellWindow): Promise<Tab> {
+      const { url, title, faviconUrl, answersForm, history } = record;
       const internalDocument = parts.internalDocuments.resolve(url);
       const view = await shell.views.create(viewOptionsFor({ ...record, window, internalDocument }));
-      if (store.minimizedRecord(id) !== record) {
+      const isWanted = store.minimizedRecord(id) === record;
+      const owner = store.windowOf({ id });
+      if (!isWanted || owner !== window) {
         await view.close();
+        // Another window has taken the tab over, as one does that is back after the others.
+        if (isWanted && owner) return revive(record, owner);
         throw new Error('The browser page is no longer available.');
       }
       // Its space or its task may have changed meanwhile.
@@ -191,7 +199,7 @@ export function createPageViews(parts: {
         window,
         internalDocument,
         userVisible: true,
-        minimized: record?.waiting?.minimized,
+        minimized: record.waiting?.minimized,
       });
       if (url === BLANK_URL) return tab;
       tab.discardedPage = { url, title, faviconUrl, answersForm, history };

@@ -168,3 +168,18 @@ test('the tabs of every window outlive the engine', async () => {
   await stage.openWindow();
   expect((await stage.host.listPages()).pages.map(({ id, url }) => ({ id, url }))).toEqual(tabs);
 });
+
+test('a tab that another window takes over while its page is being made comes up there', async () => {
+  await using stage = await openTestTabs();
+  const { tabs, workspace } = stage;
+  const session = { version: 4, tabs: [{ tabId: 'tab', url: 'https://site.test/' }] };
+  await mkdir(dirname(sessionFile(stage)), { recursive: true });
+  await writeFile(sessionFile(stage), JSON.stringify(session));
+  tabs.restoreBrowserSessionState(await stage.openWindow());
+  const back = await stage.openWindow();
+
+  const tab = tabs.reviveMinimizedBrowserPage('tab');
+  workspace.registry.assign('tab', back);
+  expect((await tab)?.view.window).toBe(back);
+  expect((await stage.host.listPages()).pages).toMatchObject([{ id: 'tab' }]);
+});
