@@ -87,6 +87,21 @@ test('files stay with the conversation that they were chosen for, also while the
   expect(store.hasAttachments()).toBe(false);
 });
 
+test('messages that are back with too many files together are sent once some are removed', async () => {
+  const store = await open();
+  const message = ['a.txt', 'b.txt', 'c.txt'].map((filename) => ({
+    filename,
+    mimeType: 'text/plain',
+    size: 1,
+    dataUrl: 'data:,',
+  }));
+  for (const files of [message, message.slice(1)]) store.putBack(files);
+  expect(await store.resolve()).toBeNull();
+  expect(store.snapshot().error).toBe('Attach up to 4 files per message.');
+  store.remove(store.snapshot().attachments[0]!.id);
+  expect(await store.resolve()).toHaveLength(4);
+});
+
 test('without limits that still hold nothing is accepted', async () => {
   const store = await open({ answer: { ok: true, policy: LIMITS, expiresAt: Date.now() - 1 } });
   await store.pick([file('a.txt')]);

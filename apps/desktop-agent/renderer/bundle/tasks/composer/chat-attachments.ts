@@ -176,6 +176,12 @@ export function createChatAttachmentStore({
       setError(draft.refusal);
       return null;
     }
+    const limits = policy.current();
+    const excess = limits ? excessOf(draft.state.attachments, limits) : '';
+    if (excess) {
+      setError(excess);
+      return null;
+    }
     const ready = await Promise.all(
       draft.state.attachments.map((item) => reads.get(item.id) ?? (item.dataUrl ? toSend(item) : null)),
     );
@@ -257,7 +263,6 @@ function checkFiles(
   { count, totalBytes }: ChatAttachmentPolicy,
 ) {
   const accepted: File[] = [];
-  const limit = formatByteSize(totalBytes).replace('.0 ', ' ');
   let total = present.reduce((sum, { size }) => sum + size, 0);
   let error = '';
   for (const file of files) {
@@ -267,11 +272,11 @@ function checkFiles(
     } else if (file.size === 0) {
       error = `${name} is empty.`;
     } else if (file.size > totalBytes) {
-      error = `${name} exceeds the ${limit} limit.`;
+      error = `${name} exceeds the ${sizeText(totalBytes)} limit.`;
     } else if (present.length + accepted.length >= count) {
-      return { accepted, error: `Attach up to ${count} files per message.` };
+      return { accepted, error: tooMany(count) };
     } else if (total + file.size > totalBytes) {
-      return { accepted, error: `Attachments must total ${limit} or less.` };
+      return { accepted, error: tooLarge(totalBytes) };
     } else {
       accepted.push(file);
       total += file.size;
@@ -279,6 +284,16 @@ function checkFiles(
   }
   return { accepted, error };
 }
+
+/** Why these are more than one message can have: those that are put back were never counted together. */
+function excessOf(present: readonly AttachmentItem[], { count, totalBytes }: ChatAttachmentPolicy): string {
+  if (present.length > count) return tooMany(count);
+  return present.reduce((sum, { size }) => sum + size, 0) > totalBytes ? tooLarge(totalBytes) : '';
+}
+
+const sizeText = (bytes: number) => formatByteSize(bytes).replace('.0 ', ' ');
+const tooMany = (count: number) => `Attach up to ${count} files per message.`;
+const tooLarge = (bytes: number) => `Attachments must total ${sizeText(bytes)} or less.`;
 
 function createItem({ name, size }: File): AttachmentItem {
   return Object.freeze({
