@@ -74,7 +74,10 @@ it('goes on in the tab of a task that its user left, and drops what waits with t
 
 it.each([
   ['asks its user something', { status: 'needs_input' }],
-  ['waits for an approval', { status: 'completed', execution: { needsUserInput: true } }],
+  [
+    'waits for an approval',
+    { status: 'blocked', execution: { reason: 'permission_required', permission: { approvalToken: 'a' } } },
+  ],
   ['talks to an agent of the page', { status: 'completed', execution: { action: 'writing_assistant' } }],
 ])('waits until the user is back when the task %s', async (_, result) => {
   const { queue, state, ran } = openQueue();

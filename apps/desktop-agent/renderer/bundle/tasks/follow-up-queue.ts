@@ -4,6 +4,7 @@ import type {
   QueuedFollowUp,
 } from '../../contracts/tasks/task-execution.ts';
 import type { TaskResult, TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
+import { reviewToken } from './answers/approvals/pending-approval.ts';
 import { isAnsweredByPage } from './engine/turn/local-executor.ts';
 
 interface Waiting {
@@ -70,6 +71,7 @@ function goesOnUnseen(result: TaskResult | null): boolean {
   return (
     (status === 'completed' || status === 'blocked') &&
     !execution?.needsUserInput &&
+    reviewToken(execution) === '' &&
     !isAnsweredByPage(execution)
   );
 }

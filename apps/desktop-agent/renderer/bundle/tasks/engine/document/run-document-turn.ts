@@ -28,7 +28,10 @@ export function createDocumentTurns(page: TaskExecutionCollaborators, parts: Tur
       if (!(await start(turn))) return null;
       hold.followAnswer(turn);
       const outcome = await dispatch(turn);
-      return outcome ? await settle(turn, outcome) : turn.working;
+      if (!outcome) return turn.working;
+      const result = await settle(turn, outcome);
+      if (!turn.privateSession) await page.todos.taskEnded(taskId, result).catch(() => null);
+      return result;
     } finally {
       hold.release(turn);
     }
@@ -36,7 +39,9 @@ export function createDocumentTurns(page: TaskExecutionCollaborators, parts: Tur
 
   /** False when the document was closed before anything was asked. */
   async function start(turn: DocumentTurn): Promise<boolean> {
-    const { taskId, entry, working, privateSession } = turn;
+    const { taskId, entry, working, privateSession, options, isFollowUp } = turn;
+    if (!privateSession && (options.todoId || isFollowUp))
+      void page.todos.taskBegan(taskId, options.todoId).catch(() => null);
     page.taskLifecycle.clearTaskInteractions({ taskId, preserveAgentPreferences: true });
     if (turn.isDocumentOpen())
       await storage.store(turn, { ...entry, result: working as typeof entry.result });
