@@ -67,7 +67,7 @@ test('a Space is made, takes tabs and apps, and is deleted in two windows with n
   await expectSpace(page, 'Trip', [], []);
   await page.locator('#start-command').waitFor();
 
-  // "Add app" waits for the end of a sign-in, and what it saves lives only in this Space.
+  // "Add app" waits for the end of a sign-in, for nobody to look, and what it saves lives only in this Space.
   await button(page, 'Add app to Trip').click();
   await page.locator('#browser-address:focus').waitFor();
   await goTo(page, site('accounts', '/login'));
@@ -75,6 +75,7 @@ test('a Space is made, takes tabs and apps, and is deleted in two windows with n
     .getByText('Finish signing in. Trip will save the App after login.')
     .waitFor({ state: 'attached' });
   await goTo(page, site('hotel', '/hotel'));
+  await tab(page, 'New tab').click();
   await expectSpace(page, 'Trip', ['/hotel'], ['/hotel']);
   await button(page, 'Switch to Work').click();
   await expectSpace(page, 'Work', ['/mail'], ['/mail', '/map']);

@@ -77,12 +77,14 @@ test('an imported site is called like its start page only, and opened as it was 
   const visited = [
     { domain: 'travel.example', title: 'Travel /a2', url: 'http://travel.example/a2' },
     { domain: 'news.example', title: 'The News', url: 'https://www.news.example/' },
+    { domain: 'home.example', title: 'Lights', url: 'http://home.example:8123/' },
   ];
   const topDomains = visited.map((page) => ({ ...site!, ...page }));
   await library.seedSavedAppsFromChrome({ rankingPending: false, topDomains });
   expect(await library.listSavedApps()).toMatchObject([
     { title: 'Travel', url: 'http://travel.example/' },
     { title: 'The News', url: 'https://news.example/' },
+    { title: 'Lights', url: 'http://home.example:8123/' },
   ]);
 });
 

@@ -294,8 +294,8 @@ function appSites({ topDomains }: Ranking): Site[] {
     const domain = normalizeDomain(host);
     if (isLocalAddress(domain) || SIGN_IN_HOST.test(domain) || isWithinDomain(domain, USER_CONTENT_DOMAIN))
       return [];
-    const { protocol, pathname } = URL.parse(visited) ?? {};
-    const url = `${protocol === 'http:' ? 'http' : 'https'}://${domain}/`;
+    const { protocol, pathname, port } = URL.parse(visited) ?? {};
+    const url = `${protocol === 'http:' ? 'http' : 'https'}://${domain}${port ? `:${port}` : ''}/`;
     // Other pages are called like a mail or an issue, and not like their site.
     const siteTitle = pathname === '/' ? title : '';
     return siteOrNull({ url, title: siteTitle, faviconUrl: `${url}favicon.ico` }, 'chrome_import') ?? [];

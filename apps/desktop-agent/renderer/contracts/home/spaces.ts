@@ -45,7 +45,7 @@ export interface SpacesFeature {
   onChangeElsewhere(listener: (departure: SpaceDeparture | null) => void): () => void;
 }
 
-/** The web page on screen, as it is saved. */
+/** A web page as it is saved. */
 export interface CurrentPage {
   readonly id: string;
   readonly url: string;
@@ -54,12 +54,15 @@ export interface CurrentPage {
   readonly faviconUrl: string;
 }
 
-/** Saving the page on screen as an app. What the runtime refuses fails with its words. */
+/** Saving a page as an app: the one on screen unless told. What the runtime refuses fails with its words. */
 export interface SavedAppSaveFlow {
   /** What the Save button has to say about the page. */
-  describePage(): SaveAppPage;
+  describePage(page?: CurrentPage): SaveAppPage;
   chooseSpaceForCurrentPageSave(): Promise<void>;
-  saveCurrentPageToApps(where: { readonly spaceId: string; readonly folderId?: string }): Promise<void>;
+  saveCurrentPageToApps(
+    where: { readonly spaceId: string; readonly folderId?: string },
+    page?: CurrentPage,
+  ): Promise<void>;
 }
 
 export interface SavedAppSaveFlowFeature {

@@ -1,8 +1,9 @@
 // The toolbar's Save to Space button, and the tabs that "Add app" opened, which save their site by themselves.
 import { errorMessage } from '#shared/coded-error.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
-import type { TabState } from '#shared/tabs/pages.ts';
+import type { PageListEntry } from '#shared/tabs/pages.ts';
 import type { CurrentPage } from '../../contracts/home/spaces.ts';
+import type { AppSaveIntent } from '../../contracts/tabs/pages/browser-page-session.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 
@@ -20,6 +21,12 @@ function isSignInPage(address: string, title: string): boolean {
   );
 }
 
+/** The page is there, and no card stands in its place. */
+function isLoaded({ url, loading, loadState, incognito }: PageListEntry): boolean {
+  const isWell = loadState?.recoveryRequired === false && ['ready', 'stopped'].includes(loadState.phase);
+  return !incognito && !loading && isWell && isWebUrl(url);
+}
+
 const withoutFragment = (url: string) => url.replace(/#.*/, '').replace(/\/$/, '');
 
 export function startSaveToSpace({
@@ -32,6 +39,7 @@ export function startSaveToSpace({
   const flow = feature('savedAppSaveFlow').createSavedAppSaveFlow(currentPage);
   let isSaving = false;
   let shown = '';
+  let announcedSignIn = '';
 
   function currentPage(): CurrentPage {
     const now = browser.snapshot();
@@ -66,34 +74,41 @@ export function startSaveToSpace({
     timers.delete(pageId);
   }
 
-  function onPageState({ id, url, title, loading, incognito }: TabState): void {
-    const intent = intents.get(id);
-    if (!intent || incognito || loading || !isWebUrl(url)) return;
+  /** Whoever has gone on to another tab still wants the app. */
+  function onPagesListed(pages: readonly PageListEntry[]): void {
+    for (const page of pages) {
+      const intent = intents.get(page.id);
+      if (intent && isLoaded(page)) awaitSettling(page, intent);
+    }
+  }
+
+  function awaitSettling({ id, url, title }: PageListEntry, intent: AppSaveIntent): void {
     const { spaceName } = intent;
+    const address = withoutFragment(url);
     if (isSignInPage(url, title)) {
       cancelTimer(id);
-      feature('announcements').announce(`Finish signing in. ${spaceName} will save the App after login.`);
+      if (announcedSignIn !== address)
+        feature('announcements').announce(`Finish signing in. ${spaceName} will save the App after login.`);
+      announcedSignIn = address;
       return;
     }
-    const address = withoutFragment(url);
     if (timers.get(id)?.url === address) return;
     cancelTimer(id);
     timers.set(id, { url: address, timer: setTimeout(complete, SETTLE_MS) });
 
     function complete(): void {
       timers.delete(id);
-      const { activeBrowserViewId, browserLoading, browserLoadFailure, currentBrowserUrl } =
-        browser.snapshot();
-      const isSettled =
-        !browserLoading && !browserLoadFailure && withoutFragment(currentBrowserUrl) === address;
-      if (!intent || intents.get(id) !== intent || activeBrowserViewId !== id || !isSettled) return;
+      const page = browser.listedPage(id);
+      const isSettled = page && isLoaded(page) && withoutFragment(page.url) === address;
+      if (intents.get(id) !== intent || !isSettled) return;
       intents.delete(id);
+      if (!flow.describePage(page).canSave) {
+        feature('toast').show(`Sites on your computer or local network can’t be added to ${spaceName}.`);
+        return;
+      }
       void save(
-        () => flow.saveCurrentPageToApps(intent),
-        () =>
-          flow.describePage().canSave
-            ? `Could not add this App to ${spaceName}. Use Save to Space to retry.`
-            : `Sites on your computer or local network can’t be added to ${spaceName}.`,
+        () => flow.saveCurrentPageToApps(intent, page),
+        () => `Could not add this App to ${spaceName}. Use Save to Space to retry.`,
       );
     }
   }
@@ -109,6 +124,6 @@ export function startSaveToSpace({
   });
   for (const source of [browser, workspace, feature('savedApps'), feature('spaceList')])
     lifetime.add(source.subscribe(updateBrowserSaveAppState));
-  lifetime.add(browserEvents.on('pageUpdated', onPageState));
+  lifetime.add(browserEvents.on('pagesListed', onPagesListed));
   lifetime.add(() => [...timers.keys()].forEach(cancelTimer));
 }

@@ -51,8 +51,7 @@ export function createSavedAppSaveFlow(currentPage: () => CurrentPage): SavedApp
   /** The apps and accounts that were saved for another Space, and that Work has not hidden yet. */
   const toHideInWork = new Set<string>();
 
-  function describePage(): SaveAppPage {
-    const page = currentPage();
+  function describePage(page = currentPage()): SaveAppPage {
     const { app, account } = savedPlaceOf(page);
     const [saved, space] = [savedAlready(page), spaceList.active()];
     return {
@@ -80,8 +79,10 @@ export function createSavedAppSaveFlow(currentPage: () => CurrentPage): SavedApp
     if (spaceId && now.id === page.id && now.url === page.url) await saveCurrentPageToApps({ spaceId });
   }
 
-  const saveCurrentPageToApps: SavedAppSaveFlow['saveCurrentPageToApps'] = async ({ spaceId, folderId }) => {
-    const page = currentPage();
+  const saveCurrentPageToApps: SavedAppSaveFlow['saveCurrentPageToApps'] = async (
+    { spaceId, folderId },
+    page = currentPage(),
+  ) => {
     const space = spaceList.available().find(({ id }) => id === spaceId);
     if (!space || !isEligible(page)) return;
     const known = savedAlready(page);
