@@ -118,8 +118,9 @@ export function MeetingNotesPanel() {
 
 /** Stands above every page for as long as somebody is recorded, and leads to the panel. */
 export function MeetingNotesSign() {
-  const { activeId, hasTrouble, offer } = useObservableStore(meetingNotes);
-  if (!activeId) return offer && <MeetingOffer />;
+  const { isOpen, activeId, hasTrouble, offer } = useObservableStore(meetingNotes);
+  // The open panel has a button of its own for it.
+  if (!activeId) return offer && !isOpen && <MeetingOffer />;
   return (
     <Button
       type="button"

@@ -368,9 +368,12 @@ function InvitationSection({
   );
 }
 
+/** It comes below a field that may stand at the lower edge. */
+const bringIntoView = (line: HTMLElement | null) => line?.scrollIntoView?.({ block: 'center' });
+
 function FieldError({ text }: { readonly text: string }) {
   return text ? (
-    <small role="alert" className="setup-error">
+    <small ref={bringIntoView} role="alert" className="setup-error">
       {text}
     </small>
   ) : null;
