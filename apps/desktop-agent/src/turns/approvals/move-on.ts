@@ -21,12 +21,27 @@ export async function refuseProposal(
   return refused;
 }
 
+/** The same, said in words: of whatever the thread waits for with this task. */
+export async function refuseTask(
+  { threadId, privateSession }: Pick<ProposedStep, 'threadId' | 'privateSession'>,
+  pendingTask: PendingTask | null,
+  services: Threads,
+): Promise<void> {
+  if (!pendingTask) return;
+  await services.proposals.withdrawTask(threadId, pendingTask, 'refused');
+  await moveOn({ threadId, privateSession, pendingTask }, null, services);
+}
+
 /**
  * Once a step is decided its task ends or waits for something else. Then whatever else was proposed is what the next
  * message may mean. A task that the user has begun since stays as it is.
  */
 export async function moveOn(
-  { threadId, privateSession, pendingTask: decided }: ProposedStep,
+  {
+    threadId,
+    privateSession,
+    pendingTask: decided,
+  }: Pick<ProposedStep, 'threadId' | 'privateSession' | 'pendingTask'>,
   pendingTask: PendingTask | null,
   { proposals, threadStates, privateThreadStates }: Threads,
 ): Promise<void> {

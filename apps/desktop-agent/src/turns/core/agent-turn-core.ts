@@ -53,6 +53,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
     }
 
     const { planned } = plan;
+    if (planned.refuses_pending) await turn.endRefusedTask();
     if (planned.relationship === 'continue_pending') resumeAITaskScope(turn.pendingTask?.aiTaskId);
     const replayed = await replayChosenWorkflow(planned, turn);
     if (replayed) return replayed;

@@ -140,6 +140,31 @@ test.each(['by the button', 'in words'])('what was refused %s is listed as disca
   expect((await get('/api/task-history')).body.tasks).toMatchObject([{ discarded: true }]);
 });
 
+test('a no in words holds, even when the answer to it is stopped', async () => {
+  const { say, post, get, service } = await startConversation(
+    { status: 'ready', action: 'create_workspace_file', task: { path: 'list.txt', content: 'Milk' } },
+    { status: 'ready', action: 'direct_answer', details: { refuses_pending: true } },
+  );
+  await say('Save a list');
+  const [turnId, threadId] = ['turn-0002', 'thread-01'];
+  service.reply('answerWithOpenAI', async () => {
+    await post(`/api/agent-executions/${threadId}/cancel`, { turnId });
+    return { result: { ok: true, answer: 'All right.' } };
+  });
+  await post('/api/agent-turn', { threadId, streamTurnId: turnId, message: 'No, leave it' });
+  expect((await get(`/api/proposals?threadId=${threadId}`)).body.proposals).toMatchObject([
+    { state: 'refused' },
+  ]);
+
+  let told: unknown;
+  service.reply('planConversationTurn', ({ facts }) => {
+    told = facts;
+    return { status: 500, error: { message: 'Enough' } };
+  });
+  await say('Thanks');
+  expect(told).toMatchObject({ pendingTask: null });
+});
+
 test('who refuses one step of several is told what else was not done', async () => {
   const step = (id: string, capability: string, input: JsonRecord) => ({
     ...{ id, capability, input, dependsOn: [], verification: id },

@@ -51,6 +51,7 @@ const QUIET_TURN: Omit<AgentTurnOptions, 'rootDir' | 'message'> = {
   resolveGenericBrowserTurn: null,
   resumeConnectedProviderTurn: null,
   canonicalActionRunner: null,
+  endRefusedTask: async () => {},
 };
 
 /** A conversation with the core, whose planner says what the test has it say. */

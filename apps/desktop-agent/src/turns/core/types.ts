@@ -103,10 +103,12 @@ export interface AgentTurnOptions extends BrowserLocks, TurnCallbacks {
   readonly inlineExecutionContext: InlineExecutionContext | null;
 }
 
-/** Ways to carry out a plan that lie outside the core. With null the core goes on by itself. */
+/** What the core leaves to the turn around it. With null it goes on by itself. */
 export interface TurnCallbacks {
+  /** The person has refused the task that waits. That holds even if this turn is stopped before its answer. */
+  readonly endRefusedTask: () => Promise<void>;
   readonly replaySavedWorkflow: (candidate: { readonly id: string }) => Promise<AgentTurnResult | null>;
-  /** The others are null in a private turn. */
+  /** This and the others below are null in a private turn. */
   readonly resolveGenericBrowserTurn:
     | ((request: {
         readonly planned: PlannedTurn;

@@ -64,16 +64,15 @@ async function updateThread(
   return { hasPendingTask: state.pendingTask !== null, hasEvidenceCache: state.evidenceCache !== null };
 }
 
-/** A step that was refused in words, or whose task went on in another way, can be approved no more. */
+/** A step whose task went on in another way can be approved no more. */
 async function endProposals(
   { turn: { threadId }, inputs: { threadState } }: PreparedTurn,
   { details, execution, status }: AgentTurnResult,
   { proposals }: Pick<RuntimeServices, 'proposals'>,
 ): Promise<void> {
   const { pendingTask } = threadState;
-  const { relationship, refuses_pending: isRefused } = membersOf(details?.data);
+  const { relationship } = membersOf(details?.data);
   if (!pendingTask) return;
-  if (isRefused === true) return proposals.withdrawTask(threadId, pendingTask, 'refused');
   // A new proposal has taken the place of the old one already, and a failure leaves it as it was.
   const goesOn = relationship === 'continue_pending' && isOneOf(status, ['completed', 'needs_input']);
   if (goesOn && execution?.reason !== 'permission_required') {

@@ -8,6 +8,7 @@ import { withResponseDeltaHandler } from '../../hosted/ai/scope/answer-snapshots
 import { collectCapabilityTimings } from '../../hosted/ai/scope/capability-timings.ts';
 import { waitingStep } from '../../planner/retained-task.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
+import { refuseTask } from '../approvals/move-on.ts';
 import type { TurnCallbacks } from '../core/types.ts';
 import { createCanonicalActionRunner } from '../executors/canonical-actions.ts';
 import { askConnectedProvider } from '../executors/connected-provider.ts';
@@ -74,8 +75,10 @@ function createCallbacks(
 ): TurnCallbacks {
   const replaySavedWorkflow: TurnCallbacks['replaySavedWorkflow'] = ({ id }) =>
     replayChosenWorkflow(prepared, services, id, onBrowserWork);
+  const endRefusedTask = () => refuseTask(prepared.turn, prepared.inputs.threadState.pendingTask, services);
   if (prepared.turn.privateSession) {
     return {
+      endRefusedTask,
       replaySavedWorkflow,
       resolveGenericBrowserTurn: null,
       resumeConnectedProviderTurn: null,
@@ -83,6 +86,7 @@ function createCallbacks(
     };
   }
   return {
+    endRefusedTask,
     replaySavedWorkflow,
     resolveGenericBrowserTurn: createGenericBrowserTurn(prepared, services, onBrowserWork),
     resumeConnectedProviderTurn: (request) => askConnectedProvider(prepared, services, request),
