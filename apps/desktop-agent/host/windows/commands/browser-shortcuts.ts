@@ -2,8 +2,14 @@ import type { TabCommand } from '#shared/windows/contract.ts';
 import type { KeyPress, ShellWindow } from '#shell/types/index.ts';
 import type { HostEvents } from '../../bridge/host-events.ts';
 import type { Tab, Tabs } from '../../tabs/contract.ts';
-import { cancelPendingPresentation, type OfferedCommands, type ShellCommands } from './commands.ts';
-import { intoField, typeInto } from './into-field.ts';
+import {
+  cancelPendingPresentation,
+  DOWNLOADS,
+  HISTORY,
+  type OfferedCommands,
+  type ShellCommands,
+} from './commands.ts';
+import { intoField, typeInto, typeIntoDocument } from './into-field.ts';
 import { type Chord, type KeyOrigin, platformModifier, primary, type Shortcut } from './key-router.ts';
 import { leaveFullscreen } from './leave-fullscreen.in-page.ts';
 
@@ -17,7 +23,12 @@ export interface ShortcutParts {
   readonly offered: Partial<OfferedCommands>;
   readonly tabs: Pick<
     Tabs,
-    'get' | 'getBrowserSurfaceCoordinator' | 'browserPageZoom' | 'reloadBrowserPage' | 'navigateBrowserPage'
+    | 'get'
+    | 'selectedIn'
+    | 'getBrowserSurfaceCoordinator'
+    | 'browserPageZoom'
+    | 'reloadBrowserPage'
+    | 'navigateBrowserPage'
   >;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
   readonly isDraggedOutWindow: (window: ShellWindow) => boolean;
@@ -37,10 +48,15 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
     take: () => 'before-page',
     run: ({ window }) => request(window),
   });
-  /** For keys that editors have a use of their own for, such as to replace text. */
-  const unlessUsed = (chords: Chord[], request: (from: ShellWindow) => unknown): Shortcut => ({
-    ...everywhere(chords, request),
+  /** What is typed next is searched for there. Editors have a use of their own for these keys, such as to replace text. */
+  const library = (key: string, url: string, request: (from: ShellWindow) => void): Shortcut => ({
+    chords: [{ key, control: true, alt: false }],
     take: ({ place }) => (place === 'tab' ? 'after-page' : 'before-page'),
+    leadsAway: true,
+    run({ window }) {
+      request(window);
+      return typeIntoDocument(window, url, tabs);
+    },
   });
   /** The shell page opens its address entry itself, for typed keys and for those replayed from elsewhere. */
   const addressEntry = (chords: Chord[], request: (from: ShellWindow) => unknown): Shortcut => ({
@@ -76,8 +92,8 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
     newTask(primary('n', NO_SHIFT), commands.requestNewTask),
     newTask(primary('p', SHIFT), commands.requestNewPrivateTask),
     everywhere(primary('t', SHIFT), commands.requestReopenBrowserTab),
-    unlessUsed([{ key: 'h', control: true, alt: false }], commands.requestBrowserHistory),
-    unlessUsed([{ key: 'j', control: true, alt: false }], commands.requestBrowserDownloads),
+    library('h', HISTORY.url, commands.requestBrowserHistory),
+    library('j', DOWNLOADS.url, commands.requestBrowserDownloads),
     {
       chords: ESCAPE,
       take: ({ place, tab }) => (place !== 'other' && tab?.htmlFullscreenWindow ? 'before-page' : undefined),

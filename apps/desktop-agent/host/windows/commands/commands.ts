@@ -9,6 +9,9 @@ import type { WorkspaceWindows } from '../workspace-windows.ts';
 /** A held key, or one that arrives by two roads, acts once within this time. */
 const REPEAT_LIMIT_MS = 250;
 
+export const HISTORY = { url: 'orvanta://history', title: 'History' };
+export const DOWNLOADS = { url: 'orvanta://downloads', title: 'Downloads' };
+
 const ADDRESS_ENTRY_KEYS = {
   'orvan-browser:new-tab': { key: 't' },
   'orvan-browser:new-incognito-tab': { key: 'N', shift: true },
@@ -94,8 +97,8 @@ export function createShellCommands(parts: {
     await window.page.receiveTyping({ key: 'l', ...modifier }).finally(isThere);
   }
 
-  const internalDocument = (url: string, title: string) =>
-    command((window) => pushToWindow(window, 'orvan-browser:open-internal-document', { url, title }));
+  const internalDocument = (document: typeof HISTORY) =>
+    command((window) => pushToWindow(window, 'orvan-browser:open-internal-document', document));
 
   return Object.freeze({
     requestNewBrowserTab: (from) => requestShellAddressEntry(from, 'orvan-browser:new-tab'),
@@ -107,8 +110,8 @@ export function createShellCommands(parts: {
     requestReopenBrowserTab: throttledCommand((window) =>
       pushToWindow(window, 'orvan-browser:tab-command', { action: 'reopen' }),
     ),
-    requestBrowserHistory: internalDocument('orvanta://history', 'History'),
-    requestBrowserDownloads: internalDocument('orvanta://downloads', 'Downloads'),
+    requestBrowserHistory: internalDocument(HISTORY),
+    requestBrowserDownloads: internalDocument(DOWNLOADS),
     sendTabCommand: (tabCommand, from) =>
       command((window) => pushToWindow(window, 'orvan-browser:tab-command', tabCommand))(from),
   } satisfies ShellCommands);

@@ -1,14 +1,47 @@
-import type { ShellWindow } from '#shell/types/index.ts';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { PageView, ShellWindow } from '#shell/types/index.ts';
+import type { Tabs } from '../../tabs/contract.ts';
+import { beginSearch } from './begin-search.in-page.ts';
 import type { Shortcut } from './key-router.ts';
 import { whenWriting } from './when-writing.in-page.ts';
 
 /** As long as pages keep what is typed for another. */
 const LIMIT_MS = 8_000;
+const LOOK_AGAIN_MS = 20;
 
 /** Gives the window's page the keyboard, and what was typed meanwhile as soon as the person can write in this field. */
 export function typeInto({ page }: ShellWindow, field: string): Promise<boolean> {
   const ready = page.call(whenWriting, [field, LIMIT_MS], { timeoutMs: LIMIT_MS });
   return page.receiveTyping(undefined, ready);
+}
+
+/**
+ * The same for the search field of a document that the window's page has been asked to open as a tab. It keeps the
+ * keyboard until that is there.
+ */
+export async function typeIntoDocument(
+  window: ShellWindow,
+  url: string,
+  tabs: Pick<Tabs, 'selectedIn' | 'getBrowserSurfaceCoordinator'>,
+): Promise<void> {
+  const isThere = tabs.getBrowserSurfaceCoordinator(window).keepKeyboard();
+  const receiving = shownDocument(window, url, tabs).then(async (view) => {
+    await view.call(beginSearch, [LIMIT_MS], { timeoutMs: LIMIT_MS });
+    await view.receiveTyping();
+  });
+  await Promise.all([window.page.receiveTyping(undefined, receiving), receiving]).finally(isThere);
+}
+
+async function shownDocument(
+  window: ShellWindow,
+  url: string,
+  { selectedIn }: Pick<Tabs, 'selectedIn'>,
+): Promise<PageView> {
+  for (const end = performance.now() + LIMIT_MS; performance.now() < end; await sleep(LOOK_AGAIN_MS)) {
+    const { displayUrl, view } = selectedIn(window) ?? {};
+    if (displayUrl === url && view?.state.visible && !view.state.loading) return view;
+  }
+  throw new Error(`${url} has not opened.`);
 }
 
 /** A shortcut that opens this field of the window's page. What is typed next in a web page is meant for it. */

@@ -1,23 +1,25 @@
 import { expect, test } from 'vitest';
 
+import { insideOf } from '#shell/shell.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
-import { openTestTabs, TAB_AREA } from '../../tabs/testing/open-test-tabs.ts';
+import type { ShellWindow } from '#shell/types/index.ts';
+import { openTestTabs, TAB_AREA, type TestTabs } from '../../tabs/testing/open-test-tabs.ts';
 import { browserShortcuts } from './browser-shortcuts.ts';
 import { createShellCommands } from './commands.ts';
 import { createKeyRouter } from './key-router.ts';
 
 const NOTES_KEYS = `<script>var keys = []; onkeydown = (event) => void keys.push(event.key);</script>`;
 
-test('the new-tab key reaches the window’s page once, wherever it is pressed, and never a website', async () => {
-  await using site = await startTestSite({ '/ui': NOTES_KEYS, '/site': NOTES_KEYS });
-  await using stage = await openTestTabs({ uiOrigin: site.origin });
-  const { tabs, workspace } = stage;
-  const window = await stage.openWindow();
-  await window.page.load(`${site.origin}/ui`);
-  await stage.host.create({ url: `${site.otherOrigin}/site`, bounds: TAB_AREA });
-  const { view } = await stage.loaded(`${site.otherOrigin}/site`);
-
-  const common = { platform: 'linux' as const, workspace, events: { pushToWindow() {} } };
+/** The browser's keys work in the window and in these pages. `open` does what the UI does when it is asked for a document. */
+function bindKeys(
+  { tabs, workspace }: TestTabs,
+  window: ShellWindow,
+  open: (document: { url: string }) => unknown = () => {},
+) {
+  const events = {
+    pushToWindow: (_: unknown, __: unknown, document?: unknown) => open(document as { url: string }),
+  };
+  const common = { platform: 'linux' as const, workspace, events };
   const commands = createShellCommands({ ...common, focusedWindow: () => window, tabs: () => tabs });
   const shortcuts = browserShortcuts({
     ...common,
@@ -26,13 +28,24 @@ test('the new-tab key reaches the window’s page once, wherever it is pressed, 
     offered: {},
     isDraggedOutWindow: () => false,
   });
-  const { watchKeys } = createKeyRouter({
+  return createKeyRouter({
     workspace,
     tabOf: tabs.forView,
     selectedIn: tabs.selectedIn,
     browserShortcuts: () => shortcuts,
     altTapped() {},
   });
+}
+
+test('the new-tab key reaches the window’s page once, wherever it is pressed, and never a website', async () => {
+  await using site = await startTestSite({ '/ui': NOTES_KEYS, '/site': NOTES_KEYS });
+  await using stage = await openTestTabs({ uiOrigin: site.origin });
+  const window = await stage.openWindow();
+  await window.page.load(`${site.origin}/ui`);
+  await stage.host.create({ url: `${site.otherOrigin}/site`, bounds: TAB_AREA });
+  const { view } = await stage.loaded(`${site.otherOrigin}/site`);
+
+  const { watchKeys } = bindKeys(stage, window);
   const keysOf = (page = window.page) => page.evaluate('keys.join()', { world: 'page' });
   for (const page of [window.page, view]) watchKeys(page);
 
@@ -50,4 +63,41 @@ test('the new-tab key reaches the window’s page once, wherever it is pressed, 
     await expect.poll(keysOf).toBe(expected);
   }
   expect(await keysOf(view)).toBe('');
+});
+
+test('what is typed after the key for the history is searched for there, in place of the last search', async () => {
+  const library = `<html data-orvanta-route-ready="true"><input type="search" hidden><input type="search" id="search">`;
+  await using site = await startTestSite({ '/': library, '/letter': '<textarea autofocus></textarea>' });
+  await using stage = await openTestTabs({ uiOrigin: site.origin });
+  const window = await stage.openWindow();
+  await window.page.load(`${site.origin}/ui`);
+  const letter = `${site.otherOrigin}/letter`;
+  await stage.host.create({ url: letter, bounds: TAB_AREA });
+  const { view } = await stage.loaded(letter);
+  const open = async ({ url }: { url: string }) => {
+    const opened = await stage.host.open({ id: 'history', url, bounds: TAB_AREA });
+    const tab = stage.tabs.get(opened.id);
+    if (!tab) return;
+    watchKeys(tab.view);
+    stage.tabs.presentBrowserView(tab, { bounds: TAB_AREA });
+  };
+  const { watchKeys } = bindKeys(stage, window, open);
+  for (const page of [window.page, view]) watchKeys(page);
+  await expect.poll(() => view.state.focused).toBe(true);
+
+  /** As the system sends them: to the page that has the keyboard when they are pressed. */
+  async function typeAfterKey(page: typeof view, text: string): Promise<void> {
+    const keyboard = insideOf(stage.shell).sessions.session(page);
+    const control = { key: 'h', modifiers: 2, windowsVirtualKeyCode: 72 };
+    for (const press of [control, ...[...text].map((key) => ({ key, text: key }))])
+      for (const type of ['keyDown', 'keyUp'] as const)
+        await keyboard.send('Input.dispatchKeyEvent', { type, ...press });
+  }
+  const history = () => stage.tabs.selectedIn(window)?.view ?? view;
+  const searched = () => history().evaluate('document.getElementById("search")?.value');
+  await typeAfterKey(view, 'bread');
+  await expect.poll(searched).toBe('bread');
+  expect(await view.evaluate('document.querySelector("textarea").value')).toBe('');
+  await typeAfterKey(history(), 'mill');
+  await expect.poll(searched).toBe('mill');
 });
