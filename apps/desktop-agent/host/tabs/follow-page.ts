@@ -39,6 +39,8 @@ export function followPage(tab: Tab, parts: PageFollowers): void {
 function followNavigations(tab: Tab, { pageList, listeners }: PageFollowers): void {
   const { view, loadState } = tab;
   let method = '';
+  /** Why the page on screen could not open. Whoever gives up the next one is told so again. */
+  let failure: Tab['lastLoadError'] = null;
 
   view.on('navigation-started', ({ url, mainFrame, inPage }) => {
     if (!mainFrame) return;
@@ -56,12 +58,19 @@ function followNavigations(tab: Tab, { pageList, listeners }: PageFollowers): vo
     if (request.mainFrame) method = request.method;
   });
   view.on('loading', (loading) => {
-    if (!loading) tab.returningTitle = '';
+    if (!loading) {
+      tab.returningTitle = '';
+      if (loadState.snapshot().phase === 'stopped') tab.lastLoadError ??= failure;
+    }
     pageList.emitState(tab, { loading });
     pageList.emitOpenBrowserPages();
   });
+  view.on('load-failed', ({ mainFrame, code, description }) => {
+    if (mainFrame && code !== ABORTED_LOAD) failure = { code, description };
+  });
   view.on('committed', ({ url, mainFrame, httpStatus }) => {
     if (!mainFrame) return;
+    failure = null;
     tab.resourceCaptureRequested = false;
     tab.typedInto = false;
     tab.losesText = false;

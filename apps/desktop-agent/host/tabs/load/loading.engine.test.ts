@@ -113,6 +113,24 @@ test('a tab that never got its first page, stopped or dead, keeps the address an
   await expect.poll(listed).toMatchObject([loaded, loaded]);
 });
 
+test('whoever gives up the next page is told again why the one before could not open', async () => {
+  await using site = await startTestSite({
+    '/broken': (request) => void request.socket.destroy(),
+    '/slow': () => {},
+  });
+  await using stage = await openTestTabs();
+  const { host } = stage;
+  await stage.openWindow();
+  const listed = async () => (await host.listPages()).pages;
+  const broken = { url: `${site.origin}/broken`, loading: false, error: 'ERR_EMPTY_RESPONSE' };
+  const { id } = await host.create({ url: broken.url, bounds: TAB_AREA });
+  await expect.poll(listed).toMatchObject([broken]);
+  await host.open({ id, url: `${site.origin}/slow` });
+  await expect.poll(() => site.requests.at(-1)?.url).toBe('/slow');
+  await host.navigate({ action: 'stop' });
+  await expect.poll(listed).toMatchObject([broken]);
+});
+
 test('loads are logged by their site alone, and visits remembered without secrets', async () => {
   await using site = await startTestSite({
     '/short': (_, response) => void response.writeHead(302, { location: '/long?token=secret' }).end(),
