@@ -58,10 +58,10 @@ export function createAddressBox(page: PageParts) {
     const [first] = rows;
     const isAtEnd = box.value === text && box.selectionStart === text.length;
     const host = mayComplete && isAtEnd ? domainCompletion(text, first) : '';
+    const site = parseWebUrl(first?.url);
     // A site on a port of its own isn't reached without it.
-    const port = parseWebUrl(first?.url)?.port;
-    const completed = host && port ? `${host}:${port}` : host;
-    const url = directBrowserUrl(completed);
+    const completed = host && site?.port ? `${host}:${site.port}` : host;
+    const url = directBrowserUrl(completed && isKnownByHttpOnly(site) ? `http://${completed}` : completed);
     if (!first || !url) return undefined;
     if (parseWebUrl(url)?.href !== parseWebUrl(first.url)?.href)
       rows = [
@@ -76,6 +76,12 @@ export function createAddressBox(page: PageParts) {
     box.value = completed;
     box.setSelectionRange(text.length, completed.length);
     return rows[0];
+  }
+
+  /** It may have no secure page. */
+  function isKnownByHttpOnly(site: URL | null): boolean {
+    const secure = `https://${site?.host}`;
+    return site?.protocol === 'http:' && !rows.some(({ url }) => parseWebUrl(url)?.origin === secure);
   }
 
   /**

@@ -300,3 +300,18 @@ test('what is typed or pasted replaces an address that the page goes on changing
   });
   expect(await box.inputValue()).toBe('https://b.example/long/way?to=go');
 });
+
+test('a host that is known only without a secure page is completed to the page that is there', async () => {
+  const page = await openSite();
+  const nas = { url: 'http://nas.example/', title: 'Nas' };
+  await page.evaluate((site) => {
+    const getAddressSuggestions = async () => ({ suggestions: [site] });
+    Object.assign(window.orvanBrowser ?? {}, { getAddressSuggestions });
+  }, nas);
+  const box = page.getByRole('combobox', { name: 'Address' });
+  await box.click();
+  await page.keyboard.type('na');
+  await expect.poll(() => box.inputValue()).toBe('nas.example');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => asked(page, 'open')).toMatchObject([{ url: SITE }, { url: nas.url }]);
+});
