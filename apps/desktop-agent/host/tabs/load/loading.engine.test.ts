@@ -114,21 +114,18 @@ test('a tab that never got its first page, stopped or dead, keeps the address an
 });
 
 test('whoever gives up the next page is told again why the one before could not open', async () => {
-  await using site = await startTestSite({
-    '/broken': (request) => void request.socket.destroy(),
-    '/slow': () => {},
-  });
+  await using site = await startTestSite({ '/slow': () => {} });
   await using stage = await openTestTabs();
   const { host } = stage;
   await stage.openWindow();
-  const listed = async () => (await host.listPages()).pages;
-  const broken = { url: `${site.origin}/broken`, loading: false, error: 'ERR_EMPTY_RESPONSE' };
-  const { id } = await host.create({ url: broken.url, bounds: TAB_AREA });
-  await expect.poll(listed).toMatchObject([broken]);
+  const { id } = await host.create({ url: site.origin.replace('http:', 'https:'), bounds: TAB_AREA });
+  const reason = () => stage.tabs.get(id)?.lastLoadError?.description;
+  await expect.poll(reason).toBe('ERR_SSL_PROTOCOL_ERROR');
   await host.open({ id, url: `${site.origin}/slow` });
   await expect.poll(() => site.requests.at(-1)?.url).toBe('/slow');
+  expect(reason()).toBe(undefined);
   await host.navigate({ action: 'stop' });
-  await expect.poll(listed).toMatchObject([broken]);
+  await expect.poll(reason).toBe('ERR_SSL_PROTOCOL_ERROR');
 });
 
 test('loads are logged by their site alone, and visits remembered without secrets', async () => {

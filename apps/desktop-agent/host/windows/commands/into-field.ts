@@ -24,24 +24,27 @@ export async function typeIntoDocument(
   url: string,
   tabs: Pick<Tabs, 'selectedIn' | 'getBrowserSurfaceCoordinator'>,
 ): Promise<void> {
-  const isThere = tabs.getBrowserSurfaceCoordinator(window).keepKeyboard();
-  const receiving = shownDocument(window, url, tabs).then(async (view) => {
+  const shown = () => {
+    const { displayUrl, view } = tabs.selectedIn(window) ?? {};
+    return displayUrl === url && view?.state.visible && !view.state.loading ? view : undefined;
+  };
+  async function search(view: PageView): Promise<void> {
     await view.call(beginSearch, [LIMIT_MS], { timeoutMs: LIMIT_MS });
     await view.receiveTyping();
-  });
-  await Promise.all([window.page.receiveTyping(undefined, receiving), receiving]).finally(isThere);
-}
-
-async function shownDocument(
-  window: ShellWindow,
-  url: string,
-  { selectedIn }: Pick<Tabs, 'selectedIn'>,
-): Promise<PageView> {
-  for (const end = performance.now() + LIMIT_MS; performance.now() < end; await sleep(LOOK_AGAIN_MS)) {
-    const { displayUrl, view } = selectedIn(window) ?? {};
-    if (displayUrl === url && view?.state.visible && !view.state.loading) return view;
   }
-  throw new Error(`${url} has not opened.`);
+  async function searchOnceShown(): Promise<void> {
+    for (const end = performance.now() + LIMIT_MS; performance.now() < end; await sleep(LOOK_AGAIN_MS)) {
+      const view = shown();
+      if (view) return search(view);
+    }
+    throw new Error(`${url} has not opened.`);
+  }
+
+  const view = shown();
+  if (view) return search(view);
+  const isThere = tabs.getBrowserSurfaceCoordinator(window).keepKeyboard();
+  const searching = searchOnceShown();
+  await Promise.all([window.page.receiveTyping(undefined, searching), searching]).finally(isThere);
 }
 
 /** A shortcut that opens this field of the window's page. What is typed next in a web page is meant for it. */

@@ -85,13 +85,18 @@ test('what is typed after the key for the history is searched for there, in plac
   for (const page of [window.page, view]) watchKeys(page);
   await expect.poll(() => view.state.focused).toBe(true);
 
-  /** As the system sends them: to the page that has the keyboard when they are pressed. */
+  /** As the system sends them. */
   async function typeAfterKey(page: typeof view, text: string): Promise<void> {
     const keyboard = insideOf(stage.shell).sessions.session(page);
     const control = { key: 'h', modifiers: 2, windowsVirtualKeyCode: 72 };
-    for (const press of [control, ...[...text].map((key) => ({ key, text: key }))])
-      for (const type of ['keyDown', 'keyUp'] as const)
-        await keyboard.send('Input.dispatchKeyEvent', { type, ...press });
+    const begun = Date.now() / 1_000 - 1;
+    // All are on their way before the keyboard moves.
+    const presses = [control, ...[...text].map((key) => ({ key, text: key }))].flatMap((press, place) =>
+      (['keyDown', 'keyUp'] as const).map((type) =>
+        keyboard.send('Input.dispatchKeyEvent', { type, timestamp: begun + place / 20, ...press }),
+      ),
+    );
+    await Promise.all(presses);
   }
   const history = () => stage.tabs.selectedIn(window)?.view ?? view;
   const searched = () => history().evaluate('document.getElementById("search")?.value');
