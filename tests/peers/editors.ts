@@ -131,8 +131,8 @@ export const editorPeers = {
     folder: await findOptionalPeer(npmPeer('ckeditor5', '49.2.0')),
     files: ['ckeditor5/dist/browser/ckeditor5.umd.js'],
     markup: '<div id="editor"></div>',
-    script: `const { ClassicEditor, Essentials, Paragraph } = CKEDITOR; editor.innerHTML = initial;
-      ClassicEditor.create(editor, { licenseKey: 'GPL', plugins: [Essentials, Paragraph] }).then((made) => {
+    script: `const { ClassicEditor, Essentials, Paragraph, Bold, Link } = CKEDITOR; editor.innerHTML = initial;
+      ClassicEditor.create(editor, { licenseKey: 'GPL', plugins: [Essentials, Paragraph, Bold, Link] }).then((made) => {
         globalThis.textOfModel = () => made.getData().replaceAll('</p><p>', '\\n').replace(/<[^>]+>/g, ''); });`,
   },
 } satisfies Record<string, EditorPeer>;

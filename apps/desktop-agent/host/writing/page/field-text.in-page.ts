@@ -262,7 +262,11 @@ export function createFieldText(
       if (hasUnmappedSelection(field)) return { ...nowhere, mode: 'unsupported' };
     }
     const whole = draft(field);
-    if (choice !== 'paragraph' || !whole.text.trim()) return { ...whole, mode: 'draft' };
+    if (choice !== 'paragraph' || !whole.text.trim()) {
+      // Line breaks belong to no piece of a rich editor's text, and nobody means those above it.
+      const above = field.kind === 'contenteditable' ? whole.text.search(/[^\n]|$/) : 0;
+      return { ...whole, start: above, text: whole.text.slice(above), mode: 'draft' };
+    }
     const at = caret(field);
     // Below the draft, on a line of its own or in the quoted message.
     const isOutside = at !== undefined && /\n|\S/.test(read(field).slice(whole.end, at));

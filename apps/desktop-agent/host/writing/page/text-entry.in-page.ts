@@ -258,10 +258,11 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
       async letGoOn() {
         goBack?.();
         goBack = undefined;
-        const waiting = held ?? [];
+        const waiting = held;
         held = undefined;
-        if (waiting.length > 0) await tellOfSelection(field);
-        for (const event of waiting) {
+        // Also for a key that comes before the browser tells the editor.
+        if (waiting) await tellOfSelection(field);
+        for (const event of waiting ?? []) {
           person.hasActed = true;
           repeat(event);
           await reactions();
@@ -401,7 +402,10 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
           if (field.revision !== revision) return { text: entered, steps, selection, isFormatMoved };
           const after = text.read(field);
           if (isWhole(after)) {
-            if (!person.hasActed) placeCaret(after);
+            if (!person.hasActed) {
+              placeCaret(after);
+              await tellOfSelection(field);
+            }
             return { text: after, steps, selection, isFormatMoved };
           }
         }

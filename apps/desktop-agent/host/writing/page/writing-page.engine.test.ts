@@ -326,6 +326,19 @@ test('what is typed while a change is made or taken back goes where the person i
   }
 });
 
+test('a draft below an empty line is corrected', async () => {
+  const { site, view, openEditor, rewrite } = await openWritingPage({
+    '/': rich('<div><br>Me and him goes.<br><br></div>'),
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate('field.focus()');
+  const editor = await openEditor();
+  const fixed = await rewrite(editor, (text) => text.replace('goes', 'go'), 'draft');
+  expect(fixed).toMatchObject({ ok: true, words: 1 });
+  expect(await view.evaluate('field.innerHTML')).toBe('<div><br>Me and him go.<br><br></div>');
+});
+
 test('a rewrite that is called off while it goes in leaves the old text', async () => {
   const letter = '<p>Me and him goes.</p><p>We has alot to do.</p><p>Their is more.</p>';
   const { site, view, openEditor, rewrite } = await openWritingPage({ '/': rich(letter) });
