@@ -27,7 +27,7 @@ const MOST_BYTES = 100 * 1024 * 1024;
 const STORE = { version: 1, createDefault: (): { texts: unknown } => ({ texts: [] }) };
 
 export interface UnsentTexts {
-  /** All that waits in a window's page, which leaves out what is private. */
+  /** All that waits in a window's page. Of what is private that is only the text beside pages, to go along with them. */
   keep(window: ShellWindow, texts: readonly UnsentText[]): void;
   /**
    * What windows have left that are gone, and what has come here with its page, from now on in the keeping of this one.

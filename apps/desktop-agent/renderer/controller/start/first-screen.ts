@@ -22,8 +22,8 @@ async function showFirstScreen(page: PageParts): Promise<void> {
     // Their places are among the pages.
     await page.browser.refreshOpenBrowserPages();
     page.tabStrip.restoreTaskTabs();
-    // The host is about to bring what such a window was made for.
-    if (document.documentElement.dataset.orvantaTabWindow) return;
+    // The host is about to bring what such a window was made for, unless this page was loaded again.
+    if (document.documentElement.dataset.orvantaTabWindow) return void (await showSelectedPage(page));
     // What is restored, and what the user opens first, belongs to the active Space.
     await page.spaces.whenLoaded();
     await page.history.restoreLastWorkspaceSession();
