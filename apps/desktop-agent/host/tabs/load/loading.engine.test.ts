@@ -96,11 +96,14 @@ test('a tab that never got its first page, stopped or dead, keeps the address an
 
   const others = await pageProcesses();
   await openSlowly();
-  for (const id of (await pageProcesses()).difference(others)) process.kill(id, 'SIGKILL');
+  const killed = (await pageProcesses()).difference(others);
+  for (const id of killed) process.kill(id, 'SIGKILL');
   // How much the engine tells depends on whether the blank page had the same process.
   await expect
     .poll(listed)
     .toMatchObject([{ url, title: '127.0.0.1', loading: false, loadState: { recoveryRequired: true } }]);
+  // The next tab must not get one that was kept in reserve, and isn't known to be dead yet.
+  await expect.poll(async () => (await pageProcesses()).isDisjointFrom(killed)).toBe(true);
 
   await openSlowly();
   await host.navigate({ action: 'stop' });
