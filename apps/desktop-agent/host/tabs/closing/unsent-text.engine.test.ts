@@ -24,6 +24,7 @@ const WRITES_ITSELF = `<!doctype html><title>Editor</title><input id="name" valu
   </script>`;
 const LETTER = `<!doctype html><title>Letter</title><div id="editor" contenteditable></div><textarea id="field"></textarea>`;
 const TEXT = 'Dear Sam, thank you';
+const IN_EDITOR = 'And one more thing';
 
 test('only a text that the person typed, that is still there and not sent, is worth asking about', async () => {
   await using site = await startTestSite({ '/form': FORM });
@@ -212,8 +213,10 @@ test('a text comes back with the page whose process has died, and with a closed 
   await view.evaluate('document.getElementById("field").focus()');
   await view.insertText(TEXT);
   await expect.poll(() => tab.typedInto).toBe(true);
+  await view.evaluate('document.getElementById("editor").focus()');
+  await view.insertText(IN_EDITOR);
   const file = join(stage.profile.activeProfileRoot(), 'data', 'left-pages.json');
-  await expect.poll(() => readFile(file, 'utf8').catch(() => '')).toContain(TEXT);
+  await expect.poll(() => readFile(file, 'utf8').catch(() => '')).toContain(IN_EDITOR);
 
   const crash = insideOf(stage.shell).sessions.session(view).send('Page.crash');
   crash.catch(() => {});
@@ -221,6 +224,7 @@ test('a text comes back with the page whose process has died, and with a closed 
   expect(await stage.tabs.reloadBrowserPage(tab)).toBe(true);
   await stage.loaded(letter);
   expect(await view.evaluate('document.getElementById("field").value')).toBe(TEXT);
+  await expect.poll(() => view.evaluate('document.getElementById("editor").innerText')).toBe(IN_EDITOR);
   await expect.poll(() => tab.history.entries.map(({ url }) => url)).toEqual([other, letter]);
 
   await stage.host.closePage(id);

@@ -45,7 +45,15 @@ export function tellWhatIsLeft(
   const MOST_LETTERS = 200_000;
   /** For a page that fills up slowly. */
   const PUT_BACK_WITHIN_MS = 15_000;
-  type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+  /** Some sites bring back a draft of their own. */
+  const SITE_FIRST_MS = 1_500;
+  interface Editor extends HTMLElement {
+    readonly type?: never;
+    readonly name?: never;
+    readonly form?: never;
+    readonly autocomplete?: never;
+  }
+  type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement | Editor;
   const chosen = new Set<HTMLElement>();
   /** All that the person has changed, also what they have sent since, with the text before. */
   const changedFields = new Map<HTMLElement, string | undefined>();
@@ -58,26 +66,43 @@ export function tellWhatIsLeft(
   let inUse = false;
 
   const isChoice = (field: Field) =>
-    field instanceof HTMLSelectElement || /^(?:checkbox|radio)$/.test(field.type);
+    field instanceof HTMLSelectElement || /^(?:checkbox|radio)$/.test(field.type ?? '');
+  const isEditor = (element: HTMLElement): element is Editor =>
+    !element.matches('input, textarea, select') && element.isContentEditable;
   const isKept = (element: HTMLElement): element is Field =>
     element.isConnected &&
     (element instanceof HTMLSelectElement ||
       element instanceof HTMLTextAreaElement ||
+      isEditor(element) ||
       // A code to sign in with often has a field for each digit.
       (element instanceof HTMLInputElement && element.type !== 'file' && element.maxLength !== 1)) &&
     element.autocomplete !== 'off' &&
     element.form?.autocomplete !== 'off' &&
     !isSecret(element);
 
+  /** As they are to be typed. Taken as one text, blocks have more blank lines between them than the person sees. */
+  function linesIn(editor: Editor): string {
+    const blocks = [...editor.children].filter(
+      (child) => child instanceof HTMLElement && getComputedStyle(child).display !== 'inline',
+    ) as HTMLElement[];
+    // biome-ignore lint/performance/useDomNodeTextContent: the lines of an editor are elements.
+    const shownIn = (element: HTMLElement) => element.innerText.replace(/\n$/, '');
+    if (blocks.length === editor.childNodes.length) return blocks.map(shownIn).join('\n');
+    // The first line may stand outside of any block.
+    if (blocks.length > 0) return shownIn(editor).replace(/\n{3,}/g, (run) => run.slice(run.length / 2));
+    return shownIn(editor);
+  }
+
   function stateOf(field: Field): string {
     if (field instanceof HTMLSelectElement)
       return [...field.selectedOptions].map(({ index }) => index).join();
+    if (isEditor(field)) return linesIn(field);
     return isChoice(field) ? String((field as HTMLInputElement).checked) : field.value;
   }
 
   /** By what they are. */
   function fieldsByKind(): Map<string, Field[]> {
-    const fields = document.querySelectorAll<Field>('input, textarea, select');
+    const fields = document.querySelectorAll<Field>('input, textarea, select, [contenteditable]');
     return Map.groupBy(fields, (field) => [field.localName, field.type, field.name || field.id].join(' '));
   }
 
@@ -95,8 +120,10 @@ export function tellWhatIsLeft(
     for (const [kind, alike] of wanted.size > 0 ? fieldsByKind() : []) {
       for (const [place, field] of alike.entries()) {
         if (!wanted.has(field)) continue;
-        const value = stateOf(field);
         const before = isChoice(field) ? undefined : changedFields.get(field);
+        // Text alone must not take the place of all that stood there, with its formats.
+        if (isEditor(field) && before) continue;
+        const value = stateOf(field);
         if (value.trim() === before) continue;
         letters += value.length;
         if (fields.length < MOST_FIELDS && letters <= MOST_LETTERS)
@@ -105,7 +132,7 @@ export function tellWhatIsLeft(
             place,
             value,
             before,
-            long: field instanceof HTMLTextAreaElement,
+            long: field instanceof HTMLTextAreaElement || isEditor(field),
             sent: !typedInto.has(field) && !chosen.has(field),
           });
       }
@@ -161,13 +188,17 @@ export function tellWhatIsLeft(
     }
     if (isChoice(field))
       return (field as HTMLInputElement).checked === (field as HTMLInputElement).defaultChecked;
-    return field.value.trim() === before;
+    return stateOf(field).trim() === before;
   }
 
   function fill(field: Field, { value, before }: LeftField): void {
     if (isChoice(field)) chosen.add(field);
     else (globalThis as LeftPageWorld).__orvantaNoteWriting?.(field);
     if (stateOf(field) === value) return;
+    if (isEditor(field)) {
+      paste(field, value);
+      return;
+    }
     // As a hand does it: frameworks hear of a tick by the click.
     if (before === undefined && !(field instanceof HTMLSelectElement)) {
       field.click();
@@ -181,14 +212,36 @@ export function tellWhatIsLeft(
     field.dispatchEvent(new Event('change', { bubbles: true }));
   }
 
+  /** Editors that keep a text of their own take that in. Where nobody does, the browser types it. */
+  function paste(editor: Editor, text: string): void {
+    const focused = document.activeElement;
+    editor.focus({ preventScroll: true });
+    getSelection()?.selectAllChildren(editor);
+    document.dispatchEvent(new Event('selectionchange'));
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', text);
+    const offer = new ClipboardEvent('paste', {
+      bubbles: true,
+      cancelable: true,
+      composed: true,
+      clipboardData,
+    });
+    if (editor.dispatchEvent(offer)) document.execCommand('insertText', false, text);
+    if (focused === editor) return;
+    editor.blur();
+    if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
+  }
+
   (globalThis as LeftPageWorld).__orvantaPutBack = ({ fields, scrolled }) => {
-    const until = Date.now() + PUT_BACK_WITHIN_MS;
+    const began = Date.now();
+    const until = began + PUT_BACK_WITHIN_MS;
     missing = fields;
 
     function putBack(): void {
       const byKind = missing.length > 0 ? fieldsByKind() : new Map<string, Field[]>();
       missing = missing.filter((left) => {
         const field = byKind.get(left.kind)?.[left.place];
+        if (field && isEditor(field) && Date.now() < began + SITE_FIRST_MS) return true;
         if (field && isAsBefore(field, left.before)) fill(field, left);
         return !field;
       });
