@@ -2,7 +2,12 @@ import { isPlainRecord } from '../bridge/bounded-value.ts';
 import { parseJson } from '../parse-json.ts';
 
 const COUNTERS = { websiteOpens: 5, browsingVisits: 3 };
-const HINTS = ['spaces', 'ask', 'voice', 'cookies', 'writing', 'writing-tip'];
+
+/** Features that are introduced one at a time, the more urgent first. */
+export const FEATURE_TIPS = ['ask', 'spaces', 'voice'] as const;
+/** The same for agents, which are told of in a card of the host's. */
+export const AGENT_TIPS = ['writing-tip', 'writing', 'cookies'] as const;
+
 const MAXIMUM_DISMISSALS = 2;
 
 /** What is stored for a page's state of the hints; undefined refuses one that is no record. */
@@ -27,7 +32,7 @@ function mergeGuidanceState(previous: string, incoming: string): string {
   for (const [name, most] of Object.entries(COUNTERS)) {
     merged[name] = Math.min(most, larger(stored[name], added[name]));
   }
-  for (const hint of HINTS) {
+  for (const hint of [...FEATURE_TIPS, ...AGENT_TIPS]) {
     const [before, now] = [stored[hint], added[hint]];
     if (isPlainRecord(before) || isPlainRecord(now)) merged[hint] = mergeHint(before, now);
   }

@@ -40,7 +40,7 @@ export interface AgentTurnRequest {
   /** The message as shown in the conversation, when it differs. */
   displayMessage?: string;
   attachments?: ChatAttachment[];
-  privateSession?: boolean;
+  privateSession: boolean;
   entrySurface?: EntrySurface;
   continuation?: TurnContinuation | null;
   /** Read only after `native_setup_complete`. */

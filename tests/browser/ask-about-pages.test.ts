@@ -29,7 +29,7 @@ async function openTab(window: Page, url: string) {
     const tab = { activeBrowserPageId: id, activeBrowserUrl: url, activePageContext: true };
     const result = await window.evaluate(
       async (turn) => {
-        const body = { ...turn, threadId: crypto.randomUUID() };
+        const body = { ...turn, threadId: crypto.randomUUID(), privateSession: false };
         return (await globalThis.window.OrvanApi.request('/api/agent-turn', { method: 'POST', body })).json();
       },
       { ...tab, message },

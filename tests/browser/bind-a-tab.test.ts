@@ -26,6 +26,7 @@ test('a turn about a tab goes ahead only while that tab shows what the user saw'
           activePageContext: true,
           threadId: crypto.randomUUID(),
           message: 'Say hello.',
+          privateSession: false,
         };
         const response = await window.OrvanApi.request('/api/agent-turn', { method: 'POST', body: turn });
         return response.text();

@@ -30,10 +30,10 @@ async function attach(page: Page, files: Record<string, Buffer>): Promise<void> 
   await page.locator('#chat-attachment-input').setInputFiles(chosen);
 }
 
-const post = (page: Page, turn: { message: string; threadId: string; privateSession?: boolean }) =>
+const post = (page: Page, turn: { message: string; threadId: string }, privateSession = false) =>
   page.evaluate(
     async (body) => (await window.OrvanApi.request('/api/agent-turn', { method: 'POST', body })).json(),
-    turn,
+    { ...turn, privateSession },
   );
 
 test('attached files are answered about, also after a restart; bad ones are refused', {
@@ -114,7 +114,7 @@ test('an image is made by the connected server and shown; a private one is not w
     .poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth), PATIENT)
     .toBe(96);
 
-  const result = await post(page, { message: 'Draw', threadId: 'private-thread', privateSession: true });
+  const result = await post(page, { message: 'Draw', threadId: 'private-thread' }, true);
   const { assetId } = membersOf(membersOf(membersOf(result).execution).generatedImage);
   const served = await page.evaluate(
     (id) => window.OrvanApi.json(`/api/generated-images/${id}`),

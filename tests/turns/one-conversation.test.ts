@@ -46,7 +46,13 @@ test('two windows and the shortcut add to one conversation in turn, and everybod
     const { tasks } = await window.OrvanApi.json('/api/task-history');
     const threadId = tasks[0]?.id ?? '';
     const headers = { 'content-type': 'application/json' };
-    const turn = { threadId, message: 'Delta', messages: [], responseMode: 'voice' as const };
+    const turn = {
+      threadId,
+      message: 'Delta',
+      messages: [],
+      privateSession: false,
+      responseMode: 'voice' as const,
+    };
     await window.OrvanApi.request('/api/agent-turn', { method: 'POST', headers, body: turn });
   });
   questions.push('Delta');

@@ -201,7 +201,7 @@ export function createPasswordSaving(parts: {
       const createdAt = target?.createdAt ?? now();
       return {
         kept: list.filter((record) => !isReplaced(record)),
-        record: { origin, username, password, createdAt, updatedAt: now() },
+        record: { ...target, origin, username, password, createdAt, updatedAt: now() },
       };
     };
   }

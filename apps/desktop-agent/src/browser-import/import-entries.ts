@@ -17,7 +17,15 @@ import {
   type ImportedProfile,
   type ImportSource,
 } from '#shared/browser-import/contract.ts';
-import { isRecord, type JsonRecord, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import {
+  type EveryMember,
+  isRecord,
+  type JsonRecord,
+  listOf,
+  membersOf,
+  textOf,
+  withoutAbsent,
+} from '#shared/checks.ts';
 
 export interface ImportEntry extends ImportSource {
   readonly schemaVersion: number;
@@ -119,7 +127,7 @@ function normalizeEntry(item: unknown): ImportEntry | undefined {
     rankingPending,
     pendingHistory: rankingPending ? normalizePendingHistory(item.pendingHistory) : undefined,
     rankingRecoveredAt: typeof item.rankingRecoveredAt === 'string' ? item.rankingRecoveredAt : undefined,
-  });
+  } satisfies EveryMember<ImportEntry>);
 }
 
 export function normalizeProfile(profile: JsonRecord | ImportedProfile): ImportedProfile {

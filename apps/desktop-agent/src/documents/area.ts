@@ -1,5 +1,4 @@
 import type { Runtime, RuntimeArea } from '../area.ts';
-import { currentExecution } from '../execution/scope.ts';
 import { requestMissingPolicy } from '../hosted/access/ensure-hosted-access.ts';
 import { createActionPrompts } from '../planner/action-prompts.ts';
 import { createChatDocuments } from './chat-documents.ts';
@@ -38,7 +37,6 @@ export function create({ rootDir, productPolicy, ai }: Runtime): RuntimeArea<Doc
           generate: ai.generateImageWithAI,
           assets,
           prompts: createActionPrompts(productPolicy),
-          privateSession: currentExecution()?.privateSession === true,
         }),
     },
     routes: [

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 
 import {
+  type EveryMember,
   hasRepeats,
   isFilledText,
   isOneOf,
@@ -204,13 +205,16 @@ function readRow(value: unknown): SidebarRowRef | null {
 function readFiling(stored: JsonRecord): Filing {
   const folders = listOf(stored.folders)
     .map(membersOf)
-    .map((folder) => ({
-      id: readId(folder.id),
-      spaceId: readId(folder.spaceId),
-      name: readName(folder.name),
-      collapsed: folder.collapsed === true,
-      createdAt: storedTime(folder.createdAt) ?? null,
-    }))
+    .map(
+      (folder) =>
+        ({
+          id: readId(folder.id),
+          spaceId: readId(folder.spaceId),
+          name: readName(folder.name),
+          collapsed: folder.collapsed === true,
+          createdAt: storedTime(folder.createdAt) ?? null,
+        }) satisfies EveryMember<AppFolder>,
+    )
     .filter(({ id, spaceId, name }) => id && spaceId && name);
   const { spaceId, destinationId, appIds } = membersOf(stored.departure);
   return {

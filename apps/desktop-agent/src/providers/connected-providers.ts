@@ -12,7 +12,7 @@ export interface ConnectedProviders {
   resolveConnectedProviderTurn(turn: ProviderTurn): Promise<AgentTurnResult | null>;
   runApprovedProviderPlan(
     plan: JsonRecord,
-    options: { readonly privateSession: boolean; readonly redirectUrl: string },
+    options: { readonly redirectUrl: string },
   ): Promise<TaskExecution>;
   listGenericApiConnections(): Promise<readonly JsonRecord[]>;
   /** The apps whose own tools can be used now. */

@@ -173,7 +173,7 @@ export function createPasswordVaultService(parts: PasswordVaultParts): PasswordV
         if (others.length >= MOST_RECORDS) return refused('This profile has reached its password limit.');
         const updatedAt = now();
         const createdAt = replaced?.createdAt ?? updatedAt;
-        return [...others, { origin, username, password, createdAt, updatedAt }];
+        return [...others, { ...replaced, origin, username, password, createdAt, updatedAt }];
       });
     },
 

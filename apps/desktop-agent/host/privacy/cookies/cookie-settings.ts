@@ -1,4 +1,4 @@
-import { isOneOf, isRecord, listOf, membersOf } from '#shared/checks.ts';
+import { type EveryMember, isOneOf, isRecord, listOf, membersOf } from '#shared/checks.ts';
 import {
   CONSENT_ANSWERS,
   type CookieControlsPatch,
@@ -25,7 +25,7 @@ export function normalizeSettings(value: unknown): CookieControlsSettings {
       answer: isOneOf(answer, CONSENT_ANSWERS) ? answer : 'off',
       policy: typeof policy === 'string' ? policy.trim().slice(0, LONGEST_POLICY) : '',
       sites: siteRulesOf(sites),
-    },
+    } satisfies EveryMember<CookieControlsSettings['consent']>,
     blockCookies: {
       enabled: blocking.enabled === true,
       keepNecessary: blocking.keepNecessary !== false,
@@ -33,8 +33,8 @@ export function normalizeSettings(value: unknown): CookieControlsSettings {
         0,
         MOST_SITES,
       ),
-    },
-  };
+    } satisfies EveryMember<CookieControlsSettings['blockCookies']>,
+  } satisfies EveryMember<CookieControlsSettings>;
 }
 
 function siteRulesOf(value: unknown): Readonly<Record<string, SiteAnswer>> {

@@ -6,7 +6,7 @@ import { scheduleQuietly } from '#common/schedule.ts';
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { type EveryMember, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
@@ -342,10 +342,10 @@ function leftFrom(value: unknown): LeftDocument {
         kind: textOf(kind),
         place: Number(place),
         value: textOf(value),
-        ...(before !== undefined && { before: textOf(before) }),
+        before: before === undefined ? undefined : textOf(before),
         long: long === true,
         sent: sent === true,
-      };
+      } satisfies EveryMember<LeftField>;
     }),
     scrolled: { x: Number(x) || 0, y: Number(y) || 0 },
   };

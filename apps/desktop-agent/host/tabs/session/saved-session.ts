@@ -1,5 +1,5 @@
 // What the file of the open tabs holds, and the rules that everything read from it or written to it passes.
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { type EveryMember, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { removeSecretParameters } from '#shared/secrets/secret-parameters.ts';
 import { BLANK_URL, isInternalUrl, isWebUrl } from '#shared/tabs/addresses.ts';
 import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
@@ -118,26 +118,24 @@ function sanitizeTab(value: unknown, earlier: readonly SessionTabRecord[]): Sess
   const givesUpPage = minimized && !isSavedAppPage({ savedAppLaunch, savedAppId });
   const deferred = (tab.deferred === true || givesUpPage) && url !== BLANK_URL;
   const history = safeHistory(tab.history);
-  return {
-    ...(minimized && { minimized }),
+  return withoutAbsent({
+    minimized: minimized || undefined,
     tabId: unique('tabId', durableTabId(tab.tabId)),
     url,
-    ...(deferred && { deferred }),
-    ...(url !== BLANK_URL && { title: shortText(tab.title) }),
-    ...(tab.answersForm === true && { answersForm: true }),
-    ...(history && { history }),
-    ...(deferred && minimized && { faviconUrl: shortText(tab.faviconUrl, LONGEST_FAVICON_URL) }),
+    deferred: deferred || undefined,
+    title: url === BLANK_URL ? undefined : shortText(tab.title),
+    answersForm: tab.answersForm === true || undefined,
+    history: history ?? undefined,
+    faviconUrl: deferred && minimized ? shortText(tab.faviconUrl, LONGEST_FAVICON_URL) : undefined,
     active: tab.active === true && !minimized && !earlier.some(({ active }) => active),
     spaceId: spaceIdFrom(tab.spaceId),
     launchContextSpaceId: spaceIdFrom(tab.launchContextSpaceId),
     backgroundRetention: backgroundRetentionFrom(tab.backgroundRetention),
     taskOwnerId: unique('taskOwnerId', taskOwnerIdFrom(tab.taskOwnerId)),
-    ...savedAppOf({
-      savedAppLaunch,
-      ...(savedAppLaunch &&
-        savedAppId && { savedAppId, savedAppAccountId: shortText(tab.savedAppAccountId) }),
-    }),
-  };
+    savedAppLaunch,
+    savedAppId: (savedAppLaunch && savedAppId) || undefined,
+    savedAppAccountId: (savedAppLaunch && savedAppId && shortText(tab.savedAppAccountId)) || undefined,
+  } satisfies EveryMember<SessionTabRecord>);
 }
 
 function sanitizeClosedTab(value: unknown): ClosedTab | undefined {
@@ -150,7 +148,7 @@ function sanitizeClosedTab(value: unknown): ClosedTab | undefined {
     snapshot: {
       url,
       title,
-      returning: { answersForm, history },
+      returning: { answersForm, history } satisfies EveryMember<ReturningPage>,
       backgroundRetention,
       ...belongingOf(tab),
       ...savedAppOf(tab),

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 
 import { atomicWriteSync } from '#common/storage/atomic-write-sync.ts';
 import { setAsideSync } from '#common/storage/damage-reports.ts';
-import { isOneOf, isRecord, listOf, membersOf } from '#shared/checks.ts';
+import { type EveryMember, isOneOf, isRecord, listOf, membersOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { findRule, normalizeHost, siteOf } from '#shared/web/site-hosts.ts';
@@ -64,8 +64,8 @@ export function normalizeSettings(value: unknown): WritingSettingsRecord {
       scope: isOneOf(sites.scope, WRITING_SITE_SCOPES) ? sites.scope : 'all',
       excluded: hostList(sites.excluded),
       selected: hostList(sites.selected),
-    },
-  };
+    } satisfies EveryMember<WritingSettingsRecord['sites']>,
+  } satisfies EveryMember<WritingSettingsRecord>;
 }
 
 function hostList(value: unknown): readonly string[] {

@@ -1,8 +1,8 @@
+import type { AGENT_TIPS, FEATURE_TIPS } from '#shared/onboarding/guidance-state.ts';
 import type { PreferenceAdapter } from '../globals/preferences.ts';
 
-/** Features that are introduced one at a time. The last three are told in a card of the host's. */
-export type TipId = 'spaces' | 'voice' | 'ask' | AgentTipId;
-export type AgentTipId = 'cookies' | 'writing' | 'writing-tip';
+export type TipId = (typeof FEATURE_TIPS)[number] | AgentTipId;
+export type AgentTipId = (typeof AGENT_TIPS)[number];
 
 /** What one look at the window tells the tips. */
 export interface GuidanceContext {

@@ -11,7 +11,6 @@ export interface ImageTools {
   readonly generate: GenerateImage;
   readonly assets: ImageAssets;
   readonly prompts: ActionPrompts;
-  readonly privateSession?: boolean;
 }
 
 const action = 'generate_image';
@@ -19,7 +18,7 @@ const action = 'generate_image';
 /** The executor of `generate_image`. Its result names the stored picture and never holds it. */
 export async function generateConversationImage(
   { description }: JsonRecord,
-  { generate, assets, prompts, privateSession = false }: ImageTools,
+  { generate, assets, prompts }: ImageTools,
 ): Promise<TaskExecution> {
   const prompt = textOf(description).trim();
   if (!prompt) {
@@ -51,7 +50,7 @@ export async function generateConversationImage(
   }
 
   const bytes = Buffer.from(textOf(image.imageBase64), 'base64');
-  const { assetId } = await assets.saveGeneratedImageAsset(bytes, { privateSession });
+  const { assetId } = await assets.saveGeneratedImageAsset(bytes);
   return {
     ok: true,
     action,

@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { sha256, unlessMissing } from '#common/documents/saved-files.ts';
+import { currentExecution } from '../../execution/scope.ts';
 import type { RouteHandler } from '../../runtime/route.ts';
 import { createRouteTable } from '../../runtime/route-table.ts';
 import { decodeTarget } from '../../runtime/route-target.ts';
@@ -11,10 +12,7 @@ import { writePrivateFile } from '../library/store-file.ts';
 
 export interface ImageAssets {
   /** A picture of a private session is never written: it stays in memory, among the newest few. */
-  saveGeneratedImageAsset(
-    bytes: Buffer,
-    options: { readonly privateSession: boolean },
-  ): Promise<{ readonly assetId: string }>;
+  saveGeneratedImageAsset(bytes: Buffer): Promise<{ readonly assetId: string }>;
   readGeneratedImageAsset(assetId: string): Promise<{ bytes: Buffer; mimeType: 'image/png' } | null>;
 }
 
@@ -35,9 +33,9 @@ export function createImageAssets(rootDir: string): ImageAssets {
   }
 
   return Object.freeze({
-    async saveGeneratedImageAsset(bytes, { privateSession }) {
+    async saveGeneratedImageAsset(bytes) {
       const assetId = sha256(bytes).slice(0, 32);
-      if (privateSession) remember(assetId, bytes);
+      if (currentExecution()?.privateSession) remember(assetId, bytes);
       else await writePrivateFile(fileOf(assetId), bytes);
       return { assetId };
     },

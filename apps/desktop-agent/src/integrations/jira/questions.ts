@@ -109,7 +109,7 @@ export function createJiraQuestions(ground: Runtime) {
         goal,
         task: { action, service, description: message, originalCommand: query },
       },
-      ...{ message, userRequest: message, activeUrl: null, privateSession: false },
+      ...{ message, userRequest: message, activeUrl: null },
     });
     return turn?.execution ?? undefined;
   }

@@ -24,7 +24,6 @@ export interface ProviderTurnContext {
   readonly completedOperations?: readonly unknown[];
   /** What an app's last proposal in the conversation would do, while that still waits. */
   readonly proposedCall?: ProposedCall;
-  readonly privateSession?: boolean;
   /** Where the app cannot be reached, the caller has another way. */
   readonly allowUnavailableFallback?: boolean;
   /** Nothing may be changed, not even with approval. */

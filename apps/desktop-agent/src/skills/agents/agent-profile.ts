@@ -1,9 +1,14 @@
 import { createHash } from 'node:crypto';
 
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { type EveryMember, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { AgentAppearance, AgentProfile } from '#shared/skills/contract.ts';
 
-const LONGEST = { name: 160, description: 500, instructions: 16_000, boundaries: 4000 } as const;
+const LONGEST: Readonly<Record<Exclude<keyof AgentProfile, 'starters' | 'capabilityPolicy'>, number>> = {
+  name: 160,
+  description: 500,
+  instructions: 16_000,
+  boundaries: 4000,
+};
 const COLORS = ['violet', 'blue', 'teal', 'amber', 'rose'] as const;
 
 export function cleanText(value: unknown, longest: number): string {
@@ -28,7 +33,10 @@ export function partialProfile(value: unknown): Partial<AgentProfile> {
 export function completeProfile(value: unknown): AgentProfile {
   const { name, description, instructions, boundaries, starters } = partialProfile(value);
   if (name && description && instructions && boundaries && starters?.length) {
-    return { name, description, instructions, boundaries, starters, capabilityPolicy: 'all' };
+    return {
+      ...{ name, description, instructions, boundaries, starters },
+      capabilityPolicy: 'all',
+    } satisfies EveryMember<AgentProfile>;
   }
   throw new Error(
     'Complete the name, description, instructions, boundaries, and at least one conversation starter.',

@@ -153,7 +153,7 @@ async function executeMcpSkill(
   const task = { ...inputs, action, service, description: name, originalCommand: message };
   const turn = await connectedProviders.resolveConnectedProviderTurn({
     planned: { status: 'ready', goal, task },
-    ...{ message, userRequest: message, redirectUrl, activeUrl: null, privateSession: false },
+    ...{ message, userRequest: message, redirectUrl, activeUrl: null },
     allowUnavailableFallback: true,
   });
   const execution = turn?.execution;

@@ -113,10 +113,10 @@ async function runApprovedPlan(
   approval: ProposedStep,
   services: RuntimeServices,
 ): Promise<TaskExecution | null> {
-  const { privateSession, plans } = approval;
+  const { plans } = approval;
   const { agentTurnCore, publishing, connectedProviders, dynamicPrograms, googleApps } = services;
   const google = { redirectUri: googleCalendarRedirectUri({ origin: services.serverOrigin }) };
-  const provider = { privateSession, redirectUrl: providerRedirectUrl(services.serverOrigin) };
+  const provider = { redirectUrl: providerRedirectUrl(services.serverOrigin) };
 
   /** A step has one plan; where it has more, the first of these counts. */
   const runners: readonly [JsonRecord | null | undefined, (plan: JsonRecord) => Promise<TaskExecution>][] = [
@@ -200,7 +200,6 @@ async function continueTaskPlan(
       userRequest: request.userRequest || String(continuation.originalCommand || command),
       activeUrl: activeBrowserUrl,
       redirectUrl: providerRedirectUrl(serverOrigin),
-      privateSession,
       allowUnavailableFallback: true,
     });
   const runtime = await (privateSession ? browser.getPrivateRuntime() : browser.getRuntime()).catch(

@@ -8,7 +8,7 @@ type Request = Pick<ProviderTurn, 'planned' | 'message'> &
 
 /** Has a connected app carry out what was planned. Null when none is meant or can do it. */
 export function askConnectedProvider(
-  { turn, inputs, browser }: PreparedTurn,
+  { inputs, browser }: PreparedTurn,
   { connectedProviders, serverOrigin }: Pick<RuntimeServices, 'connectedProviders' | 'serverOrigin'>,
   request: Request,
 ) {
@@ -17,7 +17,6 @@ export function askConnectedProvider(
     activeBrowserPage: browser.activeBrowserPage,
     conversationMessages,
     proposedCall: retainedTask(threadState.pendingTask)?.proposedCall,
-    privateSession: turn.privateSession,
     redirectUrl: providerRedirectUrl(serverOrigin),
     allowUnavailableFallback: true,
     ...request,

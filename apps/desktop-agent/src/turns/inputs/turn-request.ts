@@ -96,4 +96,7 @@ const Members = v.object({
   messages: orNull(v.array(v.unknown())),
   /** The task as the page knows it. */
   taskHistory: readBy(membersOf),
-} satisfies { [Name in keyof AgentTurnRequest]?: v.GenericSchema });
+} satisfies { [Name in keyof Omit<Required<AgentTurnRequest>, ReadBefore>]: v.GenericSchema });
+
+/** Those that `parseTurnRequest` reads itself. */
+type ReadBefore = 'threadId' | 'streamTurnId' | 'plannerDetails';

@@ -1,4 +1,4 @@
-import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
+import { type EveryMember, isOneOf, membersOf, textOf } from '#shared/checks.ts';
 import { type PermissionSettings, RETENTION_DAYS } from '#shared/turns/permissions.ts';
 
 /** The stored settings, each with its default where the file holds nothing that could be meant. */
@@ -9,5 +9,5 @@ export function normalizePermissionSettings(stored: unknown): PermissionSettings
     retentionDays: isOneOf(retentionDays, RETENTION_DAYS) ? retentionDays : 365,
     analyticsConsent: isOneOf(analyticsConsent, ['granted', 'denied'] as const) ? analyticsConsent : 'unset',
     analyticsConsentUpdatedAt: Number.isNaN(Date.parse(updatedAt)) ? null : updatedAt,
-  };
+  } satisfies EveryMember<PermissionSettings>;
 }

@@ -51,7 +51,8 @@ test('the tab bound longest ago makes room', async () => {
 });
 
 test('a turn binds the page it is about, unless it is private', async () => {
-  const turn = { activePageContext: true, activeBrowserPageId: 'tab', threadId: conversationId };
+  const page = { activePageContext: true, activeBrowserPageId: 'tab' };
+  const turn = { ...page, threadId: conversationId, privateSession: false };
   expect(await tabs.bindTabAssistantTurn({ ...turn, privateSession: true })).toBeNull();
   expect(await tabs.bindTabAssistantTurn({ ...turn, activePageContext: false })).toBeNull();
   expect(await tabs.bindTabAssistantTurn({ ...turn, activeBrowserPageId: null })).toBeNull();

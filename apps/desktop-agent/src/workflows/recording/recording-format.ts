@@ -3,6 +3,7 @@
 import { isSecretFieldName } from '#shared/browser/sensitive-fields.ts';
 import { isFinalRecordedAction, sanitizeRecordedControl } from '#shared/catalog/recorded-control.ts';
 import {
+  type EveryMember,
   isOneOf,
   isRecord,
   type JsonRecord,
@@ -122,7 +123,7 @@ function sanitizeTarget(target: JsonRecord): RecordedTarget | null {
     scope: sanitizeRecordedScope(target.scope) ?? undefined,
     beside: sanitizeBeside(target.beside),
     control: sanitizeRecordedControl(target.control) ?? undefined,
-  });
+  } satisfies EveryMember<Omit<RecordedTarget, 'position'>>);
 }
 
 function sanitizeDrag(step: JsonRecord, source: RecordedTarget): RecordedStep | null {

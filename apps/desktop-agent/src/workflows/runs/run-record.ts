@@ -1,7 +1,7 @@
 // How a run's record begins, and the small changes that the engine makes to it from several places.
 import { randomUUID } from 'node:crypto';
 
-import { isOneOf, type JsonRecord, withoutAbsent } from '#shared/checks.ts';
+import { type EveryMember, isOneOf, type JsonRecord, withoutAbsent } from '#shared/checks.ts';
 import type {
   PendingApproval,
   WorkflowDefinition,
@@ -64,7 +64,9 @@ function workflowSnapshot(definition: WorkflowDefinition): WorkflowSnapshot {
     authoringDraftId: definition.authoringDraftId ?? null,
     confirmation: definition.confirmation ?? null,
     steps: (definition.steps ?? []).map(({ id, name = null, skillId, inputs = {}, forEach, risk, when }) =>
-      withoutAbsent({ id, name, skillId, inputs, forEach, risk, when }),
+      withoutAbsent({ id, name, skillId, inputs, forEach, risk, when } satisfies EveryMember<
+        Omit<WorkflowStep, 'inputLabels'>
+      >),
     ),
   });
 }

@@ -1,5 +1,6 @@
 // Decides which tip may show now, and remembers what the person has seen of each.
 import { isOneOf, isRecord, membersOf } from '#shared/checks.ts';
+import { AGENT_TIPS, FEATURE_TIPS } from '#shared/onboarding/guidance-state.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { AgentTipId, GuidanceContext, TipId } from '../../../contracts/onboarding/guidance.ts';
 
@@ -10,10 +11,6 @@ export const DWELL_MS = 8000;
 const SNOOZE_MS = 7 * 24 * 60 * 60 * 1000;
 const MOST_OPENS = 5;
 const MOST_VISITS = 3;
-
-/** The more urgent first. */
-const AGENT_TIPS = ['writing-tip', 'writing', 'cookies'] as const;
-const FEATURE_TIPS = ['ask', 'spaces', 'voice'] as const;
 
 interface TipState {
   readonly used?: boolean;

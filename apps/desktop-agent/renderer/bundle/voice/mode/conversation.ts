@@ -114,7 +114,7 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
         activeBrowserUrl: null,
         activePageContext: false,
         entrySurface: 'voice_mode',
-        ...(isPrivate && { privateSession: true }),
+        privateSession: isPrivate,
         messages: [...messages],
       }),
     });

@@ -15,6 +15,7 @@ import { evidenceBytes } from '#shared/policy/evidence/describe-evidence.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { currentExecution } from '../../../execution/scope.ts';
 import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
 import { sanitizeToolResult } from '../../client/sanitize.ts';
 import { providerDisplayLabel } from '../../display-label.ts';
@@ -235,7 +236,7 @@ export async function fail(
     diagnostics,
     evidence: evidenceSizes(segment),
   });
-  if (!task.privateSession) await appendDiagnosticEvent(tools.rootDir, event).catch(() => {});
+  if (!currentExecution()?.privateSession) await appendDiagnosticEvent(tools.rootDir, event).catch(() => {});
 
   const failure = providerFailureExecution(task.connection, message, { routeUnavailable: false, ...more });
   if (hasWritten(segment)) return afterApprovedWrite(failure);
