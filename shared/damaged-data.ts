@@ -18,6 +18,12 @@ const PERSONAL_DATA = Object.freeze({
   bookmarks: 'your bookmarks',
   todos: 'your work queue',
   meetings: 'your meeting notes',
+  downloads: 'your list of downloads',
+  unsent: 'what you had typed and not sent',
+  words: 'the words you had added to the dictionary',
+  browsingTime: 'your browsing time',
+  runs: 'the runs of your automations',
+  jobSearch: 'your job search',
 });
 
 export type PersonalData = keyof typeof PERSONAL_DATA;

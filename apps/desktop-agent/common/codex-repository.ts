@@ -11,6 +11,7 @@ import {
 
 const STORE: VersionedStoreOptions<{ cwd: string | null }> = {
   version: 1,
+  holds: null,
   createDefault: () => ({ cwd: null }),
   validate({ cwd }) {
     if (cwd !== null && !(isFilledText(cwd, 4096) && isAbsolute(cwd)))

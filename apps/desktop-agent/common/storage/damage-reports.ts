@@ -11,7 +11,7 @@ export function reportDamage(data: PersonalData): void {
 }
 
 /** Moves a damaged file out of the way of the next one. What it held is named only where the person will miss it. */
-export function setAsideSync(file: string, holds?: PersonalData): void {
+export function setAsideSync(file: string, holds: PersonalData | null): void {
   renameSync(file, `${file}.corrupt-${Date.now()}`);
   if (holds) reportDamage(holds);
 }

@@ -21,6 +21,7 @@ interface Notes {
 
 const options: VersionedStoreOptions<Notes> = {
   version: 2,
+  holds: null,
   createDefault: () => ({ notes: [] }),
   migrate: (document, from) => (from < 2 ? { notes: document.entries } : document),
   validate: ({ notes }) => {

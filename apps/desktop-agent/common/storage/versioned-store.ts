@@ -13,8 +13,8 @@ import { withToldSecrets, writeWithoutSecrets } from './told-secrets.ts';
 export interface VersionedStoreOptions<Document extends object> {
   /** The current schema version, at least 1. */
   version: number;
-  /** What the person misses when the file is damaged. Nothing for what can be had again. */
-  holds?: PersonalData;
+  /** What the person misses when the file is damaged. Null for what can be had again. */
+  holds: PersonalData | null;
   /** The document of a store that has no file yet. */
   createDefault?: () => Document;
   /** Brings a stored document to the current version. Also called for current ones, so it may tidy them. */
@@ -191,7 +191,7 @@ async function backUpOnce(backup: string, bytes: Uint8Array): Promise<void> {
   if (!exists) await atomicWrite(backup, bytes);
 }
 
-async function quarantine(file: string, { holds }: { holds?: PersonalData }): Promise<void> {
+async function quarantine(file: string, { holds }: { holds: PersonalData | null }): Promise<void> {
   try {
     await rename(file, `${file}.corrupt-${Date.now()}`);
   } catch (error) {

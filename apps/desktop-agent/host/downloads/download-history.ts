@@ -2,7 +2,11 @@
 import { randomBytes } from 'node:crypto';
 
 import { createFileQueue } from '#common/storage/file-queue.ts';
-import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
+import {
+  readVersionedStore,
+  type VersionedStoreOptions,
+  writeVersionedStore,
+} from '#common/storage/versioned-store.ts';
 import { type EveryMember, isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { DOWNLOAD_RECOVERIES, DOWNLOAD_STATES, type DownloadRecord } from '#shared/downloads/contract.ts';
 
@@ -12,7 +16,11 @@ const LONGEST_NAME = 255;
 const LONGEST_PATH = 4_096;
 const LONGEST_REASON = 5_000;
 
-const STORE = { version: 1, createDefault: (): { entries: unknown } => ({ entries: [] }) };
+const STORE: VersionedStoreOptions<{ entries: unknown }> = {
+  version: 1,
+  holds: 'downloads',
+  createDefault: () => ({ entries: [] }),
+};
 
 /** A download with what another attempt needs after the next start. */
 export interface KeptDownload extends DownloadRecord {

@@ -222,8 +222,10 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
               bridge.posts.callRuntimeJson('/api/cookies/classify-sites', question),
           });
           adopt(controls);
-          consentRecords = createCookieAgentRecords(files.open(join(data, 'cookie-agent-records.json')));
-          insightWindow = createSiteInsightWindow(files.open(join(data, 'site-insight-window.json')));
+          consentRecords = createCookieAgentRecords(
+            files.open(join(data, 'cookie-agent-records.json'), null),
+          );
+          insightWindow = createSiteInsightWindow(files.open(join(data, 'site-insight-window.json'), null));
           followSettings();
         },
       },

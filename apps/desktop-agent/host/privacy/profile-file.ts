@@ -15,8 +15,8 @@ export interface ProfileFile {
 }
 
 export interface ProfileFiles {
-  /** `holds` names what the person misses when the file is damaged. */
-  open(path: string, holds?: PersonalData): ProfileFile;
+  /** `holds` names what the person misses when the file is damaged; null for what can be had again. */
+  open(path: string, holds: PersonalData | null): ProfileFile;
   /** Settles when everything that was saved is on the disk. */
   written(): Promise<unknown>;
 }

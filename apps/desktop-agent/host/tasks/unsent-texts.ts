@@ -5,7 +5,11 @@ import { join } from 'node:path';
 import { scheduleQuietly } from '#common/schedule.ts';
 import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { logFailure } from '#common/storage/storage-trouble.ts';
-import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
+import {
+  readVersionedStore,
+  type VersionedStoreOptions,
+  writeVersionedStore,
+} from '#common/storage/versioned-store.ts';
 import { isRandomUuid } from '#shared/checks.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { createSequence } from '#shared/sequence.ts';
@@ -24,7 +28,11 @@ const SAVE_DELAY_MS = 500;
 const TIDY_DELAY_MS = 10_000;
 /** The files of all texts together. */
 const MOST_BYTES = 100 * 1024 * 1024;
-const STORE = { version: 1, createDefault: (): { texts: unknown } => ({ texts: [] }) };
+const STORE: VersionedStoreOptions<{ texts: unknown }> = {
+  version: 1,
+  holds: 'unsent',
+  createDefault: () => ({ texts: [] }),
+};
 
 export interface UnsentTexts {
   /** All that waits in a window's page. Of what is private that is only the text beside pages, to go along with them. */

@@ -53,6 +53,7 @@ const isDurations = (value: unknown) =>
 
 const STORE: VersionedStoreOptions<BrowsingActivity> = {
   version: 2,
+  holds: 'browsingTime',
   createDefault: empty,
   migrate: ({ days, hours, icons }) => ({
     days: isRecord(days) ? days : {},

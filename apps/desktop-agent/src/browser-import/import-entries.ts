@@ -49,6 +49,7 @@ const MAX_IMPORT_SOURCES = 32;
 
 const store: VersionedStoreOptions<ImportDocument> = {
   version: 2,
+  holds: null,
   createDefault: () => ({ imports: [] }),
   migrate(document, storedVersion) {
     if (storedVersion >= 2) return document;

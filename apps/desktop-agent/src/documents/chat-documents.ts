@@ -25,6 +25,7 @@ export interface ChatDocuments {
 
 const STORE: VersionedStoreOptions<{ attachments: unknown }> = {
   version: 1,
+  holds: 'tasks',
   createDefault: () => ({ attachments: [] }),
   validate({ attachments }) {
     if (!Array.isArray(attachments) || attachments.length > CHAT_ATTACHMENT_MAX_COUNT) {

@@ -20,6 +20,7 @@ interface Stored {
 
 const STORE = {
   version: 1,
+  holds: null,
   createDefault: (): Stored => ({ installationId: null, profileId: null }),
   migrate: ({ installationId, profileId }: Record<string, unknown>): Stored => ({
     installationId: normaliseInstallationId(installationId),

@@ -29,6 +29,7 @@ const MOST_CONVERSATIONS = 20;
 
 const store: VersionedStoreOptions<WishesDocument> = {
   version: 1,
+  holds: 'jobSearch',
   tellsSecrets: true,
   createDefault: () => ({ conversations: [] }),
   validate({ conversations }) {

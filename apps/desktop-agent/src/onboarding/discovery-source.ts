@@ -29,6 +29,7 @@ const RETRY_DELAY_MS = 60_000;
 
 const STORE: VersionedStoreOptions<DiscoverySourceRecord> = {
   version: 2,
+  holds: null,
   createDefault: () => ({ source: null, revision: null, selectedAt: null, synced: false }),
   migrate({ source: stored, revision, selectedAt, synced }) {
     const source = isOnboardingDiscoverySource(stored) ? stored : null;

@@ -5,6 +5,7 @@ import type { BrowserConnection, BrowserConnections } from './types.ts';
 export function createBrowserConnections(rootDir: string): BrowserConnections {
   const store = openKeyedStore<BrowserConnection>(rootDir, 'browser-connections.local.json', {
     invalid: 'Browser connections must be an object.',
+    holds: 'connections',
     // At first the file was the map of services itself.
     migrate: ({ version: _version, ...stored }) =>
       'connections' in stored ? stored : { connections: stored },

@@ -56,6 +56,7 @@ const NOTHING: CachedFormat = Object.freeze({
 
 const STORE: VersionedStoreOptions<CachedFormat> = {
   version: 3,
+  holds: null,
   createDefault: () => NOTHING,
   migrate: (stored, version) => (version < 3 ? NOTHING : stored),
   validate({ binding, format }) {

@@ -45,6 +45,7 @@ export interface WordpressOptions {
 const HOSTED_API = 'https://public-api.wordpress.com/wp/v2/sites/';
 const STORE: VersionedStoreOptions<PublishingStore> = {
   version: 1,
+  holds: 'connections',
   createDefault: () => ({ connections: {}, attempts: {} }),
   validate({ connections, attempts }) {
     if (!isRecord(connections) || !isRecord(attempts))

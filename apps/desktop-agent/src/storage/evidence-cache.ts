@@ -12,6 +12,7 @@ import { validateThreadId } from '../turns/thread/thread-id.ts';
 
 const store: VersionedStoreOptions<{ evidence: EvidenceCache | null }> = {
   version: 1,
+  holds: null,
   createDefault: () => ({ evidence: null }),
   // Early files held the bare evidence.
   migrate: (document) => ('evidence' in document ? document : { evidence: document }),

@@ -39,6 +39,7 @@ const empty = { account: null, consent: null, profile: null, opened: false, inst
 const PLATFORMS: Readonly<Record<string, string>> = { darwin: 'mac', win32: 'windows' };
 const STORE: VersionedStoreOptions<AccountLifecycleState> = {
   version: 1,
+  holds: null,
   createDefault: () => empty,
   migrate: ({ account, consent, profile, opened, installed }) => ({
     account: textOf(account) || null,

@@ -51,6 +51,7 @@ const INVALID_TIMES: Readonly<Record<OnceField, string>> = {
 };
 const STORE: VersionedStoreOptions<AnalyticsState> = {
   version: 6,
+  holds: null,
   createDefault: () => ({
     ...{ analyticsId: null, signUpCompletedAt: null, firstLaunchAt: null, activationCompletedAt: null },
   }),

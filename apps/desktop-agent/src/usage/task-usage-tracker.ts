@@ -62,6 +62,7 @@ const newest = <Value>(entries: [string, Value][], most: number) =>
 
 const STORE: VersionedStoreOptions<TaskUsageState> = {
   version: 5,
+  holds: null,
   createDefault: () => ({
     ...{ months: {}, days: {}, pendingCreditAuthorizations: [] },
     ...{ lastSyncAttemptAt: null, lastSyncedAt: null },

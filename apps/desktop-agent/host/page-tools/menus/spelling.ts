@@ -1,14 +1,22 @@
 // Spelling suggestions for the context menu. The engine gives none, so they come from an English dictionary of ours.
 import { join } from 'node:path';
 
-import { readVersionedStore, updateVersionedStore } from '#common/storage/versioned-store.ts';
+import {
+  readVersionedStore,
+  updateVersionedStore,
+  type VersionedStoreOptions,
+} from '#common/storage/versioned-store.ts';
 import { listOf } from '#shared/checks.ts';
 import type { ContextMenuRequest } from '#shell/types/index.ts';
 import type { ProfileMember } from '../../profile/local-profile.ts';
 
 /** Longer runs of letters are no words, and finding their neighbours would hold up the host. */
 const CHECKED_WORD = /^[a-z'’]{2,24}$/i;
-const STORE = { version: 1, createDefault: (): { words: unknown } => ({ words: [] }) };
+const STORE: VersionedStoreOptions<{ words: unknown }> = {
+  version: 1,
+  holds: 'words',
+  createDefault: () => ({ words: [] }),
+};
 
 export interface Spelling {
   readonly profileMember: ProfileMember;

@@ -4,7 +4,11 @@ import { join } from 'node:path';
 
 import { scheduleQuietly } from '#common/schedule.ts';
 import { logFailure } from '#common/storage/storage-trouble.ts';
-import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
+import {
+  readVersionedStore,
+  type VersionedStoreOptions,
+  writeVersionedStore,
+} from '#common/storage/versioned-store.ts';
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import { type EveryMember, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
@@ -32,7 +36,11 @@ const SAVE_DELAY_MS = 500;
 const MOST_LETTERS = 2_000_000;
 const MOST_CLOSED = 20;
 const LEFT: LeftPageChannel = 'orvan-browser-page:left';
-const STORE = { version: 1, createDefault: (): { pages?: unknown; sealed?: unknown } => ({ pages: [] }) };
+const STORE: VersionedStoreOptions<{ pages?: unknown; sealed?: unknown }> = {
+  version: 1,
+  holds: 'unsent',
+  createDefault: () => ({ pages: [] }),
+};
 
 /** It has to know what the person typed. */
 export const NOTE_LEFT_TEXT: PageScript = {

@@ -85,6 +85,7 @@ const PATTERN_LIMIT_MS = 250;
 
 const STORE: VersionedStoreOptions<{ recipes: Record<string, ExtractionRecipe> }> = {
   version: 1,
+  holds: null,
   createDefault: () => ({ recipes: {} }),
   migrate: (document, version) => (version >= 1 || isRecord(document.recipes) ? document : { recipes: {} }),
   validate({ recipes }) {

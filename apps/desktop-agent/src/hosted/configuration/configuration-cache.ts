@@ -34,6 +34,7 @@ export const NOTHING_CACHED: CachedConfiguration = Object.freeze({
 
 const STORE = {
   version: 4,
+  holds: null,
   createDefault: () => NOTHING_CACHED,
   /** Older formats are not worth carrying over: the service has it all. */
   migrate: (stored: object, version: number) => (version < 4 ? NOTHING_CACHED : stored),

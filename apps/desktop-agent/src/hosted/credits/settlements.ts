@@ -79,7 +79,7 @@ async function read(file: string): Promise<Kept[]> {
     throw error;
   });
   const kept = parseJson(text);
-  if (!Array.isArray(kept)) setAsideSync(file);
+  if (!Array.isArray(kept)) setAsideSync(file, null);
   return listOf(kept) as Kept[];
 }
 

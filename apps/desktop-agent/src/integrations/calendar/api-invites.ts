@@ -61,6 +61,7 @@ const MOST_REMEMBERED = 200;
 /** Google's tool server names an event itself: its id for each plan's. */
 const SERVER_IDS: VersionedStoreOptions<{ eventIds: Record<string, string> }> = {
   version: 1,
+  holds: null,
   createDefault: () => ({ eventIds: {} }),
   validate({ eventIds }) {
     if (!isRecord(eventIds)) throw new Error('Invalid Calendar invitations.');

@@ -20,6 +20,7 @@ const KEPT_FIELDS = ['ok', 'action', 'title', 'meetings', 'accountCount', 'accou
 
 const STORE: VersionedStoreOptions<{ entries: Record<string, unknown> }> = {
   version: 1,
+  holds: null,
   createDefault: () => ({ entries: {} }),
   validate({ entries }) {
     if (!isRecord(entries)) throw new Error('Invalid Calendar snapshots.');

@@ -35,6 +35,7 @@ const LONGEST_LINK = 500;
 
 const store: VersionedStoreOptions<ScheduleDocument> = {
   version: 1,
+  holds: 'jobSearch',
   tellsSecrets: true,
   createDefault: () => ({ schedule: null, notifications: [] }),
   validate({ notifications }) {

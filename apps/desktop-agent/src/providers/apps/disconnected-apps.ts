@@ -54,7 +54,10 @@ export function historyRecord(record: unknown): ConnectedAppRecord {
 }
 
 export function createDisconnectedApps(rootDir: string) {
-  const store = openKeyedStore<unknown>(rootDir, 'disconnected-apps.local.json', { invalid: INVALID });
+  const store = openKeyedStore<unknown>(rootDir, 'disconnected-apps.local.json', {
+    invalid: INVALID,
+    holds: null,
+  });
   return Object.freeze({
     disconnectedApps: async () =>
       Object.values(await store.all())

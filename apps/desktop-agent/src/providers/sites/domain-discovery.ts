@@ -35,6 +35,7 @@ interface DomainResult extends Required<McpDiscovery> {
 
 const CACHE: VersionedStoreOptions<{ domains: Record<string, DomainResult> }> = {
   version: 1,
+  holds: null,
   createDefault: () => ({ domains: {} }),
   validate({ domains }) {
     if (!isRecord(domains)) throw new Error('Invalid MCP discovery cache');

@@ -31,6 +31,7 @@ const ACTION_KINDS = ['launch', 'job_search_results'];
 
 const INSTALLATIONS: VersionedStoreOptions<{ installations: readonly AgentInstallation[] }> = {
   version: 2,
+  holds: null,
   createDefault: () => ({ installations: [] }),
   validate({ installations }) {
     if (!Array.isArray(installations)) throw new Error('Invalid agent installations.');

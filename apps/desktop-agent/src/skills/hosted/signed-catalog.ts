@@ -104,6 +104,7 @@ const EMPTY: Cache = { binding: null, fetchedAt: 0, envelope: null };
 
 const CACHE: VersionedStoreOptions<Cache> = {
   version: 2,
+  holds: null,
   createDefault: () => EMPTY,
   // Earlier bindings did not cover the device.
   migrate: (stored, version) => (version < 2 ? { ...EMPTY } : stored),

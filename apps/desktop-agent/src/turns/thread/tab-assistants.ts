@@ -34,6 +34,7 @@ const MOST_TABS = 200;
 
 const store: VersionedStoreOptions<{ tabs: Bindings }> = {
   version: 1,
+  holds: null,
   createDefault: () => ({ tabs: {} }),
   migrate: (document, version) => (version || isRecord(document.tabs) ? document : { tabs: {} }),
   validate: ({ tabs }) => {

@@ -26,6 +26,7 @@ import type { UserWorkflows } from './user-store.ts';
 
 const COMMUNITY_STORE: VersionedStoreOptions<{ workflows: readonly WorkflowDefinition[] }> = {
   version: 1,
+  holds: null,
   createDefault: () => ({ workflows: [] }),
   migrate: ({ workflows }) => ({ workflows: listOf(workflows).filter(isRecord) }),
 };

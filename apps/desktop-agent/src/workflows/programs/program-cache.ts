@@ -23,6 +23,7 @@ const PROGRAM_STORE: VersionedStoreOptions<{
   programs: readonly { key: string; plan: VerifiedProgram; verifiedAt: string }[];
 }> = {
   version: 1,
+  holds: null,
   createDefault: () => ({ programs: [] }),
   migrate: ({ programs }) => ({ programs: listOf(programs).filter(isRecord) }),
 };
