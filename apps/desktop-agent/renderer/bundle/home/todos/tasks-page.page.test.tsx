@@ -34,6 +34,29 @@ test('a failed load keeps the list, and a failed add gives back what was typed',
   ]);
 });
 
+test('a to-do that another window has done or deleted can no longer be run here', async () => {
+  const list = (...titles: string[]) => ({
+    todos: titles.map((title) => ({ id: title, title, status: 'pending' })),
+    activity: [],
+  });
+  const json = vi.fn().mockResolvedValueOnce(list('Order badges')).mockResolvedValue(list('Call Ada'));
+  vi.stubGlobal('OrvanApi', { json });
+  const otherWindow = new BroadcastChannel('orvanta-todos');
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    otherWindow.close();
+  });
+  const heard = new Promise((resolve) => otherWindow.addEventListener('message', resolve, { once: true }));
+  render(<TasksPage />, document.body);
+  const title = () => document.querySelector('#todo-list strong')?.textContent;
+  await todos.refresh();
+  await expect.poll(title).toBe('Order badges');
+  await heard;
+
+  otherWindow.postMessage(null);
+  await expect.poll(title).toBe('Call Ada');
+});
+
 test('on a Sunday, this week began six days ago', () => {
   const isThisWeek = (dueDate: string) =>
     todoMatchesDueFilter({ dueDate } as TodoRecord, 'week', new Date(2026, 2, 1));
