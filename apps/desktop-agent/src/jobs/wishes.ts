@@ -10,7 +10,7 @@ import {
   updateVersionedStore,
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
-import { withoutAbsent } from '#shared/checks.ts';
+import { type EveryMember, withoutAbsent } from '#shared/checks.ts';
 import type { JobSearchInputs } from '#shared/jobs/job-search.ts';
 import { normalizePreferenceItems, type PreferenceLimits } from '#shared/jobs/job-search-preferences.ts';
 import {
@@ -106,7 +106,13 @@ export function mergeWishes(
     preferencesExtra: mergeText(before.extra, after.extra, now.extra),
   };
   const preferences = composeJobSearchPreferences(parts, limits);
-  return withoutAbsent({ ...parts, preferences, resumeId, experience, linkedinUrl });
+  return withoutAbsent({
+    ...parts,
+    preferences,
+    resumeId,
+    experience,
+    linkedinUrl,
+  } satisfies EveryMember<JobSearchInputs>);
 }
 
 type Normalized = ReturnType<typeof normalizeJobSearchPreferences>;

@@ -8,7 +8,7 @@ import {
   updateVersionedStore,
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { type EveryMember, type JsonRecord, textOf, withoutAbsent } from '#shared/checks.ts';
 import type {
   JobSearchInputs,
   JobSearchSchedule,
@@ -44,7 +44,7 @@ const store: VersionedStoreOptions<ScheduleDocument> = {
 };
 
 /** A saved schedule has wishes of its own, which count only as long as no others are kept. */
-const NO_WISHES: JobSearchInputs = {
+const NO_WISHES: EveryMember<Omit<JobSearchInputs, 'resumeId'>> = {
   preferences: '',
   roles: [],
   locations: [],
@@ -91,15 +91,15 @@ export async function configureJobSearchSchedule(
 
   const { roles, locations } = normalizeJobSearchPreferences(inputs, limits);
   const { preferencesExtra, linkedinUrl, resumeId = 'none' } = inputs;
-  const wanted = {
+  const wanted = withoutAbsent({
     preferences: preferences.slice(0, limits.textChars),
     roles,
     locations,
-    ...(preferencesExtra !== undefined && { preferencesExtra: preferencesExtra.slice(0, limits.textChars) }),
-    ...(linkedinUrl && { linkedinUrl: linkedinUrl.slice(0, LONGEST_LINK) }),
+    preferencesExtra: preferencesExtra?.slice(0, limits.textChars),
+    linkedinUrl: linkedinUrl?.slice(0, LONGEST_LINK) || undefined,
     resumeId,
     experience,
-  };
+  } satisfies EveryMember<JobSearchInputs>);
   if (cadence !== 'off') {
     await keepWishes(root, textOf(given.taskId) || null, { shown: inputs, wanted: inputs }, limits);
   }
