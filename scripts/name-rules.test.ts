@@ -20,7 +20,10 @@ test('names that nothing answers to are told of', () => {
       'apps/desktop-agent/host/notes/note.in-page.ts',
       "import type { A } from './a.ts';\nexport const CHANNELS = {};\nconst LONGEST = 9;\nexport const note = (channels: typeof CHANNELS) => LONGEST;",
     ],
-    ['apps/desktop-agent/host/notes/notes.ts', '  readonly profileMember: ProfileMember;'],
+    [
+      'apps/desktop-agent/host/notes/notes.ts',
+      "  readonly profileMember: ProfileMember;\nevents.pushToAll('orvan-notes:gone');",
+    ],
     ['apps/desktop-agent/host/notes/area.ts', 'profileMembers: []'],
     ['shared/bridge/host-events.ts', "  'orvan-notes:new': 'newNote',\n  'orvan-notes:gone': 'noteGone',\n"],
     [
@@ -50,6 +53,7 @@ test('names that nothing answers to are told of', () => {
     `${PAGE}public/styles/a.css uses "trun", which stands nowhere else.`,
     `${PAGE}bundle/wrong.tsx uses "ui-crad", which stands nowhere else.`,
     'apps/desktop-agent/host/notes/area.ts leaves out a `profileMember` of its 1.',
+    'shared/bridge/host-events.ts promises the event "newNote", which the host never pushes.',
     'shared/bridge/host-events.ts promises the event "noteGone", which no page hears.',
     'shared/notes/reasons.ts waits for "notes_ful", which nobody says. If others do: OF_OTHERS.',
   ]);

@@ -33,7 +33,7 @@ const NO_SELECTOR = /\/\*[\s\S]*?\*\/|\{[^{}]*\}/g;
 const DATA_SELECTED = /(?<=\[data-)([\w-]+)/g;
 
 /** The page composer is there for pages, but none shows it. */
-const HOST_EVENT = /^ +'orvan-[\w:-]+': '(?!composer)(\w+)',$/gm;
+const HOST_EVENT = /^ +('orvan-[\w:-]+'): '(?!composer)(\w+)',$/gm;
 
 /** What code waits for: a reason, a code, a kind. Most of these are plain text for the compiler. */
 const COMPARED = /(?:[!=]== |\bcase )'([A-Za-z]\w+)'/g;
@@ -60,7 +60,7 @@ export function findUnknownNames(sources: ReadonlyMap<string, string>): string[]
     ...findUnaskedQueries(texts),
     ...findUnknownInPage(texts),
     ...findUnlisted(texts),
-    ...findUnheardEvents(texts),
+    ...findLostEvents(texts),
     ...findUnsaid(texts),
   ];
 }
@@ -152,15 +152,22 @@ function findUnlisted(texts: Texts): string[] {
   });
 }
 
-function findUnheardEvents(texts: Texts): string[] {
-  const page = texts.filter(([file]) => file.startsWith(PAGE)).map(([, text]) => text);
-  const heard = new Set(page.flatMap((text) => text.match(/\bon[A-Z]\w+/g) ?? []));
-  return namesIn(
-    texts.filter(([file]) => file === 'shared/bridge/host-events.ts'),
-    HOST_EVENT,
-  )
-    .filter(({ name }) => !heard.has(`on${name.charAt(0).toUpperCase()}${name.slice(1)}`))
-    .map(({ file, name }) => `${file} promises the event "${name}", which no page hears.`);
+/** The host pushes an event by its channel or by its name. */
+function findLostEvents(texts: Texts): string[] {
+  const textOf = (room: string) =>
+    texts.flatMap(([file, text]) => (file.startsWith(room) ? text : [])).join('\n');
+  const [host, heard] = [textOf(HOST), new Set(textOf(PAGE).match(/\bon[A-Z]\w+/g))];
+  const file = 'shared/bridge/host-events.ts';
+  const table = texts.find(([name]) => name === file)?.[1] ?? '';
+  return [...table.matchAll(HOST_EVENT)].flatMap(([, channel = '', name = '']) => {
+    const isHeard = heard.has(`on${name.charAt(0).toUpperCase()}${name.slice(1)}`);
+    const isPushed = host.includes(channel) || host.includes(`'${name}'`);
+    const promise = `${file} promises the event "${name}", which`;
+    return [
+      ...(isPushed ? [] : [`${promise} the host never pushes.`]),
+      ...(isHeard ? [] : [`${promise} no page hears.`]),
+    ];
+  });
 }
 
 function findUnsaid(texts: Texts): string[] {
