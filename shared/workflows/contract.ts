@@ -142,7 +142,8 @@ export interface WorkflowsContract extends AreaContract {
         retry?: boolean;
       };
       progress: RunProgress;
-      result: RunReply;
+      /** `isAnswer`: the reply was a yes or a no, and asks for nothing else. */
+      result: RunReply & { isAnswer?: boolean };
     };
 
     'POST /api/workflows/author': {

@@ -39,11 +39,12 @@ it('runs what waits one after another, also after one that failed', async () => 
   expect(ran).toEqual(['one', 'fails', 'three']);
 });
 
-it('sends nothing that was taken back', async () => {
+it('sends nothing that was taken back or has been an answer', async () => {
   const { queue, state, ran } = openQueue();
   for (const message of ['one', 'two']) queue.enqueue('a', message);
   expect(queue.takeBack('a').map(({ message }) => message)).toEqual(['one', 'two']);
-  queue.enqueue('a', 'three');
+  for (const message of ['three', 'yes']) queue.enqueue('a', message);
+  queue.drop('a', 'yes');
   state.isWorking = false;
   queue.drain();
   await settled();

@@ -59,6 +59,12 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
     drain,
     waiting: (taskId: string) => waitingFor(taskId)?.entries ?? [],
     takeBack: (taskId: string) => waitingFor(taskId)?.entries.splice(0) ?? [],
+    drop(taskId: string, message: string) {
+      const entries = waitingFor(taskId)?.entries ?? [];
+      const at = entries.findIndex((next) => next.message === message);
+      if (at >= 0) entries.splice(at, 1);
+      if (taskId === task.currentId()) view.running(entries.length);
+    },
     dispose() {
       isDisposed = true;
     },

@@ -39,6 +39,8 @@ export interface FollowUpQueue {
   waiting(taskId: string): readonly QueuedFollowUp[];
   /** The same, and none of it is sent. */
   takeBack(taskId: string): readonly QueuedFollowUp[];
+  /** It was the answer to a question, which has it. */
+  drop(taskId: string, message: string): void;
   dispose(): void;
 }
 

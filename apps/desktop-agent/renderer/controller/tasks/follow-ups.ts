@@ -8,6 +8,8 @@ import { leaveUsedButton } from './conversation/leave-used-button.ts';
 import { hasPendingTurn } from './pending-turn.ts';
 import { WEBSITE_QUESTION } from './website-question.ts';
 
+const PRESS_BUTTON = 'Press the button above to go ahead';
+
 /** Asks the task on screen, after the turn that still runs: a new one at once would end it. */
 export async function askNext(
   page: PageParts,
@@ -21,11 +23,19 @@ export async function askNext(
   const brokenOff = brokenOffReplay(task, message);
   if (brokenOff) return page.workflows.runComposedWorkflow(brokenOff);
   nameAfterQuestion(page, given.displayMessage || message);
-  if (currentTaskId) page.stores.tabs.session(currentTaskId)?.inlineApproval?.options.onReply?.(message);
-  const mustWait = currentTaskId !== null && hasPendingTurn(page, currentTaskId);
-  return mustWait
-    ? page.followUps.enqueue(currentTaskId, message, options)
-    : page.turns.runAgentTurn(message, options);
+  const approval = currentTaskId ? page.stores.tabs.session(currentTaskId)?.inlineApproval?.options : null;
+  const heard = approval?.onReply?.(message);
+  const mustWait = currentTaskId !== null && (heard || hasPendingTurn(page, currentTaskId));
+  if (!mustWait) return page.turns.runAgentTurn(message, options);
+  const isQueued = page.followUps.enqueue(currentTaskId, message, options);
+  void heard?.then((isAnswer) => {
+    if (!isAnswer) return page.followUps.drain(currentTaskId);
+    page.followUps.drop(currentTaskId, message);
+    // The words of a yes press no button.
+    if (page.stores.tabs.session(currentTaskId)?.inlineApproval?.options === approval)
+      window.OrvanRenderer.surfaceState('taskComposer').patch('command', { placeholder: PRESS_BUTTON });
+  });
+  return isQueued;
 }
 
 /** Whether the task on screen will be asked this once its turn has ended. */

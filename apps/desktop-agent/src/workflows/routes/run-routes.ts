@@ -62,12 +62,12 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
     return workflow;
   }
 
-  async function isRefusal({ message, pending }: WorkflowRun, written: string): Promise<boolean> {
-    if (!isPendingApproval(pending)) return false;
-    if (PLAIN_NO.test(written)) return true;
+  async function decisionIn({ message, pending }: WorkflowRun, written: string) {
+    if (!isPendingApproval(pending)) return 'other';
+    if (PLAIN_NO.test(written)) return 'reject';
     const names = pending.steps.map(({ name }) => name).join(', ');
     const proposal = `${message ?? ''} ${names}`.trim();
-    return replyDecision(await ai.interpretVoiceApproval({ message: written, proposal })) === 'reject';
+    return replyDecision(await ai.interpretVoiceApproval({ message: written, proposal }));
   }
 
   return {
@@ -114,22 +114,26 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
     'POST /api/workflows/resume'(request, reply) {
       const { runId, inputs, approved, approvalToken, retry, reply: written } = readJsonRequest(request);
       const { refused } = readJsonRequest(request);
-      const work = async (): Promise<RunReply> => {
+      const words = textOf(written).trim();
+      const work = async (): Promise<RunReply & { isAnswer?: boolean }> => {
         await hostedServices.requestAccess();
         const stored = await engine.getWorkflowRun(textOf(runId));
-        const isNo = refused === true || (stored && written && (await isRefusal(stored, textOf(written))));
-        if (stored && written && !isNo) return { ok: true, run: stored, todo: null };
+        const decision = stored && words ? await decisionIn(stored, words) : null;
+        const isNo = refused === true || decision === 'reject';
+        if (stored && words && !isNo)
+          return { ok: true, run: stored, todo: null, isAnswer: decision === 'approve' };
         const run = await engine.resumeWorkflowRun(textOf(runId), {
           ...createSkillCalls(services),
           inputs: isRecord(inputs) ? inputs : undefined,
           approved: approved === true,
           approvalToken: textOf(approvalToken),
-          refused: isNo === true,
+          refused: isNo,
           retry: retry === true,
           // A run has its own copy of the workflow, and goes on without the catalog.
           workflowDefinition: stored && (await library.getWorkflow(stored.workflowId).catch(() => null)),
         });
-        return { ok: true, run, todo: await syncTodoWithWorkflowRun(services, run) };
+        const todo = await syncTodoWithWorkflowRun(services, run);
+        return { ok: true, run, todo, ...(words && { isAnswer: !words.includes(' ') }) };
       };
       return answer(reply, null, () => onBehalfOf(request, work));
     },

@@ -31,8 +31,8 @@ export interface InlineApprovalOptions {
   readonly onAlternate?: () => void;
   /** Cancel was pressed. An approval also ends without an answer, when its task goes on to something else. */
   readonly onRefuse?: () => void;
-  /** The user wrote something in the task instead, which may be a no. */
-  readonly onReply?: (text: string) => void;
+  /** The user wrote something in the task instead. Gives whether it was an answer, and nothing more is to be done. */
+  readonly onReply?: (text: string) => Promise<boolean>;
 }
 
 export interface InlineApproval extends InlineApprovalOptions {

@@ -86,3 +86,16 @@ test('asks again for what still waits after another question, and tells how it e
   expect(page.put).toEqual(['open']);
   expect(page.kept).toEqual(['completed']);
 });
+
+test('an invitation that was corrected in words is not asked for as it was', async () => {
+  const draft = { title: 'Tea', attendees: ['ada@example.com'] };
+  const stepRuns = [{ status: 'pending', approvalPreparation: { calendarApiPlan: { draft } } }];
+  const old = { id: 'old', status: 'needs_approval', pending: { type: 'approval', token: 't' }, stepRuns };
+  const page = openRecovery([old, { status: 'failed' }], ['old']);
+  const approvalPreview = { kind: 'calendar_invitation', event: { ...draft, title: 'Late tea' } };
+  await page.restorePendingWorkflowApproval(
+    { status: 'needs_input', execution: { approvalPreview } },
+    'task',
+  );
+  expect([page.asked, page.put]).toEqual([['/api/workflow-runs/old', '/api/workflows/resume'], []]);
+});

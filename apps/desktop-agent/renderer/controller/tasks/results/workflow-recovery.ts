@@ -1,6 +1,6 @@
 import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
 import { createEpoch } from '#shared/epoch.ts';
-import type { WorkflowRun } from '#shared/workflows/run.ts';
+import { isPendingApproval, type WorkflowRun } from '#shared/workflows/run.ts';
 import type { ApiGlobal } from '../../../contracts/globals/api.ts';
 import type { TaskWorkflowRecovery } from '../../../contracts/tasks/answers/operations.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
@@ -54,6 +54,14 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
   const resume = async (runId: string) =>
     (await api.json('/api/workflows/resume', { method: 'POST', body: { runId } })).run;
 
+  const refuse = ({ id: runId, pending }: WorkflowRun) => {
+    const approvalToken = isPendingApproval(pending) ? pending.token : '';
+    return api.json('/api/workflows/resume', {
+      method: 'POST',
+      body: { runId, refused: true, approvalToken },
+    });
+  };
+
   const show = (run: WorkflowRun, taskId: string) =>
     sources.commit(workflow.workflowRunTaskResult(run), taskId);
 
@@ -103,7 +111,9 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
       for (const runId of [...earlier].reverse()) {
         if (!isCurrent()) return;
         const { run } = await read(runId);
-        if (isCurrent() && run.status === 'needs_approval') await decide(run, taskId, isCurrent);
+        if (!isCurrent() || run.status !== 'needs_approval') continue;
+        if (isCorrected(run, execution)) await refuse(run);
+        else await decide(run, taskId, isCurrent);
       }
     } catch {
       // The task keeps the result that it was saved with.
@@ -130,4 +140,16 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
   }
 
   return Object.freeze({ restoreJiraWorkflowRun, restorePendingWorkflowApproval });
+}
+
+/** Whether the latest answer proposes, in other words, the invitation that the run asks about. */
+function isCorrected({ stepRuns }: WorkflowRun, execution: TaskResult['execution']): boolean {
+  const { kind, event } = execution?.approvalPreview ?? {};
+  if (kind !== 'calendar_invitation') return false;
+  const { title, attendees } = membersOf(event);
+  return stepRuns.some(({ status, approvalPreparation }) => {
+    const draft = membersOf(approvalPreparation?.calendarApiPlan.draft);
+    const isAsked = status !== 'completed' && approvalPreparation !== undefined;
+    return isAsked && (draft.title === title || String(draft.attendees) === String(attendees));
+  });
 }

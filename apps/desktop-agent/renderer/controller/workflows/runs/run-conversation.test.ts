@@ -112,6 +112,19 @@ test('Cancel ends the run, and so may what is written in place of an answer', as
   ]);
 });
 
+test('a yes in words leaves the question open, and a question lets the run wait until it is answered', async () => {
+  const run = runOf('needs_approval');
+  const { drive, taskLifecycle } = converse([{ run, isAnswer: true }, { run }]);
+  taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onReply }) => {
+    expect(await onReply?.('Yes')).toBe(true);
+    expect(taskLifecycle.closeInlineTaskApproval).not.toHaveBeenCalled();
+    expect(await onReply?.('What day is that?')).toBe(false);
+    expect(taskLifecycle.closeInlineTaskApproval).toHaveBeenCalledOnce();
+    return false;
+  });
+  expect((await drive(invitation('t'))).status).toBe('needs_approval');
+});
+
 test('Calendar is connected through its setbacks, and the run then goes on', async () => {
   const started = { authorizationUrl: 'https://sign-in.example/' };
   const waiting = { authorization: { status: 'authorizing' } };

@@ -146,19 +146,23 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     const approvalToken = pending.token;
     const chosen: { inputs?: JsonRecord; changeAccount?: true; refused?: true; refusedInWords?: true } = {};
     let isAsking = true;
-    async function refuseInWords(reply: string): Promise<void> {
+    /** A no ends the run, and a yes leaves it to the button. Anything else is heard first, while the run waits. */
+    async function hear(reply: string): Promise<boolean> {
       const body = { runId: run.id, approvalToken, reply };
-      const { status } = (await api.json('/api/workflows/resume', { method: 'POST', body })).run;
-      if (status !== 'failed' || !isAsking) return;
-      chosen.refusedInWords = true;
-      taskLifecycle.closeInlineTaskApproval(false, owner().taskId);
+      const heard = await api.json('/api/workflows/resume', { method: 'POST', body }).catch(() => null);
+      if (!isAsking) return false;
+      const isRefused = heard?.run.status === 'failed';
+      const isAnswer = heard?.isAnswer === true;
+      if (isRefused) chosen.refusedInWords = true;
+      if (isRefused || !isAnswer) taskLifecycle.closeInlineTaskApproval(false, owner().taskId);
+      return isAnswer;
     }
     const isApproved = await taskLifecycle.openInlineTaskApproval(
       approvalCard(run, pending, {
         onEdit: (inputs) => Object.assign(chosen, { inputs }),
         onAlternate: () => Object.assign(chosen, { changeAccount: true }),
         onRefuse: () => Object.assign(chosen, { refused: true }),
-        onReply: (reply) => void refuseInWords(reply).catch(() => null),
+        onReply: hear,
       }),
     );
     isAsking = false;

@@ -86,7 +86,7 @@ export function approvalCard(
     onEdit(inputs: JsonRecord): void;
     onAlternate(): void;
     onRefuse(): void;
-    onReply(text: string): void;
+    onReply(text: string): Promise<boolean>;
   },
 ): InlineApprovalOptions {
   const names = steps.flatMap(({ name }) => name?.trim() || []).join(' and ') || 'This automation';
