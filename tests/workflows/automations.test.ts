@@ -94,7 +94,7 @@ test('an automation is built, run with inputs, stopped, rewritten, tested and re
   await page.getByText('Edit instructions').click();
   await page.getByRole('textbox', { name: 'Instructions' }).fill('Find out who founded Acme');
   await press(page, 'Test changes');
-  await page.getByText('One step. Not tested yet.').waitFor();
+  await page.getByText('The steps are updated. Press Test changes to try them.').waitFor();
   expect(await accessibilityFindings(page, 'dialog[open]')).toEqual([]);
   await press(page, 'Test changes');
   await says(shell, 'Found its founders.');
