@@ -33,7 +33,9 @@ export function createBrowserResult(page: TaskExecutionCollaborators): BrowserRe
     return opened?.ok === true;
   }
 
+  /** An app is connected when the user asks for it, and not by looking at the task. */
   async function openLoginForExecution(execution: TaskResult['execution'], title = ''): Promise<boolean> {
+    if (resultFormat.isProviderConnectionRecovery(execution)) return false;
     const url = textOf(execution?.url);
     if (execution?.authorizationMode === 'external') {
       const opened = await bridge?.openExternalUrl?.(url).catch(() => null);
@@ -74,7 +76,7 @@ export function createBrowserResult(page: TaskExecutionCollaborators): BrowserRe
       });
     }
     const needsLogin = status === 'needs_input' && execution?.needsLogin && execution.url;
-    if (!needsLogin || resultFormat.isProviderConnectionRecovery(execution)) return false;
+    if (!needsLogin) return false;
     const isOpen = await openLoginForExecution(execution, `${execution.loginService || 'Service'} login`);
     if (isOpen) browserPreparedExecutions.add(execution);
     return isOpen;

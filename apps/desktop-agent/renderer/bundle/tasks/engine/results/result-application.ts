@@ -85,9 +85,8 @@ export function createResultApplication(page: TaskExecutionCollaborators, parts:
     if (session.snapshot().restoringTaskHistory) return;
 
     const isPrepared = Boolean(given.execution && prepared.has(given.execution));
-    const opensLogin = waitingForLogin && execution?.url && !isPrepared;
-    if (opensLogin && !resultFormat.isProviderConnectionRecovery(execution)) {
-      void parts.openLoginForExecution(execution, `${execution?.loginService || 'Service'} login`);
+    if (waitingForLogin && execution?.url && !isPrepared) {
+      void parts.openLoginForExecution(execution, `${execution.loginService || 'Service'} login`);
     }
     if (waitingForWorkflowRecording) {
       const preserveCurrentPage = execution?.preserveCurrentPage === true;

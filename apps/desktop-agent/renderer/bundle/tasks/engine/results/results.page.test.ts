@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
+import { isProviderConnectionRecovery } from '../../answers/actions/answer-actions.ts';
 import { openTestEngine } from '../testing/open-test-engine.ts';
 
 const waiting = (execution: object, more: object = {}): TaskResult => ({
@@ -138,6 +139,15 @@ it('opens a sign-in page once', async () => {
   page.taskSessionState.patch({ restoringTaskHistory: true });
   engine.renderResult(waiting({ needsLogin: true, url: 'https://b.example/login' }));
   expect(page.browserNavigationActions.openInAppBrowser).toHaveBeenCalledTimes(2);
+});
+
+it('connects an app only when the user asks for it, also when the task is shown again', async () => {
+  const { engine, page } = openTestEngine(() => null);
+  Object.assign(page.resultFormat, { isProviderConnectionRecovery });
+  const url = 'https://login.example/authorize';
+  const { execution = null } = waiting({ needsLogin: true, reason: 'provider_authentication_required', url });
+  expect(await engine.openLoginForExecution(execution)).toBe(false);
+  expect(page.browserNavigationActions.openInAppBrowser).not.toHaveBeenCalled();
 });
 
 it('drops what it finds out about an account once another result is there', async () => {
