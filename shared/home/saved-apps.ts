@@ -38,6 +38,7 @@ export interface SavedAccount {
 export const GMAIL_HOST = 'mail.google.com';
 export const GMAIL_DOMAIN = 'gmail.com';
 export const UNNAMED_WORKSPACE = 'Slack workspace';
+export const UNNAMED_ACCOUNT = 'Default account';
 const SLACK_DOMAIN = 'slack.com';
 const SLACK_CLIENT_HOST = 'app.slack.com';
 
@@ -66,7 +67,7 @@ export interface AccountIdentity {
   readonly label: string;
 }
 
-const DEFAULT_ACCOUNT: AccountIdentity = { accountKey: 'default', label: 'Default account' };
+const DEFAULT_ACCOUNT: AccountIdentity = { accountKey: 'default', label: UNNAMED_ACCOUNT };
 
 /** The account or workspace that an address of Gmail or Slack is in. */
 export function savedAccountIdentity(serviceKey: string, value: unknown): AccountIdentity {

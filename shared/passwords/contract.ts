@@ -38,7 +38,15 @@ export interface PasswordsContract extends AreaContract {
 }
 
 export type PasswordImportAnswer =
-  | Ok<{ imported: number; replaced: number; skipped: number; total: number; conflicts?: number }>
+  | Ok<{
+      imported: number;
+      replaced: number;
+      skipped: number;
+      /** The hosts of what was skipped, as far as they are known. */
+      skippedSites?: readonly string[];
+      total: number;
+      conflicts?: number;
+    }>
   | {
       readonly ok: false;
       /** The person declined, or has left the page that asked. */

@@ -28,6 +28,7 @@ const ranking = (...domains: string[]) => ({
 const titles = (apps: readonly { title: string }[]) => apps.map(({ title }) => title);
 
 test.each([
+  ['http://192.168.1.1/setup', { title: '192.168.1.1' }],
   ['http://127.0.0.1:3000/', { title: 'Local site', serviceKey: 'domain:127.0.0.1' }],
   [
     'https://ada:secret@WWW.mail-box_hub.example./x',
@@ -85,6 +86,16 @@ test('an imported site is called like its start page only, and opened as it was 
     { title: 'Travel', url: 'http://travel.example/' },
     { title: 'The News', url: 'https://news.example/' },
     { title: 'Lights', url: 'http://home.example:8123/' },
+  ]);
+});
+
+test('imported apps have names that tell them apart', async () => {
+  const library = await open();
+  const domains = ['docs.site.example', 'drive.site.example', 'www.shop.co.uk'];
+  expect(titles(await library.seedSavedAppsFromChrome(ranking(...domains)))).toEqual([
+    'docs.site.example',
+    'drive.site.example',
+    'Shop',
   ]);
 });
 

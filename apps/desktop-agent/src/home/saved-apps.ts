@@ -300,5 +300,8 @@ function appSites({ topDomains }: Ranking): Site[] {
     const siteTitle = pathname === '/' ? title : '';
     return siteOrNull({ url, title: siteTitle, faviconUrl: `${url}favicon.ico` }, 'chrome_import') ?? [];
   });
-  return firstOfEach(sites, ({ serviceKey }) => serviceKey);
+  const apps = firstOfEach(sites, ({ serviceKey }) => serviceKey);
+  // The hosts of one site share its name, and nobody could tell them apart.
+  const isShared = (name: string) => apps.filter(({ title }) => title === name).length > 1;
+  return apps.map((app) => (isShared(app.title) ? { ...app, title: app.domain } : app));
 }

@@ -1,4 +1,6 @@
 // From an address, or from what a file holds, to the records of a saved app.
+import { isIP } from 'node:net';
+
 import {
   type EveryMember,
   type JsonRecord,
@@ -15,6 +17,7 @@ import {
   savedAppServiceKeyForUrl,
   serviceKeyForDomain,
 } from '#shared/home/contract.ts';
+import { registrableSite } from '#shared/web/registrable-site.ts';
 import { LONGEST_ADDRESS, parseWebUrlWithoutLogin } from '#shared/web/web-url.ts';
 import { type Draft, derivedId, firstOfEach, now, oneLine, refuse, storedTime, trimmed } from './store.ts';
 
@@ -69,10 +72,13 @@ function appDisplayTitle(domain: string, title: unknown): string {
   return oneLine(title, LONGEST_LABEL) || (isLocalAddress(domain) ? 'Local site' : domainTitle(domain));
 }
 
+/** The name under which the site is registered, whatever ends it: "Shop" for `www.shop.co.uk`. */
 function domainTitle(domain: string): string {
-  const pieces = (domain.split('.').at(-2) ?? domain).split(/[-_]+/).filter(Boolean);
+  if (isIP(domain)) return domain;
+  const [name = domain] = registrableSite(domain).split('.', 1);
   const capitalized = (piece: string) =>
     piece.length <= 3 ? piece.toUpperCase() : piece.charAt(0).toUpperCase() + piece.slice(1);
+  const pieces = name.split(/[-_]+/).filter(Boolean);
   return pieces.map(capitalized).join(' ') || 'App';
 }
 

@@ -50,7 +50,13 @@ test.each([
   ['replaced in their place', REPLACE, 'new', { imported: 2, replaced: 1 }],
 ])('existing accounts are %s, as the person chose', async (_, button, password, counts) => {
   const { run, records } = await open(FILE, button, LIST);
-  expect(await run()).toEqual({ ok: true, skipped: 2, total: 4, ...counts });
+  expect(await run()).toEqual({
+    ok: true,
+    skipped: 2,
+    skippedSites: ['b.test', 'never.test'],
+    total: 4,
+    ...counts,
+  });
   const isLogin = (username: string, secret: string) =>
     expect.objectContaining({ username, password: secret });
   expect(records.list).toEqual([isLogin('ada', password), LIST[1], LIST[2], isLogin('bob', '2')]);

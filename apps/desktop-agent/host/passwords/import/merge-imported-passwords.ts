@@ -34,7 +34,7 @@ export async function mergeImportedPasswords(
 ): Promise<PasswordImportAnswer> {
   if (!Array.isArray(source.records) || source.records.length > MOST_RECORDS)
     throw new Error('Invalid result');
-  const { logins, invalid } = readLogins(source.records);
+  const { logins, unusable } = readLogins(source.records);
   const skippedBefore = Number.isSafeInteger(source.skipped) ? Math.max(0, Number(source.skipped)) : 0;
   if (!current() || !available()) return CANCELED;
 
@@ -46,10 +46,11 @@ export async function mergeImportedPasswords(
       list.flatMap((record, place) => (isSavedLogin(record) ? [[keyOf(record), place] as const] : [])),
     );
     const neverSaved = new Set(list.flatMap((record) => ('neverSave' in record ? [record.origin] : [])));
-    let [skipped, conflicts, replaced, imported] = [skippedBefore + invalid, 0, 0, 0];
+    const skippedSites = [...unusable];
+    let [conflicts, replaced, imported] = [0, 0, 0];
     for (const [key, login] of logins) {
       const place = places.get(key);
-      if (neverSaved.has(login.origin)) skipped += 1;
+      if (neverSaved.has(login.origin)) skippedSites.push(hostOf(login.origin));
       else if (place !== undefined && !replaceExisting) conflicts += 1;
       else {
         merged[place ?? merged.length] = login;
@@ -63,7 +64,17 @@ export async function mergeImportedPasswords(
       return list;
     }
     const total = merged.length;
-    answer = { ok: true, imported, replaced, skipped, total, ...(conflicts > 0 && { conflicts }) };
+    const skipped = skippedBefore + skippedSites.length;
+    const known = [...new Set(skippedSites)].filter(Boolean);
+    answer = {
+      ok: true,
+      imported,
+      replaced,
+      skipped,
+      total,
+      ...(known.length > 0 && { skippedSites: known }),
+      ...(conflicts > 0 && { conflicts }),
+    };
     return imported > 0 ? merged : list;
   });
   return answer;
@@ -73,7 +84,7 @@ export async function mergeImportedPasswords(
 function readLogins(entries: readonly unknown[]) {
   const createdAt = Date.now();
   const logins = new Map<string, SavedLogin>();
-  let invalid = 0;
+  const unusable: string[] = [];
   for (const entry of listOf(entries)) {
     const { origin: address, username, password } = membersOf(entry);
     const origin = normalizePasswordOrigin(address);
@@ -84,10 +95,13 @@ function readLogins(entries: readonly unknown[]) {
       typeof password === 'string' &&
       password !== '' &&
       password.length <= LONGEST_PASSWORD;
-    if (!origin || !isValid) invalid += 1;
+    if (!origin || !isValid) unusable.push(hostOf(address));
     else logins.set(keyOf({ origin, username }), { origin, username, password, createdAt });
   }
-  return { logins, invalid };
+  return { logins, unusable };
 }
+
+/** Empty for what is no address. */
+const hostOf = (address: unknown) => URL.parse(String(address))?.host ?? '';
 
 const keyOf = ({ origin, username }: Pick<SavedLogin, 'origin' | 'username'>) => `${origin}\n${username}`;

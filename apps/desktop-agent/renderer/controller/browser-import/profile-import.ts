@@ -20,6 +20,7 @@ interface Destination {
   readonly pages: readonly PageListEntry[];
 }
 
+const MOST_NAMED = 5;
 const PASSWORDS_FAILED: PasswordOutcome = {
   passwordImportIncomplete: true,
   passwordMessage: 'Password import could not be completed. Try again.',
@@ -187,7 +188,8 @@ function passwordOutcome(reply: PasswordImportAnswer | undefined, isCsv: boolean
   const sentences = [
     imported === null ? 'Password import finished.' : `Imported ${pluralize(imported, 'password')}.`,
     conflicts > 0 && `Kept ${pluralize(conflicts, 'existing account')}.`,
-    skipped > 0 && `Skipped ${pluralize(skipped, 'unsupported entry', 'unsupported entries')}.`,
+    skipped > 0 &&
+      `Skipped ${pluralize(skipped, 'unsupported entry', 'unsupported entries')}${named(reply.skippedSites)}.`,
     isCsv && 'Delete the exported CSV because it contains unencrypted passwords.',
   ];
   return {
@@ -198,4 +200,11 @@ function passwordOutcome(reply: PasswordImportAnswer | undefined, isCsv: boolean
     passwordImportIncomplete: false,
     passwordMessage: sentences.filter(Boolean).join(' '),
   };
+}
+
+/** So that the person can look after them before the file is gone. */
+function named(sites: readonly string[] = []): string {
+  const rest = sites.length - MOST_NAMED;
+  const names = [...sites.slice(0, MOST_NAMED), ...(rest > 0 ? [`${rest} more`] : [])];
+  return names.length > 0 ? `: ${new Intl.ListFormat('en').format(names)}` : '';
 }

@@ -16,6 +16,7 @@ import {
   spaceResourcesForSavedApp,
   spaceShowsSavedApp,
   spaceWebRowId,
+  UNNAMED_ACCOUNT,
   UNNAMED_WORKSPACE,
 } from '#shared/home/contract.ts';
 import { type PageListEntry, spaceOfPage } from '#shared/tabs/pages.ts';
@@ -96,7 +97,7 @@ function itemsOfApp(app: SavedApp, space: Space | null, { pages, currentUrl }: S
     id: savedAppRowId(app, account),
     savedAppId: app.id,
     accountBadge: accountBadge(account),
-    title: account.detail || account.label,
+    title: account.detail || (account.label === UNNAMED_ACCOUNT ? item.title : account.label),
     url: account.url,
     accounts: [account],
     currentAccount: account,

@@ -156,10 +156,13 @@ test.each([
 ])('passwords of Chrome come in %s', async (_, profiles, action) => {
   const page = await openVault([login('ada')], { directChromeImportAvailable: true, profiles });
   await press(page, 'Import from Chrome');
-  await answer(page, action, { ok: true, imported: 1, replaced: 0, skipped: 2, conflicts: 1, total: 2 });
+  const counts = { imported: 1, replaced: 0, skipped: 2, conflicts: 1, total: 2 };
+  await answer(page, action, { ok: true, ...counts, skippedSites: ['router.test', 'com.app'] });
   await press(page, action === 'import' ? 'Import passwords' : 'Choose CSV file');
   await page
-    .getByText('Imported 1 password. Kept 1 existing account. Skipped 2 unsupported entries.')
+    .getByText(
+      'Imported 1 password. Kept 1 existing account. Skipped 2 unsupported entries: router.test and com.app.',
+    )
     .waitFor();
   expect(await asked(page, action)).toEqual([action === 'import' ? { profileId: 'Default' } : {}]);
 });
