@@ -4,7 +4,9 @@ import { hasUserInfo, namesLocalFile, parseWebUrl, plainHostname } from '#shared
 const CHATGPT_QUESTION = 'https://chatgpt.com/?q=';
 const WEB_SEARCH = 'https://www.google.com/search?q=';
 
-const LOCAL_HOST = /^(?:(?:[a-z0-9-]+\.)*localhost|\d{1,3}(?:\.\d{1,3}){3})$/i;
+/** Nobody can prove to own a name that only the local network knows, so what has one mostly has no secure page. */
+const LOCAL_HOST =
+  /^(?:(?:[a-z0-9-]+\.)*localhost|\d{1,3}(?:\.\d{1,3}){3}|(?:[\p{L}\p{M}\p{N}-]+\.)+(?:local|lan|home|internal|home\.arpa)\.?)$/iu;
 /** In any script, and perhaps with the dot that ends a whole name. */
 const DOMAIN = /^(?:[\p{L}\p{M}\p{N}-]+\.)+(?:[\p{L}\p{M}]{2,}|xn--[a-z0-9-]+)\.?$/iu;
 /** "router/", "nas:5000/photos", "[::1]:3000": a box at home, and none of a search engine's business. */

@@ -18,7 +18,10 @@ const DETAILS: readonly (readonly [reason: RegExp, detail: string])[] = [
   ],
   [/ERR_UNSAFE_PORT/i, 'Browsers open no pages on this port. Check the number after the colon.'],
   [/ERR_CERT_/i, 'The site’s security certificate could not be verified.'],
-  [/ERR_SSL_/i, 'The site could not set up a secure connection.'],
+  [
+    /ERR_SSL_/i,
+    'The site could not set up a secure connection. If it has none, begin its address with http://.',
+  ],
   [
     /ERR_TOO_MANY_REDIRECTS/i,
     'The site keeps sending this page on from one address to the next. Clearing its site data may help.',

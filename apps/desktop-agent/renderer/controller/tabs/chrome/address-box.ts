@@ -159,7 +159,11 @@ export function createAddressBox(page: PageParts) {
       return page.turns.startNewTask(row.query, '', { privateSession: incognito });
     }
     box.value = tab?.url ?? row.url;
-    if (!tab) return navigate(row.url, row.title, { inNewTab: row.source === 'chatgpt' });
+    if (!tab)
+      return navigate(row.url, row.title, {
+        inNewTab: openAnother || row.source === 'chatgpt',
+        reuseBlank: openAnother,
+      });
     // The conversation on screen waits for a website, and would lose it to another tab.
     const { reason } = page.stores.task.snapshot().currentExecution ?? {};
     const isAskedFor = reason === 'browser_navigation_required';
@@ -286,6 +290,8 @@ export function createAddressBox(page: PageParts) {
     // The right button, too: its menu is to copy the address.
     if (event.button === 1 || box.matches(':focus')) return;
     event.preventDefault();
+    // Else the engine puts the caret where an earlier press left it, and what is typed is appended.
+    window.addEventListener('mouseup', (release) => release.preventDefault(), { once: true });
     box.focus();
     box.select();
   });

@@ -293,6 +293,10 @@ test('what is typed or pasted replaces an address that the page goes on changing
   await box.click();
   await push(page, 'state', { url: `${SITE}changed` });
   await expect.poll(() => box.inputValue()).toBe(`${SITE}changed`);
+  // Also when a caret was set in it before.
+  await box.click();
+  await page.keyboard.press('Escape');
+  await box.click();
   await box.evaluate((field) => {
     const clipboardData = new DataTransfer();
     clipboardData.setData('text/plain', 'https://b.example/long/\n  way?to=go\n');
