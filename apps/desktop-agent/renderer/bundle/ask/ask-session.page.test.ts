@@ -292,6 +292,8 @@ test('text and files go with their page to another window; a page stays whose qu
 
   // The other window has closed, and the page with it.
   const heir = openSession();
+  // It had the page before, and its conversation.
+  heir.session.threads.patch('gone', { threadId: 'One', chatKey: left!.chatKey! });
   heir.session.putBackText({ ...left!, viewId: 'gone' });
   heir.session.reopenPageChat('b', B);
   heir.session.reopenPageChat('c', A);
@@ -330,17 +332,36 @@ test('what others add to a conversation is there with the next question, but nev
   const messages = talk.map((text, index) => ({ role: index % 2 ? 'assistant' : 'user', text }) as const);
   const entry = { id, revision: 2, messages, result };
   const change = { taskId: id, revision: 2, updatedAt: '' };
-  expect(session.isOlderThan(change)).toBe(false);
+  session.catchUp(entry);
+  expect([said(), session.isOlderThan(change)]).toEqual([['One'], true]);
   first.answer({ ok: true, assistantMessage: 'First.' });
   await first.done;
 
-  expect(session.isOlderThan(change)).toBe(true);
   session.catchUp(entry);
   expect([said(), session.isOlderThan(change)]).toEqual([talk, false]);
   expect((await send('Three')).body).toMatchObject({
     messages: talk.map((text) => ({ text })),
     taskHistory: { revision: 3 },
   });
+});
+
+test('a view that watches the turn of another window goes on to the next one', async () => {
+  const saying = (revision: number, ...texts: string[]) => ({
+    ...{
+      id: 'saved',
+      lastTurnId: `turn ${revision}`,
+      revision,
+      result: { ok: true, status: 'working' as const },
+    },
+    messages: texts.map((text) => ({ role: 'user', text }) as const),
+    browserContext: { kind: 'page_chat', url: A } as const,
+  });
+  const { session, said } = openSession({ entry: saying(1, 'One'), execution: { state: 'running' } });
+  await session.findConversation();
+  await expect.poll(said).toEqual(['One']);
+  expect(session.isOlderThan({ taskId: 'saved', revision: 2, updatedAt: '' })).toBe(true);
+  session.catchUp(saying(2, 'One', 'Two'));
+  expect(said()).toEqual(['One', 'Two']);
 });
 
 test('a turn whose conversation is closed before it is sent does not stay at work in the history', async () => {

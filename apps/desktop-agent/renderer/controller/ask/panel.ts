@@ -107,6 +107,7 @@ export function createAskPanel(page: PageParts) {
     isDue = true;
     queueMicrotask(() => {
       isDue = false;
+      page.conversationChanges.turnEnded();
       session.drainBrowserAssistantFollowUps();
       render();
     });

@@ -16,7 +16,9 @@ export function createConversationChanges(page: PageParts): ConversationChanges 
   const waiting = new Map<string, ConversationChange>();
 
   const isWorkingHere = (taskId: string) =>
-    task.resources.workspaceTurns.has(taskId) || scopes.current(taskId, 'workspace') !== null;
+    task.resources.workspaceTurns.has(taskId) ||
+    scopes.current(taskId, 'workspace') !== null ||
+    scopes.current(taskId, 'assistant') !== null;
 
   function hear(change: ConversationChange): void {
     void page.recentTasks.refreshTaskSwitcher();

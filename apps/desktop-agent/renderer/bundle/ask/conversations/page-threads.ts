@@ -185,14 +185,25 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     const isLeft = (viewId: string) => {
       const thread = threads.get(viewId);
       const isUnsent = thread.draft !== '' || attachments()?.hasAttachments(viewId) === true;
-      return !browser.listedPage(viewId) && thread.chatKey === chatKey && !thread.threadId && isUnsent;
+      return !browser.listedPage(viewId) && thread.chatKey === chatKey && isUnsent;
     };
     const leftId = chatKey && threads.views().find(isLeft);
     if (!leftId) return;
     const { draft } = threads.get(leftId);
-    threads.delete(leftId);
     attachments()?.handOver(leftId, pageId);
+    leaveText(leftId);
     threads.patch(pageId, { chatKey, draft });
+  }
+
+  function leaveText(viewId: string): void {
+    attachments()?.forget(viewId);
+    // A turn at work still answers here, and is saved from here.
+    if (threads.get(viewId).task?.status === 'working') {
+      threads.patch(viewId, { draft: '', queue: [] });
+      return;
+    }
+    threads.delete(viewId);
+    searched.delete(viewId);
   }
 
   return {
@@ -200,14 +211,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     shareConversation,
     unsentTexts: () => [...threads.views().flatMap(unsentIn), ...unsentInLastClosed()],
     putBackText,
-    leaveText(viewId) {
-      attachments()?.forget(viewId);
-      // A turn at work still answers here, and is saved from here.
-      if (threads.get(viewId).task?.status === 'working')
-        return threads.patch(viewId, { draft: '', queue: [] });
-      threads.delete(viewId);
-      searched.delete(viewId);
-    },
+    leaveText,
     canMove(viewId) {
       const isFileLeft = view.isPrivate(viewId) && attachments()?.hasAttachments(viewId);
       return threads.get(viewId).queue.length === 0 && !isFileLeft;

@@ -63,17 +63,19 @@ export function createSavedChats(page: AskSessionPage, threads: ThreadStore) {
     showFinishedTurn(createResultReconciler(page)({ entry: latest, execution, lookupFailed: false }).entry);
   }
 
-  /** The views of a conversation that know less of it; while a turn works there, they know best. */
+  /** The views of a conversation that know less of it. */
   const viewsBehind = (threadId: string, revision = 0) =>
     threads.viewsShowing(threadId).filter((viewId) => {
       const { task } = threads.get(viewId);
-      return task !== null && task.status !== 'working' && !task.privateSession && task.revision < revision;
+      return task !== null && !task.privateSession && task.revision < revision;
     });
 
   return Object.freeze({
     showFinishedTurn,
     isOlderThan: ({ taskId, revision }: ConversationChange) => viewsBehind(taskId, revision).length > 0,
     catchUp(entry: SavedPageChat): void {
+      // While a turn works in this page, its own picture is the newest.
+      if (page.stores.scopes.current(entry.id, 'assistant')) return;
       for (const viewId of viewsBehind(entry.id, entry.revision)) {
         const url = threads.get(viewId).task?.browserContext?.url ?? '';
         threads.patch(viewId, conversationOfEntry(entry, url));

@@ -84,9 +84,11 @@ export function createAskTurns(
       if (viewId !== HOME_VIEW_ID && !task.privateSession) void bindings.set(viewId, task.id);
       await save(turn, messages, WORKING);
       const result = await workOut(turn, scope);
+      const resolved = result === WORKING ? result : await page.billing.resolveAskBillingResult(result);
+      // Only now may the view show what others have added: from here on it holds this answer, too.
       scopes.finish(scope);
       if (result === WORKING) followFromRuntime(turn);
-      else await settle(turn, await page.billing.resolveAskBillingResult(result));
+      else await settle(turn, resolved);
       return result;
     } catch (failure) {
       reportError(failure);
