@@ -3,6 +3,7 @@
 import type { OpenTab } from '#shared/browser-import/contract.ts';
 import { isIntegerWithin } from '#shared/checks.ts';
 import type { PasswordImportAnswer } from '#shared/passwords/contract.ts';
+import { skippedEntries } from '#shared/passwords/skipped-entries.ts';
 import { type PageListEntry, spaceOfPage } from '#shared/tabs/pages.ts';
 import { pluralize } from '#shared/text/pluralize.ts';
 import { hasUserInfo } from '#shared/web/web-url.ts';
@@ -20,7 +21,6 @@ interface Destination {
   readonly pages: readonly PageListEntry[];
 }
 
-const MOST_NAMED = 5;
 const PASSWORDS_FAILED: PasswordOutcome = {
   passwordImportIncomplete: true,
   passwordMessage: 'Password import could not be completed. Try again.',
@@ -188,8 +188,7 @@ function passwordOutcome(reply: PasswordImportAnswer | undefined, isCsv: boolean
   const sentences = [
     imported === null ? 'Password import finished.' : `Imported ${pluralize(imported, 'password')}.`,
     conflicts > 0 && `Kept ${pluralize(conflicts, 'existing account')}.`,
-    skipped > 0 &&
-      `Skipped ${pluralize(skipped, 'unsupported entry', 'unsupported entries')}${named(reply.skippedSites)}.`,
+    skippedEntries(skipped, reply.skippedSites),
     isCsv && 'Delete the exported CSV because it contains unencrypted passwords.',
   ];
   return {
@@ -200,11 +199,4 @@ function passwordOutcome(reply: PasswordImportAnswer | undefined, isCsv: boolean
     passwordImportIncomplete: false,
     passwordMessage: sentences.filter(Boolean).join(' '),
   };
-}
-
-/** So that the person can look after them before the file is gone. */
-function named(sites: readonly string[] = []): string {
-  const rest = sites.length - MOST_NAMED;
-  const names = [...sites.slice(0, MOST_NAMED), ...(rest > 0 ? [`${rest} more`] : [])];
-  return names.length > 0 ? `: ${new Intl.ListFormat('en').format(names)}` : '';
 }

@@ -1,5 +1,6 @@
 // What the Password Manager's page knows and does. Its care is that no password stays in view longer than it must.
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { skippedEntries } from '#shared/passwords/skipped-entries.ts';
 import type {
   PasswordVaultActions,
   PasswordVaultApi,
@@ -350,12 +351,12 @@ export function createVaultController(api: PasswordVaultApi) {
       ? call('import', { profileId: importProfile })
       : call('import-csv'));
     if (!answer.ok) return;
-    const { imported, replaced, skipped, conflicts = 0 } = answer;
+    const { imported, replaced, skipped, skippedSites, conflicts = 0 } = answer;
     const summary = [
       `Imported ${plural(imported, 'password')}.`,
       replaced > 0 && `Replaced ${plural(replaced, 'matching account')}.`,
       conflicts > 0 && `Kept ${plural(conflicts, 'existing account')}.`,
-      skipped > 0 && `Skipped ${skipped} unsupported ${skipped === 1 ? 'entry' : 'entries'}.`,
+      skippedEntries(skipped, skippedSites),
     ];
     patch({ isImporting: false, search: '' });
     showView('passwords');
