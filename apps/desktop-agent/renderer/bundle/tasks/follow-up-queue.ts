@@ -38,7 +38,7 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
     const next = canRun ? waiting.entries.shift() : undefined;
     if (next) {
       if (taskId === task.currentId()) view.running(waiting.entries.length);
-      const options = isSeen(taskId) ? next.options : { ...next.options, taskId };
+      const options = { ...next.options, hasWaited: true, ...(!isSeen(taskId) && { taskId }) };
       // The turn shows its own failure.
       await turn.run(next.message, options).catch(() => undefined);
     }

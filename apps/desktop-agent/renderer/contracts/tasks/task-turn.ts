@@ -50,6 +50,8 @@ export interface TaskTurnOptions {
   readonly userMessageId?: string;
   readonly suppressUserMessageCount?: boolean;
   readonly suppressInitialUserMessage?: boolean;
+  /** Begins by itself once the turn before it has ended: whoever is reading stays where they are. */
+  readonly hasWaited?: boolean;
   readonly fixedResponse?: string;
   /** About the page shown beside the task. */
   readonly activePageContext?: boolean;

@@ -34,6 +34,7 @@ export function createAskPanel(page: PageParts) {
   let isDue = false;
   /** The view, conversation, turn and queue drawn last: something new among them is scrolled to. */
   let drawn = '';
+  let drawnQueue = 0;
 
   function render(): void {
     if (!isShown()) {
@@ -62,7 +63,10 @@ export function createAskPanel(page: PageParts) {
     showTaskAction();
     page.askComposer.update();
 
-    const shown = [viewId, thread.threadId, task?.lastTurnId, thread.queue.length].join('\0');
+    const conversation = [viewId, thread.threadId].join('\0');
+    const shown = [conversation, task?.lastTurnId, thread.queue.length].join('\0');
+    // What waited begins by itself: whoever reads stays where they are.
+    const hasWaited = drawn.startsWith(`${conversation}\0`) && thread.queue.length < drawnQueue;
     const needsCredits = result && page.billing.isAskBillingResult(result);
     feature('browserAssistantPanel').render(
       {
@@ -75,9 +79,10 @@ export function createAskPanel(page: PageParts) {
               .map((action) => (action.action ? action : { ...action, command: task.command }))
           : [],
       },
-      { revealLatest: shown !== drawn },
+      { revealLatest: shown !== drawn && !hasWaited },
     );
     drawn = shown;
+    drawnQueue = thread.queue.length;
     page.chatMenu.render();
     void page.askSuggestions.render();
     void session.findConversation();

@@ -30,6 +30,7 @@ export function createTaskExits(page: PageParts) {
   async function exclusively(exit: () => Promise<boolean>): Promise<boolean> {
     const transition = workspace.beginTaskExit();
     if (!transition) return false;
+    page.taskView.rememberViewportPosition();
     try {
       return await exit();
     } finally {

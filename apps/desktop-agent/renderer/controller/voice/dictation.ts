@@ -64,10 +64,10 @@ function ownerOf(field: HTMLElement, { stores, askSession, voiceMode }: PagePart
     field.id === 'voice-mode-command' && !voiceMode.getBrowserAssistantVoiceSessionActive();
   if (isOwnConversation) return '';
   const { selectionEpoch, selectedTabId } = stores.workspace.snapshot();
-  const { currentTaskId, sessionEpoch, taskRestoreEpoch } = stores.task.snapshot();
-  const { threadId, task } = askSession.thread();
+  const { currentTaskId, taskRestoreEpoch } = stores.task.snapshot();
+  // Turns don't count: a queued message that begins must not cut off who is speaking the next one.
   return JSON.stringify([
-    ...[selectionEpoch, selectedTabId, currentTaskId, sessionEpoch, taskRestoreEpoch],
-    ...[stores.browser.snapshot().activeBrowserViewId, threadId, task?.lastTurnId],
+    ...[selectionEpoch, selectedTabId, currentTaskId, taskRestoreEpoch],
+    ...[stores.browser.snapshot().activeBrowserViewId, askSession.thread().threadId],
   ]);
 }

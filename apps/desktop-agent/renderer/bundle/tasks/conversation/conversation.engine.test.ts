@@ -91,6 +91,18 @@ test('of a thousand messages only those in sight are laid out, and the end stays
   expect(seen.laidOut).toBeLessThan(60);
 });
 
+test('a message keeps its height when others push it far from the end', async () => {
+  const height = () => page.locator('[data-message-id="msg-11"]').evaluate((message) => message.clientHeight);
+  await converse(30);
+  // Heights are noted at the end of a frame.
+  await page.evaluate(nextFrames);
+  const before = await height();
+  await converse(60);
+  await page.locator('#scroller').evaluate((scroller) => scroller.scrollTo(0, scroller.scrollHeight));
+  await page.evaluate(nextFrames);
+  expect(await height()).toBe(before);
+});
+
 test('nothing in an answer becomes a script, a form or a foreign element', async () => {
   await converse(0);
   const found = await page.evaluate(() => {

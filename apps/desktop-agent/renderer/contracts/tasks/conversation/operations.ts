@@ -38,7 +38,7 @@ export interface ConversationOperations {
   scrollConversationMessageIntoView(message: Element | null | undefined): void;
   /** For an answer that grows: brings as much of it into view as it can without hiding where it begins. */
   raiseGrowingAnswer(message: Element | null | undefined): void;
-  /** Taken while an answer is written: brings whoever reads it back to their place once it is complete. */
+  /** Brings whoever reads back to their place once the conversation has gone on. Null for who waits at its end. */
   placeOfReader(): (() => void) | null;
   settleCompletedConversationViewport(isFollowUp: boolean, alignLatestMessageStart?: boolean): void;
 }

@@ -58,6 +58,8 @@ export function createMessageScrolling({
       if (!answer || !scroller) return;
       let expected: number | undefined;
       const growth = new ResizeObserver(() => {
+        // Whoever reads further up has not even seen it begin.
+        if (expected === undefined && isBelow(answer, scroller)) return growth.disconnect();
         expected ??= scroller.scrollTop;
         // A conversation that got shorter has moved by itself.
         const reachable = Math.min(expected, scroller.scrollHeight - scroller.clientHeight);
@@ -72,13 +74,16 @@ export function createMessageScrolling({
       growth.observe(answer);
     },
 
-    /** Whoever reads an answer while it is written must not be moved by its end. Null when there is none to read. */
+    /** Whoever reads must not be moved by what comes after. Null for who sees the end and no answer that grows. */
     placeOfReader(): (() => void) | null {
-      const written = conversation.lastMessageElement();
+      const latest = conversation.lastMessageElement();
       const scroller = taskViewportScroller();
-      if (!scroller || !written?.matches('.is-live-streaming')) return null;
+      if (!scroller || !latest) return null;
       const { scrollTop } = scroller;
-      const isEndSeen = missingPart(written, scroller) <= 0;
+      const isEndSeen = missingPart(latest, scroller) <= 0;
+      // What only tells of the work may be taller than the window.
+      const isAtEnd = latest.matches('[data-transient]') ? !isBelow(latest, scroller) : isEndSeen;
+      if (isAtEnd && !latest.matches('.is-live-streaming')) return null;
       return () => {
         scroller.scrollTop = scrollTop;
         if (isEndSeen) scrollTo(conversation.lastMessageElement(), missingPart, false);
@@ -120,6 +125,10 @@ function visibleBand(scroller: Element) {
 
 function startOffset(message: Element, scroller: Element): number {
   return message.getBoundingClientRect().top - visibleBand(scroller).top;
+}
+
+function isBelow(message: Element, scroller: Element): boolean {
+  return message.getBoundingClientRect().top > visibleBand(scroller).bottom;
 }
 
 /** What is longer than the window is read from its beginning. */

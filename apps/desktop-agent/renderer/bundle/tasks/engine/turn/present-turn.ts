@@ -90,12 +90,14 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
 
   function showMessages({ displayText, options, isFollowUp, execution }: PreparedTurn): void {
     taskView.setDuration();
+    const returnToPlace = options.hasWaited ? conversation.placeOfReader() : null;
     if (!options.suppressInitialUserMessage) {
       conversation.appendMessage('user', askedText(displayText, options.attachments));
     }
     conversation.appendRespondingMessage(execution?.agentName);
     requestAnimationFrame(() => {
-      if (!isFollowUp) taskView.resetViewportPosition();
+      if (returnToPlace) returnToPlace();
+      else if (!isFollowUp) taskView.resetViewportPosition();
       else {
         const latest = registry.getFeature('conversation')?.lastMessageElement();
         conversation.scrollConversationMessageIntoView(latest);

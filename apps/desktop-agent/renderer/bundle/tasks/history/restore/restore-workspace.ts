@@ -241,7 +241,14 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
 
   function returnToPlace(place: number | null): void {
     const scroller = taskView.taskViewportScroller();
-    if (place !== null && place !== AT_END && scroller) scroller.scrollTop = place;
+    if (place !== null && place !== AT_END && scroller) {
+      view.messages?.classList.add('is-measured');
+      scroller.scrollTop = place;
+      // The engine notes the heights at the end of a frame.
+      requestAnimationFrame(() =>
+        requestAnimationFrame(() => view.messages?.classList.remove('is-measured')),
+      );
+    }
     // Who comes back with the application, perhaps after a failure, wants to see how the task ended.
     else {
       const hasControls = Boolean(task.snapshot().currentExecution?.jobSearchState);
