@@ -86,6 +86,8 @@ test.each([
   const change = { approvalToken: token, threadId: 'task', privateSession: false, note: '' };
   act(() => proposals.hear({ ...change, state }));
   expect([buttons(), root.textContent]).toEqual([[], expect.stringContaining(text)]);
+  // What it was about can be read again.
+  expect(root.querySelector('details')?.textContent).toContain('Milk');
 });
 
 test('what is being changed in an invitation is there again with its card, also in another window, until it is discarded', async () => {

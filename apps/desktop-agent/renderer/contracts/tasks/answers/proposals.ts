@@ -17,7 +17,7 @@ export interface ProposalsFeature {
   /** Whether a step of the conversation waits for an answer. */
   isWaiting(threadId: string): boolean;
   /** What stays of the question. Undefined as long as it waits. */
-  decision(permission: MessageAction['permission']): ProposalDecision | undefined;
+  decision(asked: Pick<MessageAction, 'permission' | 'approvalPreview'>): ProposalDecision | undefined;
   /** Says no for good. False when it is not known whether that has arrived. */
   refuse(approvalToken: string): Promise<boolean>;
   subscribe(listener: () => void): () => void;

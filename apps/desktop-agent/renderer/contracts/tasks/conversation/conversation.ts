@@ -1,5 +1,6 @@
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import type { PlanStep } from '#shared/turns/result.ts';
 import type { StructuredResult } from '../answers/structured-result.ts';
 
@@ -39,6 +40,10 @@ export interface ProposalDecision {
   readonly isApproved: boolean;
   /** ISO time. */
   readonly at: string;
+  /** What was decided about, as the card showed it. Absent when it could not be kept whole. */
+  readonly shown?: Pick<ProposalSubject, 'where' | 'toWhom'> & {
+    readonly approvalPreview: NonNullable<MessageAction['approvalPreview']>;
+  };
 }
 
 /** One message as the conversation shows it. */

@@ -117,7 +117,7 @@ export function createSignIn(page: PageParts): SignIn {
     if (seen.loading || waiting?.reason !== 'permission_required') return;
     if (!page.browser.selectedTaskOwnsSurface() || isWorking()) return;
     // What was approved has led there, and the agent itself asks for the sign-in.
-    if (feature('proposals').decision(membersOf(waiting.permission))) return;
+    if (feature('proposals').decision({ permission: membersOf(waiting.permission) })) return;
     const { url, title } = filledIn(seen);
     if (!isWebUrl(url) || !browserPageLooksLikeAuthentication(url, title)) return;
 

@@ -54,8 +54,8 @@ export function showDecision({ conversation }: PageParts, approvalToken: string)
 
 /** The message with what was decided in the place of what it offered. */
 function withDecision(message: ConversationMessage): ConversationMessage {
-  const permission = message.actions?.find((action) => action.permission)?.permission;
-  const decision = permission && feature('proposals').decision(permission);
+  const asked = message.actions?.find((action) => action.permission);
+  const decision = asked && feature('proposals').decision(asked);
   return { ...message, actions: [], ...(decision && { decision }) };
 }
 
@@ -65,7 +65,7 @@ export function withSavedDecision(snapshot: TaskTabSnapshot, approvalToken: stri
   const asked = messages.findLastIndex(({ role }) => role === 'assistant');
   const message = messages[asked];
   if (!message || waitingToken(result) !== approvalToken) return snapshot;
-  const decision = feature('proposals').decision(permissionOf(result));
+  const decision = feature('proposals').decision(askedBy(result));
   return decision ? { ...snapshot, messages: messages.with(asked, { ...message, decision }) } : snapshot;
 }
 
@@ -105,12 +105,13 @@ function settlePageChat({ askSession, stores }: PageParts, change: ProposalChang
   }
 }
 
-function permissionOf(result: TaskResult | null | undefined) {
-  return membersOf(result?.execution?.permission);
+function askedBy(result: TaskResult | null | undefined) {
+  const { permission, approvalPreview } = result?.execution ?? {};
+  return { permission: membersOf(permission), approvalPreview };
 }
 
 function waitingToken(result: TaskResult | null | undefined): string {
-  return textOf(permissionOf(result).approvalToken);
+  return textOf(askedBy(result).permission.approvalToken);
 }
 
 /** How a step ended that was not carried out. Undefined for one that was, or that another has replaced. */

@@ -4,6 +4,8 @@ import { useRef } from 'preact/hooks';
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import type { ProposalDecision } from '../../../../contracts/tasks/conversation/conversation.ts';
 import { formatClockTime } from '../../../../page/utilities/format-utils.ts';
+import { CalendarInvitationCard } from '../invitations/calendar-invitation-card.tsx';
+import { describe } from '../proposal-content.tsx';
 import { useNewQuestion } from './use-new-question.ts';
 import '../review.css';
 
@@ -36,7 +38,7 @@ export function ApprovalCard({ heading, subject, children, isBusy }: ApprovalCar
 }
 
 /** Everybody is named, however many they are. */
-function Reach({ where, toWhom }: ProposalSubject) {
+function Reach({ where, toWhom }: Pick<ProposalSubject, 'where' | 'toWhom'>) {
   const count = toWhom.length > 3 ? ` (${toWhom.length})` : '';
   if (!where && !count && toWhom.length === 0) return null;
   return (
@@ -57,23 +59,53 @@ function Reach({ where, toWhom }: ProposalSubject) {
   );
 }
 
-/** What is left of the card once it was answered. A screen reader says it when that has just happened. */
+/**
+ * What is left of the card once it was answered: one line, which opens on what the card showed. A screen reader says it
+ * when that has just happened.
+ */
 export function DecidedProposal({
   what,
   text,
   isApproved,
   at,
+  shown,
   isNews = false,
 }: ProposalDecision & { readonly isNews?: boolean }) {
   const Icon = isApproved ? Check : Ban;
   const time = at && formatClockTime(at);
-  return (
-    <p className="decided-proposal" role={isNews ? 'status' : undefined}>
+  const line = (
+    <span className="decided-proposal-line">
       <Icon size={16} aria-hidden="true" />
       <span>
         {[text, time].filter(Boolean).join(' ')}
         {what && ` · ${what}`}
       </span>
-    </p>
+    </span>
+  );
+  return (
+    <div className="decided-proposal" role={isNews ? 'status' : undefined}>
+      {shown ? (
+        <details>
+          <summary>{line}</summary>
+          <div className="action-review">
+            <ShownProposal {...shown} />
+          </div>
+        </details>
+      ) : (
+        line
+      )}
+    </div>
+  );
+}
+
+function ShownProposal({ where, toWhom, approvalPreview }: NonNullable<ProposalDecision['shown']>) {
+  if (approvalPreview.kind === 'calendar_invitation')
+    return <CalendarInvitationCard event={approvalPreview.event} />;
+  const { content, namesRecipients } = describe(approvalPreview, toWhom);
+  return (
+    <>
+      <Reach where={where} toWhom={namesRecipients ? [] : toWhom} />
+      {content}
+    </>
   );
 }

@@ -123,8 +123,8 @@ export function createPageChatApproval(): PageChatApprovalFeature {
 
 /** The message that asked says what was decided. */
 function withDecision({ messages, task }: ApprovalEntry): ApprovalEntry['messages'] {
-  const { permission } = task.result?.execution ?? {};
-  const decision = proposals.decision(permission && { ...permission });
+  const { permission, approvalPreview } = task.result?.execution ?? {};
+  const decision = proposals.decision({ permission: permission && { ...permission }, approvalPreview });
   const token = reviewToken(task.result?.execution);
   const isAsking = (message: ConversationMessage) => reviewToken(askedStepOf(message)?.execution) === token;
   const latest = messages.findLastIndex(({ role }) => role === 'assistant');

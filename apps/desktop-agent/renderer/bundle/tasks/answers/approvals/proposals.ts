@@ -1,4 +1,4 @@
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type { ProposalChange, ProposalState, ProposalSubject } from '#shared/turns/proposal.ts';
 import type { HeardProposal, ProposalsFeature } from '../../../../contracts/tasks/answers/proposals.ts';
@@ -7,7 +7,9 @@ import type {
   ProposalDecision,
 } from '../../../../contracts/tasks/conversation/conversation.ts';
 import { useSubscription } from '../../../core/use-subscription.ts';
+import { historySafeResult } from '../../history/saving/history-safe-result.ts';
 import { hearProposalDraft } from '../../turns/approval/approval-drafts.ts';
+import { approvalPreviewUnavailable } from './approval-preview.ts';
 import { askedStepOf, refuseProposal } from './pending-approval.ts';
 
 /** How the steps stand that were put before the person, as the runtime tells every window. No card keeps that itself. */
@@ -39,7 +41,8 @@ function createProposals(): ProposalsFeature {
     get: (approvalToken) => known.get(approvalToken),
     isWaiting: (threadId) =>
       [...known.values()].some((change) => change.threadId === threadId && change.state === 'waits'),
-    decision: (permission) => decisionOn(known.get(textOf(permission?.approvalToken)), subjectOf(permission)),
+    decision: ({ permission, approvalPreview }) =>
+      decisionOn(known.get(textOf(permission?.approvalToken)), subjectOf(permission), approvalPreview),
     async refuse(approvalToken) {
       const standing = await refuseProposal(window.OrvanApi.request, approvalToken);
       if (standing) hear(standing);
@@ -71,6 +74,7 @@ const DECISIONS: Readonly<Record<Exclude<ProposalState, 'waits'>, string>> = {
 export function decisionOn(
   standing: HeardProposal | undefined,
   subject: ProposalSubject | undefined,
+  approvalPreview: MessageAction['approvalPreview'],
 ): ProposalDecision | undefined {
   if (!standing || standing.state === 'waits') return undefined;
   const { state, at } = standing;
@@ -79,25 +83,44 @@ export function decisionOn(
     what: subject?.what ?? '',
     isApproved: state === 'runs' || state === 'done',
     at,
+    shown: shownOf(subject, approvalPreview),
   };
+}
+
+/** It is saved with its message, so it holds no more than history may. */
+function shownOf(
+  subject: ProposalSubject | undefined,
+  approvalPreview: MessageAction['approvalPreview'],
+): ProposalDecision['shown'] {
+  const execution = { reason: 'permission_required', approvalPreview };
+  const kept = approvalPreview && historySafeResult({ execution }).execution?.approvalPreview;
+  if (!kept || approvalPreviewUnavailable(kept)) return undefined;
+  return { where: subject?.where ?? '', toWhom: subject?.toWhom ?? [], approvalPreview: kept };
 }
 
 /** A conversation in which each answer that asked for leave says what was decided, in whichever way that was. */
 export function withDecisions<Message extends SavedMessage>(messages: readonly Message[]): Message[] {
   return messages.map((message) => {
-    const permission = message.decision ? null : membersOf(askedStepOf(message)?.execution.permission);
-    const standing = permission && proposals.get(textOf(permission.approvalToken));
+    const execution = message.decision ? null : askedStepOf(message)?.execution;
+    const permission = membersOf(execution?.permission);
+    const standing = proposals.get(textOf(permission.approvalToken));
     if (!standing || standing.state === 'runs') return message;
-    const decision = decisionOn(standing, subjectOf(permission));
+    const decision = decisionOn(standing, subjectOf(permission), execution?.approvalPreview);
     return decision ? { ...message, decision } : message;
   });
 }
 
 /** As it was saved with its message. */
 export function savedDecision(saved: unknown): ProposalDecision | undefined {
-  const { text, what, isApproved, at } = membersOf(saved);
+  const { text, what, isApproved, at, shown } = membersOf(saved);
   if (!textOf(text)) return undefined;
-  return { text: textOf(text), what: textOf(what), isApproved: isApproved === true, at: textOf(at) };
+  const { where, toWhom, approvalPreview } = membersOf(shown);
+  return {
+    ...{ text: textOf(text), what: textOf(what), isApproved: isApproved === true, at: textOf(at) },
+    ...(isRecord(approvalPreview) && {
+      shown: { where: textOf(where), toWhom: listOf(toWhom).map(textOf), approvalPreview },
+    }),
+  };
 }
 
 /** The line of our own above whatever a model says. Absent in results that earlier versions saved. */
