@@ -34,8 +34,13 @@ export interface ShortcutParts {
   readonly isDraggedOutWindow: (window: ShellWindow) => boolean;
 }
 
-/** In a card over a page, such as that of AI Write, the keys that lead to another tab or address still do. */
-const isOverTab = ({ place, tab }: KeyOrigin) => place === 'other' && tab !== undefined;
+const hasNoTabs = ({ place, view, window, tab }: KeyOrigin) =>
+  place === 'other' && view === window.page && !tab;
+/**
+ * In a card over a tab or over the window's own page, such as that of AI Write, the keys that lead to another tab or
+ * address still do.
+ */
+const isInCard = (origin: KeyOrigin) => origin.place === 'other' && !hasNoTabs(origin);
 
 /** The keys of the browser. The first that fits a press gets it. */
 export function browserShortcuts(parts: ShortcutParts): readonly Shortcut[] {
@@ -85,7 +90,7 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
     {
       chords: [{ ...platformModifier(platform), key: 'l', shift: false }],
       take: (origin) =>
-        origin.place === 'tab' ? 'after-page' : isOverTab(origin) ? 'before-page' : undefined,
+        origin.place === 'tab' ? 'after-page' : isInCard(origin) ? 'before-page' : undefined,
       leadsAway: true,
       run: ({ window }) => commands.requestAddressBox(window),
     },
@@ -173,18 +178,15 @@ function pageShortcuts({ platform, tabs, offered }: ShortcutParts): Shortcut[] {
 function tabStripShortcuts({ platform, commands, isDraggedOutWindow }: ShortcutParts): Shortcut[] {
   const send = (chords: Chord[], command: TabCommand): Shortcut => ({
     chords,
-    take: (origin) => (origin.place !== 'other' || isOverTab(origin) ? 'before-page' : undefined),
+    take: (origin) => (hasNoTabs(origin) ? undefined : 'before-page'),
     run: ({ window }) => commands.sendTabCommand(command, window),
   });
 
-  function routeCloseTabShortcut(
-    { window, view, place, tab }: KeyOrigin,
-    { isAutoRepeat }: KeyPress,
-  ): unknown {
+  function routeCloseTabShortcut(origin: KeyOrigin, { isAutoRepeat }: KeyPress): unknown {
+    const { window } = origin;
     // A held key would go on to close whatever comes to the front.
     if (isAutoRepeat) return;
-    const hasNoTabs = place === 'other' && view === window.page && !tab;
-    if (hasNoTabs || (platform === 'darwin' && !isDraggedOutWindow(window))) return window.close();
+    if (hasNoTabs(origin) || (platform === 'darwin' && !isDraggedOutWindow(window))) return window.close();
     return commands.sendTabCommand({ action: 'close' }, window);
   }
 

@@ -42,7 +42,7 @@ function fakeView(window: object) {
 /** Two windows. The keys are pressed in a tab of the one that isn't current. */
 function open(
   platform: NodeJS.Platform,
-  { draggedOut = false, overTab = false, offered = {} as Partial<OfferedCommands> } = {},
+  { draggedOut = false, inCard = false, hasTab = true, offered = {} as Partial<OfferedCommands> } = {},
 ) {
   const done: unknown[][] = [];
   const note =
@@ -75,11 +75,11 @@ function open(
     events,
     now: () => clock.now,
   });
-  const common = { platform, commands, offered, workspace, selectedIn: () => tab };
+  const common = { platform, commands, offered, workspace, selectedIn: () => (hasTab ? tab : undefined) };
   const shortcuts = browserShortcuts({ ...common, tabs, events, isDraggedOutWindow: () => draggedOut });
   const router = createKeyRouter({
     ...common,
-    tabOf: () => (overTab ? undefined : tab),
+    tabOf: () => (inCard ? undefined : tab),
     browserShortcuts: () => shortcuts,
     altTapped() {},
   });
@@ -115,8 +115,11 @@ test.each([
   expect([press(keys), done]).toEqual(['host', [action]]);
 });
 
-test('a card over a page lets the keys through that lead to another tab, and no others', () => {
-  const { done, press } = open('linux', { overTab: true });
+test.each([
+  ['a tab', true],
+  ['the window’s own page', false],
+])('a card over %s lets the keys through that lead to another tab, and no others', (_, hasTab) => {
+  const { done, press } = open('linux', { inCard: true, hasTab });
   expect(['control+Tab', 'control+l', 'control+r', 'alt+ArrowLeft'].map((keys) => press(keys))).toEqual([
     ...['host', 'host'],
     ...['page', 'page'],
