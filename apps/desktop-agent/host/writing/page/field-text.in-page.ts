@@ -44,8 +44,8 @@ export function createFieldText(
   const BLOCK_TAGS = new Set(
     'DIV P LI UL OL BLOCKQUOTE H1 H2 H3 H4 H5 H6 PRE TR TD TH TABLE SECTION ARTICLE'.split(' '),
   );
-  /** Some editors give an empty paragraph a character that nobody sees. */
-  const FILLER = '\uFEFF';
+  /** Some editors put characters that nobody sees into an empty paragraph, and behind a link's text. */
+  const FILLER = /\uFEFF+$/;
   const SIGNATURE = '.gmail_signature, [data-smartmail="gmail_signature"]';
 
   /** While one command is answered the page cannot change, so one scan serves all its questions. */
@@ -128,22 +128,18 @@ export function createFieldText(
         continue;
       }
       const [part, parent] = [node as Text, node.parentElement];
-      if (
-        !part.data ||
-        part.data === FILLER ||
-        !parent ||
-        !isShown(parent) ||
-        isIndentation(part.data, parent)
-      )
-        continue;
+      const data = part.data.replace(FILLER, '');
+      if (!data || !parent || !isShown(parent) || isIndentation(data, parent)) continue;
       const block = blockOf(part, root);
       enter(block);
       const from = text.length;
-      text += part.data;
+      text += data;
       parts.push({ node: part, block, from, to: text.length });
     }
     return { text, parts, blocks };
   }
+
+  const placeIn = ({ from, to }: TextPart, offset: number) => Math.min(from + offset, to);
 
   /** The first range of the selection, when it lies in this editor. */
   function rangeIn(root: HTMLElement): Range | undefined {
@@ -171,8 +167,8 @@ export function createFieldText(
     const touched = model.parts.filter(({ node }) => range.intersectsNode(node));
     const [first, last] = [touched[0], touched.at(-1)];
     if (!first || !last) return undefined;
-    const start = first.from + (range.startContainer === first.node ? range.startOffset : 0);
-    const end = range.endContainer === last.node ? last.from + range.endOffset : last.to;
+    const start = range.startContainer === first.node ? placeIn(first, range.startOffset) : first.from;
+    const end = range.endContainer === last.node ? placeIn(last, range.endOffset) : last.to;
     return { start, end, text: model.text.slice(start, Math.max(start, end)) };
   }
 
@@ -224,7 +220,7 @@ export function createFieldText(
     const { startContainer: node, startOffset } = range;
     if (node instanceof Text) {
       const part = parts.find((each) => each.node === node);
-      return part && part.from + startOffset;
+      return part && placeIn(part, startOffset);
     }
     const isBlock = node === root || (node instanceof Element && BLOCK_TAGS.has(node.tagName));
     const block = isBlock ? (node as Element) : blockOf(node, root);

@@ -454,14 +454,32 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
       else found.push(each);
     }
     while (found.length > MOST_EDITS) joinNearest(found, old);
-    return found.reverse().map((each) =>
-      withLoneSpaces(field, {
+    return found.reverse().flatMap((each) => {
+      const edit = withLoneSpaces(field, {
         start: start + each.start,
         end: start + each.end,
         text: old.slice(each.start, each.end),
         replacement: replacement.slice(each.newStart, each.newEnd),
-      }),
-    );
+      });
+      return withinFormat(field, edit);
+    });
+  }
+
+  /**
+   * Editors give a new text the link and format of what stands left of it. Where those begin with the old words, the
+   * new ones go in behind its first letter, which goes when they are there, unless they begin with it, too.
+   */
+  function withinFormat(field: FieldHandle, edit: Edit): Edit[] {
+    const { start, end, text: old, replacement } = edit;
+    const part = text.modelIn(field)?.parts.find(({ from, to }) => from === start && end <= to);
+    if (!old || !replacement || !part?.node.parentElement?.closest(INLINE_FORMATS)) return [edit];
+    const [first = ''] = old;
+    const rest = { start: start + first.length, end, text: old.slice(first.length) };
+    if (replacement.startsWith(first)) return [{ ...rest, replacement: replacement.slice(first.length) }];
+    return [
+      { ...rest, replacement },
+      { start, end: rest.start, text: first, replacement: '' },
+    ];
   }
 
   /** What stands between is written anew, too, and may lose its formats: as little as possible, and no line's end. */
