@@ -5,6 +5,7 @@ import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import type { HostedService } from '../../services/hosted/start-hosted-service.ts';
 import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
+import { speakTo } from '../voice/microphone.ts';
 
 test('what is typed while the agent works is answered in order, and a stop ends one turn only', async ({
   application,
@@ -76,6 +77,38 @@ function holdFirstAnswer(service: HostedService): () => void {
   });
   return answer;
 }
+
+test('a queued message that begins leaves alone who reads further up and speaks', async ({
+  application,
+  service,
+}) => {
+  const answer = holdFirstAnswer(service);
+  const page = await (await application.firstWindow()).page();
+  const speaker = await speakTo(page);
+  const scroller = page.locator('.main-surface');
+  const place = () => scroller.evaluate(({ scrollTop }) => Math.round(scrollTop));
+  await send(page, 'start', 'A long line.\n\n'.repeat(60));
+  await page.getByText('is answered.').waitFor();
+  await say(page, 'First');
+  await say(page, 'Second');
+  await page.getByText('Queued: Second').waitFor();
+
+  await scroller.evaluate((element) => element.scrollTo(0, 300));
+  await page.click('#followup-voice');
+  await expect.poll(speaker.isHeard).toBe(true);
+  await speaker.speakWhile(async () => {
+    answer();
+    await expect.poll(() => said(page).then((texts) => texts.at(-1))).toBe('Second is answered.');
+    await page.locator('#messages:not([aria-busy])').waitFor();
+    expect([await speaker.isHeard(), await place()]).toEqual([true, 300]);
+  });
+
+  // Home is another place, and the way back leads to where one was.
+  await page.locator('.task-header').getByRole('button', { name: 'Home' }).click();
+  await page.locator('#start-command:focus').waitFor();
+  await page.getByRole('tab', { name: 'A long line.' }).click();
+  await expect.poll(place).toBe(300);
+});
 
 test("a message from a new tab's Home is a task of its own, and the one that runs goes on", async ({
   application,
