@@ -213,11 +213,16 @@ export function createAgentConversation(
     succeed({ toolCount, serverId }, label) {
       if (!output.isAlive()) return;
       const tools = toolCount > 0 ? ` with ${toolCount} ${toolCount === 1 ? 'tool' : 'tools'} available` : '';
-      say(`${label} is connected${tools}. You can now use it in Ask.`);
+      const another = { label: 'Connect another app', action: 'connect_mcp' };
+      say(`${label} is connected${tools}. You can now use it in Ask.`, [another]);
       save({ stage: 'connected', label, serverId });
       output.commitVisible(() => {
         page.taskView.setTaskPresentation({ agentInputPending: false });
         page.taskView.setTaskState('', 'is-complete');
+        // What is typed from now on is a request to the app, and no longer an answer to this agent.
+        window.OrvanRenderer.surfaceState('taskComposer').patch('command', {
+          placeholder: 'Ask a follow-up…',
+        });
         feature('agentPreferences').setStatus('');
       });
       onConnected(serverId);
