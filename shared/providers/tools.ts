@@ -20,6 +20,14 @@ export interface McpToolResult {
   readonly isError: boolean;
   readonly content: readonly McpContent[];
   readonly structuredContent: JsonRecord | null;
+  /** Kept for the person to see. Its content only says that there is one. */
+  readonly picture?: KeptPicture;
+}
+
+export interface KeptPicture {
+  readonly assetId: string;
+  readonly width: number;
+  readonly height: number;
 }
 
 export type McpContent =

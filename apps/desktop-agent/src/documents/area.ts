@@ -3,6 +3,7 @@ import { requestMissingPolicy } from '../hosted/access/ensure-hosted-access.ts';
 import { createActionPrompts } from '../planner/action-prompts.ts';
 import { createChatDocuments } from './chat-documents.ts';
 import type { Documents } from './contract.ts';
+import { decodeGeneratedImage } from './decode-generated-image.ts';
 import { beginApplicationDraft } from './forms/application-draft.ts';
 import { cachedFormClassifier, type InspectForm, inspectFormEvidence } from './forms/form-inspection.ts';
 import { generateConversationImage } from './images/generate-image.ts';
@@ -25,6 +26,12 @@ export function create({ rootDir, productPolicy, ai }: Runtime): RuntimeArea<Doc
     service: {
       inspectForm,
       beginApplicationDraft: (page) => beginApplicationDraft(rootDir, page, inspectForm),
+      async keepPicture(imageBase64, mimeType) {
+        const image = await decodeGeneratedImage({ imageBase64, mimeType }).catch(() => null);
+        if (!image) return null;
+        const { bytes, width, height } = image;
+        return { ...(await assets.saveGeneratedImageAsset(bytes)), width, height };
+      },
       planSteps: {
         fill_candidate_field: async (...step) => (await candidateSteps()).fillCandidateField(...step),
         upload_saved_resume: async (...step) => (await candidateSteps()).uploadSavedResume(...step),

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 
+import type { KeptPicture } from '#shared/providers/tools.ts';
 import type { RunPlanStep } from '../browser/contract.ts';
 import type { ApplicationDraft } from './forms/application-draft.ts';
 import type { InspectForm } from './forms/form-inspection.ts';
@@ -30,6 +31,8 @@ export interface Documents {
   /** What a form asks for, by its evidence. All callers share one cache of classifications. */
   readonly inspectForm: InspectForm;
   beginApplicationDraft(page: Page): Promise<ApplicationDraft>;
+  /** Keeps a picture for a conversation to show. Null for one that cannot be shown. */
+  keepPicture(imageBase64: string, mimeType: string): Promise<KeptPicture | null>;
   /** What browser plans do with the saved résumé, by their operations. */
   readonly planSteps: Readonly<Record<string, RunPlanStep>>;
 }

@@ -68,6 +68,7 @@ export function create(runtime: Runtime): RuntimeArea<Providers> {
     configuredProviderOAuthClient: directory.configuredProviderOAuthClient,
     discoverMcpOAuthRelay: () => discoverMcpOAuthRelay({ env, hostedSession }),
     google,
+    keepPicture: (...picture) => runtime.areas.documents.keepPicture(...picture),
     onStop,
   });
   const hosted = createHostedDiscovery(env, hostedSession);

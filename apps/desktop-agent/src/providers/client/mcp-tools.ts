@@ -3,7 +3,8 @@ import * as v from 'valibot';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
-import type { ProviderToolResult } from '#shared/providers/tools.ts';
+import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
+import type { Documents } from '../../documents/contract.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
 import { externalOperationKey } from '../../execution/operation-key.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
@@ -22,16 +23,19 @@ import { LONGEST_TOOL_NAME, MOST_TOOLS, sanitizeToolResult, sanitizeTools } from
 import { DEFAULT_TIMEOUT_MS, type ProviderSession, type Sessions } from './sessions.ts';
 
 const FURTHER_PAGES_MS = 20_000;
+const SHOWN_PICTURE = '[A picture. The person is shown the latest one together with your answer.]';
 
 /** Lists and calls the tools of an MCP server, and turns a grant that is gone into an outcome. */
 export function createMcpTools({
   sessions,
   records,
   siteStore,
+  keepPicture,
 }: {
   readonly sessions: Sessions;
   readonly records: OAuthRecords;
   readonly siteStore: Pick<SiteMcpStore, 'updateExistingSiteMcpConnection'>;
+  readonly keepPicture: Documents['keepPicture'];
 }) {
   function list(connection: ProviderConnection, options: ProviderCallOptions): Promise<ProviderToolResult> {
     const { timeoutMs: timeout = DEFAULT_TIMEOUT_MS } = options;
@@ -87,8 +91,20 @@ export function createMcpTools({
             { signal, timeout, toolDefinition, onprogress, resetTimeoutOnProgress: true },
           ),
       ).catch((error) => errorAsResult(connection, error));
-      return { result: sanitizeToolResult(result) };
+      return { result: await withPicture(result) };
     });
+  }
+
+  /** A result with several pictures shows its last one. */
+  async function withPicture(result: unknown): Promise<McpToolResult> {
+    const content = listOf(membersOf(result).content).map(membersOf);
+    const at = content.findLastIndex(({ type }) => type === 'image');
+    const { data, mimeType } = content[at] ?? {};
+    // The tool has run: a full disk must not make a failure of it.
+    const picture = at < 0 ? null : await keepPicture(textOf(data), textOf(mimeType)).catch(() => null);
+    if (!picture) return sanitizeToolResult(result);
+    const told = { type: 'text', text: SHOWN_PICTURE };
+    return { ...sanitizeToolResult({ ...membersOf(result), content: content.with(at, told) }), picture };
   }
 
   async function withSession(

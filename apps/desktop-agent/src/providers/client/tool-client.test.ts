@@ -305,6 +305,36 @@ test('a file that a tool returns is read, and one that cannot be read is told of
   );
 });
 
+test('the last picture of a result is kept to be shown, and does no harm when it cannot be', async () => {
+  const { connection } = await open({
+    tools: {
+      draw: {
+        run: ({ data }) => ({
+          content: ['AAAA', data].map((one) => ({ type: 'image', mimeType: 'image/png', data: one })),
+        }),
+      },
+    },
+  });
+  const picture = { assetId: 'a'.repeat(32), width: 2, height: 1 };
+  const client = createClientInMemory({
+    onStop: onTestFinished,
+    async keepPicture(data) {
+      if (data === 'full') throw new Error('The disk is full');
+      return data === 'last' ? picture : null;
+    },
+  });
+  const draw = async (data: string) => (await client.callProviderTool(connection, 'draw', { data })).result;
+  expect(await draw('last')).toMatchObject({
+    content: [
+      { text: expect.stringContaining('can’t be shown') },
+      { text: expect.stringContaining('is shown') },
+    ],
+    picture,
+  });
+  expect(await draw('full')).toMatchObject({ isError: false, content: [{}, {}] });
+  expect(await draw('torn')).not.toHaveProperty('picture');
+});
+
 test('what a server says is held to its limits', () => {
   const link = (uri: string) => ({ type: 'resource_link', uri });
   const content = [link('HTTPS://example.com/a'), link(`https://example.com/${'c'.repeat(2000)}`)];

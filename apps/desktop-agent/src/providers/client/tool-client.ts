@@ -8,6 +8,7 @@ import type {
   ProviderToolResult,
 } from '#shared/providers/tools.ts';
 import { isWithinDomain } from '#shared/web/web-url.ts';
+import type { Documents } from '../../documents/contract.ts';
 import { createGitHubDeviceAuthorization } from '../github/device-authorization.ts';
 import {
   GITHUB_REPOSITORY_DISCOVERY_TOOL,
@@ -47,6 +48,7 @@ export interface ToolClientOptions {
   readonly configuredProviderOAuthClient: ProviderDirectory['configuredProviderOAuthClient'];
   readonly discoverMcpOAuthRelay: DiscoverMcpOAuthRelay;
   readonly google: () => GoogleProviderAccess;
+  readonly keepPicture: Documents['keepPicture'];
   readonly onStop: (stop: () => void) => void;
   readonly now?: () => number;
 }
@@ -62,7 +64,7 @@ export function createProviderToolClient(collaborators: ToolClientOptions): Prov
     closeSession: (connection): void => sessions.close(connection),
   });
   const sessions = createSessions({ records, signIns, device });
-  const mcp = createMcpTools({ sessions, records, siteStore });
+  const mcp = createMcpTools({ ...collaborators, sessions });
   onStop(() => {
     sessions.closeAll();
     signIns.cancelAll();

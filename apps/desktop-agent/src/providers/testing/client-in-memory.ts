@@ -30,6 +30,7 @@ export function createClientInMemory(
     configuredProviderOAuthClient: () => null,
     discoverMcpOAuthRelay: async () => null,
     google: () => noGoogleProviderAccess,
+    keepPicture: async () => null,
     ...options,
     records,
   });

@@ -245,6 +245,20 @@ test('what a longer task has done is not done again when the rest goes on at a w
   expect(ran).toEqual(['send_email', 'sandboxed_browser_steps']);
 });
 
+test('a picture that one step has made is shown at the end of a longer task', async () => {
+  const generatedImage = { assetId: 'a'.repeat(32) };
+  const draw: ExecuteAction = async ({ action }) => ({ ok: true, action, message: 'Here.', generatedImage });
+  const { say, plan, service } = await openTestCore({ executors: { generate_image: draw } });
+  plan(
+    taskPlan(
+      step('draw', 'generate_image', { description: 'A cat' }),
+      step('write', 'direct_answer', { description: 'A poem about it' }),
+    ),
+  );
+  service.reply('answerWithOpenAI', answer('Purr.'));
+  expect(await say('Draw a cat, with a poem')).toMatchObject({ execution: { generatedImage } });
+});
+
 test('a task may end on another page than it began on', async () => {
   let url = 'https://museum.example/visit';
   const browserAutomation = {

@@ -191,7 +191,8 @@ export function keepResult(segment: Segment, tool: string, args: JsonRecord, res
     segment.plannerFeedback = { kind: 'provider_read_failed' };
   } else {
     segment.transcript.push({ tool, arguments: args, result: keptResult(result) });
-    segment.lastResult = result;
+    const picture = result.picture ?? segment.lastResult?.picture;
+    segment.lastResult = { ...result, ...(picture && { picture }) };
   }
 }
 

@@ -1,7 +1,8 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
 
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
+import { createClientInMemory } from '../../testing/client-in-memory.ts';
 import type { TestTool } from '../../testing/mcp-server.ts';
 import { openTestTasks } from '../../testing/open-test-tasks.ts';
 import { ACCEPTED, call, done } from '../../testing/planner-steps.ts';
@@ -61,6 +62,15 @@ describe('reads', () => {
     ]);
     expect(tasks.server.calls).toHaveLength(3);
     expect(JSON.stringify(tasks.told[0]?.tools)).not.toContain('add_note');
+  });
+
+  test('a picture comes with the answer, also when more was read after it', async () => {
+    const picture = { assetId: 'a'.repeat(32), width: 2, height: 1 };
+    const draw = reads(() => ({ content: [{ type: 'image', mimeType: 'image/png', data: 'AAAA' }] }));
+    const client = createClientInMemory({ onStop: onTestFinished, keepPicture: async () => picture });
+    const tasks = await openTestTasks({ tools: { ...NOTES, draw }, neighbours: { client } });
+    tasks.plan(call('draw'), call('list_notes', { page: 1 }), done('Here it is.'));
+    expect(await tasks.run('read')).toMatchObject({ execution: { generatedImage: picture } });
   });
 
   test.for([

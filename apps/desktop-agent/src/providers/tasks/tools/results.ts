@@ -31,8 +31,11 @@ export function keptResult(result: McpToolResult): unknown {
 }
 
 /** What later steps of a task may refer to. */
-export function outputOf(result: McpToolResult): Pick<TaskExecution, 'output' | 'outputText'> {
+export function outputOf(
+  result: McpToolResult,
+): Pick<TaskExecution, 'output' | 'outputText' | 'generatedImage'> {
   return {
+    ...(result.picture && { generatedImage: { ...result.picture } }),
     output: result.structuredContent ?? { content: result.content },
     outputText: providerResultText(result),
   };

@@ -69,9 +69,11 @@ export async function runTaskPlan(progress: TaskPlanProgress, runStep: RunStep):
   const { message, ...presentation } = completedTaskPlanPresentation(taskPlan, outputs, null);
   const sources = mergedTaskAnswerSources(...steps.map(({ id }) => membersOf(outputs[id]).sources));
   const cited = sources.length > 0 && { sources };
+  const generatedImage = steps.map(({ id }) => membersOf(outputs[id]).generatedImage).findLast(isRecord);
   return {
     ...presentation,
     ...cited,
+    ...(generatedImage && { generatedImage }),
     ok: true,
     action: 'task_plan',
     message,
@@ -112,6 +114,8 @@ function stepOutput(execution: TaskExecution): JsonRecord {
     ...(title && { title }),
     ...(sources.length > 0 && { sources }),
     ...(isRecord(output) ? output : output !== undefined && { output }),
+    // An output comes from outside, and names no picture of ours.
+    generatedImage: execution.generatedImage,
     ...(presentation && { resultPresentation: { ...presentation, message } }),
   };
 }

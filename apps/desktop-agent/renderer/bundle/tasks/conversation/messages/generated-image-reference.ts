@@ -16,14 +16,19 @@ export function generatedImageReference(value: unknown): GeneratedImageReference
   return matches(assetId, ASSET_ID) ? { assetId, width: side(width), height: side(height) } : null;
 }
 
-/** The image that a result made, or else the one that was saved with its answer. */
+/** The image that a task made, or got from a connected app. */
+export function imageOfExecution(
+  execution: Partial<TaskExecution> | null | undefined,
+): GeneratedImageReference | null {
+  return execution?.ok === true ? generatedImageReference(execution.generatedImage) : null;
+}
+
+/** The image of a result, or else the one that was saved with its answer. */
 export function generatedImageForResult(
   execution: Partial<TaskExecution> | null | undefined,
   saved: unknown,
 ): ConversationMessage['generatedImage'] {
-  const isMade = execution?.action === 'generate_image' && execution.ok === true;
-  const image =
-    (isMade ? generatedImageReference(execution.generatedImage) : null) ?? generatedImageReference(saved);
+  const image = imageOfExecution(execution) ?? generatedImageReference(saved);
   return image && { ...image, filename: 'generated-image.png' };
 }
 

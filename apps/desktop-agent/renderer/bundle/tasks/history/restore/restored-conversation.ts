@@ -6,7 +6,10 @@ import type {
 } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { normalizedHttpUrl } from '../../../../page/utilities/url-utils.ts';
-import { generatedImageReference } from '../../conversation/messages/generated-image-reference.ts';
+import {
+  generatedImageReference,
+  imageOfExecution,
+} from '../../conversation/messages/generated-image-reference.ts';
 
 type Messages = readonly RestoredMessage[];
 
@@ -79,8 +82,7 @@ function withFinalAnswer(messages: Messages, { status, execution }: TaskResult, 
 }
 
 function withFinalImage(messages: Messages, { execution }: TaskResult, answer: string): RestoredMessage[] {
-  const isMade = execution?.ok === true && execution.action === 'generate_image';
-  const image = isMade ? generatedImageReference(execution.generatedImage) : null;
+  const image = imageOfExecution(execution);
   const last = messages.at(-1);
   if (!image || last?.role !== 'assistant' || last.text !== answer) return [...messages];
   return messages.with(-1, { ...last, generatedImage: image });
