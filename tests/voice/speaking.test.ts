@@ -2,6 +2,7 @@ import { glob, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { answeredPlan, conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
+import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 import { speakTo } from './microphone.ts';
 
@@ -67,6 +68,23 @@ test('words land in their field in order, and a spoken "yes" approves only what 
 
   await page.getByRole('button', { name: 'End voice mode' }).click();
   await expect.poll(speaker.isHeard).toBe(false);
+});
+
+test('what is said beside a task that waits for an answer is said to that task', async ({
+  application,
+  service,
+}) => {
+  const page = await (await application.firstWindow()).page();
+  const speaker = await speakTo(page);
+  const write = planned('create_workspace_file', { path: 'list.txt', content: 'Milk' }, 'state_change');
+  service.reply('planConversationTurn', write);
+  service.reply('voice.transcription', { result: 'Yes' });
+  await say(page, 'Write a list', 'start-command');
+  await page.getByRole('heading', { name: 'Create list.txt' }).waitFor();
+  await page.locator('#followup-voice-mode').click();
+  await speaker.utter();
+  const question = expect.stringContaining('approve creating list.txt');
+  await expect.poll(() => said(page)).toEqual(['Write a list', question, 'Yes', question]);
 });
 
 test('Auto Browse opens pages, asks about them, and stops when told to', async ({ launch, service }) => {

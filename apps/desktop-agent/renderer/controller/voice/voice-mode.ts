@@ -1,5 +1,7 @@
 import type { DictationEvents } from '../../contracts/voice/voice-input.ts';
+import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { askNext } from '../tasks/contract.ts';
 
 /** Joins the buttons, keys and events of the page to the spoken conversation. */
 export function offerVoiceMode(page: PageParts): void {
@@ -9,12 +11,30 @@ export function offerVoiceMode(page: PageParts): void {
   const controls = surfaceState('voiceMode');
   const isOpen = () => controls.get('voice-mode-panel').hidden === false;
 
+  /** The task beside whose reply field the microphone was opened. */
+  let besideTask: string | null = null;
+
   /** Two listeners would hear each other's answers. */
   const open = ({ currentTarget }: MouseEvent) => {
     page.autoBrowse.stop();
-    const anchor = (currentTarget as HTMLButtonElement).form;
+    const { form: anchor, id } = currentTarget as HTMLButtonElement;
+    besideTask = id === 'followup-voice-mode' ? page.stores.task.snapshot().currentTaskId : null;
     page.voiceMode.openVoiceMode({ newSession: true, anchor });
   };
+
+  /** A conversation of its own would know nothing of the question that its task has put. */
+  function isReplyToTask(): boolean {
+    if (!besideTask || besideTask !== page.stores.task.snapshot().currentTaskId) return false;
+    const isAsking = Boolean(page.stores.tabs.session(besideTask)?.inlineApproval);
+    return isAsking || feature('proposals').isWaiting(besideTask);
+  }
+
+  function heed(text: string): void {
+    if (!isReplyToTask()) return void page.voiceMode.heed(text);
+    page.voiceMode.endVoiceMode();
+    void askNext(page, text);
+  }
+
   const openBesidePage = () => {
     page.autoBrowse.stop();
     page.voiceMode.toggleBrowserAssistantVoiceConversation();
@@ -60,7 +80,7 @@ export function offerVoiceMode(page: PageParts): void {
   lifetime.listen(document, 'voice-transcript-ready' as 'input', (event) => {
     if ((event.target as HTMLElement).id !== 'voice-mode-command') return;
     const { text } = (event as unknown as DictationEvents['voice-transcript-ready']).detail;
-    if (text.trim()) void page.voiceMode.heed(text);
+    if (text.trim()) heed(text.trim());
   });
   lifetime.listen(window, 'resize', () => isOpen() && page.voiceMode.positionVoiceModeCapturePanel());
   // What opens above the panel has taken the key by then; what lies below it must not hear of it.
