@@ -88,7 +88,7 @@ test('asks again for what still waits after another question, and tells how it e
 });
 
 test('an invitation that was corrected in words is not asked for as it was', async () => {
-  const draft = { title: 'Tea', attendees: ['ada@example.com'] };
+  const draft = { title: 'Tea', attendees: ['ada@example.com'], startsAt: '2027-03-06T10:00' };
   const stepRuns = [{ status: 'pending', approvalPreparation: { calendarApiPlan: { draft } } }];
   const old = { id: 'old', status: 'needs_approval', pending: { type: 'approval', token: 't' }, stepRuns };
   const page = openRecovery([old, { status: 'failed' }], ['old']);

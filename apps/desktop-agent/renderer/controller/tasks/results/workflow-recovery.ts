@@ -146,10 +146,14 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
 function isCorrected({ stepRuns }: WorkflowRun, execution: TaskResult['execution']): boolean {
   const { kind, event } = execution?.approvalPreview ?? {};
   if (kind !== 'calendar_invitation') return false;
-  const { title, attendees } = membersOf(event);
+  const proposed = membersOf(event);
   return stepRuns.some(({ status, approvalPreparation }) => {
     const draft = membersOf(approvalPreparation?.calendarApiPlan.draft);
     const isAsked = status !== 'completed' && approvalPreparation !== undefined;
-    return isAsked && (draft.title === title || String(draft.attendees) === String(attendees));
+    const same = ['title', 'attendees', 'startsAt'].filter(
+      (name) => draft[name] !== undefined && String(draft[name]) === String(proposed[name]),
+    );
+    // Another meeting with the same people is no correction.
+    return isAsked && same.length > 1;
   });
 }
