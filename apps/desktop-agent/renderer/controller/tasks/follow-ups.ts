@@ -1,3 +1,4 @@
+import { membersOf } from '#shared/checks.ts';
 import { withTakenBack } from '#shared/tasks/unsent-text.ts';
 import type { FollowUpQueue } from '../../contracts/tasks/task-execution.ts';
 import type { TaskResult, TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
@@ -44,9 +45,11 @@ export function isQueued({ stores, followUps }: PageParts, message: string): boo
   return followUps.waiting(currentTaskId ?? '').some((next) => next.message === message);
 }
 
-/** A task that began with a website, and not with a question, is named after the first one. */
+/** A task that began with a website or an app's connection, and not with a question, is named after the first one. */
 function nameAfterQuestion({ stores, conversation, history }: PageParts, message: string): void {
-  if (stores.view.taskTitle?.textContent !== WEBSITE_QUESTION.title) return;
+  const { mcpConnectionState } = membersOf(stores.task.snapshot().currentExecution);
+  const hasConnected = membersOf(mcpConnectionState).stage === 'connected';
+  if (!hasConnected && stores.view.taskTitle?.textContent !== WEBSITE_QUESTION.title) return;
   const question = conversation.redactSensitiveMessage(message);
   const title = history.titleFromCommand(question);
   window.OrvanRenderer.surfaceState('taskHeader').patch('task-title', { children: title });
