@@ -8,7 +8,9 @@ import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { currentBrowserExecutionOwner } from '../execution-owner.ts';
+import { focusedReference } from '../session/snapshot-text.ts';
 import { holdsText } from '../targets/field-state.ts';
+import { findElement } from '../targets/handles.ts';
 import { commitmentSubject, contentAround, filledFields, reviewedContent } from './commitment.ts';
 import { runRecord } from './endings.ts';
 import type { Step } from './execute.ts';
@@ -22,7 +24,7 @@ import {
   type SentPage,
   type TaskRecord,
 } from './run-state.ts';
-import { tellVoidApproval } from './void-approvals.ts';
+import { type PageAfterRefusal, tellVoidApproval } from './void-approvals.ts';
 import { sameBetween } from './what-changed.ts';
 
 export interface BrowserApproval {
@@ -55,7 +57,7 @@ export const APPROVAL_STALE = {
 } as const;
 
 const LIFETIME_MS = 10 * 60_000;
-const RELOAD_TIMEOUT_MS = 10_000;
+const RELOAD_TIMEOUT_MS = 5000;
 
 /** By their tokens. They are lost with the process. */
 const approvals = new Map<string, BrowserApproval>();
@@ -127,7 +129,15 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
   });
   run.paused = true;
   void hold.barrier.pause();
+  void endWithOwnPress(run, step, end);
   return request;
+}
+
+/** Who has done it on the page themselves must not have it done a second time by approving it. */
+async function endWithOwnPress({ page, hold, observation }: BrowserRun, { args }: Step, end: () => void) {
+  const target = args.target ?? focusedReference(observation.snapshot);
+  const control = target && (await findElement(page, target));
+  if (control) await hold.barrier.followPresses(control, end);
 }
 
 /** Whether the page still says what the card has shown. What had changed already before that was no part of a choice. */
@@ -184,17 +194,20 @@ export function revokeApprovals(page: Page): Promise<unknown> {
  * The page's scripts have taken note of a press whose request was held, and would send it with whatever the person saves
  * next. So the page is loaded anew, unless that would take away what they have written there.
  */
-export async function refuseApproval(plan: PausedPlan): Promise<void> {
+export async function refuseApproval(plan: PausedPlan): Promise<PageAfterRefusal | null> {
   const approval = takeApproval(plan);
-  if (!approval) return;
+  if (!approval) return null;
   const { page, hold, step, hasOthersWords, expires } = approval;
   const isNoted = step.requests?.some(({ headers }) => headers);
+  let after: PageAfterRefusal = isNoted ? 'has_noted' : 'unchanged';
   if (isNoted && !hasOthersWords && !(await hasWrittenSince(page, expires - LIFETIME_MS))) {
     // A page that came as the answer to a form would send that again.
     await hold.barrier.arm('reading');
-    await page.reload({ waitUntil: 'load', timeout: RELOAD_TIMEOUT_MS }).catch(() => {});
+    const isNew = await page.reload({ waitUntil: 'commit', timeout: RELOAD_TIMEOUT_MS }).catch(() => null);
+    if (isNew) after = 'loaded_anew';
   }
   await hold.release().catch(() => {});
+  return after;
 }
 
 function expireWhere(isOver: (approval: BrowserApproval) => boolean): Promise<unknown> {

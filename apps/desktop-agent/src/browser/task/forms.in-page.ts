@@ -51,9 +51,54 @@ export function noticePresses(isNoticed: boolean): void {
   if (!isHeard) for (const type of ['keydown', 'pointerdown']) window.addEventListener(type, note, true);
 }
 
-export function wasPressed(): boolean {
-  const KEY = Symbol.for('orvan.pressed');
-  return (window as { [KEY]?: boolean })[KEY] === true;
+/** Waits until somebody presses anything. */
+export function awaitPress(): Promise<void> {
+  return new Promise((resolve) => {
+    const note = ({ isTrusted }: Event) => isTrusted && resolve();
+    for (const type of ['keydown', 'pointerdown']) window.addEventListener(type, note, true);
+  });
+}
+
+/**
+ * Waits until somebody presses the control, or sends the form of the field, and gives what stands in the fields then. A
+ * form that is not valid sends nothing. The page may have made the control anew.
+ */
+export function awaitPressOn(control: Node): Promise<string[]> {
+  const isField = control instanceof HTMLElement && control.matches('input, textarea, [contenteditable]');
+  const nameOf = ({ nodeName, textContent }: Node) => `${nodeName} ${textContent}`;
+  const name = nameOf(control);
+  const isControl = (node: EventTarget) =>
+    node === control || (!control.isConnected && node instanceof Element && nameOf(node) === name);
+
+  return new Promise((resolve) => {
+    function note(event: Event): void {
+      if (!event.isTrusted) return;
+      const path = event.composedPath();
+      const button = path.find(
+        (node) => node instanceof HTMLButtonElement || node instanceof HTMLInputElement,
+      );
+      const isSubmit = button?.type === 'submit' || button?.type === 'image';
+      const isForm = isField && isSubmit && button?.form?.contains(control);
+      const isEnter =
+        event instanceof KeyboardEvent && isField && event.key === 'Enter' && !event.isComposing;
+      const isPress = event instanceof KeyboardEvent ? isEnter : !isField || isSubmit;
+      if (!isForm && !(isPress && path.some(isControl))) return;
+      const form = button?.form;
+      if ((isSubmit || isEnter) && form && !form.noValidate && !form.matches(':valid')) return;
+      window.removeEventListener('click', note, true);
+      window.removeEventListener('keydown', note, true);
+      const roots = path.filter((node) => node instanceof Document || node instanceof ShadowRoot);
+      const fields = roots.flatMap((root) => [
+        ...root.querySelectorAll<HTMLElement & { value?: string }>(
+          'input, textarea, select, [contenteditable]',
+        ),
+      ]);
+      resolve(fields.map((field) => field.value ?? field.innerText));
+    }
+    // Enter in a form clicks its button, too.
+    window.addEventListener('click', note, true);
+    window.addEventListener('keydown', note, true);
+  });
 }
 
 /** Sends what the page has sent before, as it did. False where no answer came, or the site refused it. */

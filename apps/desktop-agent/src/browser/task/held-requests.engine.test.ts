@@ -242,7 +242,7 @@ test('a press that the person has refused is not sent with what they save next, 
   const add = click('prepare', 'Add');
   const moves = [type('Item', 'Sell the car'), add, add];
   await using task = await openTask(html, moves);
-  await refuseApproval((await task.run()).sandboxPlan?.data ?? {});
+  expect(await refuseApproval((await task.run()).sandboxPlan?.data ?? {})).toBe('loaded_anew');
   await task.page.getByLabel('Item').fill('Feed the cat');
   await task.page.getByText('Add').click();
   await expect.poll(() => sent).toEqual(['Feed the cat']);
@@ -250,8 +250,36 @@ test('a press that the person has refused is not sent with what they save next, 
   await using other = await openTask(html, moves);
   const paused = await other.run();
   await other.page.getByLabel('Note').pressSequentially('Milk');
-  await refuseApproval(paused.sandboxPlan?.data ?? {});
+  expect(await refuseApproval(paused.sandboxPlan?.data ?? {})).toBe('has_noted');
   expect(await other.page.getByLabel('Note').inputValue()).toBe('Milk');
+});
+
+test.each<[string, string, (to: string) => string]>([
+  ['a form', 'prepare', (to) => `<form method="post" action="${to}">${NAME}<button>Order</button></form>`],
+  [
+    'a script that tries again',
+    'prepare',
+    (to) => `${NAME}<button onclick="post(this.previousElementSibling.value)">Order</button>
+      <script>const post = (body) => fetch('${to}', { method: 'POST', body }).catch(() => setTimeout(post, 100, body))</script>`,
+  ],
+  [
+    'a press that was only asked for',
+    'commit',
+    (to) =>
+      `${NAME}<button onclick="fetch('${to}', { method: 'POST', body: this.previousElementSibling.value })">Order</button>`,
+  ],
+])('what the person sends themselves by %s while they are asked goes once', async (_, effect, form) => {
+  const { sent, answer } = openChat();
+  const order = click(effect, 'Order');
+  const html = form(tabs.serve(answer));
+  await using task = await openTask(html, [type('Name', 'Ada'), order, order]);
+  const paused = await task.run();
+  expect([paused.reason, sent]).toEqual(['permission_required', []]);
+  await task.page.getByRole('button', { name: 'Order' }).click();
+  await expect.poll(() => sent).toHaveLength(1);
+  expect(await task.approve(paused)).toMatchObject({ reason: 'browser_approval_stale' });
+  expect(sent[0]).toContain('Ada');
+  expect(sent).toHaveLength(1);
 });
 
 /** It shows a message at once, and empties its field. */

@@ -1,12 +1,12 @@
 // Keeps a task from sending what nobody has approved, and one that only reads from taking what it knows elsewhere,
 // whatever the page says and the AI believes.
-import type { Frame, Page, Request, Route } from 'playwright-core';
+import type { ElementHandle, Frame, Page, Request, Route } from 'playwright-core';
 
 import { pause } from '#common/schedule.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
-import { keepFormsHere, noticePresses, sendAgain, wasPressed } from './forms.in-page.ts';
+import { awaitPress, awaitPressOn, keepFormsHere, noticePresses, sendAgain } from './forms.in-page.ts';
 import { keepMessages } from './held-messages.in-page.ts';
 import { putOffFor } from './put-off.in-page.ts';
 
@@ -49,6 +49,8 @@ export interface ReadingBarrier {
   awaitSent(): Promise<'page' | 'task' | null>;
   /** The person may use the page meanwhile: what they send passes, and what was held stays. */
   pause(): Promise<void>;
+  /** Tells when the person themselves presses what the task has asked about. What was held for it may then go once. */
+  followPresses(control: ElementHandle, onPress: () => void): Promise<void>;
   /** Waits for what a press has put off, as long as one could undo it. */
   awaitPutOff(signal: AbortSignal | null): Promise<void>;
   /** What was held since the last question. */
@@ -102,12 +104,18 @@ function createBarrier(page: Page): ReadingBarrier {
   /** While a press is still put off, only what takes these texts along is the saving of a field. */
   let savedTexts: ReadonlySet<string> | null = null;
   let isPaused = false;
+  /** Since the pause began. */
+  let isPressed = false;
   let approved: readonly HeldRequest[] = [];
   let onSent = () => {};
   let held: HeldRequest[] = [];
   /** How often each was refused, and what has gone since the last approval. Pages try again by themselves. */
-  const refused = new Map<string, { readonly tries: number; readonly hasText: boolean }>();
+  const refused = new Map<string, { readonly tries: number; readonly texts: readonly string[] }>();
   const sent = new Set<string>();
+  /** What the person has pressed again themselves, so that it may go although it was refused. */
+  let pressedAgain = new Set<string>();
+  /** What the page tries again, or may, although it has gone. */
+  const repeated = new Set<string>();
   /** What must not leave after the task either. */
   const kept = new Set<string>();
   /** What the planner knows of. */
@@ -160,15 +168,25 @@ function createBarrier(page: Page): ReadingBarrier {
       phase === 'open'
         ? !kept.has(one.habit) && !(tries && sent.has(one.habit))
         : phase === 'fills' && !tries && (!savedTexts || carries(request, savedTexts));
-    if (mayPass || (isPaused && tries < 2 && (await hasPressed(page)))) {
+    if (mayPass || (await isPersons(one, tries > 0))) {
       sent.add(one.habit);
+      // The page may still want to send what the task has pressed.
+      if (!mayPass && tries > 0) repeated.add(one.habit);
       if (phase === 'fills' && learns) ownSavings.add(savingOf(request));
       return route.fallback();
     }
-    refused.set(one.habit, { tries: tries + 1, hasText: carries(request, texts) });
+    refused.set(one.habit, { tries: tries + 1, texts: carried(request, texts) });
+    if (sent.has(one.habit)) repeated.add(one.habit);
     if (!told.has(one.habit) && !isPaused) held.push(one);
     told.add(one.habit);
     return refuse(route);
+  }
+
+  async function isPersons({ habit }: HeldRequest, isAgain: boolean): Promise<boolean> {
+    if (!isPaused && lasting.get(page) !== barrier) return false;
+    // News of their press may come after the request.
+    await pause(100);
+    return isAgain ? pressedAgain.delete(habit) : isPaused && isPressed;
   }
 
   /** Any other kind of failure would put an error page in place of the user's. */
@@ -215,6 +233,7 @@ function createBarrier(page: Page): ReadingBarrier {
     approved = [];
     told.clear();
     sent.clear();
+    repeated.clear();
     noteTyped(given);
     texts = new Set([...typed, ...tellingOf(standing)]);
     if (!isInstalled) {
@@ -294,7 +313,28 @@ function createBarrier(page: Page): ReadingBarrier {
     async pause() {
       if (!isInstalled) return;
       isPaused = true;
+      isPressed = false;
+      pressedAgain.clear();
+      const notePress = () => {
+        isPressed = true;
+      };
+      // Once a form is on its way its page answers no question.
+      for (const frame of page.frames()) frame.evaluate(awaitPress).then(notePress, () => {});
       await Promise.all([keepForms(false), inFrames(page, (frame) => frame.evaluate(noticePresses, true))]);
+    },
+    async followPresses(control, onPress) {
+      // Ends with the document.
+      for (;;) {
+        const values = await control.evaluate(awaitPressOn).catch(() => null);
+        if (!values) return;
+        if (isPaused || lasting.get(page) === barrier) {
+          // With other words it is another request, and what they have corrected stays here.
+          const stands = (text: string) => values.some((value) => value.includes(text));
+          const again = [...refused].filter(([, { texts }]) => texts.every(stands));
+          pressedAgain = new Set(again.map(([habit]) => habit));
+        }
+        onPress();
+      }
     },
     async awaitPutOff(signal) {
       const end = Date.now() + LONGEST_PUT_OFF_MS;
@@ -328,8 +368,9 @@ function createBarrier(page: Page): ReadingBarrier {
         return;
       }
       await Promise.all([keepForms(false), askSockets({ texts: [] })]);
-      for (const [habit, { tries, hasText }] of refused) {
-        if (tries > 1 && hasText && !sent.has(habit)) kept.add(habit);
+      for (const [habit, { tries, texts }] of refused) {
+        const goesOn = sent.has(habit) ? repeated.has(habit) : tries > 1;
+        if (goesOn && texts.length > 0) kept.add(habit);
         else refused.delete(habit);
       }
       phase = 'open';
@@ -354,9 +395,6 @@ const inFrames = <Value>(page: Page, ask: (frame: Frame) => Promise<Value>) =>
       .filter((frame) => frame.url())
       .map((frame) => readBrowserContext(() => ask(frame).catch(() => null), { signal: null })),
   );
-
-const hasPressed = async (page: Page) =>
-  (await inFrames(page, (frame) => frame.evaluate(wasPressed))).includes(true);
 
 /**
  * Whether a task that only reads may open the address: on a site where it has been, by a link of the page, or where the
@@ -400,8 +438,10 @@ const tellingOf = (given: readonly unknown[]) =>
     .map((text) => text.trim())
     .filter((text) => /\p{L}/u.test(text) || text.length > 5);
 
-/** Whether it takes one of the texts along, in whatever form. A very short one must stand by itself. */
-function carries(request: Request, texts: ReadonlySet<string>): boolean {
+const carries = (request: Request, texts: ReadonlySet<string>) => carried(request, texts).length > 0;
+
+/** Which of the texts it takes along, in whatever form. A very short one must stand by itself. */
+function carried(request: Request, texts: ReadonlySet<string>): string[] {
   const values: string[] = [];
   function read(value: unknown): void {
     if (typeof value === 'object' && value) Object.values(value).forEach(read);
@@ -413,7 +453,7 @@ function carries(request: Request, texts: ReadonlySet<string>): boolean {
     for (const value of new URLSearchParams(query).values()) read(parseJson(value) ?? value);
   }
   values.push(body);
-  return [...texts].some((text) =>
+  return [...texts].filter((text) =>
     values.some((value) => (text.length > 3 ? value.includes(text) : value.trim() === text)),
   );
 }

@@ -1,12 +1,13 @@
-type Listener = (mcpApproval: string) => void;
+/** Whether a page has taken note of a press that was refused. Then it sends that with the next thing that is saved. */
+export type PageAfterRefusal = 'unchanged' | 'loaded_anew' | 'has_noted';
 
-function createNews() {
-  const listeners = new Set<Listener>();
+type Listener<Answer> = (mcpApproval: string) => Answer;
+
+function createNews<Answer>() {
+  const listeners = new Set<Listener<Answer>>();
   return {
-    tell(mcpApproval: string): void {
-      for (const listener of listeners) listener(mcpApproval);
-    },
-    on(listener: Listener): () => void {
+    tell: (mcpApproval: string): Answer[] => [...listeners].map((listener) => listener(mcpApproval)),
+    on(listener: Listener<Answer>): () => void {
       listeners.add(listener);
       return () => listeners.delete(listener);
     },
@@ -14,7 +15,13 @@ function createNews() {
 }
 
 /** Tells of approvals that became void before anybody used them: their page has closed or moved on. */
-export const { tell: tellVoidApproval, on: onVoidApproval } = createNews();
+export const { tell: tellVoidApproval, on: onVoidApproval } = createNews<void>();
 
-/** Tells of those that the person has refused. */
-export const { tell: tellRefusedApproval, on: onRefusedApproval } = createNews();
+const refusals = createNews<Promise<PageAfterRefusal | null>>();
+export const onRefusedApproval = refusals.on;
+
+/** Has undone what a refused step has left on its page, as far as that can be. Null where nothing waited there. */
+export async function undoRefusedApproval(mcpApproval: string): Promise<PageAfterRefusal | null> {
+  const pages = await Promise.all(refusals.tell(mcpApproval));
+  return pages.find(Boolean) ?? null;
+}

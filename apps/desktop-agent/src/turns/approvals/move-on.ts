@@ -1,6 +1,5 @@
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { ProposalStanding } from '#shared/turns/proposal.ts';
-import { tellRefusedApproval } from '../../browser/task/void-approvals.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { isSameTask } from './proposals.ts';
 import type { ProposedStep } from './proposed-step.ts';
@@ -15,8 +14,6 @@ export async function refuseProposal(
   const step = await services.proposals.peek(approvalToken);
   const refused = step && (await services.proposals.withdraw(approvalToken, 'refused'));
   if (!refused) return null;
-  const { mcpApproval } = step.plans.sandboxPlan ?? {};
-  if (mcpApproval) tellRefusedApproval(mcpApproval);
   await moveOn(step, null, services);
   return refused;
 }

@@ -1,26 +1,40 @@
 import { membersOf } from '#shared/checks.ts';
 import type { ProposalStanding, ProposalState } from '#shared/turns/proposal.ts';
+import type { PageAfterRefusal } from '../../browser/task/void-approvals.ts';
 import { executionFailure, unknownExecutionOutcome } from '../../execution/failure.ts';
 import { leftOutNote } from '../core/steps/left-out-steps.ts';
 import { taskPlanProgress } from '../core/steps/run-task-plan.ts';
 import type { ProposedStep } from './proposed-step.ts';
 
-type Told = Pick<ProposalStanding, 'hasEarlierSteps'> & { readonly step: ProposedStep | null };
+type Told = Pick<ProposalStanding, 'hasEarlierSteps'> & {
+  readonly step: ProposedStep | null;
+  /** Of a step that was refused. */
+  readonly page?: PageAfterRefusal | null;
+};
 
 const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) => string>> = {
   runs: () => 'Approved. It is being done.',
   done: () => 'Approved.',
   failed: () => 'Approved, but it was not completed.',
-  refused: (proposal) => [refusedNote(proposal), restNote(proposal)].filter(Boolean).join(' '),
+  refused: (proposal) =>
+    [refusedNote(proposal), proposal.page === 'has_noted' && PAGE_HAS_NOTED, restNote(proposal)]
+      .filter(Boolean)
+      .join(' '),
   replaced: () => 'A newer proposal has taken the place of this one, which was not carried out.',
   expired: () => 'This review has expired. Retry the request to review a fresh proposal.',
   unknown: () => executionFailure(unknownExecutionOutcome()).assistantMessage,
 };
 
-function refusedNote({ step, hasEarlierSteps }: Told): string {
+const PAGE_HAS_NOTED =
+  'The page may still send this with what you save there next. Reload the page to prevent that.';
+
+function refusedNote({ step, hasEarlierSteps, page }: Told): string {
   if (hasEarlierSteps) return 'Discarded. What you approved before stays done.';
   switch (step?.permission.action) {
     case 'sandboxed_browser_steps':
+      if (page === 'loaded_anew')
+        return 'Discarded. This was not sent. The page was loaded again, so that it does not send this later.';
+      if (page === 'has_noted') return 'Discarded. This was not sent.';
       return 'Discarded. This was not sent. What was filled in or put into a basket is still there.';
     case 'send_calendar_invite':
       return 'Invitation discarded. Nothing was sent.';

@@ -5,6 +5,7 @@ import { beforeEach, expect, onTestFinished, test } from 'vitest';
 
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { ProposalChange, ProposalStanding } from '#shared/turns/proposal.ts';
+import { onRefusedApproval } from '../../browser/task/void-approvals.ts';
 import { INCOMPLETE_TASK } from './proposal-file.ts';
 import { createProposals, type Proposals } from './proposals.ts';
 import { testStep } from './testing/test-step.ts';
@@ -110,7 +111,14 @@ test('who agrees in words to a step on a page, which ends it, is told of the but
   expect(again.isRepeated).toBe(true);
   const refused = await proposals.withdraw(again.standing.approvalToken, 'refused');
   expect(refused?.note).toContain('What was filled in or put into a basket is still there.');
-  expect((await proposals.propose(press('three'))).isRepeated).toBe(false);
+  const third = await proposals.propose(press('three'));
+  expect(third.isRepeated).toBe(false);
+
+  // A no in words undoes and tells the same.
+  onTestFinished(onRefusedApproval(async (scope) => (scope === 'three' ? 'has_noted' : null)));
+  await proposals.withdrawTask(third.standing.threadId, press('three').pendingTask!, 'refused');
+  const { note } = (await proposals.standing(third.standing.approvalToken))!;
+  expect(note).toContain('The page may still send this');
 });
 
 test('secrets and steps bound to a page stay in memory, and end with it', async () => {

@@ -13,6 +13,7 @@ import type {
   ProposalStanding,
   ProposalState,
 } from '#shared/turns/proposal.ts';
+import { undoRefusedApproval } from '../../browser/task/void-approvals.ts';
 import { buildPermissionKey } from '../permissions/permission-key.ts';
 import { validateThreadId } from '../thread/thread-id.ts';
 import { taskWithDraft } from './edited-invitation.ts';
@@ -250,7 +251,15 @@ export function createProposals(options: ProposalsOptions): Proposals {
     state: Exclude<ProposalState, 'waits' | 'runs'>,
     writeDown: typeof settled = async () => {},
   ): Promise<boolean> {
+    const { step } = proposal;
     if (!enter(proposal, state)) return false;
+    const { mcpApproval } = step?.plans.sandboxPlan ?? {};
+    if (state === 'refused' && mcpApproval) {
+      const page = await undoRefusedApproval(mcpApproval);
+      const { hasEarlierSteps } = proposal.standing;
+      const note = proposalNote(state, { step, hasEarlierSteps, page });
+      proposal.standing = { ...proposal.standing, note };
+    }
     const { standing } = proposal;
     await save(standing.threadId).catch(logFailure);
     await writeDown(standing).catch(logFailure);
