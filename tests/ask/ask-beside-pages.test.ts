@@ -24,6 +24,9 @@ test(
     await openAsk(ui);
     await ask(ui, 'pour slowly');
     await expect.poll(asked(ui), PATIENT).toEqual(['pour slowly', 'Well,']);
+    // The microphone is off meanwhile. Whoever presses it writes on all the same.
+    await ui.locator('#browser-assistant-voice:disabled').click({ force: true });
+    await ui.locator('#browser-assistant-command:focus').waitFor();
     await ask(ui, 'and milk');
     await ui.getByRole('button', { name: 'Edit queued follow-up' }).click();
     await expect.poll(() => ui.inputValue('#browser-assistant-command')).toBe('and milk');
