@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import jsQR from 'jsqr';
 import { startTestSite } from '#shell/testing/test-site.ts';
+import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
+import { say } from '../fixture/conversation.ts';
 import { expect } from '../fixture/test.ts';
 import { eventually, test } from './browsing-fixture.ts';
 
@@ -111,6 +113,26 @@ test('an article is read in a window of its own and shared as a QR code', async 
       await desk.ui.evaluate(() => window.orvanBrowser?.getUiPreference?.('readingModePreferences')),
     ).toContain('"z":"22"'),
   );
+});
+
+test('find searches the conversation of a task, and leaves what is being written below it', async ({
+  desk,
+  service,
+}) => {
+  const { ui } = desk;
+  service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'Otters are **ot**ters.'));
+  await say(ui, 'What is an otter?', 'start-command');
+  await ui.getByLabel('Give feedback on this answer').waitFor();
+  await ui.locator('#command:focus').waitFor();
+  await ui.keyboard.type('Otters');
+  await ui.keyboard.press('Control+f');
+  const bar = await desk.find('Find in page');
+  await bar.locator('input:focus').fill('otter');
+  await bar.getByText('1/3').waitFor();
+  expect(await ui.inputValue('#command')).toBe('Otters');
+
+  await ui.getByRole('button', { name: 'Back to home' }).click();
+  await eventually(async () => expect(await ui.evaluate(() => CSS.highlights.size)).toBe(0));
 });
 
 test('a page that objects to being left stays until the person lets it go', async ({ desk }) => {

@@ -133,6 +133,8 @@ export interface FindOptions {
   readonly forward?: boolean;
   /** Goes on from the current match instead of starting a new search. */
   readonly next?: boolean;
+  /** The part of the page to search, as a selector; left out for all of it. */
+  readonly within?: string;
 }
 
 export interface FindResult {

@@ -1,7 +1,7 @@
 /** What a frame finds; called in the isolated world, where it keeps the matches between calls. */
 export interface FrameFind {
-  /** Marks every match and answers how many there are. */
-  search(text: string): number;
+  /** Marks every match in the part of the page that the selector names, or in all, and answers how many there are. */
+  search(text: string, within: string): number;
   /** Shows one match as the current one and brings it into view; -1 for none. */
   activate(index: number): void;
   clear(): void;
@@ -80,7 +80,7 @@ export function createFrameFind(): void {
   }
 
   /** The text as it is read: pieces of one line belong together, blocks are apart. */
-  function readText(): { text: string; pieces: Piece[]; roots: Set<Document | ShadowRoot> } {
+  function readText(within: string): { text: string; pieces: Piece[]; roots: Set<Document | ShadowRoot> } {
     const pieces: Piece[] = [];
     const roots = new Set<Document | ShadowRoot>([document]);
     const parts: string[] = [];
@@ -128,7 +128,8 @@ export function createFrameFind(): void {
         else if (child instanceof Text && isVisible) add(child);
     }
 
-    read(document.body ?? document.documentElement);
+    const part = within ? document.querySelector(within) : (document.body ?? document.documentElement);
+    if (part) read(part);
     return { text: parts.join(''), pieces, roots };
   }
 
@@ -145,11 +146,11 @@ export function createFrameFind(): void {
     return element instanceof HTMLTextAreaElement;
   }
 
-  function search(wanted: string): number {
+  function search(wanted: string, within: string): number {
     clear();
     const query = foldText(wanted);
     if (query === '') return 0;
-    const { text, pieces, roots } = readText();
+    const { text, pieces, roots } = readText(within);
     const places = new Map<Text, number[]>();
     const found: Match[] = [];
     let index = 0;

@@ -7,6 +7,11 @@ export interface Find {
   stopFind(): Promise<void>;
 }
 
+interface Wanted {
+  readonly text: string;
+  readonly within: string;
+}
+
 interface FrameMatches {
   readonly frame: Frame;
   readonly matches: number;
@@ -19,7 +24,10 @@ export function createFind(live: LiveView): Find {
   let last: FindResult = { requestId: 0, matches: 0, activeMatch: 0, hasPdf: false };
   let lastText = '';
 
-  async function find(text: string, { forward = true, next = false }: FindOptions = {}): Promise<FindResult> {
+  async function find(
+    text: string,
+    { forward = true, next = false, within = '' }: FindOptions = {},
+  ): Promise<FindResult> {
     const requestId = last.requestId + 1;
     last = { ...last, requestId };
     if (text === '') {
@@ -29,7 +37,7 @@ export function createFind(live: LiveView): Find {
     const previous = next && text === lastText ? last.activeMatch : 0;
     const isWanted = () => last.requestId === requestId;
     const pages = live.frames.all.filter((frame) => !isPdfViewer(frame));
-    const frames = await Promise.all(pages.map((frame) => searchFrame(frame, text, isWanted)));
+    const frames = await Promise.all(pages.map((frame) => searchFrame(frame, { text, within }, isWanted)));
     if (!isWanted()) return last;
     found = frames;
     lastText = text;
@@ -74,10 +82,10 @@ function step(previous: number, matches: number, forward: boolean): number {
   return forward ? (previous % matches) + 1 : ((previous - 2 + matches) % matches) + 1;
 }
 
-async function searchFrame(frame: Frame, text: string, isWanted: () => boolean): Promise<FrameMatches> {
+async function searchFrame(frame: Frame, wanted: Wanted, isWanted: () => boolean): Promise<FrameMatches> {
   await inFrame(frame, createFrameFind);
   // Reading a long page takes longer than typing the next letter.
-  const seen = isWanted() ? await inFrame(frame, searchText, text) : undefined;
+  const seen = isWanted() ? await inFrame(frame, searchText, wanted) : undefined;
   return { frame, matches: 0, isPdf: false, ...seen };
 }
 
@@ -94,9 +102,9 @@ function inFrame<Args extends unknown[], Result>(
 }
 
 /** These run in the page. */
-function searchText(text: string): Omit<FrameMatches, 'frame'> {
+function searchText({ text, within }: Wanted): Omit<FrameMatches, 'frame'> {
   const { shellFind } = window as unknown as { shellFind: FrameFind };
-  return { matches: shellFind.search(text), isPdf: document.contentType === 'application/pdf' };
+  return { matches: shellFind.search(text, within), isPdf: document.contentType === 'application/pdf' };
 }
 
 function showMatch(index: number): void {

@@ -248,6 +248,7 @@ test('finding goes round the matches of every frame that can be seen', async () 
     await page.view.find('two', { next: true, forward: false }),
     await page.view.find('two', { next: true, forward: false }),
     await page.view.find('absent'),
+    await page.view.find('two', { within: 'p + p' }),
   ];
   expect(counts.map(({ activeMatch, matches }) => [activeMatch, matches])).toEqual([
     [1, 4],
@@ -255,6 +256,7 @@ test('finding goes round the matches of every frame that can be seen', async () 
     [1, 4],
     [4, 4],
     [0, 0],
+    [1, 1],
   ]);
   await page.view.load(`${site.origin}/file`);
   expect(await page.view.find('file')).toMatchObject({ matches: 0, hasPdf: true });

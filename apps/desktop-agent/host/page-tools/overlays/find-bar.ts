@@ -1,6 +1,7 @@
-// Find in page: one bar, which floats over the tab that it searches.
+// Find in page: one bar, which floats over the tab or the task that it searches.
+import { setTimeout as sleep } from 'node:timers/promises';
 import { membersOf, textOf } from '#shared/checks.ts';
-import type { Bounds, Off, PageView } from '#shell/types/index.ts';
+import type { Bounds, Off, PageView, ShellWindow } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import { createSurfaceIpc } from '../../bridge/surface-ipc.ts';
 import type { Tab, Tabs } from '../../tabs/contract.ts';
@@ -30,16 +31,22 @@ ${iconButton('close', 'close', 'Close find in page', 'Close find in page (Escape
   data: null,
 };
 
-/** Joins tabs and windows, and gives the function that opens the bar for a tab. */
+const LOOK_AGAIN_MS = 250;
+const CONVERSATION = '#messages';
+
+/** A tab, or the window's own page with the task that stands in it. */
+type FindPlace = Pick<Tab, 'view' | 'htmlFullscreenWindow'> & { task?: Bounds };
+
+/** Joins tabs and windows, and gives the function that opens the bar for a tab, or for a window's task. */
 export function connectFindBar(
   parts: OverlayParts & {
     readonly ipc: AuthorizedIpcRegistrar;
     readonly tabs: Pick<Tabs, 'listen'>;
     readonly windows: Pick<AppWindows, 'listen' | 'addShortcut'>;
   },
-): (tab: Tab) => Promise<void> {
+): (place: Tab | ShellWindow) => Promise<void> {
   const bars = createOverlayViews(parts, PAGE);
-  let findTab: Tab | undefined;
+  let findTab: FindPlace | undefined;
   let bar: PageView | undefined;
   let lastQuery = '';
   /** It was asked for in full screen, which is ending for it; otherwise that hides it. */
@@ -47,10 +54,14 @@ export function connectFindBar(
   /** Set while whoever has asked for it was writing beside the page, and goes on there. */
   let writesBeside: { readonly end: Off } | undefined;
 
-  async function showBrowserFindOverlay(tab: Tab): Promise<void> {
-    if (!tab.view.state.visible) return;
-    if (findTab !== tab) close();
-    findTab = tab;
+  async function showBrowserFindOverlay(place: Tab | ShellWindow): Promise<void> {
+    const tab: FindPlace | undefined = 'page' in place ? await taskIn(place) : place;
+    if (!tab?.view.state.visible) return;
+    if (findTab !== tab) {
+      close();
+      findTab = tab;
+      if (tab.task) void followTask(tab);
+    }
     const { window } = tab.view;
     const [view, isBeside] = await Promise.all([
       bars.in(window),
@@ -59,16 +70,36 @@ export function connectFindBar(
     if (findTab !== tab) return;
     bar = view;
     endsFullscreen = tab.htmlFullscreenWindow !== null;
-    if (isBeside) rememberWriter(tab);
+    if (isBeside && !tab.task) rememberWriter(tab);
     layOut(tab);
     view.send('orvan-browser-find:state' satisfies FindBarChannel, lastQuery);
     await view.raise();
     await view.receiveTyping();
   }
 
-  function rememberWriter({ view }: Tab): void {
+  function rememberWriter({ view }: FindPlace): void {
     forgetWriter();
     writesBeside = { end: view.on('focus', forgetWriter) };
+  }
+
+  /** Asked for again, the bar stays as it is: closing it would give the keyboard to the page for a moment. */
+  async function taskIn({ page }: ShellWindow): Promise<FindPlace | undefined> {
+    if (findTab?.view === page) return findTab;
+    const task = await page.call(placeOf, [CONVERSATION]).catch(() => null);
+    if (findTab?.view === page) return findTab;
+    return task ? { view: page, htmlFullscreenWindow: null, task } : undefined;
+  }
+
+  /** The window's page doesn't tell when it shows something else or has another size. */
+  async function followTask(place: FindPlace): Promise<void> {
+    while (findTab === place) {
+      await sleep(LOOK_AGAIN_MS);
+      const task = await place.view.call(placeOf, [CONVERSATION]).catch(() => null);
+      if (findTab !== place) return;
+      if (!task) return close();
+      place.task = task;
+      layOut(place);
+    }
   }
 
   function forgetWriter(): void {
@@ -76,10 +107,10 @@ export function connectFindBar(
     writesBeside = undefined;
   }
 
-  function layOut(tab: Tab): void {
+  function layOut(tab: FindPlace): void {
     if (tab !== findTab || !bar) return;
     endsFullscreen &&= tab.htmlFullscreenWindow !== null;
-    bar.setBounds(barBounds(tab.view.state.bounds)).catch(() => {});
+    bar.setBounds(barBounds(tab.task ?? tab.view.state.bounds)).catch(() => {});
     bar.setVisible(endsFullscreen || !tab.htmlFullscreenWindow).catch(() => {});
   }
 
@@ -98,7 +129,13 @@ export function connectFindBar(
   ipc.handle('orvan-browser-find:search', (_, options) => {
     const { query, forward, findNext } = membersOf(options);
     lastQuery = textOf(query).slice(0, LONGEST_QUERY);
-    return findTab?.view.find(lastQuery, { forward: forward !== false, next: findNext === true }) ?? null;
+    return (
+      findTab?.view.find(lastQuery, {
+        forward: forward !== false,
+        next: findNext === true,
+        within: findTab.task && CONVERSATION,
+      }) ?? null
+    );
   });
   ipc.on('orvan-browser-find:close', () => close({ restorePageFocus: true }));
 
@@ -106,7 +143,7 @@ export function connectFindBar(
     showing: (tab) => tab !== findTab && tab.view.window === findTab?.view.window && close(),
     shown: layOut,
     resized: layOut,
-    hidden: (window) => window === findTab?.view.window && close(),
+    hidden: (window) => window === findTab?.view.window && !findTab.task && close(),
     removed: (tab) => tab === findTab && close(),
   });
   parts.windows.listen({ focused: (window) => window !== findTab?.view.window && close() });
@@ -116,6 +153,15 @@ export function connectFindBar(
     run: () => close({ restorePageFocus: true }),
   });
   return showBrowserFindOverlay;
+}
+
+/** Runs in the window's page. Where this scrolls; null when it isn't shown. */
+function placeOf(selector: string): Bounds | null {
+  let place = document.querySelector(selector);
+  if (!place?.checkVisibility()) return null;
+  while (place.parentElement && getComputedStyle(place).overflowY === 'visible') place = place.parentElement;
+  const { x, y, width, height } = place.getBoundingClientRect();
+  return { x, y, width, height };
 }
 
 /** Runs in the window's page. Whoever was in the address box means the page below it. */

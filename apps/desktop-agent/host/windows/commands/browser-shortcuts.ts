@@ -152,10 +152,12 @@ function pageShortcuts({ platform, tabs, offered }: ShortcutParts): Shortcut[] {
 
   return [
     // Editors and document viewers bring a search of their own.
-    onTab(primary('f', NO_SHIFT), offered.find, afterPage).map((shortcut) => ({
-      ...shortcut,
+    offered.find && {
+      chords: primary('f', NO_SHIFT),
+      take: afterPage,
       leadsAway: true,
-    })),
+      run: ({ tab, window }: KeyOrigin) => offered.find?.(tab ?? window),
+    },
     onTab([...primary('+'), ...primary('=')], (tab) => tabs.browserPageZoom(tab, 'in')),
     onTab(primary('-'), (tab) => tabs.browserPageZoom(tab, 'out')),
     onTab(primary('0'), (tab) => tabs.browserPageZoom(tab, 'reset')),
@@ -172,7 +174,7 @@ function pageShortcuts({ platform, tabs, offered }: ShortcutParts): Shortcut[] {
       tabs.navigateBrowserPage(tab, 'forward'),
     ),
     onTab([developerTools], offered.openDeveloperTools, () => 'after-page'),
-  ].flat();
+  ].flatMap((shortcuts) => shortcuts ?? []);
 }
 
 function tabStripShortcuts({ platform, commands, isDraggedOutWindow }: ShortcutParts): Shortcut[] {

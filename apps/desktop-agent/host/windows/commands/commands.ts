@@ -35,7 +35,8 @@ export interface ShellCommands {
 
 /** Commands that other areas carry out. The key and the menu item of each are there once it is offered. */
 export interface OfferedCommands {
-  find(tab: Tab): unknown;
+  /** In the tab, or in the task that stands in the window's own page. */
+  find(place: Tab | ShellWindow): unknown;
   savePage(tab: Tab): unknown;
   print(tab: Tab): unknown;
   openDeveloperTools(tab: Tab): unknown;
