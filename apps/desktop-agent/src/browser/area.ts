@@ -39,7 +39,7 @@ export function create(runtime: Runtime): RuntimeArea {
   const browserAutomation = createBrowserAutomation(steps, pages.reading, operations);
   if (!browser.available) return { turn: { browserAutomation, browserWork: null } };
 
-  runtime.onStop(onVoidApproval((mcpApproval) => void runtime.proposals.withdrawPage(mcpApproval)));
+  runtime.onStop(onVoidApproval((...news) => void runtime.proposals.withdrawPage(...news)));
   runtime.onStop(
     onRefusedApproval(async (mcpApproval) =>
       (await import('./task/approvals.ts')).refuseApproval({ mcpApproval }),

@@ -129,7 +129,7 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
   });
   run.paused = true;
   void hold.barrier.pause();
-  void endWithOwnPress(run, step, end);
+  void endWithOwnPress(run, step, () => void expire(token, true));
   return request;
 }
 
@@ -216,9 +216,9 @@ function expireWhere(isOver: (approval: BrowserApproval) => boolean): Promise<un
   );
 }
 
-async function expire(mcpApproval: string): Promise<void> {
+async function expire(mcpApproval: string, isPressed = false): Promise<void> {
   const approval = takeApproval({ mcpApproval });
   if (!approval) return;
-  tellVoidApproval(mcpApproval);
+  tellVoidApproval(mcpApproval, isPressed);
   await approval.hold.release().catch(() => {});
 }

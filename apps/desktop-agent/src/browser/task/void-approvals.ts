@@ -1,12 +1,14 @@
 /** Whether a page has taken note of a press that was refused. Then it sends that with the next thing that is saved. */
 export type PageAfterRefusal = 'unchanged' | 'loaded_anew' | 'has_noted';
 
-type Listener<Answer> = (mcpApproval: string) => Answer;
+/** `isPressed` when the person has done it on the page themselves. */
+type Listener<Answer> = (mcpApproval: string, isPressed: boolean) => Answer;
 
 function createNews<Answer>() {
   const listeners = new Set<Listener<Answer>>();
   return {
-    tell: (mcpApproval: string): Answer[] => [...listeners].map((listener) => listener(mcpApproval)),
+    tell: (mcpApproval: string, isPressed = false): Answer[] =>
+      [...listeners].map((listener) => listener(mcpApproval, isPressed)),
     on(listener: Listener<Answer>): () => void {
       listeners.add(listener);
       return () => listeners.delete(listener);

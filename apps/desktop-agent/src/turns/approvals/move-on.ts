@@ -18,15 +18,16 @@ export async function refuseProposal(
   return refused;
 }
 
-/** The same, said in words: of whatever the thread waits for with this task. */
+/** The same, said in words: of whatever the thread waits for with this task. Gives what is to be said of the pages. */
 export async function refuseTask(
   { threadId, privateSession }: Pick<ProposedStep, 'threadId' | 'privateSession'>,
   pendingTask: PendingTask | null,
   services: Threads,
-): Promise<void> {
-  if (!pendingTask) return;
-  await services.proposals.withdrawTask(threadId, pendingTask, 'refused');
+): Promise<string[]> {
+  if (!pendingTask) return [];
+  const notes = await services.proposals.withdrawTask(threadId, pendingTask, 'refused');
   await moveOn({ threadId, privateSession, pendingTask }, null, services);
+  return notes;
 }
 
 /**

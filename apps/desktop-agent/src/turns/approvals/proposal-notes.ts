@@ -8,8 +8,8 @@ import type { ProposedStep } from './proposed-step.ts';
 
 type Told = Pick<ProposalStanding, 'hasEarlierSteps'> & {
   readonly step: ProposedStep | null;
-  /** Of a step that was refused. */
-  readonly page?: PageAfterRefusal | null;
+  /** What became of the page on which it was asked. */
+  readonly page?: PageAfterRefusal | 'pressed' | null;
 };
 
 const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) => string>> = {
@@ -21,7 +21,10 @@ const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) =
       .filter(Boolean)
       .join(' '),
   replaced: () => 'A newer proposal has taken the place of this one, which was not carried out.',
-  expired: () => 'This review has expired. Retry the request to review a fresh proposal.',
+  expired: ({ page }) =>
+    page === 'pressed'
+      ? 'You have pressed this on the page yourself, so it is not done again.'
+      : 'This review has expired. Retry the request to review a fresh proposal.',
   unknown: () => executionFailure(unknownExecutionOutcome()).assistantMessage,
 };
 

@@ -116,8 +116,8 @@ test('who agrees in words to a step on a page, which ends it, is told of the but
 
   // A no in words undoes and tells the same.
   onTestFinished(onRefusedApproval(async (scope) => (scope === 'three' ? 'has_noted' : null)));
-  await proposals.withdrawTask(third.standing.threadId, press('three').pendingTask!, 'refused');
-  const { note } = (await proposals.standing(third.standing.approvalToken))!;
+  const { threadId } = third.standing;
+  const [note] = await proposals.withdrawTask(threadId, press('three').pendingTask!, 'refused');
   expect(note).toContain('The page may still send this');
 });
 

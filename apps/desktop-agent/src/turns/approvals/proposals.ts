@@ -56,9 +56,12 @@ export interface Proposals {
   /** Ends what waits. Null when it was decided already. */
   withdraw(approvalToken: string, state: Withdrawn): Promise<ProposalStanding | null>;
   /** Ends the step that was bound to a page which has moved on. */
-  withdrawPage(mcpApproval: string): Promise<void>;
-  /** Ends whatever waits with a task of the thread, for a turn that itself tells what became of it. */
-  withdrawTask(threadId: string, task: PendingTask, state: Withdrawn): Promise<void>;
+  withdrawPage(mcpApproval: string, isPressed?: boolean): Promise<void>;
+  /**
+   * Ends whatever waits with a task of the thread, for a turn that itself tells what became of it. Gives what it has to
+   * say of the pages.
+   */
+  withdrawTask(threadId: string, task: PendingTask, state: Withdrawn): Promise<string[]>;
   standing(approvalToken: string): Promise<ProposalStanding | null>;
   /** Of a thread all that are known, the oldest first; else all that wait, but for those of private windows. */
   standings(threadId?: string): Promise<ProposalStanding[]>;
@@ -250,12 +253,13 @@ export function createProposals(options: ProposalsOptions): Proposals {
     proposal: Proposal,
     state: Exclude<ProposalState, 'waits' | 'runs'>,
     writeDown: typeof settled = async () => {},
+    onPage: 'pressed' | null = null,
   ): Promise<boolean> {
     const { step } = proposal;
     if (!enter(proposal, state)) return false;
     const { mcpApproval } = step?.plans.sandboxPlan ?? {};
-    if (state === 'refused' && mcpApproval) {
-      const page = await undoRefusedApproval(mcpApproval);
+    const page = state === 'refused' && mcpApproval ? await undoRefusedApproval(mcpApproval) : onPage;
+    if (page) {
       const { hasEarlierSteps } = proposal.standing;
       const note = proposalNote(state, { step, hasEarlierSteps, page });
       proposal.standing = { ...proposal.standing, note };
@@ -325,16 +329,19 @@ export function createProposals(options: ProposalsOptions): Proposals {
       if (proposal) await end(proposal, state, state === 'unknown' ? settled : undefined);
     },
 
-    async withdrawPage(mcpApproval) {
+    async withdrawPage(mcpApproval, isPressed) {
       const waiting = [...threads.values()].flatMap(({ proposals }) => proposals.filter(isWaiting));
       const proposal = waiting.find(({ step }) => step.plans.sandboxPlan?.mcpApproval === mcpApproval);
-      if (proposal) await end(proposal, 'expired', settled);
+      if (proposal) await end(proposal, 'expired', settled, isPressed ? 'pressed' : null);
     },
 
     async withdrawTask(threadId, task, state) {
       await open();
       const waiting = threads.get(threadId)?.proposals.filter(isWaiting) ?? [];
-      for (const proposal of waiting.filter(belongsTo(task))) await end(proposal, state);
+      const ended = waiting.filter(belongsTo(task));
+      const onPages = ended.filter(({ step }) => step.plans.sandboxPlan?.mcpApproval);
+      for (const proposal of ended) await end(proposal, state);
+      return onPages.flatMap(({ standing: { note } }) => note ?? []);
     },
 
     async standing(approvalToken) {

@@ -27,10 +27,15 @@ export async function handToCore(
   onBrowserWork: () => void,
 ): Promise<AgentTurnResult> {
   const { turn, browser } = prepared;
+  const refused: string[] = [];
   const runCore = async (recovered?: PendingTask) => {
     throwIfRequestCancelled(turn.signal);
     const current = recovered ? onWebsite(prepared, recovered) : prepared;
-    const options = coreOptions(current, services.rootDir, createCallbacks(current, services, onBrowserWork));
+    const options = coreOptions(
+      current,
+      services.rootDir,
+      createCallbacks(current, services, onBrowserWork, refused),
+    );
     return withBrowserExecutionOwner(turnBrowserOwner(turn), () =>
       services.agentTurnCore.runAgentTurn(browser.runtime, options),
     );
@@ -42,7 +47,10 @@ export async function handToCore(
     ),
   );
   turn.clock.aiCapabilities.push(...timings);
-  return result;
+  if (refused.length === 0) return result;
+  // Who writes the answer doesn't know what still stands on the page.
+  const answer = result.assistantMessage || result.execution?.message;
+  return { ...result, assistantMessage: [answer, ...refused].filter(Boolean).join('\n\n') };
 }
 
 /** The same turn, as if the user had chosen the website for the task. */
@@ -72,10 +80,13 @@ function createCallbacks(
   prepared: PreparedTurn,
   services: RuntimeServices,
   onBrowserWork: () => void,
+  refused: string[],
 ): TurnCallbacks {
   const replaySavedWorkflow: TurnCallbacks['replaySavedWorkflow'] = ({ id }) =>
     replayChosenWorkflow(prepared, services, id, onBrowserWork);
-  const endRefusedTask = () => refuseTask(prepared.turn, prepared.inputs.threadState.pendingTask, services);
+  const endRefusedTask = async () => {
+    refused.push(...(await refuseTask(prepared.turn, prepared.inputs.threadState.pendingTask, services)));
+  };
   if (prepared.turn.privateSession) {
     return {
       endRefusedTask,
