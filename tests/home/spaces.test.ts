@@ -57,7 +57,11 @@ test('a Space is made, takes tabs and apps, and is deleted in two windows with n
   const page = await openWindow(application);
   await openTab(page, 'Work', site('mail', '/mail'));
   await page.getByTitle('Save this site to Work').click();
-  await openTab(page, 'Work', site('map', '/map'));
+  // Who leaves the empty tab with Escape doesn't want the app any more: the next site there is only visited.
+  await button(page, 'Add app to Work').click();
+  await page.getByText('Enter a URL. The App will be added to Work.').waitFor();
+  await page.locator('#browser-address').press('Escape');
+  await goTo(page, site('map', '/map'));
   await expectSpace(page, 'Work', ['/mail'], ['/mail', '/map']);
 
   await button(page, 'Show all Spaces. Current Space: Work.').click();

@@ -23,8 +23,10 @@ test('a failed load keeps the list, and a failed add gives back what was typed',
   const [title, due] = document.querySelectorAll('input');
   [title!.value, due!.value] = ['Renew passport', '2030-01-02'];
   title?.dispatchEvent(new Event('input'));
+  due?.focus();
   document.querySelector('form')?.requestSubmit();
   expect(title?.value).toBe('');
+  expect(document.activeElement).toBe(title);
   await expect.poll(text('[role=alert]')).toBe('The disk is full.');
   await expect.poll(text('#todo-summary')).toBe('1 open · 0 done');
   expect([title?.value, due?.value, text('#todo-list strong')()]).toEqual([

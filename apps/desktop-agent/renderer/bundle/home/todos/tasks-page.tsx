@@ -99,6 +99,8 @@ function NewTaskForm() {
     const showTitle = (value: string) => surfaceState('task-queue').patch('todo-input', { value });
     showTitle('');
     dueField.value = '';
+    // The next letters are the next task's, also after a date.
+    titleField.focus();
     if (await addTodo({ title, dueDate })) return;
     showTitle(titleField.value || title);
     dueField.value ||= dueDate;

@@ -204,6 +204,13 @@ export function createAddressBox(page: PageParts) {
     void window.orvanBrowser?.offerTypedSignIn?.(origin, username, password).catch(() => null);
   }
 
+  /** Whoever leaves a blank tab that was opened to add an app has changed their mind: the next site is only visited. */
+  function callOffApp(): void {
+    const { currentBrowserUrl, activeBrowserViewId } = browser.snapshot();
+    if (currentBrowserUrl !== BLANK_URL || !activeBrowserViewId) return;
+    if (browser.resources.pendingAppSaveIntents.delete(activeBrowserViewId)) feature('toast').dismiss();
+  }
+
   function handleKey(event: KeyboardEvent): void {
     const { key } = event;
     if (event.isComposing) return;
@@ -213,6 +220,7 @@ export function createAddressBox(page: PageParts) {
     } else if (key === 'Escape') {
       event.stopImmediatePropagation();
       endTyping();
+      callOffApp();
       showCurrentAddress();
       box.blur();
       void page.keyboard.toWebPage();

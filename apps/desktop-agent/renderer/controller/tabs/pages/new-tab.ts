@@ -173,6 +173,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     await page.browser.openExistingBrowserPage(pageId, asNew);
     if (!browser.isPageShown(pageId)) return false;
     if (options.appSaveIntent) resources.pendingAppSaveIntents.set(pageId, options.appSaveIntent);
+    else resources.pendingAppSaveIntents.delete(pageId);
     await page.addressFocus.bind(focus, pageId);
     return true;
   }
