@@ -24,9 +24,11 @@ export async function askNext(
   const brokenOff = brokenOffReplay(task, message);
   if (brokenOff) return page.workflows.runComposedWorkflow(brokenOff);
   nameAfterQuestion(page, given.displayMessage || message);
+  const isWorking = currentTaskId !== null && hasPendingTurn(page, currentTaskId);
   const approval = currentTaskId ? page.stores.tabs.session(currentTaskId)?.inlineApproval?.options : null;
-  const heard = approval?.onReply?.(message);
-  const mustWait = currentTaskId !== null && (heard || hasPendingTurn(page, currentTaskId));
+  // A card that has come back below a later question is not what a "no" is meant for.
+  const heard = isWorking || !asksUser(task.currentExecution) ? approval?.onReply?.(message) : undefined;
+  const mustWait = currentTaskId !== null && (heard || isWorking);
   if (!mustWait) return page.turns.runAgentTurn(message, options);
   const isQueued = page.followUps.enqueue(currentTaskId, message, options);
   void heard?.then((isAnswer) => {
@@ -38,6 +40,9 @@ export async function askNext(
   });
   return isQueued;
 }
+
+const asksUser = (answer: ReturnType<PageParts['stores']['task']['snapshot']>['currentExecution']) =>
+  answer?.needsUserInput === true || answer?.reason === 'permission_required';
 
 /** Whether the task on screen will be asked this once its turn has ended. */
 export function isQueued({ stores, followUps }: PageParts, message: string): boolean {

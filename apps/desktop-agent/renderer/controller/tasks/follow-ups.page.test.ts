@@ -1,0 +1,33 @@
+import { expect, test, vi } from 'vitest';
+
+import type { PageParts } from '../page-parts.ts';
+import { askNext } from './follow-ups.ts';
+
+test.each([
+  ['a question asked since', { action: 'create_workspace_file', needsUserInput: true }, false, false],
+  ['a proposal made since', { reason: 'permission_required' }, false, false],
+  ['the card, when nothing was asked since', { action: 'direct_answer' }, false, true],
+  // The details that an automation asked for before it came to its card.
+  ['the card of the turn that still runs', { action: 'workflow_input', needsUserInput: true }, true, true],
+])('words below the card of an automation answer %s', async (_, currentExecution, isWorking, isForCard) => {
+  const taskExecution = { taskHasPendingTurn: () => isWorking };
+  vi.stubGlobal('OrvanRenderer', { getFeature: () => taskExecution });
+  const onReply = vi.fn(() => new Promise<boolean>(() => undefined));
+  const runAgentTurn = vi.fn();
+  const task = { currentTaskId: 'task', currentTaskCommand: '', currentExecution };
+  await askNext(
+    {
+      stores: {
+        task: { snapshot: () => task, resources: {} },
+        tabs: { session: () => ({ inlineApproval: { options: { onReply } } }) },
+        workspace: { presentation: () => ({}) },
+        view: {},
+      },
+      turns: { runAgentTurn },
+      followUps: { enqueue: () => true },
+    } as never as PageParts,
+    'no',
+  );
+  expect([onReply.mock.calls.length, runAgentTurn.mock.calls.length]).toEqual(isForCard ? [1, 0] : [0, 1]);
+  vi.unstubAllGlobals();
+});
