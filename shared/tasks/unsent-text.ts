@@ -69,6 +69,15 @@ function isUnsentFile(value: unknown): value is UnsentFile {
 /** What a message that has only attachments says. */
 export const FILES_ONLY_MESSAGE = 'Please answer using the attached files.';
 
+/** What was in the field at Enter is sent; what is typed on while its files are still read is the next message. */
+export function splitAtEnter(
+  written: string,
+  atEnter: string,
+): { readonly text: string; readonly next: string } {
+  if (!written.startsWith(atEnter)) return { text: written.trim(), next: '' };
+  return { text: atEnter.trim(), next: written.slice(atEnter.length) };
+}
+
 /** The draft once messages that waited are taken back: they go before what has been written since. */
 export function withTakenBack(waiting: readonly string[], draft: string | undefined): string {
   return [...waiting.filter((text) => text !== FILES_ONLY_MESSAGE), draft].filter(Boolean).join('\n\n');

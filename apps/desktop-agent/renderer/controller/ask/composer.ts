@@ -1,5 +1,5 @@
 import { createEpoch } from '#shared/epoch.ts';
-import { FILES_ONLY_MESSAGE } from '#shared/tasks/unsent-text.ts';
+import { FILES_ONLY_MESSAGE, splitAtEnter } from '#shared/tasks/unsent-text.ts';
 import type { AskTurnOptions } from '../../contracts/ask/session.ts';
 import { brandText } from '../../page/utilities/brand-text.ts';
 import { feature } from '../feature.ts';
@@ -79,6 +79,7 @@ export function createAskComposer(page: PageParts) {
     const viewId = session.viewId();
     // Whoever presses Enter again while a file is still being read means the same message.
     const isLatest = submissions.begin();
+    const atEnter = threads.get(viewId).draft;
     const isHere = isStillHere();
     const isOvertaken = () => !isLatest() || !isHere();
     if (!viewId && !isAgentBuilderDraftPage(page)) return refuse(STILL_LOADING);
@@ -92,13 +93,14 @@ export function createAskComposer(page: PageParts) {
     const isLaunch = automation !== null && files.length === 0;
     const ask = isLaunch ? () => page.workflows.launchSavedWorkflow(automation) : await findWhoAnswers();
     if (!ask || isOvertaken()) return;
-    const message = threads.get(viewId).draft.trim() || (files.length > 0 ? FILES_ONLY_MESSAGE : '');
+    const { text, next } = splitAtEnter(threads.get(viewId).draft, atEnter);
+    const message = text || (files.length > 0 ? FILES_ONLY_MESSAGE : '');
     if (!message) return;
 
-    attachments.clear();
+    attachments.clear(files);
     const speakResult = page.voiceInput.consumeResponse(field) === true;
     page.voiceInput.stop({ discard: true });
-    threads.patch(viewId, { draft: '' });
+    threads.patch(viewId, { draft: next });
     ask(message, { attachments: files, speakResult });
   }
 

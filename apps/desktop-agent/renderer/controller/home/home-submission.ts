@@ -1,5 +1,5 @@
 import { createSingleFlight } from '#shared/single-flight.ts';
-import { FILES_ONLY_MESSAGE } from '#shared/tasks/unsent-text.ts';
+import { FILES_ONLY_MESSAGE, splitAtEnter } from '#shared/tasks/unsent-text.ts';
 import type { ChatAttachment } from '../../contracts/tasks/composer/chat-attachments.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
@@ -41,9 +41,10 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
   const { runHomeTask } = createHomeTaskLaunch(page);
   let isQuickStartPending = false;
   let launch: Launch | undefined;
+  let atEnter = '';
 
   // Whoever presses Enter again while a file is still being read means the same message.
-  const submitHome = createSingleFlight(async (): Promise<void> => {
+  const submitText = createSingleFlight(async (): Promise<void> => {
     // Whoever has turned to something else meanwhile has its files and its privacy on screen: the message waits on Home.
     const isLeft = () => !page.assistant.isNewTaskComposerSurface();
     if (launch && launch.tabId !== selectedTabId()) await launch.begun.promise;
@@ -59,15 +60,15 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
     if (!startInput?.value.trim() && !attachments.hasAttachments()) return;
     const files = await attachments.resolve();
     if (!files || isLeft()) return;
-    const text = startInput?.value.trim() ?? '';
+    const { text, next } = splitAtEnter(startInput?.value ?? '', atEnter);
     if (!text && files.length === 0) return;
-    attachments.clear();
+    attachments.clear(files);
     if (automation && files.length === 0) return void page.workflows.launchSavedWorkflow(automation);
 
     const message = text || FILES_ONLY_MESSAGE;
     if (launch) {
       launch.next.push({ message, attachments: files, launched: page.unsentText.leavingHome(text, files) });
-      return emptyField();
+      return leaveInField(next);
     }
     const speakResult = page.voiceInput.consumeResponse(startInput) === true;
     const privateSession = page.stores.privacy.isDraft();
@@ -76,19 +77,24 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
     if (address) {
       if (choice?.kind !== 'search') {
         page.turns.setPrivateTaskDraft(false);
-        emptyField();
+        leaveInField(next);
       }
       return openAddress(address, privateSession);
     }
     const launched = page.unsentText.leavingHome(text, files);
-    emptyField();
+    leaveInField(next);
     void launchTask(message, { speakResult, privateSession, attachments: files }).then(launched);
   });
 
+  function submitHome(): Promise<void> {
+    atEnter = startInput?.value ?? '';
+    return submitText();
+  }
+
   const selectedTabId = () => page.stores.workspace.snapshot().selectedTabId;
 
-  function emptyField(): void {
-    starterControls.patch('start-command', { value: '' });
+  function leaveInField(next: string): void {
+    starterControls.patch('start-command', { value: next });
     page.taskView.resizeHomeComposer();
     syncHomeComposerIntent();
   }

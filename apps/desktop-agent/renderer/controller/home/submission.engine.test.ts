@@ -347,7 +347,7 @@ test('what an answer offers can be taken up while the answer is still being save
   await page.getByRole('button', { name: 'Continue to Google' }).waitFor();
 });
 
-test('a message waits for its file once, and takes along what was still typed', async () => {
+test('a message waits for its file once, as it was at the last Enter', async () => {
   const page = await openHome();
   const file = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('notes') };
   const asked = async () =>
@@ -360,10 +360,13 @@ test('a message waits for its file once, and takes along what was still typed', 
     await page.locator(field).focus();
     await type(page, 'read');
     await type(page, ` ${index}`);
+    await page.keyboard.type('next');
     await letGo(page, 'readFile');
     await expect.poll(asked).toHaveLength(index + 1);
     await answer(page);
     await expect.poll(() => messages(page)).toHaveLength(2 * index + 2);
+    expect(await page.locator('#command').inputValue()).toBe('next');
+    await page.locator('#command').fill('');
   }
   expect(await asked()).toEqual([
     ['read 0', 1],

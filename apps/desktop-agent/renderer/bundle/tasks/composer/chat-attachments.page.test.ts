@@ -65,6 +65,31 @@ test('a message sent before its file is refused waits once; then it goes with th
   expect(await store.resolve()).toHaveLength(1);
 });
 
+test('a refusal that nobody had time to read holds the message back once', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const store = await open();
+  await store.pick([file('screenshot.png', 11)]);
+  expect(await store.resolve()).toBeNull();
+  expect(store.snapshot().error).toContain('screenshot.png');
+  expect(await store.resolve()).toEqual([]);
+  await store.pick([file('screenshot.png', 11)]);
+  vi.setSystemTime(Date.now() + 3000);
+  expect(await store.resolve()).toEqual([]);
+  vi.useRealTimers();
+});
+
+test('a file added while those before it are read belongs to the next message', async () => {
+  const store = await open();
+  store.select([file('first.txt')]);
+  const sending = store.resolve();
+  await Promise.resolve();
+  store.select([file('second.txt')]);
+  const sent = await sending;
+  expect(sent).toHaveLength(1);
+  store.clear(sent!);
+  expect((await store.resolve())?.map(({ filename }) => filename)).toEqual(['second.txt']);
+});
+
 test('files stay with the conversation that they were chosen for, also while they are read', async () => {
   const { promise, resolve } = Promise.withResolvers<string>();
   const read = vi.fn(async () => 'data:,one');

@@ -14,6 +14,8 @@ import { attachmentMimeType } from './attachment-types.ts';
 import { readDataUrl } from './read-data-url.ts';
 
 const LONGEST_NAME = 160;
+/** How long a refusal must have stood there before whoever sends has seen it. */
+const TIME_TO_READ = 2000;
 const REFRESH_FIRST = 'Refresh attachment settings and try again.';
 
 export interface ChatAttachmentSources {
@@ -31,8 +33,9 @@ interface Draft {
   readonly picks: Set<Promise<void>>;
   /** Moves on when all is replaced at once. */
   readonly contents: Epoch;
-  /** Why nothing of the last pick was accepted. */
+  /** Why nothing of the last pick was accepted, until who sends knows it. */
   refusal: string;
+  refusedAt: number;
   removeElsewhere?: (id: string) => void;
 }
 
@@ -58,6 +61,8 @@ export function createChatAttachmentStore({
   let shown = createDraft();
   let composer: HTMLElement | null = null;
   let onChange: ((state: AttachmentState) => void) | undefined;
+  /** The ids of what was given to be sent. */
+  const sentIds = new WeakMap<readonly ChatAttachment[], ReadonlySet<string>>();
 
   store.subscribe(() => onChange?.(store.snapshot()));
   if (input) takeChoices(input);
@@ -154,6 +159,7 @@ export function createChatAttachmentStore({
     if (!policy.current() && files.length > 0) await requestPolicy?.().then(policy.refresh);
     if (!isCurrent() || files.length === 0) return;
     draft.refusal = select(files, draft) === 0 ? draft.state.error : '';
+    draft.refusedAt = Date.now();
   }
 
   const replace: ChatAttachmentsFeature['replace'] = (attachments = [], error = '', onRemove) => {
@@ -168,12 +174,14 @@ export function createChatAttachmentStore({
     const draft = shown;
     const isUnchanged = draft.contents.watch();
     const isCurrent = () => isUnchanged() && draft === shown;
-    const isRefusalRead = draft.picks.size === 0;
+    const isRefusalRead = draft.picks.size === 0 && Date.now() - draft.refusedAt >= TIME_TO_READ;
     await Promise.all(draft.picks);
     if (!isCurrent()) return null;
     // Whoever sends before the answer is there believes that the file comes along. Later they see that it doesn't.
-    if (draft.refusal && !isRefusalRead) {
-      setError(draft.refusal);
+    const { refusal } = draft;
+    draft.refusal = '';
+    if (refusal && !isRefusalRead) {
+      setError(refusal);
       return null;
     }
     const limits = policy.current();
@@ -182,11 +190,21 @@ export function createChatAttachmentStore({
       setError(excess);
       return null;
     }
+    const items = draft.state.attachments;
     const ready = await Promise.all(
-      draft.state.attachments.map((item) => reads.get(item.id) ?? (item.dataUrl ? toSend(item) : null)),
+      items.map((item) => reads.get(item.id) ?? (item.dataUrl ? toSend(item) : null)),
     );
     const found = ready.filter((attachment) => attachment !== null);
-    return isCurrent() && found.length === ready.length ? found : null;
+    if (!isCurrent() || found.length < ready.length) return null;
+    sentIds.set(found, new Set(items.map(({ id }) => id)));
+    return found;
+  }
+
+  function clear(sent?: readonly ChatAttachment[]): void {
+    const ids = sent && sentIds.get(sent);
+    const later = ids ? shown.state.attachments.filter(({ id }) => !ids.has(id)) : [];
+    if (later.length === 0 && !(ids && shown.picks.size > 0)) replace();
+    else patch(shown, { attachments: Object.freeze(later) });
   }
 
   function showConversation(id: string): void {
@@ -237,7 +255,7 @@ export function createChatAttachmentStore({
     },
     replace,
     render: ({ attachments, error, onRemove }) => replace(attachments, error, onRemove),
-    clear: () => replace(),
+    clear,
     setError,
     hasAttachments: (id = conversation) =>
       id === conversation ? shown.picks.size > 0 || shown.state.attachments.length > 0 : waiting.has(id),
@@ -254,7 +272,7 @@ export function createChatAttachmentStore({
 }
 
 function createDraft(): Draft {
-  return { state: NOTHING, picks: new Set(), contents: createEpoch(), refusal: '' };
+  return { state: NOTHING, picks: new Set(), contents: createEpoch(), refusal: '', refusedAt: 0 };
 }
 
 function checkFiles(

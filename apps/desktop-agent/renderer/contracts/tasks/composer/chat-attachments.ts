@@ -42,7 +42,8 @@ export interface ChatAttachmentsFeature {
   /** Shows exactly these. With a handler of its own, removal is left to it. */
   replace(attachments?: readonly AttachmentItem[], error?: string, onRemove?: (id: string) => void): void;
   render(presentation: AttachmentPresentation): void;
-  clear(): void;
+  /** With what `resolve` gave, only that goes: what was added since belongs to the next message. */
+  clear(sent?: readonly ChatAttachment[]): void;
   setError(text: string): void;
   /** Without a conversation the one on screen is meant. */
   hasAttachments(conversation?: string): boolean;

@@ -1,5 +1,5 @@
 import { createEpoch } from '#shared/epoch.ts';
-import { FILES_ONLY_MESSAGE } from '#shared/tasks/unsent-text.ts';
+import { FILES_ONLY_MESSAGE, splitAtEnter } from '#shared/tasks/unsent-text.ts';
 import type { PageLifetime } from '../../../contracts/core/page-lifetime.ts';
 import { brandText } from '../../../page/utilities/brand-text.ts';
 import { feature } from '../../feature.ts';
@@ -26,6 +26,7 @@ export function createFollowUpSubmission(page: PageParts) {
     event.preventDefault();
     // Whoever presses Enter again while a file is still being read means the same message.
     const isLatest = submissions.begin();
+    const atEnter = field?.value ?? '';
     const { currentTaskId: taskId, sessionEpoch, preTaskLaunchLease } = task.snapshot();
     const isOvertaken = () => {
       const now = task.snapshot();
@@ -55,11 +56,11 @@ export function createFollowUpSubmission(page: PageParts) {
     const isWorking = hasPendingTurn(page, taskId);
     if (taskId && isWorking && !tabs.session(taskId)) return attachments.setError(GONE);
 
-    const text = field?.value.trim() ?? '';
+    const { text, next } = splitAtEnter(field?.value ?? '', atEnter);
     if (!text && files.length === 0) return;
     if (taskId && feature('taskInput').needsCard(taskId, text)) return attachments.setError(USE_FIELDS);
-    attachments.clear();
-    composer.patch('command', { value: '' });
+    attachments.clear(files);
+    composer.patch('command', { value: next });
     page.taskView.resizeFollowupComposer();
     page.turns.syncWorkspaceGenerationControl();
     if (automation && files.length === 0) return void page.workflows.launchSavedWorkflow(automation);
