@@ -84,11 +84,12 @@ export function createAskComposer(page: PageParts) {
     const isOvertaken = () => !isLatest() || !isHere();
     if (!viewId && !isAgentBuilderDraftPage(page)) return refuse(STILL_LOADING);
 
+    const resolving = attachments.resolve().catch(() => null);
     const automation = await page.composer.resolveWorkflowForSubmission(field);
     if (isOvertaken()) return;
     page.composer.closeComposerAutocomplete();
     if (page.voiceInput.isBusyFor(field)) return;
-    const files = await attachments.resolve().catch(() => null);
+    const files = await resolving;
     if (!files || isOvertaken()) return;
     const isLaunch = automation !== null && files.length === 0;
     const ask = isLaunch ? () => page.workflows.launchSavedWorkflow(automation) : await findWhoAnswers();

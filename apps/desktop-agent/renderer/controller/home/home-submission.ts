@@ -48,6 +48,7 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
     // Whoever has turned to something else meanwhile has its files and its privacy on screen: the message waits on Home.
     const isLeft = () => !page.assistant.isNewTaskComposerSurface();
     if (launch && launch.tabId !== selectedTabId()) await launch.begun.promise;
+    const resolving = attachments.resolve().catch(() => null);
     const choice = page.composer.consumeHomeChoiceFor(startInput);
     const automation = await page.composer.resolveWorkflowForSubmission(startInput, {
       allowUnprefixedExact: !choice,
@@ -58,7 +59,7 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
     page.voiceInput.stop({ discard: true });
 
     if (!startInput?.value.trim() && !attachments.hasAttachments()) return;
-    const files = await attachments.resolve();
+    const files = await resolving;
     if (!files || isLeft()) return;
     const { text, next } = splitAtEnter(startInput?.value ?? '', atEnter);
     if (!text && files.length === 0) return;

@@ -34,6 +34,7 @@ export function createFollowUpSubmission(page: PageParts) {
     };
     if (!taskId && preTaskLaunchLease) return attachments.setError(STARTING);
 
+    const resolving = attachments.resolve().catch(() => null);
     const automation = await page.composer.resolveWorkflowForSubmission(field);
     if (isOvertaken()) return;
     page.composer.closeComposerAutocomplete();
@@ -51,7 +52,7 @@ export function createFollowUpSubmission(page: PageParts) {
       return;
     }
     if (hasAttachments && isGuidedStep()) return attachments.setError(GUIDED);
-    const files = await attachments.resolve().catch(() => null);
+    const files = await resolving;
     if (!files || isOvertaken()) return;
     const isWorking = hasPendingTurn(page, taskId);
     if (taskId && isWorking && !tabs.session(taskId)) return attachments.setError(GONE);
