@@ -88,6 +88,18 @@ test('whoever writes the next address while a page is coming keeps the keyboard'
   expect(await hasKeyboard()).toBe(true);
 });
 
+test('the page stays on screen beside the suggestions of the address box, and hears the clicks there', async ({
+  desk,
+}) => {
+  const { ui } = desk;
+  await using site = await startTestSite({ '/': '<title>Letter</title>' });
+  await desk.visit(`${site.origin}/`, 'Letter');
+  await ui.getByRole('combobox', { name: 'Address' }).fill('half');
+  await ui.locator('#browser-address-suggestions:popover-open:not(.is-pending)').waitFor();
+  const surface = await ui.evaluate(() => window.orvanBrowser?.getSurfacePresentation?.());
+  expect(surface).toMatchObject({ mode: 'native', suspended: false });
+});
+
 test('the find bar comes out of full screen, and gives the keyboard back to the draft that it was asked from', async ({
   desk,
 }) => {

@@ -11,7 +11,10 @@ interface ListState {
 const LIST_ID = 'browser-address-suggestions';
 const CLOSED: ListState = { suggestions: [], selectedIndex: -1 };
 
-/** The list under the address box. The focus stays in the box, which names the selected row. */
+/**
+ * The list under the address box. The focus stays in the box, which names the selected row. The web page around it goes
+ * on: a click there is one in the page.
+ */
 export function createAddressSuggestions(): AddressSuggestionsFeature {
   const box = document.getElementById('browser-address');
   const list = mountStore('browser-address-suggestions-root', CLOSED, (state) => (
@@ -23,6 +26,7 @@ export function createAddressSuggestions(): AddressSuggestionsFeature {
       open={state.suggestions.length > 0}
       anchor="browser-address-field"
       matchAnchorWidth
+      opensItself="by-pointer"
       onShown={() => box?.setAttribute('aria-expanded', 'true')}
     >
       <WebsiteSuggestionList {...state} listId={LIST_ID} />

@@ -62,7 +62,9 @@ export function createAddressFocus(page: PageParts): AddressFocus {
       // A report may come late: it must not take the box from somebody who has begun to type, or is about to.
       const hasJustCome = document.hasFocus() && performance.now() - enteredAt < LATE_REPORT_MS;
       const isUntouched = box?.value === browser.snapshot().currentBrowserUrl && !hasJustCome;
-      const isResting = isInBox && isUntouched && !page.browser.hasBrowserBlockingOverlay();
+      // Else the box would keep what was typed, also when the page that the person went on with leads elsewhere.
+      const isLeft = isUntouched || !document.hasFocus();
+      const isResting = isInBox && isLeft && !page.browser.hasBrowserBlockingOverlay();
       if (shellFocused === false && showsPage && isResting) box?.blur();
     } else if (shellFocused === false || !document.hasFocus() || !isInBox) void claimKeyboard(current);
   }

@@ -281,9 +281,9 @@ export function createAddressBox(page: PageParts) {
   if (!page.document.isInternal) listen(window, 'keydown', selectOnShortcut);
   listen(box, 'keydown', handleKey);
   listen(box, 'focus', refreshAddressSuggestions);
-  listen(box, 'blur', () =>
-    page.schedulePageTimeout(() => document.activeElement === box || close(), BLUR_CLOSE_MS),
-  );
+  // It stays the active element while the person is in the web page.
+  const closeUnlessFocused = () => (document.hasFocus() && document.activeElement === box) || close();
+  listen(box, 'blur', () => page.schedulePageTimeout(closeUnlessFocused, BLUR_CLOSE_MS));
   listen(box, 'input', (event) => {
     const { inputType = '', isComposing } = event as InputEvent;
     keepTyped();
