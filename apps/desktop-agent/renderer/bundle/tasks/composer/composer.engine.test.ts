@@ -64,7 +64,8 @@ test('a file that is refused is named, and the message goes with the others', as
   await drop(page, 'notes.txt', 'kept');
   await drop(page, 'photos.zip', 'refused');
   await page.locator('#start-chat-attachments').getByText('“photos.zip” isn’t a supported file.').waitFor();
-  expect((await resolve())?.map(({ filename }) => filename)).toEqual(['notes.txt']);
+  // Who sends at once may not have seen it yet.
+  await expect.poll(async () => (await resolve())?.map(({ filename }) => filename)).toEqual(['notes.txt']);
   await page.locator('#start-chat-attachments').getByRole('button', { name: 'Dismiss' }).click();
   expect(await page.evaluate(() => document.activeElement?.id)).toBe('start-command');
 });
