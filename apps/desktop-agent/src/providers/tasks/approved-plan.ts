@@ -1,8 +1,10 @@
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import { approvedStepIsDone } from '../../turns/approvals/approved-run.ts';
-import { ConnectionReplaced } from '../client/failures.ts';
+import { ConnectionReplaced, mcpFailure, tookTooLong } from '../client/failures.ts';
 import { providerDisplayLabel } from '../display-label.ts';
+import { failureReason } from '../sites/connection-failures.ts';
 import { executeProviderPlan, type PlanOutcome, tellResult } from './plans.ts';
 import {
   needsInput,
@@ -75,7 +77,7 @@ async function runAndResume(
   const { execution, result, updatedSource } = await executeProviderPlan(tools, plan, {
     ...context,
     approved: true,
-  }).catch((error) => afterDisconnection(tools, plan, context, error));
+  }).catch((error) => withoutConnection(tools, plan, context, error));
   if (!result) return notCarriedOut(plan, execution);
   approvedStepIsDone();
   if (!sequence) return tellResult(tools, plan, execution);
@@ -106,13 +108,13 @@ async function runAndResume(
 }
 
 /** Nothing was sent. An app that was connected again may be another account, so the step is shown once more. */
-async function afterDisconnection(
+async function withoutConnection(
   tools: ProviderTaskTools,
   plan: ProviderPlan,
   context: ProviderTurnContext,
   error: unknown,
 ): Promise<PlanOutcome> {
-  if (!(error instanceof ConnectionReplaced)) throw error;
+  if (!(error instanceof ConnectionReplaced)) return { execution: unreachable(plan, error) };
   const { directory } = tools;
   if (error.current) {
     const connection = directory.withReviewedProviderCapabilities(
@@ -122,6 +124,16 @@ async function afterDisconnection(
   }
   const message = `${providerDisplayLabel(plan.connection)} is disconnected, so nothing was sent. Connect it again to continue.`;
   return { execution: { ...providerReconnectExecution(plan.connection), message } };
+}
+
+/** Throws any other failure, and leaves it to the caller to tell what was stopped or may have been sent. */
+function unreachable({ connection }: ProviderPlan, error: unknown): TaskExecution {
+  const isLate = tookTooLong(error);
+  const isForCaller = getRequestCancellationSignal()?.aborted || mcpFailure(error).outcomeUnknown;
+  if (isForCaller || !(isLate || failureReason(error) === 'network')) throw error;
+  const why = isLate ? 'took too long to answer' : 'could not be reached';
+  const message = `${providerDisplayLabel(connection)} ${why}. Nothing was changed. Check your connection, then try again.`;
+  return providerFailureExecution(connection, message);
 }
 
 /** When an earlier write of the sequence has run, starting over would make it twice. */

@@ -116,6 +116,19 @@ test('a server that hangs up is told as one that cannot be reached', async () =>
   });
 });
 
+test('an approved step whose app is gone after a restart says so, and that nothing was changed', async () => {
+  const tasks = await openTestTasks({ tools: { add_note: tools.add_note } });
+  tasks.plan(call('add_note'), done('Added'));
+  const held = await tasks.execute('state_change');
+  Object.assign(tasks.tools, { client: createClientInMemory({ onStop: onTestFinished }) });
+  for (const method of ['server/discover', 'initialize'])
+    tasks.server.interfere(method, (response) => response.destroy());
+  expect(await tasks.approve(held)).toMatchObject({
+    ok: false,
+    message: 'Notes could not be reached. Nothing was changed. Check your connection, then try again.',
+  });
+});
+
 test('the links that a tool returns reach the planner, and data beside links stays data', async () => {
   const link = { type: 'resource_link', name: 'Plan', description: 'For May', uri: 'notes://plan' };
   const data = { type: 'text', text: '{"count":1}' };
