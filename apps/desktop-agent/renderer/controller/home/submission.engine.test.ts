@@ -162,7 +162,7 @@ function slowHost(): void {
   Object.assign(window, { orvanBrowser, changeView: change.resolve });
 }
 
-test('a follow-up leaves the screen to a tab that is opening, and runs when the person is back', async () => {
+test('a follow-up leaves the screen to a tab that is opening, and runs meanwhile', async () => {
   const page = await openHome(slowHost);
   await type(page, 'first');
   await page.locator('#command:focus').waitFor();
@@ -170,12 +170,11 @@ test('a follow-up leaves the screen to a tab that is opening, and runs when the 
   await page.getByPlaceholder('Follow-up queued').waitFor();
   await page.locator('#browser-tab-new').click();
   await answer(page);
-  const saved = () => told<{ result: { status: string } }[]>(page, 'saved');
-  await expect.poll(async () => (await saved()).at(-1)?.result.status).toBe('completed');
-  expect(await told(page, 'asked')).toHaveLength(1);
+  await expect.poll(async () => (await told<unknown[]>(page, 'asked')).length).toBe(2);
+  expect(await page.locator('#command').isVisible()).toBe(false);
+  await answer(page);
 
   await page.getByRole('tab', { name: 'first' }).click();
-  await answer(page);
   await expect.poll(() => messages(page)).toEqual(['first', 'To: first', 'second', 'To: second']);
 });
 

@@ -5,18 +5,25 @@ import type { DocumentTurn } from './open-document-turn.ts';
 
 export type DocumentStorage = ReturnType<typeof createDocumentStorage>;
 
-export function createDocumentStorage({ taskTabs, history, taskLifecycle }: TaskExecutionCollaborators) {
+export function createDocumentStorage({
+  taskTabs,
+  history,
+  taskLifecycle,
+  browserNavigationActions,
+}: TaskExecutionCollaborators) {
   return Object.freeze({
     /** Keeps the task in its tab while that is open, and in the history either way. */
     async store({ taskId, privateSession, isDocumentOpen }: DocumentTurn, snapshot: TaskTabSnapshot) {
       if (isDocumentOpen()) taskTabs.setSnapshot(taskId, snapshot);
       if (privateSession) return;
       const result = history.historySafeResult(snapshot.result as TaskResult | null);
-      await history.saveTaskHistory({ ...snapshot, result });
+      // A full disk is told elsewhere, and must not lose the turn.
+      await history.saveTaskHistory({ ...snapshot, result }).catch(() => null);
     },
-    /** Draws the task anew from what its tab keeps, if it is the one on screen, and no page covers it. */
+    /** Draws the task anew from what its tab keeps, if it is the one on screen, and nothing covers it or is about to. */
     async project({ taskId, options, tab, isDocumentOpen }: DocumentTurn) {
-      if (!isDocumentOpen() || !taskLifecycle.captureTaskOutput(taskId)?.isProjected()) return;
+      const isProjected = taskLifecycle.captureTaskOutput(taskId)?.isProjected();
+      if (!isDocumentOpen() || !isProjected || !browserNavigationActions.selectedTaskStays()) return;
       await history.restoreTaskHistory(taskId, {
         taskTab: true,
         givesWay: true,
