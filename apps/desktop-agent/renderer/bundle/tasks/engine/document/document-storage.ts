@@ -17,8 +17,7 @@ export function createDocumentStorage({
       if (isDocumentOpen()) taskTabs.setSnapshot(taskId, snapshot);
       if (privateSession) return;
       const result = history.historySafeResult(snapshot.result as TaskResult | null);
-      // A full disk is told elsewhere, and must not lose the turn.
-      await history.saveTaskHistory({ ...snapshot, result }).catch(() => null);
+      await history.saveTaskHistory({ ...snapshot, result });
     },
     /** Draws the task anew from what its tab keeps, if it is the one on screen, and nothing covers it or is about to. */
     async project({ taskId, options, tab, isDocumentOpen }: DocumentTurn) {

@@ -43,8 +43,9 @@ export function createDocumentTurns(page: TaskExecutionCollaborators, parts: Tur
     if (!privateSession && (options.todoId || isFollowUp))
       void page.todos.taskBegan(taskId, options.todoId).catch(() => null);
     page.taskLifecycle.clearTaskInteractions({ taskId, preserveAgentPreferences: true });
+    // What can't be saved is asked all the same: its answer tells of the trouble.
     if (turn.isDocumentOpen())
-      await storage.store(turn, { ...entry, result: working as typeof entry.result });
+      await storage.store(turn, { ...entry, result: working as typeof entry.result }).catch(() => null);
     await storage.project(turn);
     await page.bridge?.claimTaskSession?.(taskId, { privateSession }).catch(() => null);
     return turn.isDocumentOpen();
