@@ -42,7 +42,7 @@ const MAY_BE_THERE = 'The post may already be on the blog. If you try again, tha
 /**
  * The attempt is on record before anything is sent. While its result is unknown, the same text is sent there again only
  * when the blog itself shows that it has no such post, whichever draft holds the text and however the blog was connected
- * anew. An attempt that gave a post is only looked at again.
+ * anew. An attempt that gave a post is only looked at again, unless that was deleted there.
  */
 export async function publishWordpressDocument(
   { update, listAttempts }: Pick<WordpressConnections, 'update' | 'listAttempts'>,
@@ -83,7 +83,7 @@ export async function publishWordpressDocument(
     await update((store) => {
       const { [id]: own, ...others } = store.attempts;
       earlier = [own, ...Object.values(others).filter(isOpen)].find(
-        (one) => one && !(givenUp && startOf(one) <= startOf(givenUp)),
+        (one) => one && !(givenUp && isGivenUp(one, givenUp)),
       );
       return earlier ? store : { ...store, attempts: { ...store.attempts, [id]: started } };
     });
@@ -109,6 +109,7 @@ export async function publishWordpressDocument(
 
   let takeBackAttempt = () => {};
   let earlier = await claim();
+  if (earlier?.state === 'verified' && (await isDeleted(blog, earlier))) earlier = await claim(earlier);
   let postId = earlier?.postId;
   if (earlier?.state === 'sending') {
     try {
@@ -195,6 +196,19 @@ export async function warningOfLostPost(
     attempt.state === 'sending' && attempt.revision === revision && attempt.status === status;
   if (attempts.some(isSame)) return MAY_BE_THERE;
   return attempts.some((attempt) => Date.now() - startOf(attempt) < RECENT_MS) ? UNCERTAIN : '';
+}
+
+/** Whoever deleted the post on the blog may want it there again. */
+async function isDeleted(blog: OpenedBlog, attempt: PublishAttempt): Promise<boolean> {
+  const postId = await findPost(blog, attempt, async () => false).catch(() => attempt.postId);
+  return postId === undefined;
+}
+
+/** With an attempt go those that were begun before it, and with a post all that gave it. */
+function isGivenUp(attempt: PublishAttempt, givenUp: PublishAttempt): boolean {
+  return givenUp.state === 'verified'
+    ? attempt.postId === givenUp.postId
+    : startOf(attempt) <= startOf(givenUp);
 }
 
 function startOf(attempt: PublishAttempt): number {

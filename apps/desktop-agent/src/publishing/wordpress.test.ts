@@ -95,6 +95,16 @@ test('what was reviewed is published once, and not what has changed since', asyn
   expect((await content.loadContentDocument(String(plan.documentId))).title).toBe('Tom & Jerry');
 });
 
+test('a post that was deleted on the blog can be published again', async () => {
+  const { posts, answer } = createBlog();
+  const { prepare, publish } = await openPublishing(play(answer));
+  const { plan } = await prepare();
+  await publish(plan);
+  Object.assign(posts[0]!, { status: 'trash' });
+  expect(await publish(plan)).toMatchObject({ ok: true, output: { postId: 2 } });
+  expect(await publish(plan)).toMatchObject({ ok: true, output: { postId: 2 } });
+});
+
 test('a post whose reply was lost is never made again, and one that was refused can be', async () => {
   const { posts, answer } = createBlog();
   let isFirst = true;
