@@ -88,7 +88,7 @@ test('a queued message that begins leaves alone who reads further up and speaks'
   const scroller = page.locator('.main-surface');
   const place = () => scroller.evaluate(({ scrollTop }) => Math.round(scrollTop));
   await send(page, 'start', 'A long line.\n\n'.repeat(60));
-  await page.getByText('is answered.').waitFor();
+  await page.locator('#messages').getByText('is answered.').waitFor();
   await say(page, 'First');
   await say(page, 'Second');
   await page.getByText('Queued: Second').waitFor();

@@ -8,6 +8,7 @@ import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { normalizedHttpUrl } from '../../../page/utilities/url-utils.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
+import { hasPendingTurn } from '../../tasks/contract.ts';
 import { abandonTaskRestores, surfaceFor } from './page-steps.ts';
 
 /** False when it failed, or something newer took its place. */
@@ -76,7 +77,8 @@ function resumeInteractions(page: PageParts, { taskId, snapshot }: TaskTabRecord
   const { jobSearchState } = page.stores.task.snapshot().currentExecution ?? {};
   if (jobSearchState) page.taskView.renderJobSearchChat(jobSearchState);
   const result = snapshot?.result as TaskResult | null | undefined;
-  if (!result) return;
+  // A turn that runs here asks for what its automation needs, and goes on with it.
+  if (!result || hasPendingTurn(page, taskId)) return;
   void page.taskWorkflowRecovery.restorePendingWorkflowApproval(result, taskId);
   void page.taskWorkflowRecovery.restoreJiraWorkflowRun(result, taskId);
 }
