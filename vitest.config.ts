@@ -76,7 +76,7 @@ function engineProject(name: string, { include, isInstalled }: { include: string
       testTimeout: 300_000,
       hookTimeout: 300_000,
       expect: { poll: { timeout: 60_000 } },
-      maxWorkers: 6,
+      maxWorkers: 5,
       sequence: { groupOrder: 1 },
     },
   };
