@@ -87,6 +87,8 @@ test('what is typed after the key for the history is searched for there, in plac
 
   /** As the system sends them. */
   async function typeAfterKey(page: typeof view, text: string): Promise<void> {
+    // A key can't be older than its page.
+    await expect.poll(() => page.evaluate('performance.now()')).toBeGreaterThan(1_500);
     const keyboard = insideOf(stage.shell).sessions.session(page);
     const control = { key: 'h', modifiers: 2, windowsVirtualKeyCode: 72 };
     const begun = Date.now() / 1_000 - 1;
