@@ -2,7 +2,6 @@
 export { directAnswerFollowUpActions } from './answers/actions/answer-actions.ts';
 export {
   authorizationRecoveryActions,
-  isPageSignIn,
   missingGooglePermissions,
 } from './answers/actions/authorization-actions.ts';
 export { codexResumeCommand } from './answers/actions/codex-resume-command.ts';

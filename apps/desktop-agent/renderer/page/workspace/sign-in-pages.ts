@@ -1,5 +1,7 @@
-// What an address and a title say about signing in.
+// Signing in on a website's own pages.
+import { isOneOf } from '#shared/checks.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
 
 const SIGN_IN_HOST = /^(?:accounts|login|auth|oauth|signin)(?:\.|$)/i;
 const SIGN_IN_WORD = /(?:^|[/_?#-])(?:oauth|authenticate|authentication|(?:sign|log)[/_-]?in)(?:$|[/_?#=-])/i;
@@ -10,6 +12,11 @@ const SERVICES: readonly (readonly [name: string, host: RegExp])[] = [
   ['Microsoft', /(?:^|\.)microsoft\.com$|\.microsoftonline\.com$/],
   ['Atlassian', /(?:^|\.)atlassian\.com$/],
 ];
+
+/** The task waits until the user has signed in to a website, and not for leave to use an account. */
+export function isPageSignIn(execution: Partial<TaskExecution> | null | undefined): boolean {
+  return isOneOf(execution?.reason, ['browser_login_required', 'jira_login_required']);
+}
 
 /** Whether the user may still be signing in. What is no web page counts, too: nothing says that they are done. */
 export function browserPageLooksLikeAuthentication(address: string, title = ''): boolean {

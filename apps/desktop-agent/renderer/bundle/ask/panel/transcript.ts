@@ -10,6 +10,7 @@ import type {
   ConversationMessage,
   MessageAction,
 } from '../../../contracts/tasks/conversation/conversation.ts';
+import { isPageSignIn } from '../../../page/workspace/sign-in-pages.ts';
 import {
   askedStepOf,
   browserDestinationActions,
@@ -18,7 +19,6 @@ import {
   directAnswerFollowUpActions,
   generatedImageForResult,
   isLongAnswer,
-  isPageSignIn,
   missingGooglePermissions,
   recoveryActionsWithApiOption,
   reviewToken,

@@ -1,7 +1,9 @@
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 
 import type { PageParts } from '../../page-parts.ts';
 import { createSignIn } from './sign-in.ts';
+
+afterEach(() => vi.unstubAllGlobals());
 
 test('a sign-in that is over before its tab is known leads back to where it began', async () => {
   const resources = {
@@ -34,4 +36,34 @@ test('a sign-in that is over before its tab is known leads back to where it bega
   await ended;
   expect(openExistingBrowserPage.mock.calls).toEqual([['app']]);
   expect(closeOpenBrowserPage).toHaveBeenCalledWith('sign-in');
+});
+
+test.for([
+  ['browser_login_required', 1],
+  ['provider_authentication_required', 0],
+  ['google_calendar_login_required', 0],
+] as const)('a page beside a task that waits with %s: %d turns begin', async ([reason, turns]) => {
+  const waiting = { currentTaskId: 'task', currentExecution: { reason, needsLogin: true } };
+  const runAgentTurn = vi.fn(async () => {});
+  const engine = { taskPhaseSnapshot: () => ({ phase: 'idle' }), taskHasPendingTurn: () => false };
+  vi.stubGlobal('OrvanRenderer', { getFeature: () => engine });
+  vi.stubGlobal('reportError', () => {});
+  const page = {
+    stores: {
+      browser: { snapshot: () => ({ activeBrowserViewId: 'page' }), isBrowserPanelVisible: () => true },
+      task: { resources: {}, snapshot: () => waiting },
+      tabs: { session: () => undefined },
+      workspace: { snapshot: () => ({}) },
+      view: {},
+    },
+    browser: { selectedTaskOwnsSurface: () => true },
+    turns: { runAgentTurn },
+    schedulePageTimeout: (check: () => void) => check(),
+  } as unknown as PageParts;
+  createSignIn(page).scheduleLoginContinuationCheck({
+    loading: false,
+    url: 'https://example.com/',
+    title: 'Home',
+  });
+  expect(runAgentTurn).toHaveBeenCalledTimes(turns);
 });

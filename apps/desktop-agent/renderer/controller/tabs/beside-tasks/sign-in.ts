@@ -8,6 +8,7 @@ import { sendPageEvent } from '../../../page/utilities/page-events.ts';
 import {
   authenticationServiceForBrowserUrl,
   browserPageLooksLikeAuthentication,
+  isPageSignIn,
 } from '../../../page/workspace/sign-in-pages.ts';
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
@@ -56,7 +57,8 @@ export function createSignIn(page: PageParts): SignIn {
       return [currentTaskId, sessionEpoch, workspace.snapshot().selectionEpoch, pageId].join('|');
     };
     const began = moment();
-    const waits = Boolean(execution?.needsLogin) && !membersOf(execution).mcpAuthorization;
+    // What the page beside the task shows says nothing about access to an app.
+    const waits = execution?.needsLogin && isPageSignIn(execution) && !membersOf(execution).mcpAuthorization;
     if (!waits || !page.browser.selectedTaskOwnsSurface()) return () => false;
     return () =>
       moment() === began &&

@@ -3,6 +3,7 @@ import { GOOGLE_PERMISSIONS, type GooglePermission } from '#shared/integrations/
 import type { AuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
 import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { isPageSignIn } from '../../../../page/workspace/sign-in-pages.ts';
 
 const CALENDAR_LOGIN = 'google_calendar_login_required';
 export const CONNECT_CALENDAR = 'Connect Calendar';
@@ -25,11 +26,6 @@ export function asksToReadCalendar(execution: TaskResult['execution']): boolean 
   return (
     execution?.reason === CALENDAR_LOGIN && missingGooglePermissions(execution).includes('calendar_read')
   );
-}
-
-/** The user signs in to a website, and allows nobody anything. */
-export function isPageSignIn(execution: TaskResult['execution']): boolean {
-  return isOneOf(execution?.reason, ['browser_login_required', 'jira_login_required']);
 }
 
 /** The buttons that lead through a sign-in and back to the task. */

@@ -1,8 +1,8 @@
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { AuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { isPageSignIn } from '../../../../page/workspace/sign-in-pages.ts';
 import { brandText } from '../../../core/brand-text.ts';
-import { isPageSignIn } from '../../answers/actions/authorization-actions.ts';
 import { dynamicApiAccessFailureMessage } from './api-access-failure.ts';
 import { isCompletedSuccess } from './result-agent.ts';
 import type { ResultWaits } from './result-waits.ts';
