@@ -13,6 +13,8 @@ export interface ReportedKey extends KeyPress {
   readonly pressedAt?: number;
   /** So is what follows. */
   readonly leadsAway?: boolean;
+  /** Pressed again before anything was typed, it acts at once. */
+  readonly repeats?: boolean;
 }
 
 /** Set while what the person types is not meant for the page that has the keyboard. */
@@ -106,8 +108,10 @@ export function watchKeys(
   function give(press: ReportedKey): void {
     const leadsAway = scope[rulesName]?.[press.rule]?.leadsAway === true;
     if (leadsAway) loans[loanName] = { key: null, kept: 0, until: Date.now() + AWAY_MS };
-    report({ ...press, leadsAway });
+    report({ ...press, leadsAway, repeats: repeats(press.rule) });
   }
+
+  const repeats = (rule: number) => scope[rulesName]?.[rule]?.repeats === true;
 
   function isStray(event: KeyboardEvent): boolean {
     const loan = loans[loanName];
@@ -126,7 +130,8 @@ export function watchKeys(
   /** What it writes, also with the modifiers of a third level: there they mean nothing else. */
   function describeStray(event: KeyboardEvent, stray: number): ReportedKey {
     const pressedAt = Date.now() - (performance.now() - event.timeStamp);
-    const press = { ...describe(event, -1, false, keyOf(event)), stray, pressedAt };
+    const { index, key } = findRule(event);
+    const press = { ...describe(event, -1, false, key), repeats: repeats(index), stray, pressedAt };
     return event.getModifierState('AltGraph')
       ? { ...press, key: event.key, control: false, alt: false }
       : press;

@@ -47,6 +47,8 @@ export interface KeyRule extends Partial<Modifiers> {
   readonly take: 'before-page' | 'after-page';
   /** What is typed next is meant for the view that will `receiveTyping`. */
   readonly leadsAway?: boolean | undefined;
+  /** Pressed again before anything was typed, it acts at once instead of waiting for that view. */
+  readonly repeats?: boolean | undefined;
 }
 
 export interface KeyPress extends Modifiers {

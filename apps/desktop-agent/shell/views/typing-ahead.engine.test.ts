@@ -77,6 +77,42 @@ test('what is typed arrives in order also when the page that it leads away from 
   await expect.poll(() => window.page.evaluate('document.querySelector("input").value')).toBe('abc');
 });
 
+test('a key that leads on takes along what was typed after it, and acts at once when nothing was typed before', async () => {
+  await using site = await startTestSite({ '/field': FIELD });
+  await using core = await startTestCore();
+  const { windows, views, sessions } = { ...core.parts, ...core.internals };
+  const window = await windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  const bounds = { x: 0, y: 300, width: 600, height: 200 };
+  const letter = await views.create({ window, partition: 'web', visible: true, bounds });
+  await Promise.all([window.page.load(`${site.origin}/field`), letter.load(`${site.otherOrigin}/field`)]);
+  const leadsOn = { key: 'l', control: true, take: 'before-page', leadsAway: true } as const;
+  await window.page.setKeyRules([leadsOn]);
+  await letter.setKeyRules([{ ...leadsOn, repeats: true }]);
+  await letter.pointer({ type: 'click', x: 20, y: 10 });
+  await expect.poll(() => letter.state.focused).toBe(true);
+  const press = (key: string, modifiers = 0) =>
+    sessions.session(letter).send('Input.dispatchKeyEvent', {
+      type: 'keyDown',
+      key,
+      ...(modifiers ? { modifiers, windowsVirtualKeyCode: 76 } : { text: key }),
+    });
+  const taken: string[] = [];
+  for (const [name, view] of Object.entries({ letter, page: window.page }))
+    view.on('key', (one) => one.type === 'keyDown' && one.taken && taken.push(name));
+
+  await press('l', 2);
+  await press('l', 2);
+  await expect.poll(() => taken).toEqual(['letter', 'letter']);
+  await press('a');
+  await press('l', 2);
+  await press('b');
+  await window.page.receiveTyping();
+  await expect.poll(() => taken).toEqual(['letter', 'letter', 'page']);
+  await letter.receiveTyping();
+  const written = (view: PageView) => view.evaluate('document.querySelector("input").value');
+  expect([await written(window.page), await written(letter)]).toEqual(['a', 'b']);
+});
+
 test('a view that is hidden while the person types in the page of the window takes no keyboard from there', async () => {
   await using site = await startTestSite({ '/field': FIELD });
   await using core = await startTestCore();

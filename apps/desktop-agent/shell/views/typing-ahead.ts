@@ -25,6 +25,10 @@ interface TypingAhead {
   readonly strokes: StrayKey[];
   /** The views whose pages keep keys, with how many each has told of. */
   readonly keepers: Map<LiveView, number>;
+  /** Where the key was pressed that began it. */
+  source?: LiveView;
+  /** That key goes on at once when it is pressed again. */
+  repeats?: boolean | undefined;
   /** Whoever asks for yet another view meanwhile gets the rest there. */
   readonly receivers: Epoch;
   receiver?: LiveView;
@@ -54,8 +58,20 @@ function typingIn({ own }: LiveView): TypingAhead {
 }
 
 /** A key was pressed that leads to another view. The page keeps what follows already. */
-export function beginTypingAhead(live: LiveView): void {
-  typingIn(live).keepers.set(live, 0);
+export function beginTypingAhead(live: LiveView, { repeats }: Pick<ReportedKey, 'repeats'>): void {
+  const typing = typingIn(live);
+  // When it was itself typed ahead, what followed it waits for the next view.
+  typing.receivers.begin();
+  typing.keepers.set(live, 0);
+  Object.assign(typing, { source: live, receiver: undefined, repeats });
+}
+
+/** Whoever presses the same kind of key again has typed nothing that would have to come first. */
+export function goesOnAtOnce(live: LiveView, { repeats, stray = 0 }: ReportedKey): boolean {
+  const typing = underWay.get(live.own);
+  if (!repeats || !typing?.repeats || typing.strokes.length > 0) return false;
+  typing.keepers.set(live, Math.max(stray, typing.keepers.get(live) ?? 0));
+  return true;
 }
 
 export function hearTypedAhead(live: LiveView, stroke: StrayKey, at: StrayPlace): void {
@@ -129,9 +145,9 @@ export async function returnTyping(live: LiveView): Promise<void> {
   if (typing && !typing.receiver) await handOn(sourceOf(typing, live), typing, typing.receivers.begin());
 }
 
-function sourceOf({ keepers }: TypingAhead, otherwise: LiveView): LiveView {
-  const [source = otherwise] = keepers.keys();
-  return source;
+function sourceOf({ source, keepers }: TypingAhead, otherwise: LiveView): LiveView {
+  const [first = otherwise] = keepers.keys();
+  return source ?? first;
 }
 
 async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean): Promise<void> {
@@ -156,8 +172,8 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
       if (!isLatest()) return;
       for (let next = strokes.shift(); next; next = strokes.shift()) {
         await pressKey(to, next, 'again');
-        // One that was missed is pressed once more before the next.
-        await hearFramePage();
+        // One that was missed is pressed once more before the next. One that leads on takes the next along.
+        await Promise.all([hearFramePage(), isCommand(next) && ask(to, 'true')]);
         if (!isLatest()) return;
       }
       isOver = others.every((live) => !keepers.has(live)) && (await release(to)) && strokes.length === 0;
@@ -167,6 +183,8 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
     if (isLatest()) underWay.delete(to.own);
   }
 }
+
+const isCommand = ({ control, alt, meta }: KeyStroke) => control || alt || meta;
 
 /** Runs it in all frames. False when one says no; one that says nothing doesn't object. */
 async function ask(live: LiveView, program: string, timeoutMs = PATIENCE_MS): Promise<boolean> {

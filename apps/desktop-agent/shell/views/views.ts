@@ -17,7 +17,7 @@ import { answerDialogs, createPost, type Post } from './questions.ts';
 import { createSessions, type ViewSessions } from './sessions.ts';
 import { createSharedKeys } from './shared-keys.ts';
 import { hearStrayKey } from './stray-keys.ts';
-import { beginTypingAhead } from './typing-ahead.ts';
+import { beginTypingAhead, goesOnAtOnce } from './typing-ahead.ts';
 import { createView, type ViewKind } from './view.ts';
 
 export interface OwnViews extends Views {
@@ -68,10 +68,14 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     const live = views.get(view.id);
     const press = reported as ReportedKey;
     live?.own.escapedKeys.seen(press);
-    if (live && press.stray) return hearStrayKey(live, press, 'view');
+    if (live && press.stray) {
+      if (goesOnAtOnce(live, press)) live.events.emit('key', { ...press, taken: true });
+      else hearStrayKey(live, press, 'view');
+      return;
+    }
     // A document that arrives where the keyboard is already hears of no focus. Its keys tell.
     if (live && !live.pretendsFocus && !live.own.window.state.focused) gotKeyboard(live, frame);
-    if (live && press.leadsAway) beginTypingAhead(live);
+    if (live && press.leadsAway) beginTypingAhead(live, press);
     live?.events.emit('pressed', undefined);
     live?.events.emit('key', press);
     if (live) keys.pressed(live, press);

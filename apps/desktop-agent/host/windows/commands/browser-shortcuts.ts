@@ -9,7 +9,7 @@ import {
   type OfferedCommands,
   type ShellCommands,
 } from './commands.ts';
-import { intoField, typeInto, typeIntoDocument } from './into-field.ts';
+import { intoField, typeInto, typeIntoChosenTab, typeIntoDocument } from './into-field.ts';
 import { type Chord, type KeyOrigin, platformModifier, primary, type Shortcut } from './key-router.ts';
 import { leaveFullscreen } from './leave-fullscreen.in-page.ts';
 
@@ -26,6 +26,7 @@ export interface ShortcutParts {
     | 'get'
     | 'selectedIn'
     | 'getBrowserSurfaceCoordinator'
+    | 'focusTab'
     | 'browserPageZoom'
     | 'reloadBrowserPage'
     | 'navigateBrowserPage'
@@ -177,11 +178,22 @@ function pageShortcuts({ platform, tabs, offered }: ShortcutParts): Shortcut[] {
   ].flatMap((shortcuts) => shortcuts ?? []);
 }
 
-function tabStripShortcuts({ platform, commands, isDraggedOutWindow }: ShortcutParts): Shortcut[] {
+function tabStripShortcuts({ platform, commands, tabs, isDraggedOutWindow }: ShortcutParts): Shortcut[] {
   const send = (chords: Chord[], command: TabCommand): Shortcut => ({
     chords,
     take: (origin) => (hasNoTabs(origin) ? undefined : 'before-page'),
     run: ({ window }) => commands.sendTabCommand(command, window),
+  });
+
+  /** What is typed next is meant for that tab. */
+  const choose = (chords: Chord[], command: TabCommand): Shortcut => ({
+    ...send(chords, command),
+    leadsAway: true,
+    repeats: true,
+    run({ window }) {
+      commands.sendTabCommand(command, window);
+      return typeIntoChosenTab(window, tabs);
+    },
   });
 
   function routeCloseTabShortcut(origin: KeyOrigin, { isAutoRepeat }: KeyPress): unknown {
@@ -199,10 +211,10 @@ function tabStripShortcuts({ platform, commands, isDraggedOutWindow }: ShortcutP
       run: routeCloseTabShortcut,
     },
     ...intoField('input[aria-label="Search tabs"]', send(primary('a', SHIFT), { action: 'search' })),
-    send([{ key: 'Tab', control: true, alt: false, shift: false }], { action: 'cycle', offset: 1 }),
-    send([{ key: 'Tab', control: true, alt: false, shift: true }], { action: 'cycle', offset: -1 }),
+    choose([{ key: 'Tab', control: true, alt: false, shift: false }], { action: 'cycle', offset: 1 }),
+    choose([{ key: 'Tab', control: true, alt: false, shift: true }], { action: 'cycle', offset: -1 }),
     ...Array.from({ length: 9 }, (_, index) =>
-      send(primary(String(index + 1), NO_SHIFT), { action: 'select-index', index, last: index === 8 }),
+      choose(primary(String(index + 1), NO_SHIFT), { action: 'select-index', index, last: index === 8 }),
     ),
     send(primary('PageUp', SHIFT), { action: 'reorder', offset: -1 }),
     send(primary('PageDown', SHIFT), { action: 'reorder', offset: 1 }),

@@ -1,8 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { createEpoch, type Epoch } from '#shared/epoch.ts';
 import type { PageView, ShellWindow } from '#shell/types/index.ts';
 import type { Tabs } from '../../tabs/contract.ts';
 import { beginSearch } from './begin-search.in-page.ts';
 import type { Shortcut } from './key-router.ts';
+import { whenTabIsChosen } from './when-tab-is-chosen.in-page.ts';
 import { whenWriting } from './when-writing.in-page.ts';
 
 /** As long as pages keep what is typed for another. */
@@ -45,6 +47,31 @@ export async function typeIntoDocument(
   const isThere = tabs.getBrowserSurfaceCoordinator(window).keepKeyboard();
   const searching = searchOnceShown();
   await Promise.all([window.page.receiveTyping(undefined, searching), searching]).finally(isThere);
+}
+
+const choices = new WeakMap<ShellWindow, Epoch>();
+
+/** The same for whatever tab the window's page has been asked to bring on screen. */
+export async function typeIntoChosenTab(
+  window: ShellWindow,
+  tabs: Pick<Tabs, 'selectedIn' | 'getBrowserSurfaceCoordinator' | 'focusTab'>,
+): Promise<void> {
+  const { page } = window;
+  const epoch = choices.get(window) ?? createEpoch();
+  choices.set(window, epoch);
+  const isLatest = epoch.begin();
+  const isThere = tabs.getBrowserSurfaceCoordinator(window).keepKeyboard();
+  async function chosen(): Promise<void> {
+    const writesHere = await page
+      .call(whenTabIsChosen, [LIMIT_MS], { timeoutMs: LIMIT_MS })
+      .catch(() => false);
+    const tab = tabs.selectedIn(window);
+    if (!isLatest() || writesHere || !tab?.view.state.visible) return;
+    // A page that is still to come can take no letters, and the window's page the shortcuts meanwhile.
+    if (tab.view.state.loading && !tab.loadState.isCurrentDocument()) await tabs.focusTab(tab);
+    else await tab.view.receiveTyping();
+  }
+  await page.receiveTyping(undefined, chosen()).finally(isThere);
 }
 
 /** A shortcut that opens this field of the window's page. What is typed next in a web page is meant for it. */

@@ -32,6 +32,8 @@ export interface Shortcut {
   readonly take?: (origin: KeyOrigin) => Take | undefined;
   /** What is typed next is meant for the view that `run` brings to `receiveTyping`. */
   readonly leadsAway?: boolean;
+  /** Whoever presses it several times in a row goes on at once, and not only when that view is there. */
+  readonly repeats?: boolean;
   run(origin: KeyOrigin, press: KeyPress): unknown;
 }
 
@@ -75,8 +77,8 @@ export function createKeyRouter(parts: {
   function refreshKeys(views: Iterable<PageView> = watched.keys()): void {
     for (const view of views) {
       if (!watched.has(view)) continue;
-      const rules = shortcutsAt(originOf(view)).flatMap(({ chords, take, leadsAway }) =>
-        take === 'with-page' ? [] : chords.map((chord) => ({ ...chord, take, leadsAway })),
+      const rules = shortcutsAt(originOf(view)).flatMap(({ chords, take, leadsAway, repeats }) =>
+        take === 'with-page' ? [] : chords.map((chord) => ({ ...chord, take, leadsAway, repeats })),
       );
       const text = JSON.stringify(rules);
       if (text === watched.get(view)) continue;

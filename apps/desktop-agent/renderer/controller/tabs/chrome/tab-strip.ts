@@ -42,6 +42,8 @@ export function createTabStrip(page: PageParts): TabStripController {
         readonly opening: Promise<unknown>;
       }
     | undefined;
+  /** Where a key leads that was pressed last. The next one counts from there, also when that isn't on screen yet. */
+  let chosen: { readonly tabId: string } | undefined;
   /** Of tabs that the person opened without a link. */
   const leftForNew = new Map<string, string>();
   const trail = createTabTrail((tabId) => {
@@ -53,8 +55,15 @@ export function createTabStrip(page: PageParts): TabStripController {
   const order = () => rendered.map(({ id }) => id);
   const activeTab = () => rendered.find((tab) => tab.isActive);
 
-  function open(tabId: string, options: { readonly focusPage?: boolean } = {}): void {
-    if (tabId) page.browser.openExistingBrowserPage(tabId, options).catch(reportError);
+  async function open(tabId: string, options: { readonly focusPage?: boolean } = {}): Promise<void> {
+    if (tabId) await page.browser.openExistingBrowserPage(tabId, options).catch(reportError);
+  }
+
+  async function choose(tabId: string): Promise<void> {
+    const mine = { tabId };
+    chosen = mine;
+    await open(tabId);
+    if (chosen === mine) chosen = undefined;
   }
 
   async function close(tabId: string): Promise<void> {
@@ -87,7 +96,7 @@ export function createTabStrip(page: PageParts): TabStripController {
   }
 
   const interactions: TabStripInteractions = {
-    onOpen: (tabId) => Date.now() >= browser.snapshot().suppressBrowserTabClickUntil && open(tabId),
+    onOpen: (tabId) => Date.now() >= browser.snapshot().suppressBrowserTabClickUntil && void open(tabId),
     onClose: close,
     onMinimize: (tabId) =>
       void (tabId === HOME_TAB_ID
@@ -112,7 +121,7 @@ export function createTabStrip(page: PageParts): TabStripController {
     const tabId = reached[event.key];
     if (!tabId || event.altKey || event.ctrlKey || event.metaKey) return;
     event.preventDefault();
-    open(tabId, { focusPage: false });
+    void open(tabId, { focusPage: false });
   }
 
   function render(given?: readonly PageListEntry[]): void {
@@ -189,8 +198,9 @@ export function createTabStrip(page: PageParts): TabStripController {
     renderOpenBrowserPages: render,
     renderedTabs: () => rendered,
     successorAfterClose,
-    activateRelativeBrowserTab: (offset) => open(relativeTab(order(), activeTab()?.id ?? '', offset)),
-    activateBrowserTabAt: (index, options) => open(tabAt(order(), index, options)),
+    activateRelativeBrowserTab: (offset) =>
+      void choose(relativeTab(order(), chosen?.tabId ?? activeTab()?.id ?? '', offset)),
+    activateBrowserTabAt: (index, options) => void choose(tabAt(order(), index, options)),
     async openMeantTab(open) {
       page.addressFocus.release();
       const { leftId, knownIds } = meant ?? { leftId: activeTab()?.id, knownIds: order() };

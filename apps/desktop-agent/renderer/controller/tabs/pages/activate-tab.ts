@@ -39,7 +39,10 @@ export function createTabActivation(
   }
 
   function changeDepth(change: 1 | -1): void {
-    browser.patch({ browserTabActivationDepth: browser.snapshot().browserTabActivationDepth + change });
+    const browserTabActivationDepth = browser.snapshot().browserTabActivationDepth + change;
+    browser.patch({ browserTabActivationDepth });
+    // What is typed until then waits in the host for the tab that is on screen in the end.
+    document.body.toggleAttribute('data-choosing-tab', browserTabActivationDepth > 0);
   }
 
   function showPending(tabId: string): void {
