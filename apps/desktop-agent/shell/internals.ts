@@ -108,6 +108,8 @@ export interface FramePages {
 export interface FramePage {
   readonly window: ShellWindow;
   readonly session: EngineSession;
+  /** Before a dialog opens that a key has asked for: call what it gives once the dialog is there. It gets what was typed. */
+  receiveTyping(): Promise<() => Promise<void>>;
   /** Calls a self-contained function in the document, as a user gesture. Its value must be plain JSON. */
   call<Args extends unknown[], Result>(
     script: (...args: Args) => Result,

@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { insideOf } from '../shell.ts';
 import { createPerson, type Person } from '../testing/person.ts';
 import { startTestShell, type TestShell } from '../testing/test-shell.ts';
 import type { Accelerator, ShellWindow } from '../types/index.ts';
@@ -23,6 +24,32 @@ beforeAll(async () => {
 afterAll(async () => {
   await started?.[Symbol.asyncDispose]();
   await rm(folder, { recursive: true, force: true });
+});
+
+test('what is typed right after the key that asks for a file dialog is the name of the file', async () => {
+  const { page } = window;
+  await page.load('data:text/html,<input autofocus>');
+  await page.setKeyRules([{ key: 's', control: true, take: 'before-page', leadsAway: true }]);
+  await page.pointer({ type: 'click', x: 20, y: 20 });
+  await expect.poll(() => page.state.focused).toBe(true);
+  const keyboard = insideOf(started.shell).sessions.session(page);
+  const press = (key: string, how: object = { text: key }) =>
+    keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, ...how });
+  await press('s', { modifiers: 2, windowsVirtualKeyCode: 83 });
+  for (const key of 'my page') await press(key);
+  const saved = started.shell.dialogs.saveFile({ window, defaultPath: join(folder, 'Proposed') });
+  const { call } = insideOf(started.shell).framePages.any(window);
+  await expect
+    .poll(() =>
+      call(() => {
+        const root = document.activeElement?.shadowRoot;
+        return root?.querySelector<HTMLInputElement>('.name input')?.value;
+      }),
+    )
+    .toBe('my page');
+  await person.key('Enter');
+  expect(await saved).toBe(join(folder, 'my page'));
+  expect(await page.evaluate('document.querySelector("input").value')).toBe('');
 });
 
 test('a question is answered by mouse and by keyboard, and closing it is the careful answer', async () => {

@@ -43,8 +43,10 @@ export function createFileChoice(panels: Panels, ask: Dialogs['message']): FileD
         folder,
         places: await places(),
       };
-      const act: FilePanelAct | undefined = await panels.show(choice, (page, id) =>
-        page.call(showFilePanel, { ...view, id, entries, filter, name, problem }),
+      const act: FilePanelAct | undefined = await panels.show(
+        choice,
+        (page, id) => page.call(showFilePanel, { ...view, id, entries, filter, name, problem }),
+        { receivesTyping: true },
       );
       if (!act) return [];
       filter = act.filter;

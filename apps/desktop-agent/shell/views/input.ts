@@ -1,4 +1,4 @@
-import type { Params } from '../engine/connection.ts';
+import type { EngineSession, Params } from '../engine/connection.ts';
 import { PRESSED_AGAIN } from '../pages/keys.in-page.ts';
 import type { KeyRule, KeyStroke, Modifiers, PointerInput, ViewInput } from '../types/index.ts';
 import { applyKeyRules } from './key-rules.ts';
@@ -62,10 +62,15 @@ export function createInput(live: LiveView, sharedRules: () => readonly KeyRule[
 
 /** `again`: the person has pressed it already, and the page is to have it though it keeps their keys. */
 export async function pressKey(live: LiveView, stroke: KeyStroke, again?: 'again'): Promise<void> {
-  const key = { ...describeKey(stroke), ...(again && { location: PRESSED_AGAIN }) };
   await takeKeyboard(live);
-  await live.session.send('Input.dispatchKeyEvent', { ...key, type: key.text ? 'keyDown' : 'rawKeyDown' });
-  await live.session.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
+  await sendKey(live.session, stroke, again);
+}
+
+/** Into the document that has the keyboard. */
+export async function sendKey(session: EngineSession, stroke: KeyStroke, again?: 'again'): Promise<void> {
+  const key = { ...describeKey(stroke), ...(again && { location: PRESSED_AGAIN }) };
+  await session.send('Input.dispatchKeyEvent', { ...key, type: key.text ? 'keyDown' : 'rawKeyDown' });
+  await session.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
 }
 
 /** Keys never reach a view that has not the keyboard. */

@@ -4,7 +4,7 @@ import type { ReportedKey } from '../pages/keys.in-page.ts';
 import { keepKeysProgram, releaseKeysProgram } from '../pages/page-program.ts';
 import type { KeyStroke } from '../types/index.ts';
 import type { OwnWindow } from '../windows/window.ts';
-import { canBeRepeated, pressKey } from './input.ts';
+import { canBeRepeated, pressKey, sendKey } from './input.ts';
 import type { LiveView } from './live-view.ts';
 
 /** From one page of a window to another the keyboard always gets, if late on a busy machine. */
@@ -145,6 +145,38 @@ export async function returnTyping(live: LiveView): Promise<void> {
   if (typing && !typing.receiver) await handOn(sourceOf(typing, live), typing, typing.receivers.begin());
 }
 
+/**
+ * The same for a dialog that the frame page is about to open, when a key has asked for one. Gives what to call once it
+ * is there.
+ */
+export async function receiveInDialog(own: OwnWindow): Promise<() => Promise<void>> {
+  const { link } = own;
+  const typing = underWay.get(own);
+  if (!typing || typing.receiver) return async () => {};
+  const isLatest = typing.receivers.begin();
+  await link.command('keepKeys', true);
+  return async () => {
+    const { strokes, keepers } = typing;
+    try {
+      for (const live of keepers.keys()) if (!(await release(typing, live))) await release(typing, live);
+      await link.call(() => {});
+      await pressAll();
+    } finally {
+      // What it has told until then comes before the answer.
+      await link.command('keepKeys', false);
+      await pressAll();
+      if (isLatest()) underWay.delete(own);
+    }
+    async function pressAll(): Promise<void> {
+      while (isLatest()) {
+        const next = strokes.shift();
+        if (!next) return;
+        await sendKey(link.session, next, 'again');
+      }
+    }
+  };
+}
+
 function sourceOf({ source, keepers }: TypingAhead, otherwise: LiveView): LiveView {
   const [first = otherwise] = keepers.keys();
   return source ?? first;
@@ -152,14 +184,6 @@ function sourceOf({ source, keepers }: TypingAhead, otherwise: LiveView): LiveVi
 
 async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean): Promise<void> {
   const { strokes, keepers } = typing;
-  // A page whose next document is on the way would answer only then.
-  const release = async (live: LiveView) =>
-    live.awaitsDocument ||
-    ask(
-      live,
-      releaseKeysProgram(keepers.get(live) ?? 0),
-      live === to ? KEYBOARD_LIMIT_MS.within : TELLING_LIMIT_MS,
-    );
   // Its answer comes after all that it has told.
   const hearFramePage = () => to.own.link.call(() => {}).catch(ignoreGone);
   try {
@@ -167,7 +191,8 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
     while (!isOver) {
       // What the other pages have yet to tell may have been typed first. Asked once more, all they kept is known.
       const others = [...keepers.keys()].filter((live) => live !== to);
-      for (const live of others) if ((await release(live)) || (await release(live))) keepers.delete(live);
+      for (const live of others)
+        if ((await release(typing, live)) || (await release(typing, live))) keepers.delete(live);
       await Promise.all([hearFramePage(), to.awaitsDocument || ask(to, 'true')]);
       if (!isLatest()) return;
       for (let next = strokes.shift(); next; next = strokes.shift()) {
@@ -176,12 +201,25 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
         await Promise.all([hearFramePage(), isCommand(next) && ask(to, 'true')]);
         if (!isLatest()) return;
       }
-      isOver = others.every((live) => !keepers.has(live)) && (await release(to)) && strokes.length === 0;
+      isOver =
+        others.every((live) => !keepers.has(live)) &&
+        (await release(typing, to, KEYBOARD_LIMIT_MS.within)) &&
+        strokes.length === 0;
       if (!isLatest()) return;
     }
   } finally {
     if (isLatest()) underWay.delete(to.own);
   }
+}
+
+/** False when its page has kept more keys than are known here. */
+async function release(
+  { keepers }: TypingAhead,
+  live: LiveView,
+  timeoutMs = TELLING_LIMIT_MS,
+): Promise<boolean> {
+  // A page whose next document is on the way would answer only then.
+  return live.awaitsDocument || ask(live, releaseKeysProgram(keepers.get(live) ?? 0), timeoutMs);
 }
 
 const isCommand = ({ control, alt, meta }: KeyStroke) => control || alt || meta;

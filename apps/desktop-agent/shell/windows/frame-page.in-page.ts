@@ -106,6 +106,8 @@ export interface FrameCommands {
   focus(view: string, hasKeyboard: boolean): void;
   /** The view has got the keyboard, perhaps by a click, of which this document hears nothing. */
   gotKeyboard(view: string): void;
+  /** Until a dialog has what was typed for it before it was there, what is typed into it waits. */
+  keepKeys(keep: boolean): void;
   /** Gives the keyboard to the view that had it last. */
   returnKeyboard(): void;
   reload(view: string): void;
@@ -175,6 +177,7 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
   let lastQuestion = 0;
   let lastFocused = '';
   let isDimmed = false;
+  let keepsKeys = false;
 
   const tell = (report: FrameReport) => scope.shellReport?.(JSON.stringify(report));
 
@@ -357,6 +360,9 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
       // A document that arrives in a view takes the keyboard, also when that has been hidden meanwhile.
       rescueKeyboard(view);
     },
+    keepKeys(keep) {
+      keepsKeys = keep;
+    },
     returnKeyboard,
     reload: (view) => views.get(view)?.reload(),
     print: (view) => views.get(view)?.print(),
@@ -389,15 +395,18 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
   addEventListener(
     'keydown',
     (event) => {
-      if (isForPanel(event)) return;
+      const again = event.location === pressedAgain;
+      const isKept = keepsKeys && !again;
+      if (isForPanel(event) && !isKept) return;
       event.preventDefault();
+      if (isKept) event.stopImmediatePropagation();
       const { ctrlKey: control, altKey: alt, shiftKey: shift, metaKey: meta } = event;
       tell({
         kind: 'stray-key',
-        view: addressee(),
+        view: isKept ? lastFocused : addressee(),
         stroke: { key: keyOf(event), control, alt, shift, meta },
         pressedAt: Date.now() - (performance.now() - event.timeStamp),
-        again: event.location === pressedAgain,
+        again,
       });
     },
     true,

@@ -129,10 +129,10 @@ function pageShortcuts({ platform, tabs, offered }: ShortcutParts): Shortcut[] {
   function onTab(
     chords: Chord[],
     command: ((tab: Tab, press: KeyPress) => unknown) | undefined,
-    take?: Shortcut['take'],
+    habits: Partial<Shortcut> = {},
   ): Shortcut[] {
     if (!command) return [];
-    return [{ chords, ...(take && { take }), run: ({ tab }, press) => tab && command(tab, press) }];
+    return [{ chords, ...habits, run: ({ tab }, press) => tab && command(tab, press) }];
   }
   function failedTab(window: ShellWindow): Tab | undefined {
     const { documentKind, committedTabId } = tabs.getBrowserSurfaceCoordinator(window).presentation;
@@ -162,8 +162,8 @@ function pageShortcuts({ platform, tabs, offered }: ShortcutParts): Shortcut[] {
     onTab([...primary('+'), ...primary('=')], (tab) => tabs.browserPageZoom(tab, 'in')),
     onTab(primary('-'), (tab) => tabs.browserPageZoom(tab, 'out')),
     onTab(primary('0'), (tab) => tabs.browserPageZoom(tab, 'reset')),
-    // They save what is written in them, too.
-    onTab(primary('s', NO_SHIFT), offered.savePage, afterPage),
+    // They save what is written in them, too. What is typed next is the name of the file.
+    onTab(primary('s', NO_SHIFT), offered.savePage, { take: afterPage, leadsAway: true }),
     onTab(primary('p', NO_SHIFT), offered.print),
     onFailedTab([...primary('r'), { key: 'F5', alt: false }], (tab, { shift, control, key }) =>
       tabs.reloadBrowserPage(tab, shift || (control && key === 'F5') ? 'hard' : 'normal'),
@@ -174,7 +174,7 @@ function pageShortcuts({ platform, tabs, offered }: ShortcutParts): Shortcut[] {
     onFailedTab([{ key: 'ArrowRight', alt: true }, ...primary(']')], (tab) =>
       tabs.navigateBrowserPage(tab, 'forward'),
     ),
-    onTab([developerTools], offered.openDeveloperTools, () => 'after-page'),
+    onTab([developerTools], offered.openDeveloperTools, { take: () => 'after-page' }),
   ].flatMap((shortcuts) => shortcuts ?? []);
 }
 

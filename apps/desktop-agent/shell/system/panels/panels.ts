@@ -10,7 +10,9 @@ export interface PanelPlace {
   readonly signal?: AbortSignal | undefined;
 }
 
-export interface PanelEnd {
+export interface PanelHabits {
+  /** A key has asked for it, and what was typed since is meant for it. */
+  readonly receivesTyping?: boolean;
   /** Answers only when the view that had the keyboard has it again: for what then acts on that view. */
   readonly waitsForKeyboard?: boolean;
 }
@@ -21,7 +23,7 @@ export interface Panels {
   show<Answer>(
     place: PanelPlace,
     panel: (page: FramePage, id: string) => Promise<Answer | undefined>,
-    end?: PanelEnd,
+    habits?: PanelHabits,
   ): Promise<Answer | undefined>;
 }
 
@@ -37,7 +39,7 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
   async function show<Answer>(
     { window, title = '', signal }: PanelPlace,
     panel: (page: FramePage, id: string) => Promise<Answer | undefined>,
-    { waitsForKeyboard = true }: PanelEnd = {},
+    { receivesTyping = false, waitsForKeyboard = true }: PanelHabits = {},
   ): Promise<Answer | undefined> {
     if (signal?.aborted) return undefined;
     const shown = window ?? windows.focused ?? windows.all.find(({ state }) => state.visible);
@@ -49,7 +51,10 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
     signal?.addEventListener('abort', close);
     try {
       await page.call(preparePanelKit, PANEL_STYLE, appearance.dark);
-      return await panel(page, id);
+      const isThere = receivesTyping ? await page.receiveTyping() : undefined;
+      const answer = panel(page, id);
+      isThere?.().catch(ignoreGone);
+      return await answer;
     } catch (error) {
       if (hasCode(error, 'gone')) return undefined;
       throw error;
