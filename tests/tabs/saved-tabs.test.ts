@@ -200,6 +200,7 @@ test('after a quit the same tabs stand there, the one on screen too, and none of
   await page.locator('#start-command').click();
   await say(page, 'How deep is the sea?', 'start-command');
   await expect.poll(() => said(page)).toEqual(['How deep is the sea?', 'It is 8,849 m high.']);
+  await openTabs(first, [`${site.origin}/last`]);
 
   await page.getByRole('tab', { name: 'News' }).click();
   await page.getByRole('tab', { name: 'News', selected: true }).waitFor();
@@ -207,7 +208,12 @@ test('after a quit the same tabs stand there, the one on screen too, and none of
   await page.getByRole('button', { name: 'Close How high is Everest?' }).click();
   await page.getByRole('tab', { name: 'How high is Everest?' }).waitFor({ state: 'detached' });
   const left = await strip(page);
-  expect(left).toHaveLength(5);
+  expect(left).toHaveLength(6);
+  await page.getByRole('button', { name: 'Switch to Personal' }).click();
+  await page.getByRole('tab', { name: 'News' }).waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Switch to Work' }).click();
+  await page.getByRole('tab', { name: 'News', selected: true }).waitFor();
+  expect(await strip(page)).toEqual(left);
   await first.quit();
 
   const returned = await (await launch().firstWindow()).page();

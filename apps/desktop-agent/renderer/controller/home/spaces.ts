@@ -215,6 +215,8 @@ export function createSpaces(page: PageParts): SpaceOperations {
     if (!tab?.canMove || !space || !(await tabs.move(tab.id, nativeSpaceId(space)))) return;
     await page.browser.refreshOpenBrowserPages();
     await activate(spaceId, tab.id);
+    // Where it stands now, it stands after the next start, too.
+    await page.tabStrip.pushTabOrder();
   }
 
   return Object.freeze<SpaceOperations>({

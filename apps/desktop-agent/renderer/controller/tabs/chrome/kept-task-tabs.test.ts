@@ -30,24 +30,14 @@ test('open tasks are listed again after a start, but nothing of those that are p
       },
     });
     const tabs = new TaskTabs();
-    let order = [HOME_TAB_ID, 'web', 'last'];
-    const browser = {
-      snapshot: () => ({ browserTabOrder: order }),
-      patch(change: { browserTabOrder: string[] }) {
-        order = change.browserTabOrder;
-      },
-    };
     const workspace = new WorkspaceStateStore();
-    const kept = createKeptTaskTabs(
-      { stores: { browser, tabs, workspace } } as unknown as PageParts,
-      () => {},
-    );
+    const kept = createKeptTaskTabs({ stores: { tabs, workspace } } as unknown as PageParts, () => {});
     kept.restore({ takesAll: true });
     return {
       tabs,
       workspace,
       remember: (strip: readonly object[] = []) => kept.remember(strip as readonly BrowserTabView[]),
-      order: () => order,
+      order: (spaceId: string | null) => kept.putAmong(['web', 'last'], spaceId),
       titles: () => tabs.pages().map(({ title }) => title),
     };
   }
@@ -61,13 +51,16 @@ test('open tasks are listed again after a start, but nothing of those that are p
     first.tabs.setSnapshot(id, { revision: 1 });
   }
   first.workspace.selectTab(first.tabs.url('Trip'), GENERAL_SPACE_KEY);
-  // Home is closed, and is back after the start.
-  first.remember([{ id: 'web' }, { taskId: 'Trip' }, { id: 'last' }]);
+  first.remember([{ id: HOME_TAB_ID }, { id: 'web' }, { taskId: 'Trip' }, { id: 'last' }]);
   expect(stored).not.toContain('Secret');
+  // On the way to another Space it still stands in the strip, behind the tabs of that one.
+  first.workspace.activateSpace('other');
+  first.remember([{ id: 'there' }, { id: 'too' }, { taskId: 'Trip' }]);
 
   const second = start();
   expect(second.titles()).toEqual(['Trip']);
-  expect(second.order().filter((id) => id !== HOME_TAB_ID)).toEqual(['web', second.tabs.url('Trip'), 'last']);
+  expect(second.order(null)).toEqual(['web', second.tabs.url('Trip'), 'last']);
+  expect(second.order('other')).toEqual(['web', 'last']);
   expect(second.workspace.rememberedTab(GENERAL_SPACE_KEY)).toBe(second.tabs.url('Trip'));
   second.tabs.open('Letter', 'Letter', {});
   second.tabs.setSnapshot('Letter', { revision: 1 });

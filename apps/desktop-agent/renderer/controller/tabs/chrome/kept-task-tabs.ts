@@ -14,7 +14,7 @@ const KeptTask = v.object({
   title: v.string(),
   spaceId: v.nullable(v.string()),
   minimized: v.boolean(),
-  /** In the strip, not counting Home: it may be closed, and stands in front after a start. */
+  /** In the strip of its Space, not counting Home: it may be closed, and stands in front after a start. */
   place: v.number(),
   /** Its Space shows it when the person comes back there. */
   isShownFirst: v.optional(v.boolean(), false),
@@ -28,10 +28,7 @@ const WINDOW_KEY = 'orvanta.window';
 const LONGEST_TITLE = 120;
 const MOST_KEPT = 200;
 
-export function createKeptTaskTabs(
-  { stores: { browser, tabs, workspace } }: PageParts,
-  onDeleted: () => void,
-) {
+export function createKeptTaskTabs({ stores: { tabs, workspace } }: PageParts, onDeleted: () => void) {
   const { getUiPreference, setUiPreference } = window.OrvanPreferenceStorage;
   /** Empty until the list has been put back: what is there before that must not replace it. */
   let windowId = '';
@@ -73,17 +70,25 @@ export function createKeptTaskTabs(
       kept = isFirst ? Object.values(stored).flat() : (stored[windowId] ?? []);
       if (isFirst) setUiPreference('openTaskTabs', JSON.stringify({ [windowId]: kept }));
 
-      let order = browser.snapshot().browserTabOrder.filter((id) => id !== HOME_TAB_ID);
-      for (const task of kept.toSorted((a, b) => a.place - b.place)) {
-        const { id, title, spaceId, minimized, place, isShownFirst } = task;
+      for (const { id, title, spaceId, minimized, isShownFirst } of kept) {
         if (tabs.get(id)) continue;
         const tab = tabs.open(id, title, { spaceId, privateSession: false });
         if (!tab) continue;
         tab.minimized = minimized;
-        order = insertTabAt(order, tab.id, place);
         if (isShownFirst) workspace.rememberTab(spaceId ?? GENERAL_SPACE_KEY, tab.id);
       }
-      browser.patch({ browserTabOrder: order });
+    },
+
+    /** The order of a Space that has these pages. */
+    putAmong(pageIds: readonly string[], spaceId: string | null): readonly string[] {
+      let order = pageIds;
+      for (const { id, place, ...task } of kept.toSorted((a, b) => a.place - b.place)) {
+        const tab = tabs.get(id);
+        if (!tab || task.minimized || task.spaceId !== spaceId) continue;
+        const others = order.filter((pageId) => pageId !== tab.nativeId);
+        order = insertTabAt(others, tab.id, place);
+      }
+      return order;
     },
 
     remember(strip: readonly BrowserTabView[]): void {
@@ -98,7 +103,9 @@ export function createKeptTaskTabs(
           return !detached && !incognito && !isDeleted && (snapshot || before.has(taskId));
         })
         .map(({ id: tabId, taskId: id, title, spaceId, minimized = false }) => {
-          const index = places.findIndex((tab) => tab.taskId === id);
+          // The one on screen stays in the strip while the person goes to another Space.
+          const isAtHome = spaceId === workspace.snapshot().activeSpaceId;
+          const index = isAtHome ? places.findIndex((tab) => tab.taskId === id) : -1;
           const place = index < 0 ? (before.get(id)?.place ?? places.length) : index;
           // It may be the task's own words.
           const safeTitle = maskTypedSecrets(title).slice(0, LONGEST_TITLE);

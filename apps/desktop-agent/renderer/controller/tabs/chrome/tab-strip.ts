@@ -1,4 +1,4 @@
-import type { PageListEntry } from '#shared/tabs/pages.ts';
+import { type PageListEntry, spaceOfPage } from '#shared/tabs/pages.ts';
 import type {
   BrowserTabView,
   PendingTaskInteraction,
@@ -50,6 +50,9 @@ export function createTabStrip(page: PageParts): TabStripController {
     const linkedFrom = browser.listedPage(tabId)?.openerId ?? browser.resources.linkedPageOpeners.get(tabId);
     return linkedFrom ? (tabs.forNative(linkedFrom)?.id ?? linkedFrom) : leftForNew.get(tabId);
   });
+  /** Of the Spaces that were on screen before. */
+  const orders = new Map<string | null, readonly string[]>();
+  let { activeSpaceId: orderedSpaceId } = workspace.snapshot();
   let held: { pages?: readonly PageListEntry[] | undefined } | undefined;
 
   const order = () => rendered.map(({ id }) => id);
@@ -124,6 +127,23 @@ export function createTabStrip(page: PageParts): TabStripController {
     void open(tabId, { focusPage: false });
   }
 
+  /** Each Space has its own. The first time it is that of the host, with the tasks from before at their places. */
+  function orderOf(spaceId: string | null, pages: readonly PageListEntry[]): readonly string[] {
+    const { browserTabOrder } = browser.snapshot();
+    if (spaceId === orderedSpaceId) return browserTabOrder;
+    orders.set(orderedSpaceId, browserTabOrder);
+    orderedSpaceId = spaceId;
+    return orders.get(spaceId) ?? firstOrderOf(spaceId, pages);
+  }
+
+  function firstOrderOf(spaceId: string | null, pages: readonly PageListEntry[]): readonly string[] {
+    const shown = pages.filter((one) => !one.minimized && (one.incognito || spaceOfPage(one) === spaceId));
+    return keptTasks.putAmong(
+      shown.map(({ id }) => id),
+      spaceId,
+    );
+  }
+
   function render(given?: readonly PageListEntry[]): void {
     if (held) {
       held.pages = given ?? held.pages;
@@ -133,11 +153,9 @@ export function createTabStrip(page: PageParts): TabStripController {
     const pages = given ?? before.openBrowserPageState;
     const drop = pages.some(({ id }) => id === expectedDrop?.pageId) ? expectedDrop : undefined;
     if (drop) expectedDrop = undefined;
-    let tabOrder = drop
-      ? insertTabAt(before.browserTabOrder, drop.pageId, drop.index)
-      : before.browserTabOrder;
+    let tabOrder = orderOf(workspace.snapshot().activeSpaceId, pages);
+    if (drop) tabOrder = insertTabAt(tabOrder, drop.pageId, drop.index);
     if (!before.draggingBrowserPageId) tabOrder = besideOpeners(tabOrder, pages, before.openBrowserPageState);
-    // After a start that is all of them: the pages of tasks among the others.
     const unplaced = pages.map(({ id }) => id).filter((id) => !tabOrder.includes(id));
     browser.patch({ openBrowserPageState: pages, browserTabOrder: [...tabOrder, ...unplaced] });
 
@@ -248,6 +266,10 @@ export function createTabStrip(page: PageParts): TabStripController {
     getTaskInteraction: (taskId) => getTaskInteraction(page, taskId),
     restoreTaskTabs() {
       keptTasks.restore({ takesAll: !tabWindow.isTabOnly() });
+      orders.clear();
+      browser.patch({
+        browserTabOrder: firstOrderOf(orderedSpaceId, browser.snapshot().openBrowserPageState),
+      });
       render();
     },
     reopenLastClosed: closedTabs.reopenLast,
