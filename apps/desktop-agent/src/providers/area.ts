@@ -69,6 +69,7 @@ export function create(runtime: Runtime): RuntimeArea<Providers> {
     discoverMcpOAuthRelay: () => discoverMcpOAuthRelay({ env, hostedSession }),
     google,
     keepPicture: (...picture) => runtime.areas.documents.keepPicture(...picture),
+    onGrantRefused: () => host.send({ type: 'orvan-runtime:connections-changed' }),
     onStop,
   });
   const hosted = createHostedDiscovery(env, hostedSession);

@@ -31,11 +31,13 @@ export function createMcpTools({
   records,
   siteStore,
   keepPicture,
+  onGrantRefused,
 }: {
   readonly sessions: Sessions;
   readonly records: OAuthRecords;
   readonly siteStore: Pick<SiteMcpStore, 'updateExistingSiteMcpConnection'>;
   readonly keepPicture: Documents['keepPicture'];
+  readonly onGrantRefused: () => void;
 }) {
   function list(connection: ProviderConnection, options: ProviderCallOptions): Promise<ProviderToolResult> {
     const { timeoutMs: timeout = DEFAULT_TIMEOUT_MS } = options;
@@ -170,6 +172,7 @@ export function createMcpTools({
   async function markProviderReconnectRequired(connection: ProviderConnection): Promise<void> {
     if (connection.source !== 'user_connected_site') return;
     await siteStore.updateExistingSiteMcpConnection(connection, { state: 'needs_login' }).catch(() => {});
+    onGrantRefused();
   }
 
   return Object.freeze({ list, call, providerReconnectRequired });

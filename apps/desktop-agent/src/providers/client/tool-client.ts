@@ -49,6 +49,8 @@ export interface ToolClientOptions {
   readonly discoverMcpOAuthRelay: DiscoverMcpOAuthRelay;
   readonly google: () => GoogleProviderAccess;
   readonly keepPicture: Documents['keepPicture'];
+  /** A server no longer accepts the access that it had granted. */
+  readonly onGrantRefused: () => void;
   readonly onStop: (stop: () => void) => void;
   readonly now?: () => number;
 }

@@ -8,10 +8,10 @@ import { failureReason } from '../sites/connection-failures.ts';
 import { executeProviderPlan, type PlanOutcome, tellResult } from './plans.ts';
 import {
   needsInput,
+  providerDisconnectedExecution,
   providerExecutionRoute,
   providerFailureExecution,
   providerPendingTask,
-  providerReconnectExecution,
 } from './records.ts';
 import { executeProviderSequence } from './sequence/run-sequence.ts';
 import { afterApprovedWrite, hasWritten, providerToolCallLimit } from './sequence/segment.ts';
@@ -122,17 +122,19 @@ async function withoutConnection(
     );
     return executeProviderPlan(tools, { ...plan, connection }, context);
   }
-  const message = `${providerDisplayLabel(plan.connection)} is disconnected, so nothing was sent. Connect it again to continue.`;
-  return { execution: { ...providerReconnectExecution(plan.connection), message } };
+  return { execution: providerDisconnectedExecution(plan.connection) };
 }
 
 /** Throws any other failure, and leaves it to the caller to tell what was stopped or may have been sent. */
 function unreachable({ connection }: ProviderPlan, error: unknown): TaskExecution {
+  const { httpStatus, outcomeUnknown } = mcpFailure(error);
   const isLate = tookTooLong(error);
-  const isForCaller = getRequestCancellationSignal()?.aborted || mcpFailure(error).outcomeUnknown;
-  if (isForCaller || !(isLate || failureReason(error) === 'network')) throw error;
-  const why = isLate ? 'took too long to answer' : 'could not be reached';
-  const message = `${providerDisplayLabel(connection)} ${why}. Nothing was changed. Check your connection, then try again.`;
+  const isForCaller = getRequestCancellationSignal()?.aborted || outcomeUnknown;
+  if (isForCaller || !(isLate || httpStatus || failureReason(error) === 'network')) throw error;
+  const [why, advice] = httpStatus
+    ? [`answered with an error (HTTP ${httpStatus})`, 'Try again later.']
+    : [isLate ? 'took too long to answer' : 'could not be reached', 'Check your connection, then try again.'];
+  const message = `${providerDisplayLabel(connection)} ${why}. Nothing was changed. ${advice}`;
   return providerFailureExecution(connection, message);
 }
 

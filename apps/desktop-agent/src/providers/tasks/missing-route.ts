@@ -12,6 +12,7 @@ import {
   connectionRequiredExecution,
   type NamedProvider,
   nativeHandoffTurn,
+  providerDisconnectedExecution,
   providerExecutionTurn,
   providerFailureTurn,
 } from './records.ts';
@@ -42,6 +43,9 @@ export async function resolveMissingMcpRoute(
     ifAvailable(await apiProgramTurn(tools, turn, named, { service }));
   if (answer) return answer;
   if (canContinueDelegatedBrowserTask(tools, turn, connection) || !needsAccount) return null;
+  const hadConnection = planned.task?.connectedProvider && !planned.task.connectionRequired;
+  if (!connection && hadConnection)
+    return providerExecutionTurn(named, turn, providerDisconnectedExecution(named));
   return connectionRequiredTurn(tools, turn, { service, guide, connection });
 }
 

@@ -207,6 +207,12 @@ export function providerReconnectExecution(
   };
 }
 
+/** The user has disconnected the app since. */
+export function providerDisconnectedExecution(connection: NamedProvider): TaskExecution {
+  const message = `${providerDisplayLabel(connection)} is disconnected, so nothing was sent. Connect it again to continue.`;
+  return { ...providerReconnectExecution(connection), message };
+}
+
 /** The user has yet to sign in at the link. */
 export function providerLoginExecution(
   connection: NamedProvider,

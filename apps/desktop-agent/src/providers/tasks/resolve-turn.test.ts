@@ -116,17 +116,19 @@ test('a server that hangs up is told as one that cannot be reached', async () =>
   });
 });
 
-test('an approved step whose app is gone after a restart says so, and that nothing was changed', async () => {
+test.for([
+  ['could not be reached. Nothing was changed. Check your connection, then try again.', 0],
+  ['answered with an error (HTTP 503). Nothing was changed. Try again later.', 503],
+] as const)('an approved step whose app is gone after a restart says: %s', async ([words, status]) => {
   const tasks = await openTestTasks({ tools: { add_note: tools.add_note } });
   tasks.plan(call('add_note'), done('Added'));
   const held = await tasks.execute('state_change');
   Object.assign(tasks.tools, { client: createClientInMemory({ onStop: onTestFinished }) });
   for (const method of ['server/discover', 'initialize'])
-    tasks.server.interfere(method, (response) => response.destroy());
-  expect(await tasks.approve(held)).toMatchObject({
-    ok: false,
-    message: 'Notes could not be reached. Nothing was changed. Check your connection, then try again.',
-  });
+    tasks.server.interfere(method, (response) =>
+      status ? response.writeHead(status).end() : response.destroy(),
+    );
+  expect(await tasks.approve(held)).toMatchObject({ ok: false, message: `Notes ${words}` });
 });
 
 test('the links that a tool returns reach the planner, and data beside links stays data', async () => {
@@ -191,6 +193,10 @@ test('without a connection: an adapter, a saved API, the browser, and last the r
     assistantMessage: 'I need access to Ledger to continue.',
     pendingTask: { connectionRequired: true, providerGoal: { effect: 'state_change' } },
     execution: { reason: 'provider_connection_required', route: '' },
+  });
+  const waited = { ...task, connectedProvider: true, connectionMode: 'provider' };
+  expect(await tasks.run('state_change', waited, DELEGATED)).toMatchObject({
+    execution: { reason: 'provider_authentication_required' },
   });
 
   const executeDynamicApiGoal = vi.fn(async () => ({ ok: true, message: 'Booked' }));

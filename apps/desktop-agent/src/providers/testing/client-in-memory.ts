@@ -31,6 +31,7 @@ export function createClientInMemory(
     discoverMcpOAuthRelay: async () => null,
     google: () => noGoogleProviderAccess,
     keepPicture: async () => null,
+    onGrantRefused: () => {},
     ...options,
     records,
   });

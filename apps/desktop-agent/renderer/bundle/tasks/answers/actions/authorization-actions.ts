@@ -37,6 +37,7 @@ export function authorizationRecoveryActions(
   if (!recovery) return [];
   const { state, service, authorization, continuation } = recovery;
   const command = continuation?.command;
+  const goOn = { continuation: 'login_complete', command };
   const openConnections = { label: 'Open Connections', action: 'open_integrations', primary: true };
 
   if (state === 'restart') {
@@ -46,7 +47,7 @@ export function authorizationRecoveryActions(
   }
   const atGoogle = missingGooglePermissions(execution);
   if (!authorization && execution?.reason !== CALENDAR_LOGIN) {
-    return command ? [openConnections, { label: 'Check connection', command }] : [openConnections];
+    return command ? [openConnections, { label: 'Check connection', ...goOn }] : [openConnections];
   }
   const verb = state === 'reconnect' ? 'Reconnect' : 'Authorize';
   const isCalendar = execution?.reason === CALENDAR_LOGIN;
@@ -56,11 +57,7 @@ export function authorizationRecoveryActions(
     authorization && atGoogle.length === 0
       ? authorizationAction(label, authorization, execution, openCommand)
       : connectGoogleAction(asksToReadCalendar(execution) ? CONNECT_CALENDAR : label, atGoogle);
-  const done = {
-    label: isOnPage ? 'I’ve signed in' : 'I’ve authorized',
-    continuation: 'login_complete',
-    command,
-  };
+  const done = { label: isOnPage ? 'I’ve signed in' : 'I’ve authorized', ...goOn };
   return command ? [first, done] : [first];
 }
 
