@@ -133,12 +133,13 @@ test.each([
   },
 );
 
-test.each([200, 404, 405])('a page that answers %i is no server', async (status) => {
+test.each([200, 404, 405])('a page that answers %i is no server, and not kept as one', async (status) => {
   const { internet, providers } = await open();
   internet.serve('page.example.com', (_request, response) => answering(status, 'text/html')(response));
   expect(await providers.sites.connectDirect('https://page.example.com/')).toMatchObject({
     failureReason: 'no_server',
   });
+  expect((await providers.sites.list({ includeInactive: true })).connections).toEqual([]);
 });
 
 test('a server without tools, one with a login that we do not know, and one that refuses our client cannot be connected', async () => {

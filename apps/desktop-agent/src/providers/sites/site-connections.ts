@@ -21,6 +21,8 @@ export const CONNECTION_REFUSED = 'CONNECTION_REFUSED';
 /** For so long a verified tool list is taken as it is. */
 const FRESH_MS = 60_000;
 
+const NOTHING_THERE = ['no_server', 'network'] as const;
+
 const TRANSPORTS = ['streamable-http', 'sse'] as const;
 
 type Status = SiteMcpConnectionStatus;
@@ -125,7 +127,11 @@ export function createSiteMcpConnections(
         aliases: [...new Set([hostname, domain, ...(isTaken ? [] : [label]), ...(before?.aliases ?? [])])],
         connectionId,
       };
-      return approve(record, earlier);
+      const status = await approve(record, earlier);
+      // A mistyped address is no app.
+      if (!before && isOneOf(status.failureReason, NOTHING_THERE))
+        await store.removeSiteMcpConnection(connectionId);
+      return status;
     });
   }
 
