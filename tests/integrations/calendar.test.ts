@@ -10,7 +10,8 @@ import {
   serveGoogle,
 } from '../../apps/desktop-agent/src/integrations/testing/test-google.ts';
 import { openTestInternet } from '../../apps/desktop-agent/src/providers/testing/test-internet.ts';
-import { conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
+import { answeredPlan, conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
+import type { TestApplication } from '../fixture/application.ts';
 import { say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 import { eventually } from '../page-tools/browsing-fixture.ts';
@@ -38,29 +39,9 @@ test('a task asks for the calendar and goes on by itself, the widget shows the d
   const application = launch({ ...internet.env, ...GOOGLE_CLIENT, ...NO_WEB });
   const ui = await (await application.firstWindow()).page();
 
-  /** Plays the user in the tab that has opened for Google. */
-  async function answerGoogle({ cancels = false } = {}): Promise<void> {
+  async function answerGoogle(how?: { cancels: boolean }): Promise<void> {
     await ui.getByRole('dialog').getByRole('button', { name: 'Continue to Google' }).click(PATIENT);
-    const address = ui.locator('#browser-address');
-    await expect.poll(() => address.inputValue(), PATIENT).toContain('accounts.google.com');
-    await address.focus();
-    await expect.poll(() => address.inputValue(), PATIENT).toContain('code_challenge');
-    const asked = new URL(await address.inputValue());
-    const refused = `${asked.searchParams.get('redirect_uri')}?error=access_denied&state=${asked.searchParams.get('state')}`;
-    const back = cancels ? refused : (await google.consent(asked.href)).href;
-    const site = await startTestSite({
-      '/': `<a href="${back.replaceAll('&', '&amp;')}">${cancels ? 'Cancel' : 'Allow'}</a>`,
-    });
-    onTestFinished(() => site[Symbol.asyncDispose]());
-    await address.fill(`${site.origin}/`);
-    await address.press('Enter');
-    const tab = await eventually(async () => {
-      const pages = (await application.browser()).contexts().flatMap((context) => context.pages());
-      return (
-        pages.find((page) => page.url().startsWith(site.origin)) ?? Promise.reject(new Error('No tab yet.'))
-      );
-    });
-    await tab.getByRole('link').click(PATIENT);
+    await answerInTab(application, ui, google, how);
   }
 
   await ui.locator('#home-next-title', { hasText: 'Connect Google Calendar' }).waitFor(PATIENT);
@@ -126,4 +107,69 @@ test('a task asks for the calendar and goes on by itself, the widget shows the d
   await expect.poll(async () => (await google.ask(MESSAGES)).messages, PATIENT).toHaveLength(1);
 }, 240_000);
 
+test('a sign-in for an automation outlasts another task that is begun meanwhile', async ({
+  launch,
+  service,
+}) => {
+  const internet = await openTestInternet();
+  const google = await serveGoogle(internet);
+  const application = launch({ ...internet.env, ...GOOGLE_CLIENT, ...NO_WEB });
+  const ui = await (await application.firstWindow()).page();
+  await ui.locator('#start-command:focus').waitFor(PATIENT);
+  await ui.evaluate(
+    async (inputs) => {
+      await window.OrvanApi.json('/api/config/request', { method: 'POST' });
+      const steps = [{ id: 'invite', skillId: 'google.calendar.invite', inputs }];
+      const body = { name: 'Invite Bob', command: 'Invite Bob', steps };
+      const { workflow } = await window.OrvanApi.json('/api/workflows', { method: 'POST', body });
+      await window.orvanBrowser?.internalAction?.({ type: 'run-workflow', workflowId: workflow.id });
+    },
+    { title: 'Review', attendees: BOB, startsAt: at(3, '10:00').dateTime, durationMinutes: 30 },
+  );
+  // Home has a button of that name, too.
+  await ui.locator('.task-input').getByRole('button', { name: 'Connect Google Calendar' }).click(PATIENT);
+  const signIn = ui.getByRole('tab', { name: /accounts\.google/ });
+  await signIn.waitFor(PATIENT);
+
+  await ui.getByRole('tab', { name: 'New tab' }).click();
+  service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'Good morning.'));
+  await say(ui, 'Hello', 'start-command');
+  await ui.locator('#messages').getByText('Good morning.').waitFor(PATIENT);
+  await ui.getByRole('tab', { name: /Invite Bob/ }).click();
+  await ui.getByRole('button', { name: 'Check connection' }).waitFor(PATIENT);
+  await signIn.click();
+  await answerInTab(application, ui, google);
+  await press(ui, 'Approve');
+  await expect.poll(() => google.posted, PATIENT).toMatchObject([{ summary: 'Review' }]);
+}, 120_000);
+
 const press = (ui: Page, name: string) => ui.getByRole('button', { name }).click(PATIENT);
+
+/** Plays the user in the tab that opens for Google. */
+async function answerInTab(
+  application: TestApplication,
+  ui: Page,
+  google: Awaited<ReturnType<typeof serveGoogle>>,
+  { cancels = false } = {},
+): Promise<void> {
+  const address = ui.locator('#browser-address');
+  await expect.poll(() => address.inputValue(), PATIENT).toContain('accounts.google.com');
+  await address.focus();
+  await expect.poll(() => address.inputValue(), PATIENT).toContain('code_challenge');
+  const asked = new URL(await address.inputValue());
+  const refused = `${asked.searchParams.get('redirect_uri')}?error=access_denied&state=${asked.searchParams.get('state')}`;
+  const back = cancels ? refused : (await google.consent(asked.href)).href;
+  const site = await startTestSite({
+    '/': `<a href="${back.replaceAll('&', '&amp;')}">${cancels ? 'Cancel' : 'Allow'}</a>`,
+  });
+  onTestFinished(() => site[Symbol.asyncDispose]());
+  await address.fill(`${site.origin}/`);
+  await address.press('Enter');
+  const tab = await eventually(async () => {
+    const pages = (await application.browser()).contexts().flatMap((context) => context.pages());
+    return (
+      pages.find((page) => page.url().startsWith(site.origin)) ?? Promise.reject(new Error('No tab yet.'))
+    );
+  });
+  await tab.getByRole('link').click(PATIENT);
+}

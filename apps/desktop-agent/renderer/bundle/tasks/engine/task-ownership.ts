@@ -45,7 +45,8 @@ export function createTaskOwnership(
       setWorkspaceGenerationRunning(false);
     }
     session.patch({ taskRestoreEpoch: taskRestoreEpoch + 1, sessionEpoch: sessionEpoch + 1 });
-    const { preserveTaskInteractions } = options;
+    // What a turn asks is answered when the user comes back to it.
+    const preserveTaskInteractions = options.preserveTaskInteractions || isKeptRunning;
     if (preserveTaskInteractions && currentTaskId)
       registry.getFeature('taskInput')?.deactivate(currentTaskId);
     page.taskLifecycle.clearTaskInteractions({ preserveTaskInteractions });

@@ -10,7 +10,7 @@ import { formatClockTime } from '../../../../page/utilities/format-utils.ts';
 import { registry } from '../../../core/registry.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
 import { withDecisions } from '../../answers/approvals/proposals.ts';
-import { type LoadedTask, type RestorableTask, tabOptions } from './load-task.ts';
+import { isTurnRunHere, type LoadedTask, type RestorableTask, tabOptions } from './load-task.ts';
 import { createResultReconciler, type ReconciledTask } from './reconcile-result.ts';
 import { createInteractionRestore } from './restore-interactions.ts';
 import { normalizeRestoredConversationHistory } from './restored-conversation.ts';
@@ -223,8 +223,11 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     details.patch('output', { children: JSON.stringify(result, null, 2) });
     details.patch('details', { hidden: false });
     if (!(await restoreInteractions(entry, isCurrent))) return false;
-    void page.taskWorkflowRecovery.restorePendingWorkflowApproval(result, entry.id);
-    void page.taskWorkflowRecovery.restoreJiraWorkflowRun(result, entry.id);
+    // A turn that runs here asks for what its automation needs, and goes on with it.
+    if (!isTurnRunHere(page, entry.id)) {
+      void page.taskWorkflowRecovery.restorePendingWorkflowApproval(result, entry.id);
+      void page.taskWorkflowRecovery.restoreJiraWorkflowRun(result, entry.id);
+    }
     if (isCompact) {
       requestAnimationFrame(() => browser.syncEmbeddedBrowserBounds());
       setTimeout(() => browser.syncEmbeddedBrowserBounds(), BOUNDS_SETTLED_MS);
