@@ -26,6 +26,7 @@ export const noSavedWorkflows: SavedWorkflows = Object.freeze({
   recordedFollowupTeachingResult: unavailable,
   executeKnownComposedWorkflowTurn: nothing,
   executeComposedWorkflowTurn: nothing,
+  findWaitingRun: async () => null,
   executeBackendWorkflowPlan: nothing,
 } satisfies SavedWorkflows);
 

@@ -1,5 +1,5 @@
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
-import type { EvidenceCache } from '#shared/turns/execution.ts';
+import type { EvidenceCache, PendingTask } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { WorkflowDefinition, WorkflowReplay } from '#shared/workflows/contract.ts';
@@ -34,11 +34,24 @@ export interface SavedWorkflows {
     readonly result: AgentTurnResult;
   }): AgentTurnResult;
 
+  /** What the conversation's runs wait with, so that the next message can change it or call it off. */
+  findWaitingRun(runIds: readonly string[]): Promise<WaitingRun | null>;
+
   executeKnownComposedWorkflowTurn(turn: KnownComposedTurn): Promise<AgentTurnResult | null>;
   /** Puts a workflow together where the plan asks for one. */
   executeComposedWorkflowTurn(turn: ComposedTurn): Promise<AgentTurnResult | null>;
   /** Runs the browser steps that the hosted planner wrote. */
   executeBackendWorkflowPlan(turn: BackendPlanTurn): Promise<AgentTurnResult | null>;
+}
+
+/** A run whose next step waits for approval. */
+export interface WaitingRun {
+  /** What the person calls it. */
+  readonly name: string;
+  /** That step, as if a turn had proposed it. */
+  readonly task: PendingTask;
+  /** The step can be approved no more. */
+  giveUp(): Promise<void>;
 }
 
 export interface ReplayOptions {

@@ -82,7 +82,7 @@ function purpose(actions: readonly string[], facts: JsonRecord): string {
       actions.includes(BROWSE) &&
       `mcpConnections are apps that the person has connected, aliases their other names. For what their tools can do, plan one ${BROWSE} step with the app's label as service and without url_or_query. It makes as many calls as it needs.`,
     Boolean(facts.pendingTask) &&
-      'pendingTask waits for the person. When the message tells what it lacks, changes it or agrees to it, plan its action with the new input and set relationship to "continue_pending". When they refuse it or call it off, set refuses_pending and answer them.',
+      'pendingTask waits for the person. When the message tells what it lacks, changes it or agrees to it, plan its action with the new input and set relationship to "continue_pending": that takes the place of pendingTask. One more beside it ("send it to Eva, too") is a "new_task". When they refuse it or call it off, set refuses_pending and answer them.',
   ];
   return [
     "Plan what to do with the person's latest message. Keep the plan short.",

@@ -123,7 +123,13 @@ export interface WorkflowRunOperations {
   /** What a task shows of a run. */
   workflowRunTaskResult(run: WorkflowRun): TaskResult;
   /** Takes a run through its reconnects and approvals in the task on screen; gives it as it then stands. */
-  handleWorkflowRun(run: WorkflowRun, options: { readonly showStatusDialog: boolean }): Promise<WorkflowRun>;
+  handleWorkflowRun(run: WorkflowRun, options: WorkflowRunHandling): Promise<WorkflowRun>;
+}
+
+export interface WorkflowRunHandling {
+  readonly showStatusDialog: boolean;
+  /** Something else has been proposed since, and both can be approved. */
+  readonly isSecond?: boolean;
 }
 
 export interface WorkflowOperations extends WorkflowLaunchOperations, WorkflowRunOperations {

@@ -1,4 +1,5 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
@@ -15,6 +16,7 @@ import {
 import { browserRecoveryTask } from '../../planner/retained-task.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { PERSONAL_AGENT_GONE, type PersonalAgent } from '../../skills/agents-and-skills.ts';
+import type { WaitingRun } from '../../workflows/contract.ts';
 import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
 import { withDecidedProposals } from '../conversation/decided-proposals.ts';
 import { type SaidMessage, sanitizeConversationMessages } from '../conversation/sanitize-conversation.ts';
@@ -44,6 +46,8 @@ export interface TurnInputs extends ActivePage, TaskIdentity {
   /** Files of this message. The thread's state has these, or else the last ones. */
   readonly chatAttachments: readonly PreparedChatAttachment[];
   readonly threadState: ThreadState;
+  /** An automation of the conversation that waits. Its step is the waiting task then, of which the thread doesn't know. */
+  readonly waitingRun: WaitingRun | null;
 
   readonly inlineExecutionContext: InlineExecutionContext | null;
   readonly inlineJiraCredential: InlineJiraCredential | null;
@@ -110,7 +114,8 @@ export async function readTurnInputs(
   const waiting = known.pendingTask && (await proposals.takeUpDraft(turn.threadId, known.pendingTask));
   if (waiting !== known.pendingTask)
     await commitThread(turn.thread, { pendingTask: waiting }, turn, services);
-  const task = readTask(turn, message, waiting, page.activeBrowserUrl);
+  const waitingRun = waiting || request.continuation ? null : await findWaitingRun(turn, services);
+  const task = readTask(turn, message, waiting ?? waitingRun?.task ?? null, page.activeBrowserUrl);
   const { pendingTask } = task;
   return {
     inputs: {
@@ -126,6 +131,7 @@ export async function readTurnInputs(
         pendingTask,
         attachments: chatAttachments.length > 0 ? chatAttachments : known.attachments,
       },
+      waitingRun,
       screenContext: normalizedScreenContext(request.screenContext),
       responseMode: request.responseMode,
       continuation: request.continuation,
@@ -150,6 +156,14 @@ async function saidBefore(
   const isAsked = stored.messages.at(-1)?.role === 'user';
   const answered = isAsked ? stored.messages.slice(0, -1) : stored.messages;
   return joinConversations(answered, messages as ConversationMessage[]);
+}
+
+function findWaitingRun(
+  { request }: Turn,
+  { savedWorkflows }: Pick<RuntimeServices, 'savedWorkflows'>,
+): Promise<WaitingRun | null> {
+  const runIds = listOf(request.messages).map((message) => textOf(membersOf(message).waitingRunId));
+  return savedWorkflows.findWaitingRun(runIds.filter(Boolean));
 }
 
 /** Without attachments a thread keeps its earlier ones; a private thread's stay in memory. */

@@ -5,6 +5,7 @@ import type { BackgroundJob } from '../../execution/background-jobs.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { logAction } from '../../storage/action-log.ts';
+import { isSameTask } from '../approvals/proposals.ts';
 import { redactKeptText } from '../redaction/message.ts';
 import { storedForm } from '../redaction/task-history-entry.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
@@ -29,8 +30,11 @@ export async function commitOutcome(
   });
   const requestTimings = turn.clock.timings();
   const { pendingTask } = shaped;
+  const replaced = goesOnWithTask(shaped) && inputs.waitingRun;
+  const note = replaced && `“${replaced.name}” no longer waits: this takes its place.`;
   const result = {
     ...shaped,
+    ...(note && { assistantMessage: [shaped.assistantMessage, note].filter(Boolean).join('\n\n') }),
     // The thread has it as it was typed. Whoever reads the answer needs no secret of it.
     ...(pendingTask && { pendingTask: storedForm(pendingTask, turn.threadId) }),
     details: { ...shaped.details, requestTimings },
@@ -54,9 +58,13 @@ async function updateThread(
   services: Pick<RuntimeServices, 'rootDir' | 'proposals'>,
 ) {
   const { turn, inputs } = prepared;
-  const { threadState } = inputs;
-  await endProposals(prepared, result, services);
+  const { threadState, waitingRun } = inputs;
+  const goesOn = goesOnWithTask(result);
+  if (goesOn) await endProposals(prepared, result, services);
   const patch = threadPatch(result);
+  // An automation that still waits keeps its step itself.
+  if (!goesOn && waitingRun && isSameTask(patch.pendingTask ?? null, waitingRun.task))
+    patch.pendingTask = null;
   // Whatever else was proposed is then what the next message may mean.
   if (patch.pendingTask === null) patch.pendingTask = await services.proposals.proposedTask(turn.threadId);
   await commitThread(turn.thread, patch, turn, services);
@@ -64,18 +72,23 @@ async function updateThread(
   return { hasPendingTask: state.pendingTask !== null, hasEvidenceCache: state.evidenceCache !== null };
 }
 
+/** A failure leaves the task that waited as it was. */
+function goesOnWithTask({ details, status }: AgentTurnResult): boolean {
+  const { relationship } = membersOf(details?.data);
+  return relationship === 'continue_pending' && isOneOf(status, ['completed', 'needs_input']);
+}
+
 /** A step whose task went on in another way can be approved no more. */
 async function endProposals(
-  { turn: { threadId }, inputs: { threadState } }: PreparedTurn,
-  { details, execution, status }: AgentTurnResult,
+  { turn: { threadId }, inputs: { threadState, waitingRun } }: PreparedTurn,
+  { execution }: AgentTurnResult,
   { proposals }: Pick<RuntimeServices, 'proposals'>,
 ): Promise<void> {
   const { pendingTask } = threadState;
-  const { relationship } = membersOf(details?.data);
-  if (!pendingTask) return;
-  // A new proposal has taken the place of the old one already, and a failure leaves it as it was.
-  const goesOn = relationship === 'continue_pending' && isOneOf(status, ['completed', 'needs_input']);
-  if (goesOn && execution?.reason !== 'permission_required') {
+  // It may have been decided in another window meanwhile.
+  if (waitingRun) return waitingRun.giveUp().catch(() => undefined);
+  // A new proposal has taken the place of the old one already.
+  if (pendingTask && execution?.reason !== 'permission_required') {
     await proposals.withdrawTask(threadId, pendingTask, 'replaced');
   }
 }

@@ -7,7 +7,6 @@ import {
   type WorkflowDefinition,
   type WorkflowRun,
 } from '#shared/workflows/contract.ts';
-import { redactSensitiveWorkflowOutputs } from '#shared/workflows/redaction.ts';
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
 import type { Home } from '../../home/contract.ts';
 import { withResponseDeltaHandler } from '../../hosted/ai/scope/answer-snapshots.ts';
@@ -24,6 +23,7 @@ import { found } from '../library/user-store.ts';
 import type { Replays } from '../replay/replays.ts';
 import { prepareWorkflowInputs } from '../runs/calendar-approval.ts';
 import type { RunEngine } from '../runs/run-engine.ts';
+import { syncTodoWithWorkflowRun } from '../runs/run-todo.ts';
 import { boundedLockWait, createSkillCalls, type SkillCallTools } from '../runs/skill-calls.ts';
 import type { ReplayOptions } from '../saved-workflows.ts';
 import { recordedWorkflowTaskResult } from '../turns/replay-results.ts';
@@ -269,27 +269,4 @@ async function startWithTodo(
     });
   }
   return { ok: true, run, todo: (await syncTodoWithWorkflowRun(services, run)) ?? todo };
-}
-
-const TODO_STATUS = {
-  pending: 'running',
-  running: 'running',
-  needs_input: 'needs_input',
-  needs_approval: 'needs_input',
-  completed: 'done',
-  failed: 'failed',
-} as const;
-
-/** Null for a run without a to-do, and for one whose to-do is gone. */
-async function syncTodoWithWorkflowRun({ areas }: Services, live: WorkflowRun) {
-  const { id, todoId, workflowId, status, completedAt, message } = redactSensitiveWorkflowOutputs(live);
-  if (!todoId) return null;
-  const patch = {
-    status: TODO_STATUS[status],
-    workflowId,
-    workflowRunId: id,
-    completedAt: status === 'completed' ? completedAt : null,
-    error: status === 'failed' ? message : null,
-  };
-  return areas.home.updateTodo(todoId, patch).catch(() => null);
 }

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 
+import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { conversationPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
 import type { BackendPlan, BackendPlanTurn } from '../saved-workflows.ts';
 import { openTestWorkflows } from '../testing/open-test-workflows.ts';
 import { executeBackendWorkflowPlan } from './backend-plan.ts';
@@ -25,6 +27,29 @@ test('a message in the words of a saved workflow runs it, and its secrets stay o
     details: { source: 'exact_workflow' },
   });
   expect(JSON.stringify(body)).not.toContain('s3cret');
+});
+
+test.each<[string, JsonRecord, string]>([
+  ['one more beside it leaves it waiting', { relationship: 'new_task' }, 'needs_approval'],
+  ['a correction takes its place', { relationship: 'continue_pending' }, 'failed'],
+  ['a no gives it up', { refuses_pending: true }, 'failed'],
+])('what an automation asks is known to the next message: %s', async (_what, details, status) => {
+  const { save, run, get, post, service } = await openTestWorkflows();
+  const { id } = await save({ name: 'Write it', steps: [{ skillId: 'create', inputs: { text: 'Hi' } }] });
+  const { id: waitingRunId } = await run(id);
+  service.reply('planConversationTurn', ({ facts }) => {
+    expect(facts).toMatchObject({ pendingTask: { action: 'create', text: 'Hi' } });
+    const [action, task] = ['create_workspace_file', { path: 'note.txt', content: 'Hello' }];
+    return {
+      result: {
+        ok: true,
+        data: conversationPlan({ status: 'ready', effect: 'state_change', action, task, details }),
+      },
+    };
+  });
+  const messages = [{ role: 'assistant', text: 'Approve it.', waitingRunId }];
+  await post('/api/agent-turn', { message: 'Say Hello', threadId: crypto.randomUUID(), messages });
+  expect((await get(`/api/workflow-runs/${waitingRunId}`)).body.run).toMatchObject({ status });
 });
 
 test('the AI composes only of known skills, and cannot talk a write out of its approval', async () => {

@@ -24,9 +24,9 @@ function openRecovery(runs: JsonRecord[], waiting: string[] = [], decides = fals
     api: { json: json as ApiGlobal['json'] },
     workflow: {
       workflowRunTaskResult: ({ status }) => ({ assistantMessage: String(status) }),
-      async handleWorkflowRun(run) {
+      async handleWorkflowRun(run, { isSecond }) {
         if (run.status !== 'needs_approval') return run;
-        seen.put.push(run.id);
+        seen.put.push(isSecond ? `${run.id}, a second one` : run.id);
         // The person looked at another task before they decided.
         session.sessionEpoch += 1;
         return decides ? { ...run, status: 'completed' } : run;
@@ -87,15 +87,11 @@ test('asks again for what still waits after another question, and tells how it e
   expect(page.kept).toEqual(['completed']);
 });
 
-test('an invitation that was corrected in words is not asked for as it was', async () => {
-  const draft = { title: 'Tea', attendees: ['ada@example.com'], startsAt: '2027-03-06T10:00' };
-  const stepRuns = [{ status: 'pending', approvalPreparation: { calendarApiPlan: { draft } } }];
-  const old = { id: 'old', status: 'needs_approval', pending: { type: 'approval', token: 't' }, stepRuns };
-  const page = openRecovery([old, { status: 'failed' }], ['old']);
-  const approvalPreview = { kind: 'calendar_invitation', event: { ...draft, title: 'Late tea' } };
+test('what still waits beside a newer proposal is told to be a second one', async () => {
+  const page = openRecovery([{ id: 'old', status: 'needs_approval' }], ['old']);
   await page.restorePendingWorkflowApproval(
-    { status: 'needs_input', execution: { approvalPreview } },
+    { status: 'needs_input', execution: { reason: 'permission_required' } },
     'task',
   );
-  expect([page.asked, page.put]).toEqual([['/api/workflow-runs/old', '/api/workflows/resume'], []]);
+  expect(page.put).toEqual(['old, a second one']);
 });

@@ -1,6 +1,6 @@
 import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
 import { createEpoch } from '#shared/epoch.ts';
-import { isPendingApproval, type WorkflowRun } from '#shared/workflows/run.ts';
+import type { WorkflowRun } from '#shared/workflows/run.ts';
 import type { ApiGlobal } from '../../../contracts/globals/api.ts';
 import type { TaskWorkflowRecovery } from '../../../contracts/tasks/answers/operations.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
@@ -54,14 +54,6 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
   const resume = async (runId: string) =>
     (await api.json('/api/workflows/resume', { method: 'POST', body: { runId } })).run;
 
-  const refuse = ({ id: runId, pending }: WorkflowRun) => {
-    const approvalToken = isPendingApproval(pending) ? pending.token : '';
-    return api.json('/api/workflows/resume', {
-      method: 'POST',
-      body: { runId, refused: true, approvalToken },
-    });
-  };
-
   const show = (run: WorkflowRun, taskId: string) =>
     sources.commit(workflow.workflowRunTaskResult(run), taskId);
 
@@ -112,8 +104,7 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
         if (!isCurrent()) return;
         const { run } = await read(runId);
         if (!isCurrent() || run.status !== 'needs_approval') continue;
-        if (isCorrected(run, execution)) await refuse(run);
-        else await decide(run, taskId, isCurrent);
+        await decide(run, taskId, isCurrent, execution?.reason === 'permission_required');
       }
     } catch {
       // The task keeps the result that it was saved with.
@@ -133,27 +124,16 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
   }
 
   /** The user may look elsewhere before they decide, and while the run goes on. */
-  async function decide(run: WorkflowRun, taskId: string, isCurrent: () => boolean): Promise<void> {
-    const handled = await workflow.handleWorkflowRun(run, { showStatusDialog: false });
+  async function decide(
+    run: WorkflowRun,
+    taskId: string,
+    isCurrent: () => boolean,
+    isSecond = false,
+  ): Promise<void> {
+    const handled = await workflow.handleWorkflowRun(run, { showStatusDialog: false, isSecond });
     const hasGoneOn = handled !== run;
     if (handled.status !== 'needs_approval' && (hasGoneOn || isCurrent())) show(handled, taskId);
   }
 
   return Object.freeze({ restoreJiraWorkflowRun, restorePendingWorkflowApproval });
-}
-
-/** Whether the latest answer proposes, in other words, the invitation that the run asks about. */
-function isCorrected({ stepRuns }: WorkflowRun, execution: TaskResult['execution']): boolean {
-  const { kind, event } = execution?.approvalPreview ?? {};
-  if (kind !== 'calendar_invitation') return false;
-  const proposed = membersOf(event);
-  return stepRuns.some(({ status, approvalPreparation }) => {
-    const draft = membersOf(approvalPreparation?.calendarApiPlan.draft);
-    const isAsked = status !== 'completed' && approvalPreparation !== undefined;
-    const same = ['title', 'attendees', 'startsAt'].filter(
-      (name) => draft[name] !== undefined && String(draft[name]) === String(proposed[name]),
-    );
-    // Another meeting with the same people is no correction.
-    return isAsked && same.length > 1;
-  });
 }

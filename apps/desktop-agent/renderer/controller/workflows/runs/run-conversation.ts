@@ -43,6 +43,8 @@ export interface RunTurn {
   /** The run has stopped, and the user is about to be asked. */
   readonly onWaiting?: (run: WorkflowRun) => Promise<unknown>;
   readonly onResuming?: () => void;
+  /** The conversation has something newer to approve, too. */
+  readonly isSecond?: boolean;
 }
 
 const MOST_PREPARATION_MESSAGES = 12;
@@ -159,6 +161,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     }
     const isApproved = await taskLifecycle.openInlineTaskApproval(
       approvalCard(run, pending, {
+        isSecond: turn.isSecond === true,
         onEdit: (inputs) => Object.assign(chosen, { inputs }),
         onAlternate: () => Object.assign(chosen, { changeAccount: true }),
         onRefuse: () => Object.assign(chosen, { refused: true }),

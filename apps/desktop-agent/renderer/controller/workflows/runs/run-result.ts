@@ -26,6 +26,9 @@ const STEP_STATUS = {
   failed: 'blocked',
 } as const;
 
+const SECOND =
+  'This was asked before, and waits beside the newer one above. Approve both only if you want both; Cancel gives this one up.';
+
 export const isWaiting = ({ status }: WorkflowRun) => RESULT_STATUS[status] === 'needs_input';
 export const runMessage = ({ message, workflowName, status }: WorkflowRun) =>
   message || `${workflowName} is ${status}.`;
@@ -83,6 +86,7 @@ export function approvalCard(
   run: WorkflowRun,
   { confirmation, steps, review }: PendingApproval,
   ways: {
+    readonly isSecond: boolean;
     onEdit(inputs: JsonRecord): void;
     onAlternate(): void;
     onRefuse(): void;
@@ -95,11 +99,12 @@ export function approvalCard(
   );
   const { draft, accountEmail } = inviting?.approvalPreparation?.calendarApiPlan ?? {};
   const stepInputs = run.workflow.steps.find(({ id }) => id === inviting?.id)?.inputs;
+  const detail =
+    confirmation?.message ||
+    `${names} will change external accounts. Approve these actions for this run only.`;
   return {
     title: confirmation?.title || `Approve ${run.workflowName}`,
-    detail:
-      confirmation?.message ||
-      `${names} will change external accounts. Approve these actions for this run only.`,
+    detail: ways.isSecond ? `${SECOND} ${detail}` : detail,
     review: review ?? workflowApprovalReview(run),
     confirmLabel: confirmation?.confirmLabel || 'Approve',
     tone: confirmation?.tone,

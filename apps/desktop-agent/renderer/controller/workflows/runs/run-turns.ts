@@ -62,10 +62,10 @@ export function runExecutor(
 }
 
 export function createRunOperations(page: PageParts): WorkflowRunOperations {
-  function here(): RunConversation {
+  function here(isSecond = false): RunConversation {
     const owner = page.taskLifecycle.captureTaskInteraction();
     const onResuming = () => page.taskView.setTaskState('Working', 'is-working');
-    return converse(page, { owner: () => owner, onResuming });
+    return converse(page, { owner: () => owner, onResuming, isSecond });
   }
 
   const showStatus = (run: WorkflowRun) =>
@@ -85,8 +85,8 @@ export function createRunOperations(page: PageParts): WorkflowRunOperations {
   return {
     workflowRunTaskResult,
 
-    async handleWorkflowRun(given, { showStatusDialog }) {
-      const run = await here().drive(given);
+    async handleWorkflowRun(given, { showStatusDialog, isSecond }) {
+      const run = await here(isSecond).drive(given);
       if (showStatusDialog && !isWaiting(run)) await showStatus(run);
       return run;
     },

@@ -1,0 +1,47 @@
+// A run that waits for approval, as a turn of its conversation knows it.
+import type { PendingTask } from '#shared/turns/execution.ts';
+import { isPendingApproval, type WorkflowRun } from '#shared/workflows/run.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
+import { resolveStepInputs } from '../runs/bindings.ts';
+import type { RunEngine } from '../runs/run-engine.ts';
+import { syncTodoWithWorkflowRun, type TodoServices } from '../runs/run-todo.ts';
+import { createSkillCalls, type SkillCallTools } from '../runs/skill-calls.ts';
+import type { WaitingRun } from '../saved-workflows.ts';
+
+type Services = SkillCallTools & TodoServices & Pick<RuntimeServices, 'agentsAndSkills'>;
+
+/** The last of the runs that waits for approval of its last step. With steps after it, nothing else can stand for it. */
+export async function findWaitingRun(
+  engine: RunEngine,
+  services: Services,
+  runIds: readonly string[],
+): Promise<WaitingRun | null> {
+  for (const runId of runIds.toReversed()) {
+    const run = await engine.getWorkflowRun(runId).catch(() => null);
+    if (run?.status !== 'needs_approval' || !isPendingApproval(run.pending)) continue;
+    const { token: approvalToken } = run.pending;
+    const task = await taskOf(run, services);
+    return (
+      task && {
+        task,
+        name: run.workflowName,
+        async giveUp() {
+          const how = { ...createSkillCalls(services), refused: true, approvalToken };
+          await syncTodoWithWorkflowRun(services, await engine.resumeWorkflowRun(runId, how));
+        },
+      }
+    );
+  }
+  return null;
+}
+
+async function taskOf(run: WorkflowRun, { agentsAndSkills }: Services): Promise<PendingTask | null> {
+  const [open, ...others] = run.stepRuns.filter(
+    ({ status }) => status !== 'completed' && status !== 'skipped',
+  );
+  const step = run.workflow.steps.find(({ id }) => id === open?.id);
+  if (!step || step.forEach || others.length > 0) return null;
+  const { skills } = await agentsAndSkills.loadSkillRegistry();
+  const skill = skills.find(({ id }) => id === step.skillId);
+  return skill ? { ...resolveStepInputs(step, skill, run), action: skill.action } : null;
+}
