@@ -124,6 +124,8 @@ export interface ConnectionOperations {
 
 export interface ConnectionTaskOptions {
   readonly provider?: string;
+  /** The address of its server, which leaves nothing to search for. */
+  readonly endpoint?: string;
   /** The agent as the catalog describes it. */
   readonly agent?: unknown;
   readonly taskId?: string;

@@ -36,8 +36,8 @@ export function createConnections(page: PageParts): ConnectionOperations {
   const agents = new Map<string, AgentConversation>();
 
   async function beginMcpConnectionTask(options: ConnectionTaskOptions = {}): Promise<void> {
-    const { originalAsk } = options;
-    const provider = options.provider?.trim().slice(0, 80);
+    const { originalAsk, endpoint } = options;
+    const provider = (endpoint ? new URL(endpoint).hostname : options.provider)?.trim().slice(0, 80);
     const taskId = await startAgentTask(page, { ...options, provider });
     // Its task may come back on screen while it waits for the runtime.
     if (!taskId || agents.get(taskId)?.isAlive()) return;
@@ -48,7 +48,7 @@ export function createConnections(page: PageParts): ConnectionOperations {
       resumeOriginalAsk(page, { ...originalAsk, selection }).catch(reportError);
     });
     agents.set(taskId, conversation);
-    await runConnectionAgent(conversation, provider).catch(reportError);
+    await runConnectionAgent(conversation, provider, endpoint).catch(reportError);
     if (agents.get(taskId) === conversation) agents.delete(taskId);
   }
 

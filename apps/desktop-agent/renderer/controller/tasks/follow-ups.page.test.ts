@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 
 import type { PageParts } from '../page-parts.ts';
-import { askNext } from './follow-ups.ts';
+import { askNext, nextServerAddress } from './follow-ups.ts';
 
 test.each([
   ['a question asked since', { action: 'create_workspace_file', needsUserInput: true }, false, false],
@@ -30,4 +30,16 @@ test.each([
   );
   expect([onReply.mock.calls.length, runAgentTurn.mock.calls.length]).toEqual(isForCard ? [1, 0] : [0, 1]);
   vi.unstubAllGlobals();
+});
+
+test.for([
+  ['https://mcp.example.com/v1', 'connected', 'https://mcp.example.com/v1'],
+  ['https://shop.example/mcp', 'connected', 'https://shop.example/mcp'],
+  ['https://shop.example/mcp', 'connecting', ''],
+  ['https://shop.example/offers', 'connected', ''],
+  ['What does https://shop.example/mcp do?', 'connected', ''],
+] as const)('"%s" typed when an app is %s: the next server is "%s"', ([text, stage, address]) => {
+  const currentExecution = { mcpConnectionState: { stage } };
+  const page = { stores: { task: { snapshot: () => ({ currentExecution }) } } } as unknown as PageParts;
+  expect(nextServerAddress(page, text)).toBe(address);
 });

@@ -50,11 +50,21 @@ export function isQueued({ stores, followUps }: PageParts, message: string): boo
   return followUps.waiting(currentTaskId ?? '').some((next) => next.message === message);
 }
 
+/** Whether the last thing that happened in the task on screen is that an app was connected. */
+function hasConnected({ task }: PageParts['stores']): boolean {
+  const { mcpConnectionState } = membersOf(task.snapshot().currentExecution);
+  return membersOf(mcpConnectionState).stage === 'connected';
+}
+
+/** The address of the next server to connect, typed after "… is connected". */
+export function nextServerAddress({ stores }: PageParts, text: string): string {
+  const url = hasConnected(stores) && !/\s/.test(text.trim()) ? URL.parse(text.trim()) : null;
+  return url?.protocol === 'https:' && /\bmcp\b|\/sse\/?$/i.test(url.hostname + url.pathname) ? url.href : '';
+}
+
 /** A task that began with a website or an app's connection, and not with a question, is named after the first one. */
 function nameAfterQuestion({ stores, conversation, history }: PageParts, message: string): void {
-  const { mcpConnectionState } = membersOf(stores.task.snapshot().currentExecution);
-  const hasConnected = membersOf(mcpConnectionState).stage === 'connected';
-  if (!hasConnected && stores.view.taskTitle?.textContent !== WEBSITE_QUESTION.title) return;
+  if (!hasConnected(stores) && stores.view.taskTitle?.textContent !== WEBSITE_QUESTION.title) return;
   const question = conversation.redactSensitiveMessage(message);
   const title = history.titleFromCommand(question);
   window.OrvanRenderer.surfaceState('taskHeader').patch('task-title', { children: title });

@@ -39,8 +39,12 @@ const URL_FORMS = {
   },
 };
 
-/** `provider` is the app that a request has named already. */
-export async function runConnectionAgent(conversation: AgentConversation, provider = ''): Promise<void> {
+/** `provider` is the app that a request has named already, `endpoint` the server that it has. */
+export async function runConnectionAgent(
+  conversation: AgentConversation,
+  provider = '',
+  endpoint = '',
+): Promise<void> {
   const { json } = window.OrvanApi;
   const { ask, say, request } = conversation;
 
@@ -78,9 +82,11 @@ export async function runConnectionAgent(conversation: AgentConversation, provid
   const saved = conversation.state();
   let next: AgentState | null = saved.stage
     ? saved
-    : provider
-      ? { stage: 'searching_app', query: provider }
-      : START_OVER;
+    : endpoint
+      ? directTo(endpoint)
+      : provider
+        ? { stage: 'searching_app', query: provider }
+        : START_OVER;
   while (next?.stage && conversation.isAlive()) {
     conversation.save(next);
     next = await stages[next.stage](conversation.state());
@@ -147,7 +153,7 @@ export async function runConnectionAgent(conversation: AgentConversation, provid
     if (!answer) return START_OVER;
     const url = normalizedHttpsPageUrl(answer.value);
     if (selected === 'website') return { stage: 'discovering_website', url };
-    return { stage: 'connecting', mode: 'direct', endpoint: url, transport: '', origin: url, label: '' };
+    return directTo(url);
   }
 
   async function checkWebsite({ url = '' }: AgentState): Next {
@@ -262,6 +268,10 @@ export async function runConnectionAgent(conversation: AgentConversation, provid
     say(status.error || `${server.label} needs more setup before it can be used.`);
     return START_OVER;
   }
+}
+
+function directTo(endpoint: string): AgentState {
+  return { stage: 'connecting', mode: 'direct', endpoint, transport: '', origin: endpoint, label: '' };
 }
 
 function pathOf(choice: string | undefined): AgentState | null {

@@ -4,7 +4,7 @@ import type { PageLifetime } from '../../../contracts/core/page-lifetime.ts';
 import { brandText } from '../../../page/utilities/brand-text.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { askNext } from '../follow-ups.ts';
+import { askNext, nextServerAddress } from '../follow-ups.ts';
 import { hasPendingTurn } from '../pending-turn.ts';
 
 const STARTING = 'The task is still starting. Try your follow-up when its conversation is ready.';
@@ -65,6 +65,9 @@ export function createFollowUpSubmission(page: PageParts) {
     page.taskView.resizeFollowupComposer();
     page.turns.syncWorkspaceGenerationControl();
     if (automation && files.length === 0) return void page.workflows.launchSavedWorkflow(automation);
+
+    const endpoint = files.length === 0 && nextServerAddress(page, text);
+    if (endpoint) return page.connections.beginMcpConnectionTask({ endpoint });
 
     if (!isWorking) composer.patch('command', { placeholder: brandText('Message {{BRAND_NAME}}…') });
     void askNext(page, text || FILES_ONLY_MESSAGE, { attachments: files });
