@@ -57,7 +57,8 @@ export const APPROVAL_STALE = {
 } as const;
 
 const LIFETIME_MS = 10 * 60_000;
-const RELOAD_TIMEOUT_MS = 5000;
+/** Whoever shows the approval ends it in time, and tells what became of the page. */
+const GRACE_MS = 5000;
 
 /** By their tokens. They are lost with the process. */
 const approvals = new Map<string, BrowserApproval>();
@@ -70,7 +71,7 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
   const url = page.url();
   const expires = Date.now() + LIFETIME_MS;
   const end = () => void expire(token);
-  const disarm = scheduleQuietly(end, LIFETIME_MS);
+  const disarm = scheduleQuietly(() => void refuseApproval({ mcpApproval: token }), LIFETIME_MS + GRACE_MS);
   page.on('close', end);
   step.diagnostic.status = 'awaiting_approval';
   // The result keeps the journal as it is now.
@@ -109,6 +110,7 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
       kind: 'page_action',
       summary: label,
       fields: [...fields, ...sentBefore.flatMap((page) => page.fields).filter(isNew)],
+      ...(hasNoted(step) && { mayGoAlong: true }),
     },
     sandboxPlan: { ok: true, source: 'playwright_mcp', data: plan },
   };
@@ -116,10 +118,7 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
     ...{ page, hold, goal, action, task, step, url, expires },
     cache: run.cache.pending,
     reviewed: observation,
-    hasOthersWords: observation.fieldState.some(
-      (field) =>
-        field.changedByPerson || (holdsText(field) && field.value && !run.ownTexts.has(field.target)),
-    ),
+    hasOthersWords: holdsOthersWords(run),
     taskId: currentBrowserExecutionOwner()?.taskId,
     request,
     stopWatching() {
@@ -128,14 +127,28 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
     },
   });
   run.paused = true;
-  void hold.barrier.pause();
-  void endWithOwnPress(run, step, () => void expire(token, true));
+  void hold.barrier.pause(step.requests, end);
+  void endWithOwnPress(run, step, (isSame) => void expire(token, isSame));
   return request;
 }
 
+/** Whether the page holds words that the task has not typed. */
+export function holdsOthersWords({ observation, ownTexts }: BrowserRun): boolean {
+  return observation.fieldState.some(
+    (field) => field.changedByPerson || (holdsText(field) && field.value && !ownTexts.has(field.target)),
+  );
+}
+
+/** Whether the page's scripts may send what was held with whatever is saved next. */
+const hasNoted = ({ requests, anew }: Step) => !anew && requests?.some(({ headers }) => headers) === true;
+
 /** Who has done it on the page themselves must not have it done a second time by approving it. */
-async function endWithOwnPress({ page, hold, observation }: BrowserRun, { args }: Step, end: () => void) {
-  const target = args.target ?? focusedReference(observation.snapshot);
+async function endWithOwnPress(
+  { page, hold, observation }: BrowserRun,
+  { args, anew }: Step,
+  end: (isSame: boolean) => void,
+) {
+  const target = anew ? anew.control : (args.target ?? focusedReference(observation.snapshot));
   const control = target && (await findElement(page, target));
   if (control) await hold.barrier.followPresses(control, end);
 }
@@ -190,21 +203,15 @@ export function revokeApprovals(page: Page): Promise<unknown> {
   return expireWhere((approval) => approval.page === page);
 }
 
-/**
- * The page's scripts have taken note of a press whose request was held, and would send it with whatever the person saves
- * next. So the page is loaded anew, unless that would take away what they have written there.
- */
+/** Has the page forget what was held, unless loading it anew would take away what the person has written there. */
 export async function refuseApproval(plan: PausedPlan): Promise<PageAfterRefusal | null> {
   const approval = takeApproval(plan);
   if (!approval) return null;
   const { page, hold, step, hasOthersWords, expires } = approval;
-  const isNoted = step.requests?.some(({ headers }) => headers);
-  let after: PageAfterRefusal = isNoted ? 'has_noted' : 'unchanged';
-  if (isNoted && !hasOthersWords && !(await hasWrittenSince(page, expires - LIFETIME_MS))) {
-    // A page that came as the answer to a form would send that again.
-    await hold.barrier.arm('reading');
-    const isNew = await page.reload({ waitUntil: 'commit', timeout: RELOAD_TIMEOUT_MS }).catch(() => null);
-    if (isNew) after = 'loaded_anew';
+  let after: PageAfterRefusal = step.anew ? 'loaded_anew' : 'unchanged';
+  if (hasNoted(step)) {
+    const mayLoad = !hasOthersWords && !(await hasWrittenSince(page, expires - LIFETIME_MS));
+    after = mayLoad && (await hold.undoPress()) ? 'loaded_anew' : 'has_noted';
   }
   await hold.release().catch(() => {});
   return after;

@@ -46,6 +46,8 @@ export interface Step {
   readonly seen?: Observation;
   /** The page has emptied its fields with it, so it can't be done again: what was held is sent by itself. */
   readonly isSpent?: boolean;
+  /** The page was loaded anew since. The control is the same one there, if it shows it. */
+  readonly anew?: { readonly control?: string };
   /** It was planned on the way to something else, as the next page of a form is. */
   readonly isOnTheWay?: boolean;
   /** It only fills something in, but the reviewer says that this sends it. */

@@ -231,27 +231,44 @@ test('a press outside any form sends nothing unasked, but a page goes on saving 
   expect(sent).toContain('share');
 });
 
-test('a press that the person has refused is not sent with what they save next, and their words stay', async () => {
-  const sent: string[] = [];
-  const to = tabs.serve((request, response) => {
-    request.on('data', (data) => sent.push(String(data))).on('end', () => response.end());
-  });
-  const html = `<input aria-label="Item" id="item"><textarea aria-label="Note"></textarea><p>List</p>
-    <button onclick="list.push(item.value); item.value = ''; fetch('${to}', { method: 'PUT', body: list })">Add</button>
-    <script>var list = []</script>`;
+/** It saves the whole list each time. */
+const listOf = (
+  to: string,
+  note = '',
+) => `<input aria-label="Item" id="item"><textarea aria-label="Note">${note}</textarea>
+  <p>List</p><button onclick="list.push(item.value); item.value = ''; fetch('${to}', { method: 'PUT', body: list })">Add</button>
+  <script>var list = []</script>`;
+
+test('a held press is not sent with what the person saves while they are asked, nor after their no', async () => {
+  const { sent, answer } = openChat();
+  const html = listOf(tabs.serve(answer));
   const add = click('prepare', 'Add');
   const moves = [type('Item', 'Sell the car'), add, add];
+  const save = async ({ page }: Task, item: string) => {
+    await page.getByLabel('Item').fill(item);
+    await page.getByText('Add').click();
+  };
   await using task = await openTask(html, moves);
-  expect(await refuseApproval((await task.run()).sandboxPlan?.data ?? {})).toBe('loaded_anew');
-  await task.page.getByLabel('Item').fill('Feed the cat');
-  await task.page.getByText('Add').click();
+  const paused = await task.run();
+  expect(paused.approvalPreview).toMatchObject({ fields: [{ label: 'Item', value: 'Sell the car' }] });
+  await save(task, 'Feed the cat');
   await expect.poll(() => sent).toEqual(['Feed the cat']);
+  // The list of then would undo what they have saved.
+  expect(await task.approve(paused)).toMatchObject({ reason: 'browser_approval_stale' });
 
   await using other = await openTask(html, moves);
-  const paused = await other.run();
+  const { sandboxPlan } = await other.run();
   await other.page.getByLabel('Note').pressSequentially('Milk');
-  expect(await refuseApproval(paused.sandboxPlan?.data ?? {})).toBe('has_noted');
+  expect(await refuseApproval(sandboxPlan?.data ?? {})).toBe('loaded_anew');
   expect(await other.page.getByLabel('Note').inputValue()).toBe('Milk');
+  await save(other, 'Call Ada');
+  await expect.poll(() => sent).toEqual(['Feed the cat', 'Call Ada']);
+
+  // Where loading the page anew would lose their words, they are told.
+  await using third = await openTask(listOf(tabs.serve(answer), 'Milk'), moves);
+  const warned = await third.run();
+  expect(warned.approvalPreview).toMatchObject({ mayGoAlong: true });
+  expect(await refuseApproval(warned.sandboxPlan?.data ?? {})).toBe('has_noted');
 });
 
 test.each<[string, string, (to: string) => string]>([
@@ -282,8 +299,9 @@ test.each<[string, string, (to: string) => string]>([
   expect(sent).toHaveLength(1);
 });
 
-/** It shows a message at once, and empties its field. */
+/** It shows a message at once, and empties its field. One that tries again has words that keep it from being loaded anew. */
 const chatOf = (to: string, { waits = 0, triesAgain = false }) => `<input aria-label="Message" id="text">
+  ${triesAgain ? '<input aria-label="Status" value="Away">' : ''}
   <button onclick="log.append(text.value); setTimeout(post, ${waits}, text.value); text.value = ''">Send</button><p>Chat</p><p id="log"></p>
   <script>const post = (body) => fetch('${to}', { method: 'POST', body })
     .catch(() => ${triesAgain} && setTimeout(post, 100, body))</script>`;

@@ -12,8 +12,15 @@ export interface PageHold {
   readonly lease: RenderLease;
   readonly barrier: ReadingBarrier;
   readonly taken: TakenPageWatch;
+  /**
+   * Loads the page anew. Its scripts have taken note of a press whose request was held, and would send it with whatever
+   * is saved next. False where it can't be loaded.
+   */
+  undoPress(): Promise<boolean>;
   release(): Promise<void>;
 }
+
+const RELOAD_TIMEOUT_MS = 5000;
 
 export async function holdPage(page: Page): Promise<PageHold> {
   // It may outlive the request that takes it, while a pause waits for the user.
@@ -31,6 +38,11 @@ export async function holdPage(page: Page): Promise<PageHold> {
     lease,
     barrier,
     taken,
+    async undoPress() {
+      // A page that came as the answer to a form would send that again.
+      await barrier.arm('reading');
+      return page.reload({ waitUntil: 'commit', timeout: RELOAD_TIMEOUT_MS }).then(Boolean, () => false);
+    },
     release() {
       taken.stop();
       released ??= Promise.all([session.close(), barrier.close(), stopWatching()])

@@ -47,10 +47,16 @@ export interface ReadingBarrier {
    * emptied its field, they are sent without it. Null when that can't be, and so nothing was sent.
    */
   awaitSent(): Promise<'page' | 'task' | null>;
-  /** The person may use the page meanwhile: what they send passes, and what was held stays. */
-  pause(): Promise<void>;
-  /** Tells when the person themselves presses what the task has asked about. What was held for it may then go once. */
-  followPresses(control: ElementHandle, onPress: () => void): Promise<void>;
+  /**
+   * The person may use the page meanwhile: what they send passes, and what was held stays. Tells when they save something
+   * where one of the requests would go, as that could undo it.
+   */
+  pause(asked?: readonly HeldRequest[], onSaved?: () => void): Promise<void>;
+  /**
+   * Tells when the person themselves presses what the task has asked about, and whether with the same texts. What was held
+   * for it may then go once.
+   */
+  followPresses(control: ElementHandle, onPress: (isSame: boolean) => void): Promise<void>;
   /** Waits for what a press has put off, as long as one could undo it. */
   awaitPutOff(signal: AbortSignal | null): Promise<void>;
   /** What was held since the last question. */
@@ -106,6 +112,7 @@ function createBarrier(page: Page): ReadingBarrier {
   let isPaused = false;
   /** Since the pause began. */
   let isPressed = false;
+  let onPassed = (_: Request) => {};
   let approved: readonly HeldRequest[] = [];
   let onSent = () => {};
   let held: HeldRequest[] = [];
@@ -141,12 +148,18 @@ function createBarrier(page: Page): ReadingBarrier {
     const isHabit = ownHabits.has(habit) && !(isTouched && isMutation(request));
     const mayChange =
       watch !== 'reading' && (BASKET.test(withoutQuery(request.url())) || ownSavings.has(savingOf(request)));
-    if (isHabit || mayChange || isHarmless(request)) return route.fallback();
+    if (isHarmless(request)) return route.fallback();
+    if (isHabit || mayChange) return pass(route);
     if (isSameSite(hostOf(request.url()), hostOf(page.url())) || request.isNavigationRequest())
       return hold(route);
     // What an embedded page of another site does in the background is no reason to stop a task that reads.
     if (watch === 'reading') return phase === 'open' ? route.fallback() : refuse(route);
     return carries(request, texts) ? hold(route) : route.fallback();
+  }
+
+  function pass(route: Route): Promise<void> {
+    if (isPaused) onPassed(route.request());
+    return route.fallback();
   }
 
   async function hold(route: Route): Promise<void> {
@@ -173,7 +186,7 @@ function createBarrier(page: Page): ReadingBarrier {
       // The page may still want to send what the task has pressed.
       if (!mayPass && tries > 0) repeated.add(one.habit);
       if (phase === 'fills' && learns) ownSavings.add(savingOf(request));
-      return route.fallback();
+      return pass(route);
     }
     refused.set(one.habit, { tries: tries + 1, texts: carried(request, texts) });
     if (sent.has(one.habit)) repeated.add(one.habit);
@@ -185,7 +198,7 @@ function createBarrier(page: Page): ReadingBarrier {
   async function isPersons({ habit }: HeldRequest, isAgain: boolean): Promise<boolean> {
     if (!isPaused && lasting.get(page) !== barrier) return false;
     // News of their press may come after the request.
-    await pause(100);
+    await pause(NEWS_MS);
     return isAgain ? pressedAgain.delete(habit) : isPaused && isPressed;
   }
 
@@ -310,10 +323,16 @@ function createBarrier(page: Page): ReadingBarrier {
       }
       return wanted.length > 0 ? 'task' : null;
     },
-    async pause() {
+    async pause(asked = [], onSaved = () => {}) {
       if (!isInstalled) return;
       isPaused = true;
       isPressed = false;
+      const known = new Set(ownHabits);
+      onPassed = (request) => {
+        if (known.has(habitOf(request)) || !asked.some((one) => isAgain(noteRequest(request), one))) return;
+        // News of their press may come after the request.
+        void pause(NEWS_MS).then(() => isPressed && onSaved());
+      };
       pressedAgain.clear();
       const notePress = () => {
         isPressed = true;
@@ -327,13 +346,15 @@ function createBarrier(page: Page): ReadingBarrier {
       for (;;) {
         const values = await control.evaluate(awaitPressOn).catch(() => null);
         if (!values) return;
+        let isSame = true;
         if (isPaused || lasting.get(page) === barrier) {
           // With other words it is another request, and what they have corrected stays here.
           const stands = (text: string) => values.some((value) => value.includes(text));
           const again = [...refused].filter(([, { texts }]) => texts.every(stands));
           pressedAgain = new Set(again.map(([habit]) => habit));
+          isSame = again.length > 0 || refused.size === 0;
         }
-        onPress();
+        onPress(isSame);
       }
     },
     async awaitPutOff(signal) {
@@ -382,6 +403,7 @@ function createBarrier(page: Page): ReadingBarrier {
   return barrier;
 }
 
+const NEWS_MS = 100;
 /** Sites give up to half a minute to undo something. */
 const LONGEST_PUT_OFF_MS = 30_000;
 const SENT_WITHIN_MS = 4000;

@@ -68,7 +68,7 @@ export function withReplacements<Args>(args: Args, replacements: Replacements): 
 
 function findChange(
   { hold, observation: now }: BrowserRun,
-  { proposal, args }: Step,
+  { proposal, args, isSpent }: Step,
   verdict: Pick<BrowserReviewVerdict, 'effect'>,
   reviewed: Observation,
 ): FreshStep<Step>['change'] {
@@ -81,7 +81,9 @@ function findChange(
   }
   const effects = [proposal.effect, verdict.effect];
   const effect = ['commit', 'prepare'].find((one) => effects.includes(one as 'commit')) ?? verdict.effect;
-  return changeBeneath({ tool, args, effect }, reviewed, now);
+  // Nothing is pressed any more.
+  const pressed = isSpent ? ({ tool: 'browser_click', args: {} } as const) : { tool, args };
+  return changeBeneath({ ...pressed, effect }, reviewed, now);
 }
 
 /** Only the one canvas where an action names it, else all of them and the fields. */

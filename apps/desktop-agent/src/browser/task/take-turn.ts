@@ -12,11 +12,11 @@ import { browserActionError } from '../evidence/action-error.ts';
 import { type EvidenceFailure, isEvidenceFailure } from '../evidence/completion-request.ts';
 import { browserReadProgressKey } from '../evidence/read-progress.ts';
 import { findCover } from '../session/session.ts';
-import { findNode, isFieldRole, isNamed, snapshotNodes } from '../session/snapshot-text.ts';
+import { findNode, focusedReference, isFieldRole, isNamed, snapshotNodes } from '../session/snapshot-text.ts';
 import { mcpReadTools } from '../session/tool-arguments.ts';
 import { type FieldState, holdsText } from '../targets/field-state.ts';
 import { isProcedure, notePendingReceipt, settleCache } from './action-cache.ts';
-import { pauseForApproval } from './approvals.ts';
+import { holdsOthersWords, pauseForApproval } from './approvals.ts';
 import { describeUnnamed, quotedName } from './commitment.ts';
 import { verifyCompletion } from './completion.ts';
 import { askUser, MAY_ONLY_READ, stop } from './endings.ts';
@@ -29,7 +29,7 @@ import {
   wasNotDispatched,
 } from './execute.ts';
 import { observe } from './observe.ts';
-import { droppedTexts } from './own-words.ts';
+import { droppedTexts, hasWrittenSince } from './own-words.ts';
 import { nextProposal, refuseAction, refuseBatch, type ValidStep, validateAction } from './propose.ts';
 import { MESSAGE } from './reading-barrier.ts';
 import { heedBlock, heedRefusal, isRefusal, reviewProposal } from './review.ts';
@@ -336,51 +336,69 @@ function heldStepFor(
 /** Only the person can want that. */
 async function askWhetherToSend(run: BrowserRun, held: HeldInput): TurnEnd {
   const { step, requests, message } = held;
-  // Loading anew would undo what a task that changes things has chosen on the page.
-  const anew = (run.readOnly && (await undoByLoading(run, held))) || {
+  const again = (await undoByLoading(run, held)) ?? {
     requests,
     // What the person approves is what was sent.
     ...(isSpent(run, held) && { seen: held.seen, isSpent: true }),
   };
   return pauseForApproval(run, {
     ...step,
-    ...anew,
+    ...again,
     isOnTheWay: !run.readOnly,
     proposal: { ...step.proposal, effect: 'commit', message },
   });
 }
 
+/** What waits in a socket, and what leads to a new page, only the page itself can send. */
+const canRepeat = ({ requests }: HeldInput) =>
+  requests.every(({ headers, method }) => headers && method !== MESSAGE);
+
 /** A chat shows the message at once, and its field is free for the next one. What waits in a socket needs no press. */
-function isSpent({ observation }: BrowserRun, { seen, requests }: HeldInput): boolean {
+function isSpent({ observation }: BrowserRun, held: HeldInput): boolean {
   const filled = (fields: FieldState) => fields.filter((field) => holdsText(field) && field.value.trim());
   const left = new Set(filled(observation.fieldState).map(({ target }) => target));
-  if (requests.some(({ method }) => method === MESSAGE)) return true;
-  const canRepeat = requests.every(({ headers }) => headers);
-  return canRepeat && filled(seen.fieldState).some(({ target }) => !left.has(target));
+  if (held.requests.some(({ method }) => method === MESSAGE)) return true;
+  return canRepeat(held) && filled(held.seen.fieldState).some(({ target }) => !left.has(target));
 }
 
 /**
- * Loads the page anew, as its scripts have already taken note of the press whose request was held, and gives the same
- * control there. Null where that would lose what was typed, or could lead to another control.
+ * Loads the page anew, as its scripts have already taken note of the press whose request was held, and would send it with
+ * whatever the person saves while they are asked. The same control is then pressed there, or where that can't be, the
+ * request is sent by itself. Null where it would lose what stands on the page.
  */
-async function undoByLoading(run: BrowserRun, { step, seen }: HeldInput): Promise<Pick<Step, 'args'> | null> {
-  const { proposal, args } = step;
-  const pressed = findNode(seen.snapshot, args.target);
+async function undoByLoading(run: BrowserRun, held: HeldInput): Promise<Partial<Step> | null> {
+  const { page, hold, observation } = run;
+  const { seen, requests } = held;
+  const { proposal, args } = held.step;
+  const isRepeatable = canRepeat(held);
+  const isGone = isRepeatable && isSpent(run, held);
+  const pressed = findNode(seen.snapshot, args.target ?? focusedReference(seen.snapshot) ?? undefined);
   const findAlike = (text: string) =>
     snapshotNodes(text).filter((node) => node.role === pressed?.role && node.text === pressed.text);
   // By the person, too.
-  const hasTyped =
-    run.task.journal.some(({ op }) => PREPARING_TOOLS.has(op)) ||
-    run.observation.fieldState.some((field) => holdsText(field) && field.value);
-  if (proposal.tool !== 'browser_click' || args.text || hasTyped || findAlike(seen.snapshot).length !== 1)
-    return null;
-  await run.page.reload({ waitUntil: 'load', timeout: RELOAD_TIMEOUT_MS }).catch(() => {});
+  const hasFilledIn =
+    run.task.journal.some(
+      ({ op, ok, actionEffect }) => PREPARING_TOOLS.has(op) || (ok && actionEffect === 'prepare'),
+    ) || observation.fieldState.some((field) => holdsText(field) && field.value);
+  const canPressAgain =
+    proposal.tool === 'browser_click' &&
+    !args.text &&
+    !hasFilledIn &&
+    findAlike(seen.snapshot).length === 1 &&
+    (run.readOnly || isRepeatable);
+  const mayLoad = isGone ? !holdsOthersWords(run) : canPressAgain;
+  if (!mayLoad || (await hasWrittenSince(page, observation.at)) || !(await hold.undoPress())) return null;
+
+  await page.waitForLoadState('load', { timeout: LOADING_TIMEOUT_MS }).catch(() => {});
   await observe(run);
   const [node, ...others] = findAlike(run.observation.snapshot);
-  return node?.reference && others.length === 0 ? { args: { ...args, target: node.reference } } : null;
+  const control = (others.length === 0 && node?.reference) || undefined;
+  const anew = { control };
+  if (control && !isGone) return { args: { ...args, target: control }, anew };
+  return isRepeatable ? { requests, seen, isSpent: true, anew } : null;
 }
 
-const RELOAD_TIMEOUT_MS = 10_000;
+const LOADING_TIMEOUT_MS = 10_000;
 
 async function act(run: BrowserRun, step: Step, effect: BrowserEffect, readKey: string | null): TurnEnd {
   const { proposal, args } = step;

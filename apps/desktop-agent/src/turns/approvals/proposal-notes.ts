@@ -24,7 +24,7 @@ const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) =
   expired: ({ page }) =>
     page === 'pressed'
       ? 'You have pressed this on the page yourself, so it is not done again.'
-      : 'This review has expired. Retry the request to review a fresh proposal.',
+      : `This review has expired. Retry the request to review a fresh proposal.${page === 'has_noted' ? ` ${PAGE_HAS_NOTED}` : ''}`,
   unknown: () => executionFailure(unknownExecutionOutcome()).assistantMessage,
 };
 

@@ -258,7 +258,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
     const { step } = proposal;
     if (!enter(proposal, state)) return false;
     const { mcpApproval } = step?.plans.sandboxPlan ?? {};
-    const page = state === 'refused' && mcpApproval ? await undoRefusedApproval(mcpApproval) : onPage;
+    const isOver = state === 'refused' || state === 'expired';
+    const page = (isOver && mcpApproval && (await undoRefusedApproval(mcpApproval))) || onPage;
     if (page) {
       const { hasEarlierSteps } = proposal.standing;
       const note = proposalNote(state, { step, hasEarlierSteps, page });

@@ -80,11 +80,13 @@ function image({ documentTitle, summary, dataUrl }: Preview): Proposal {
 }
 
 /** A page's fields are sent along with what is pressed. */
-function pageAction({ fields }: Preview): Proposal {
+function pageAction({ fields, mayGoAlong }: Preview): Proposal {
   return {
     heading: 'Review page action',
     content: <Pairs pairs={pairsOf(fields)} />,
-    note: 'Nothing has been submitted.',
+    note: mayGoAlong
+      ? 'Nothing has been submitted. Decide before you save anything else on this page: it may send this along.'
+      : 'Nothing has been submitted.',
   };
 }
 
