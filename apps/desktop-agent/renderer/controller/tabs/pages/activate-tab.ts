@@ -151,11 +151,15 @@ export function createTabActivation(
   return { openExistingBrowserPage, openTaskDocument };
 }
 
-/** Whoever was writing beside the page goes on there. */
+/** Whoever was writing beside the page goes on there, unless they have begun to type an address meanwhile. */
 async function returnToField(page: PageParts, pageId: string, field: HTMLElement): Promise<void> {
+  const { browser, view } = page.stores;
+  const isInAddress = () => document.activeElement === view.browserAddress;
+  if (isInAddress()) return;
   if (!field.checkVisibility()) return void page.keyboard.toWebPage();
   await page.keyboard.toThisPage(pageId);
-  if (page.stores.browser.snapshot().activeBrowserViewId === pageId) field.focus({ preventScroll: true });
+  if (browser.snapshot().activeBrowserViewId === pageId && !isInAddress())
+    field.focus({ preventScroll: true });
 }
 
 /** A switch by keyboard doesn't move the focus by itself, and suggestions would go on covering the page. */

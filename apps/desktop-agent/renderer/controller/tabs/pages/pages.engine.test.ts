@@ -95,6 +95,23 @@ test('whoever was writing in Ask goes on there when its tab is shown again', asy
   await page.locator('#browser-assistant-form').click({ position: { x: 4, y: 4 } });
   await page.keyboard.type('question');
   expect(await field.inputValue()).toBe('Half a question');
+
+  // Not away from an address that they have begun to type while the tab was on its way.
+  await page.getByRole('tab', { name: 'Two' }).click();
+  await page.getByRole('tab', { name: 'Two', selected: true }).waitFor();
+  const isAsked = page.evaluate(
+    () =>
+      new Promise<void>((resolve) => {
+        const focusShell = () =>
+          new Promise((answer) => resolve(Object.assign(window, { answer }) && undefined));
+        Object.assign(window.orvanBrowser!, { focusShell });
+      }),
+  );
+  await page.getByRole('tab', { name: 'One' }).click();
+  await isAsked;
+  await page.locator('#browser-address').focus();
+  await page.evaluate(() => Reflect.get(window, 'answer')({ ok: true }));
+  expect(await page.locator('#browser-address:focus').count()).toBe(1);
 });
 
 test('the tab of a file that could not open has the name of that file', async () => {
