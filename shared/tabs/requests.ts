@@ -47,6 +47,8 @@ export interface OpenPageOptions extends NewPageOptions {
   readonly preserveExistingPage?: boolean | undefined;
   /** Loads even when the tab is there already. */
   readonly refreshExistingPage?: boolean | undefined;
+  /** The address was typed without "https://": where nobody answers to that, it means the page without it. */
+  readonly schemeIsGuessed?: boolean | undefined;
 }
 
 export interface CreatePageOptions extends NewPageOptions {

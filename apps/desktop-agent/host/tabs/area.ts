@@ -115,6 +115,7 @@ export function create(host: Host): HostArea<Tabs> {
     pageList,
     partitions: shell.partitions,
     dialogs: shell.dialogs,
+    isKnownSecure: (url) => history.knows(url.origin),
   });
   const showing = createTabShowing({ ...ground, coordinators, pageList, navigation });
   const arranging = createTabArranging({ ...ground, pageList });

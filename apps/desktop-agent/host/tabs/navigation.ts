@@ -34,6 +34,9 @@ const SEND_AGAIN: Question = {
   button: 'Send again',
 };
 
+/** Nobody answers there, or without the protocol of secure pages. A certificate that is wrong is another matter. */
+const NO_SECURE_PAGE: readonly number[] = [-102, -107];
+
 const PAGE_CLOSED = 'The browser page was closed before it could load.';
 
 /** How a load ended that didn't fail. `aborted`: another navigation took its place, as redirects of sign-ins do. */
@@ -52,6 +55,8 @@ export interface NavigationDetails {
   readonly title?: string | undefined;
   /** The page begins a sign-in. */
   readonly signIn?: boolean | undefined;
+  /** It may be a site that has no secure page at all. */
+  readonly schemeIsGuessed?: boolean | undefined;
 }
 
 export interface TabNavigation {
@@ -86,6 +91,8 @@ export function createTabNavigation(parts: {
   readonly partitions: Partitions;
   readonly localFiles: Pick<LocalFiles, 'servedUrl'>;
   readonly dialogs: Pick<Dialogs, 'message'>;
+  /** A secure page of the site has opened before. */
+  readonly isKnownSecure: (url: URL) => Promise<boolean>;
 }): TabNavigation {
   const { store, pageList, listeners, partitions } = parts;
   const asked = new WeakSet<Tab>();
@@ -109,7 +116,7 @@ export function createTabNavigation(parts: {
     details: NavigationDetails = {},
   ): BrowserViewNavigation {
     if (tab.view.state.closed) throw new Error(PAGE_CLOSED);
-    const { shownUrl = url, title = '', signIn } = details;
+    const { shownUrl = url, title = '', signIn, schemeIsGuessed = false } = details;
     const isCurrent = begin(tab, url, signIn);
     tab.pendingUrl = shownUrl;
     tab.lastLoadError = null;
@@ -125,7 +132,7 @@ export function createTabNavigation(parts: {
       pageList.emitOpenBrowserPages();
     }
 
-    const completion = load(tab, url, isCurrent).catch((error: unknown) => {
+    const completion = load(tab, url, schemeIsGuessed, isCurrent).catch((error: unknown) => {
       throw tab.view.state.closed ? new Error(PAGE_CLOSED, { cause: error }) : error;
     });
     completion.then(end, (error: unknown) => {
@@ -135,7 +142,12 @@ export function createTabNavigation(parts: {
     return { completion, isCurrent };
   }
 
-  async function load(tab: Tab, url: string, isCurrent: () => boolean): Promise<LoadOutcome> {
+  async function load(
+    tab: Tab,
+    url: string,
+    schemeIsGuessed: boolean,
+    isCurrent: () => boolean,
+  ): Promise<LoadOutcome> {
     const sourceUrl = sourceViewTarget(url);
     if (sourceUrl) return loadSourceView(tab, sourceUrl, isCurrent);
 
@@ -149,6 +161,11 @@ export function createTabNavigation(parts: {
     if (tab.view.state.crashed) throw new Error('The page stopped working while it loaded.');
     if (result.ok) return 'loaded';
     if (!isCurrent()) return 'aborted';
+    const mayBeInsecure = schemeIsGuessed && NO_SECURE_PAGE.includes(result.code);
+    if (mayBeInsecure && !(await parts.isKnownSecure(new URL(url))) && isCurrent()) {
+      await loadInsecurePage(tab, url);
+      return 'aborted';
+    }
     if (result.code !== ABORTED_LOAD) {
       const { code, description } = result;
       throw Object.assign(new Error(description || 'The page could not load.'), { code, errno: code });
@@ -158,6 +175,15 @@ export function createTabNavigation(parts: {
     // Perhaps nobody stopped it: so ends a load, too, whose process dies before its document has come.
     if (waitsForFirstDocument(tab)) tab.loadState.offerReload();
     throw new Error('The page navigation was stopped.');
+  }
+
+  /** In the place of the failed one, where Back would lead otherwise. */
+  async function loadInsecurePage(tab: Tab, secureUrl: string): Promise<void> {
+    const url = secureUrl.replace(/^https:/, 'http:');
+    begin(tab, url);
+    tab.pendingUrl = url;
+    tab.lastLoadError = null;
+    await tab.view.call(replacePage, [url]);
   }
 
   async function loadSourceView(tab: Tab, url: URL, isCurrent: () => boolean): Promise<LoadOutcome> {
@@ -325,6 +351,11 @@ export function browserNavigationFailureIsCurrent(tab: Tab, failedUrl: string): 
     .map(comparableBrowserUrl)
     .filter(Boolean);
   return failed === '' || own.length === 0 || own.includes(failed);
+}
+
+/** Runs in the page. */
+function replacePage(url: string): void {
+  location.replace(url);
 }
 
 /** Its only document is the blank one that it was made with, and it has been sent to a website. */

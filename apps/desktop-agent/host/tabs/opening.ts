@@ -93,7 +93,8 @@ export function createTabOpening(parts: {
       // At once in an empty tab: the next request for the same page looks for it there.
       const isEmpty = tab.currentUrl === BLANK_URL;
       if (shouldNavigateBrowserView(tab, url, options) && (isEmpty || (await navigation.mayLeavePage(tab)))) {
-        navigation.startBrowserViewNavigation(tab, url, { title: options.title });
+        const { title, schemeIsGuessed } = options;
+        navigation.startBrowserViewNavigation(tab, url, { title, schemeIsGuessed });
         present(tab, url, options, mayPresent);
       } else if (options.activate !== false && mayPresent())
         showing.presentBrowserView(tab, { bounds: options.bounds });

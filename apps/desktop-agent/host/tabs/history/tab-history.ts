@@ -22,6 +22,8 @@ export interface TabHistory {
   readonly store: NavigationHistoryStore | undefined;
   readonly profileMember: ProfileMember;
   readonly listener: TabListener;
+  /** Whether the person has been there. */
+  knows(origin: string): Promise<boolean>;
   answerHistoryMethods(ipc: MainIpc): void;
 }
 
@@ -93,6 +95,10 @@ export function createTabHistory(onCleared: () => void): TabHistory {
       },
     },
     listener,
+    async knows(origin) {
+      const entries = (await store?.list()) ?? [];
+      return entries.some(({ url }) => URL.parse(url)?.origin === origin);
+    },
     answerHistoryMethods,
   } satisfies TabHistory);
 }

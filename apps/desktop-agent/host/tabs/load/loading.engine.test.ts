@@ -131,6 +131,23 @@ test('whoever gives up the next page is told again why the one before could not 
   await expect.poll(reason).toBe('ERR_SSL_PROTOCOL_ERROR');
 });
 
+test('a site without a secure page opens all the same, unless the person has typed https', async () => {
+  await using site = await startTestSite();
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  await stage.host.create({ url: `${site.origin}/start`, bounds: TAB_AREA });
+  const tab = await stage.loaded(`${site.origin}/start`);
+  const secure = site.origin.replace('http:', 'https:');
+  await stage.host.open({ id: tab.id, url: `${secure}/plain`, schemeIsGuessed: true });
+  await stage.loaded(`${site.origin}/plain`);
+  const { entries } = await tab.view.history();
+  expect(entries.map(({ url }) => url)).toEqual([`${site.origin}/start`, `${site.origin}/plain`]);
+
+  await stage.host.open({ id: tab.id, url: `${secure}/typed` });
+  await expect.poll(() => tab.lastLoadError?.description).toBe('ERR_SSL_PROTOCOL_ERROR');
+  expect(tab.pendingUrl).toBe('');
+});
+
 test('loads are logged by their site alone, and visits remembered without secrets', async () => {
   await using site = await startTestSite({
     '/short': (_, response) => void response.writeHead(302, { location: '/long?token=secret' }).end(),

@@ -1,7 +1,9 @@
 import { createSingleFlight } from '#shared/single-flight.ts';
 import { FILES_ONLY_MESSAGE, splitAtEnter } from '#shared/tasks/unsent-text.ts';
+import type { BrowserOpenOptions } from '../../contracts/tabs/pages/operations.ts';
 import type { ChatAttachment } from '../../contracts/tasks/composer/chat-attachments.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
+import { guessesScheme } from '../../page/utilities/url-utils.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { homeNavigationAddress } from './home-intent.ts';
@@ -80,7 +82,10 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
         page.turns.setPrivateTaskDraft(false);
         leaveInField(next);
       }
-      return openAddress(address, privateSession);
+      return openAddress(address, {
+        incognito: privateSession,
+        schemeIsGuessed: choice?.kind !== 'search' && guessesScheme(text),
+      });
     }
     const launched = page.unsentText.leavingHome(text, files);
     leaveInField(next);
@@ -124,14 +129,17 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
     return result;
   }
 
-  function openAddress(address: string, incognito: boolean): void {
+  function openAddress(
+    address: string,
+    given: Pick<BrowserOpenOptions, 'incognito' | 'schemeIsGuessed'>,
+  ): void {
     if (address.startsWith('orvanta:')) {
       void page.documents.openInternalAddress(address);
       return;
     }
     void page.browser.openShortcutUrl(address, {
+      ...given,
       taskContext: false,
-      incognito,
       manualNavigation: true,
       reuseExisting: false,
     });

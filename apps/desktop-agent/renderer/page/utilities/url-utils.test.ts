@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import {
   browserDisplayDomain,
   directBrowserUrl,
+  guessesScheme,
   normalizeBrowserUrl,
   normalizedHttpsPageUrl,
   normalizedHttpUrl,
@@ -131,3 +132,11 @@ test('a page address needs a real host and a secure scheme', () => {
   expect(normalizedHttpUrl(' http://EXAMPLE.com ')).toBe('http://example.com/');
   expect(normalizedHttpUrl('ftp://example.com')).toBe('');
 });
+
+test('only what was typed without a scheme may be a site without a secure page', () =>
+  expect(['a.example/b', 'https//a.example', 'https://a.example', 'nas:5000'].map(guessesScheme)).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ]));

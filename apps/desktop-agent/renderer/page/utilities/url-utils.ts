@@ -143,6 +143,11 @@ function webAddress(text: string): string {
   return url.href;
 }
 
+/** Whether it opens a secure page only because most sites have one. */
+export function guessesScheme(value: unknown): boolean {
+  return !/^https?:/i.test(withWholeScheme(textOf(value))) && /^https:/.test(typedBrowserUrl(value));
+}
+
 function addressWithoutScheme(text: string): string {
   const [authority = ''] = text.split(/[/?#]/, 1);
   const host = authority.replace(/:\d+$/, '');

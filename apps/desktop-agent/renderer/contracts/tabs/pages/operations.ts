@@ -40,6 +40,8 @@ export interface BrowserOpenOptions extends PageBelongingOptions {
   readonly preserveExistingPage?: boolean;
   /** Reloads a tab that was found at this very address. */
   readonly refreshExistingPage?: boolean;
+  /** The address was typed without "https://". */
+  readonly schemeIsGuessed?: boolean;
   readonly launchContextSpaceId?: string | null;
   /** An app that belongs to no Space. */
   readonly universalApp?: boolean;

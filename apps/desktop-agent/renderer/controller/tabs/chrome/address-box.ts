@@ -4,7 +4,12 @@ import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { AddressSuggestion } from '../../../contracts/tabs/chrome/toolbar.ts';
-import { directBrowserUrl, typedBrowserUrl, typedSignIn } from '../../../page/utilities/url-utils.ts';
+import {
+  directBrowserUrl,
+  guessesScheme,
+  typedBrowserUrl,
+  typedSignIn,
+} from '../../../page/utilities/url-utils.ts';
 import { domainCompletion } from '../../../page/utilities/website-ranking.ts';
 import { HOME_ADDRESS } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
@@ -129,7 +134,7 @@ export function createAddressBox(page: PageParts) {
   async function navigate(
     url: string,
     title: string,
-    { inNewTab = false, reuseBlank = false } = {},
+    { inNewTab = false, reuseBlank = false, schemeIsGuessed = false } = {},
   ): Promise<void> {
     const { currentBrowserUrl, activeBrowserIncognito: incognito } = browser.snapshot();
     const taskContext = !inNewTab && workspace.snapshot().browserReturnSurface === 'task';
@@ -140,6 +145,7 @@ export function createAddressBox(page: PageParts) {
       taskContext,
       manualNavigation: true,
       reuseActivePage: reuse,
+      schemeIsGuessed,
       ...(inNewTab && { reuseExisting: reuse, incognito }),
     });
     if (isOpened) await page.chromeSources.addressNavigationCommitted({ taskContext });
@@ -153,6 +159,7 @@ export function createAddressBox(page: PageParts) {
     const tab = browser.listedPage(row.pageId);
     if (row.pageId && tab?.incognito !== incognito) return refreshAddressSuggestions();
     endTyping();
+    const schemeIsGuessed = row.source === 'direct' && guessesScheme(box.value);
     if (row.query !== undefined) {
       showCurrentAddress();
       box.blur();
@@ -163,6 +170,7 @@ export function createAddressBox(page: PageParts) {
       return navigate(row.url, row.title, {
         inNewTab: openAnother || row.source === 'chatgpt',
         reuseBlank: openAnother,
+        schemeIsGuessed,
       });
     // The conversation on screen waits for a website, and would lose it to another tab.
     const { reason } = page.stores.task.snapshot().currentExecution ?? {};
@@ -191,7 +199,12 @@ export function createAddressBox(page: PageParts) {
     else if (/^orvanta:\/\/agents\//i.test(text)) await page.browser.openInAppBrowser(text);
     else if (parseInternalTabUrl(text.toLowerCase()))
       await page.documents.openInternalAddress(text.toLowerCase());
-    else return navigate(typedBrowserUrl(text) || text, 'Browser', { inNewTab, reuseBlank: true });
+    else
+      return navigate(typedBrowserUrl(text) || text, 'Browser', {
+        inNewTab,
+        reuseBlank: true,
+        schemeIsGuessed: guessesScheme(text),
+      });
     // Whoever types the next address already would replace it with its own end.
     if (isUntouched()) box.select();
   }

@@ -264,6 +264,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
       savedAppLaunch,
       savedAppId,
       savedAppAccountId,
+      schemeIsGuessed: options.schemeIsGuessed,
     };
   }
 
