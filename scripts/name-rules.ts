@@ -38,6 +38,9 @@ const HOST_EVENT = /^ +('orvan-[\w:-]+'): '(?!composer)(\w+)',$/gm;
 /** What code waits for: a reason, a code, a kind. Most of these are plain text for the compiler. */
 const COMPARED = /(?:[!=]== |\bcase )'([A-Za-z]\w+)'/g;
 const SAID = /\w+(?:\$\{)?/g;
+/** Its names have a type there, which says none of them. */
+const REASONS = 'shared/turns/reasons.ts';
+const REASON = /^ {2}\| '(\w+)'/gm;
 /** Only others say these: systems, protocols, services, libraries, and files of earlier versions. */
 const OF_OTHERS = new Set(
   `acTL agent_message APPROVAL_EXPIRED att authorization_pending back_forward BR
@@ -171,8 +174,10 @@ function findLostEvents(texts: Texts): string[] {
 }
 
 function findUnsaid(texts: Texts): string[] {
-  const said = new Set(texts.flatMap(([, text]) => text.replaceAll(COMPARED, '').match(SAID) ?? []));
-  return namesIn(texts, COMPARED)
+  const reasons = texts.filter(([file]) => file === REASONS);
+  const code = texts.filter(([file]) => file !== REASONS);
+  const said = new Set(code.flatMap(([, text]) => text.replaceAll(COMPARED, '').match(SAID) ?? []));
+  return [...namesIn(code, COMPARED), ...namesIn(reasons, REASON)]
     .filter(({ name }) => !OF_OTHERS.has(name) && !isSaid(said, name, '_'))
     .map(({ file, name }) => `${file} waits for "${name}", which nobody says. If others do: OF_OTHERS.`);
 }

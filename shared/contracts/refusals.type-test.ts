@@ -30,3 +30,5 @@ export const target: KnownTarget<'PUT', '/api/status'> = '/api/status';
 export const row: HostMethodRows['controlDownload'] = { channel: 'orvan-browser:x', takes: ['text'] };
 // @ts-expect-error: a misspelt limit, which would let a task that may only read change things
 export const task: PlannedTask = { enforcedRisk: 'readonly' };
+// @ts-expect-error: a misspelt reason, for which nobody waits
+export const execution: TaskExecution = { ok: false, reason: 'provider_connection_require' };

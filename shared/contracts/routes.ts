@@ -1,3 +1,4 @@
+import type { Reason } from '../turns/reasons.ts';
 import type { Declared, None } from './contracts.ts';
 
 type Routes = Declared<'routes'>;
@@ -18,7 +19,7 @@ export interface ApiFailure {
   readonly retryable?: boolean;
   readonly authRequired?: boolean;
   readonly status?: string | number;
-  readonly reason?: string;
+  readonly reason?: Reason;
 }
 
 /** A route's entry in its contract. */

@@ -7,7 +7,7 @@ import { createStoppedTaskResult, isUserStoppedResult } from './stopped-result.t
 import { executionSummaryDocument } from './summary-document.ts';
 
 test('a stopped task keeps what it did and says that it was stopped', () => {
-  const execution = { ok: false, action: 'send_email', reason: 'failed' };
+  const execution = { ok: false, action: 'send_email', reason: 'gmail_api_failed' } as const;
   const result = createStoppedTaskResult({ execution, message: 'Stopped.' });
   expect(result).toEqual({
     ok: true,

@@ -4,6 +4,7 @@ import type { TaskPlan } from '../tasks/task-plan.ts';
 import type { ActionId, ApprovableId } from './action-definitions.ts';
 import type { PlannedTask } from './plan.ts';
 import type { ProposalSubject } from './proposal.ts';
+import type { Reason } from './reasons.ts';
 
 /** What an executor did for a turn. An area adds its own members under `execution` in its contract. */
 export interface TaskExecution extends Declared<'execution'> {
@@ -11,7 +12,7 @@ export interface TaskExecution extends Declared<'execution'> {
   /** Id of the action that ran. */
   action?: string;
   /** Why it ended this way, as a snake_case code. */
-  reason?: string | null;
+  reason?: Reason | null;
   message?: string;
   /** The outcome was checked, and `message` tells it. */
   verified?: boolean;

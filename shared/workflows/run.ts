@@ -1,6 +1,7 @@
 // The durable record of one execution of a composed workflow. Only the runtime's run engine changes it.
 import type { JsonRecord } from '../checks.ts';
 import type { RiskLevel } from '../risk-levels.ts';
+import type { Reason } from '../turns/reasons.ts';
 import type { InputSchema, WorkflowAuthoring, WorkflowConfirmation, WorkflowStep } from './definition.ts';
 
 export type WorkflowRunStatus =
@@ -91,7 +92,7 @@ export type WorkflowRunPending = PendingInput | PendingApproval;
 
 export interface PendingInput {
   /** `workflow_inputs`, `skill_inputs`, `skill_input`, or the reason that a skill or its preflight gave. */
-  readonly type: string;
+  readonly type: Reason;
   readonly fields: readonly string[];
   readonly stepId?: string;
   readonly itemIndex?: number;
@@ -131,7 +132,7 @@ export interface WorkflowRunFailure {
   /** The action may have taken effect. Such a run is never continued. */
   readonly outcomeUnknown?: true;
   readonly retryable?: false;
-  readonly reason: string | null;
+  readonly reason: Reason | null;
   readonly supportCode: string | null;
   /** Such as an HTTP status. */
   readonly status: number | null;

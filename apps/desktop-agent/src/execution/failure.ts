@@ -1,4 +1,5 @@
 import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import type { ExecutionError, TaskFailureResult } from './types.ts';
 
 const OUTCOME_UNKNOWN =
@@ -45,7 +46,7 @@ export function executionFailure(error: unknown): TaskFailureResult {
   };
 }
 
-function explain(error: unknown): { reason: string; message: string } {
+function explain(error: unknown): { reason: Reason; message: string } {
   if (isOutcomeUnknown(error)) {
     const { said } = error as ExecutionError;
     const message = said ? `${OUTCOME_UNKNOWN}\n\n${said}` : OUTCOME_UNKNOWN;

@@ -1,4 +1,5 @@
 import type { JsonRecord } from '#shared/checks.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import type { ApiPreparationResult } from './google/oauth-config.ts';
 
 /** What a workflow needs to show the exact invitation that it will send. Nothing here writes to the calendar. */
@@ -39,7 +40,7 @@ export interface InviteAvailability {
   readonly ok: boolean;
   readonly conflicts?: readonly BusyTime[];
   readonly warning?: string;
-  readonly reason?: string | null;
+  readonly reason?: Reason | null;
   readonly message?: string;
   readonly needsLogin?: boolean;
 }
@@ -61,7 +62,7 @@ export type PreparedInputs =
   | {
       readonly ok: false;
       readonly message: string;
-      readonly reason?: string;
+      readonly reason?: Reason;
       readonly partialInputs?: object;
       readonly needsUserInput?: boolean;
       readonly clarification?: { readonly message: string; readonly fields: readonly string[] };

@@ -1,6 +1,7 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import type { CapturePage, ReadBrowserPageSource, RunPlanStep } from '../browser/contract.ts';
 import type { PlannerPageEvidence } from '../planner/conversation/planner-page-source.ts';
 import type { BrowserRuntime } from '../runtime/browser-runtimes.ts';
@@ -37,7 +38,7 @@ export interface GoogleApps {
     readonly inputs: unknown;
   }): Promise<
     | { readonly ok: true; readonly command: string; readonly execution: TaskExecution }
-    | { readonly ok: false; readonly reason: string; readonly message: string }
+    | { readonly ok: false; readonly reason: Reason; readonly message: string }
   >;
 }
 

@@ -1,6 +1,7 @@
 import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import { throwIfRequestCancelled } from '../execution/request-cancellation.ts';
 import { currentExecution } from '../execution/scope.ts';
 import {
@@ -77,7 +78,7 @@ export function createProgramExecutors(
     service: string,
     activeUrl: string | null | undefined,
     typed: InlineExecutionContext | null | undefined,
-  ): Promise<Connection | (TaskExecution & { readonly reason: string })> {
+  ): Promise<Connection | (TaskExecution & { readonly reason: Reason })> {
     if (builtInProvider(service, tools.productPolicy)) return {};
     if (typed?.credential && typed.apiUrl) return typedConnection(service, typed);
     const saved = await savedApis().findGenericApiConnection(service, activeUrl);
@@ -106,7 +107,7 @@ export function createProgramExecutors(
         'Send its address together with a bearer token, or with a key and the x- header that carries it.';
       return {
         ok: false,
-        reason: 'api_connection_failed',
+        reason: 'api_connection_failed' as const,
         message: `I could not connect to that API. ${errorMessage(error)} ${advice}`,
       };
     }
@@ -121,7 +122,7 @@ function outsidePrivateTasks(execute: (request: ActionRequest) => Promise<TaskEx
       : execute(request);
 }
 
-function notConnected(action: string, service: string) {
+function notConnected(action: string, service: string): TaskExecution {
   return {
     ...{ ok: false, action, needsUserInput: true, reason: 'integration_setup_required' },
     integration: service.toLowerCase() || null,

@@ -1,6 +1,7 @@
 // The three steps with which an automation writes a document and puts it on a blog.
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import type { PageContent } from '../browser/contract.ts';
 import type { HostedAI } from '../hosted/ai/hosted-ai.ts';
 import { readWorkspaceFile } from '../workspace/contract.ts';
@@ -185,7 +186,7 @@ export function imagesRefused(): TaskExecution {
   );
 }
 
-export function waiting(reason: string, message: string): TaskExecution {
+export function waiting(reason: Reason, message: string): TaskExecution {
   return { ok: false, needsUserInput: true, reason, message };
 }
 

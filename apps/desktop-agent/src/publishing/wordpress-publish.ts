@@ -7,6 +7,7 @@ import { errorMessage } from '#shared/coded-error.ts';
 import type { WordpressConnection } from '#shared/publishing/contract.ts';
 import { escapeHtml } from '#shared/text/html-text.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import { getRequestCancellationSignal } from '../execution/request-cancellation.ts';
 import { currentExecution } from '../execution/scope.ts';
 import type { SavedContentDocument } from './content-document.ts';
@@ -249,12 +250,12 @@ async function holdsText(post: JsonRecord, title: string, html: string): Promise
   );
 }
 
-function reasonFor(wasRejected: boolean, signIn: boolean, postId: number | undefined): string {
+function reasonFor(wasRejected: boolean, signIn: boolean, postId: number | undefined): Reason {
   if (wasRejected) return signIn ? 'integration_setup_required' : 'publish_request_rejected';
   return postId === undefined ? 'publish_outcome_unknown' : 'publish_verification_required';
 }
 
-function unfinished(reason: string, message: string, rest: JsonRecord = {}): TaskExecution {
+function unfinished(reason: Reason, message: string, rest: JsonRecord = {}): TaskExecution {
   const outcomeUnknown = isOneOf(reason, ['publish_outcome_unknown', 'publish_verification_required']);
   return {
     ok: false,

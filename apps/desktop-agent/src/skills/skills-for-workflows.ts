@@ -1,6 +1,7 @@
 import type { WorkflowCatalogEntry } from '#shared/catalog/workflow-catalog.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import type { SubmissionReply, WorkflowRun, WorkflowStep } from '#shared/workflows/contract.ts';
 import type { BrowserLocks } from '../browser/contract.ts';
 import type { ResolveSkillRoute } from '../planner/skills/skill-route.ts';
@@ -49,7 +50,7 @@ export interface SkillExecutionResult {
   readonly sensitiveOutputFields?: readonly unknown[];
   readonly message?: string | null;
   readonly error?: string | null;
-  readonly reason?: string | null;
+  readonly reason?: Reason | null;
 
   /** The step stops for the user, and does not fail. A `status` of `needs_input` says the same. */
   readonly needsUserInput?: boolean;

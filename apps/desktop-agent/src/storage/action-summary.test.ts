@@ -8,7 +8,7 @@ test.each([
   [{ action: 'play_spotify' }, 'music', null],
   [{ action: 'sandboxed_browser_steps' }, null, 'browser'],
   [{ action: 'find', source: 'jira_api' }, null, 'api'],
-  [{ action: 'find', reason: 'jira_api_required', source: 'x' }, null, 'api_setup'],
+  [{ action: 'find', reason: 'jira_api_required' as const, source: 'x' }, null, 'api_setup'],
   [{ action: 'browser', route: { route: 'mcp' }, source: 'jira_api' }, null, 'mcp'],
   [{ source: 'gmail' }, null, 'gmail'],
 ])('%o tells the integration %s and the route %s', (execution, integration, route) => {

@@ -1,6 +1,7 @@
 // The action `get_browsing_time`: what the agent may know of how long the person used which site.
 import { isOneOf, type JsonRecord, listOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import {
   BROWSING_INSIGHT_RANGES,
   type BrowsingInsightSummary,
@@ -43,7 +44,7 @@ export async function getBrowsingTime(
   };
 }
 
-const refusal = (reason: string, message: string): TaskExecution => ({ ok: false, action, reason, message });
+const refusal = (reason: Reason, message: string): TaskExecution => ({ ok: false, action, reason, message });
 
 /** Sums, hosts and names of Spaces: never an address, a title or the time of a visit. */
 async function factsOf(summary: BrowsingInsightSummary, spaces: Pick<Home, 'listSpaces'>) {

@@ -6,6 +6,7 @@ import type { JsonRecord } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { ApprovableId } from '#shared/turns/action-definitions.ts';
 import type { PermissionRequest, TaskExecution } from '#shared/turns/execution.ts';
+import { type Reason, reasonFrom } from '#shared/turns/reasons.ts';
 import { throwIfRequestCancelled } from '../execution/request-cancellation.ts';
 import { shortDigest } from '../turns/permissions/permission-key.ts';
 import type { Permissions } from '../turns/permissions/permissions.ts';
@@ -23,7 +24,7 @@ export interface ToolResult extends TaskExecution {
   readonly pullRequest?: JsonRecord;
 }
 
-export function failed(reason: string, message: string, needsUserInput = false): ToolResult {
+export function failed(reason: Reason, message: string, needsUserInput = false): ToolResult {
   return { ok: false, reason, message, ...(needsUserInput && { needsUserInput }) };
 }
 
@@ -38,10 +39,10 @@ export function askToReplace(message: string, pendingTask: JsonRecord): ToolResu
 }
 
 /** Tools answer every failure, with its code as the reason. Only the user's stop is thrown. */
-export function answering(reason: string, work: () => Promise<ToolResult>): Promise<ToolResult> {
+export function answering(reason: Reason, work: () => Promise<ToolResult>): Promise<ToolResult> {
   return work().catch((error) => {
     throwIfRequestCancelled();
-    return failed(errorCode(error) || reason, errorMessage(error));
+    return failed(reasonFrom(errorCode(error)) ?? reason, errorMessage(error));
   });
 }
 

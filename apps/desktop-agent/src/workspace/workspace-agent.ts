@@ -4,6 +4,7 @@ import { basename } from 'node:path';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { compactWorkspaceHistory } from '#shared/policy/context/compact-history.ts';
+import { reasonFrom } from '#shared/turns/reasons.ts';
 import { throwIfRequestCancelled } from '../execution/request-cancellation.ts';
 import { executionProgress } from '../execution/scope.ts';
 import { requireFeatureContext } from '../hosted/ai/context-budgets.ts';
@@ -114,7 +115,7 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
     try {
       cwd = (await resolveWorkspacePath(textOf(parameters.cwd), given)).path;
     } catch (error) {
-      return failed(errorCode(error) || 'workspace_path_invalid', errorMessage(error), true);
+      return failed(reasonFrom(errorCode(error)) ?? 'workspace_path_invalid', errorMessage(error), true);
     }
 
     const { source } = parameters;

@@ -119,7 +119,7 @@ function captureOwner(
         nextActions: [],
         followUpSuggestions: [],
         mcpAuthorization: null,
-        reason: 'provider_reconnected',
+        reason: 'provider_reconnected' as const,
         message,
       };
       conversation.answer({ ...now?.result, status: 'needs_input', assistantMessage: message, execution });

@@ -21,7 +21,7 @@ function show(result: TaskResult, state: Partial<InterruptedTaskView> = {}): unk
 }
 
 it('says in a few words why a task has no page to show', () => {
-  const execution = { reason: 'credentials_required', message: 'Sign in first.' };
+  const execution = { reason: 'integration_setup_required', message: 'Sign in first.' } as const;
   const label = 'Needs setup';
   expect(show({ status: 'cancelled', execution })).toEqual([label, { label, detail: 'Sign in first.' }]);
   const [address] = show({ status: 'cancelled' }, { hasHistoryTaskChrome: () => false });

@@ -30,7 +30,7 @@ it.each([
   [
     'an agent, unless the result asks for leave',
     agentTask,
-    { reason: 'permission_required' },
+    { reason: 'permission_required' as const },
     'approvalRequired',
   ],
   ['no approval that is over', of('approvalRequired'), {}, 'normalChat'],

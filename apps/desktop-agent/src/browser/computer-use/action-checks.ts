@@ -9,6 +9,7 @@ import {
   pressedKeys,
 } from '#shared/browser/computer-action.ts';
 import { SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import { findFillingTarget, findReadingTarget } from './action-checks.in-page.ts';
 import type { ComputerActionPermission, ProposedAction } from './loop.ts';
 
@@ -20,7 +21,7 @@ type Proposal = Pick<ProposedAction, 'action' | 'page'>;
 
 export const originOf = (page: Page): string => URL.parse(page.url())?.origin ?? 'null';
 
-export const refused = (reason?: string): ComputerActionPermission => ({ allowed: false, reason });
+export const refused = (reason?: Reason): ComputerActionPermission => ({ allowed: false, reason });
 
 export async function authorizeReadOnlyComputerAction(
   { action, page }: Proposal,

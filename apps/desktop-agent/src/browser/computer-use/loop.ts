@@ -7,6 +7,7 @@ import {
   isObservationAction,
   validateComputerAction,
 } from '#shared/browser/computer-action.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import {
   captureAtCssScale,
@@ -51,7 +52,7 @@ export type RequestComputerTurn = (turn: {
 
 export interface ComputerActionPermission {
   readonly allowed: boolean;
-  readonly reason?: string;
+  readonly reason?: Reason;
   readonly detail?: string;
   readonly effect?: string;
   readonly expectsNavigation?: boolean;
@@ -78,7 +79,7 @@ export interface OutcomeVerification {
 
 export interface ComputerUseResult {
   readonly ok: boolean;
-  readonly reason?: string;
+  readonly reason?: Reason;
   readonly providerStatus?: string;
   readonly failureDetail?: string;
   readonly lastFailureReason?: string;
@@ -117,7 +118,7 @@ export interface ComputerUseOptions {
 
 /** Why a run ends without an answer. */
 type Stop = Pick<ComputerUseResult, 'providerStatus' | 'failureDetail' | 'lastFailureReason'> & {
-  readonly reason: string;
+  readonly reason: Reason;
 };
 
 export async function runComputerUseBrowser(options: ComputerUseOptions): Promise<ComputerUseResult> {

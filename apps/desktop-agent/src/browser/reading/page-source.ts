@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import type { JsonRecord } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { reasonFrom } from '#shared/turns/reasons.ts';
 import { pageContextUrl, shownPageUrl } from '#shared/web/page-context-url.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
@@ -125,15 +126,20 @@ function resultOf(capture: PageCapture, sourceUrl: string): PageSourceResult {
   };
 }
 
-export function refusal(reason: keyof typeof REFUSALS, message = REFUSALS[reason]) {
-  return { ok: false, action: ACTION, reason: reason as string, needsUserInput: true, message } as const;
+type PageRefusal = TaskExecution & { readonly ok: false; readonly output?: never };
+
+export function refusal(reason: keyof typeof REFUSALS, message = REFUSALS[reason]): PageRefusal {
+  return { ok: false, action: ACTION, reason, needsUserInput: true, message };
 }
 
 /** The refusal for a failure of the document reader, in the reader's words. Null for any other failure. */
-export function documentRefusal(error: unknown): ReturnType<typeof refusal> | null {
+export function documentRefusal(error: unknown): PageRefusal | null {
   const code = errorCode(error);
   if (!code.startsWith('SOURCE_DOCUMENT_')) return null;
-  return { ...refusal('source_page_read_failed', errorMessage(error)), reason: code.toLowerCase() };
+  return {
+    ...refusal('source_page_read_failed', errorMessage(error)),
+    reason: reasonFrom(code.toLowerCase()),
+  };
 }
 
 /** The text of the document that the page shows, else of the page itself. */

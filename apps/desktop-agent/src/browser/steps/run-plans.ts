@@ -7,6 +7,7 @@ import { membersOf, textOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { ApprovableId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { reasonFrom } from '#shared/turns/reasons.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
@@ -327,7 +328,7 @@ function failed(run: PlanRun, error: unknown): TaskExecution {
   const message = outcomeUnknown
     ? 'Something may have been submitted, but the steps did not come to their end. Check the page before trying again.'
     : explainStep(run, error);
-  const reason = errorCode(error) || 'browser_step_failed';
+  const reason = reasonFrom(errorCode(error)) ?? 'browser_step_failed';
   return {
     ok: false,
     action,

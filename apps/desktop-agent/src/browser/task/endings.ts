@@ -2,6 +2,7 @@
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { type Reason, reasonFrom } from '#shared/turns/reasons.ts';
 import { browserActionError } from '../evidence/action-error.ts';
 import { SENT_EARLIER } from '../steps/task-pages.ts';
 import { attemptedEntries, hasSent, isSiteDiscovery, logEvent, type RunState } from './run-state.ts';
@@ -19,7 +20,7 @@ export function runRecord({ action, page, task }: RunState) {
   };
 }
 
-export function stop(run: RunState, reason: string, message: string): TaskExecution {
+export function stop(run: RunState, reason: Reason, message: string): TaskExecution {
   run.progress.report(isSiteDiscovery(run) ? 'native_stopped' : 'stopped');
   const outcomeUnknown = hasSent(run) || run.uncertainInput;
   return {
@@ -73,7 +74,7 @@ export function endAfterError(run: RunState, error: unknown): TaskExecution {
   const code = errorCode(error);
   // A tab that is gone looks like one that is still on its way.
   const isClosed = code === 'browser_capture_pending' && run.page.isClosed();
-  const reason = isClosed ? 'BROWSER_PAGE_CLOSED' : code;
+  const reason = isClosed ? 'BROWSER_PAGE_CLOSED' : reasonFrom(code);
   const isHarmless = !hasSent(run) && !run.uncertainInput;
   if (isHarmless && reason === 'browser_capture_pending') {
     run.progress.report('capture');
@@ -119,7 +120,7 @@ export function endAfterError(run: RunState, error: unknown): TaskExecution {
   return stop(run, reason || reasonWithoutCode(run), explain(run, error, diagnostic));
 }
 
-function reasonWithoutCode({ signal, committed }: RunState): string {
+function reasonWithoutCode({ signal, committed }: RunState): Reason {
   if (signal?.aborted) return 'browser_cancelled';
   return committed ? 'browser_commit_unverified' : 'browser_execution_failed';
 }

@@ -41,7 +41,7 @@ export async function generateConversationImage(
     if (errorCode(error) === 'REQUEST_CANCELLED') throw error;
     const { status } = membersOf(error);
     const message = errorMessage(error) || `${BRAND_NAME} couldn't create the image. Try again.`;
-    const failure = { ok: false, action, reason: 'image_generation_failed', message };
+    const failure = { ok: false, action, reason: 'image_generation_failed', message } as const;
     return typeof status === 'number' ? { ...failure, status } : failure;
   }
   if (image.ok !== true) {

@@ -10,6 +10,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { canReadCalendar } from '#shared/integrations/google.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 import { pauseUnlessCancelled } from '../../browser/contract.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
@@ -361,11 +362,11 @@ function googleCalendarCreateFailureMessage(reply: GoogleReply): string {
   return `Google Calendar could not create the invitation${said ? `: ${said}` : '.'} Nothing was saved or sent.`;
 }
 
-function failed(reason: string, message: string): TaskExecution {
+function failed(reason: Reason, message: string): TaskExecution {
   return { ok: false, action: SEND_INVITE, reason, message };
 }
 
-function unconfirmed(reason: string, what: string): TaskExecution {
+function unconfirmed(reason: Reason, what: string): TaskExecution {
   const message = `${what} Check Calendar before starting another attempt.`;
   return { ...failed(reason, message), outcomeUnknown: true, retryable: false };
 }

@@ -5,6 +5,7 @@ import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { isTimeZoneName } from '#shared/time-zone.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import { shortDigest } from '../../turns/permissions/permission-key.ts';
 import type { BusyTime, InvitationReview, InviteAvailability } from '../calendar-invites.ts';
 import { GOOGLE } from '../google/addresses.ts';
@@ -198,7 +199,7 @@ export function calendarInviteAvailability(
   return { ...askAgain('calendar_time_conflict', 'startsAt', message), conflicts };
 }
 
-function askAgain(reason: string, field: 'startsAt' | 'timeZone', message: string) {
+function askAgain(reason: Reason, field: 'startsAt' | 'timeZone', message: string) {
   const clarification = { fields: [field], message };
   return { ok: false, action: SEND_INVITE, needsUserInput: true, reason, message, clarification };
 }

@@ -1,6 +1,7 @@
 // Brings an invitation before the user: the first time, and again after they have edited it.
 import { type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { attachApprovalChallenge } from '../../turns/approvals/approval-challenge.ts';
@@ -17,7 +18,7 @@ export interface InviteReviewTools {
   readonly services: () => Pick<RuntimeServices, 'proposals' | 'threadStates' | 'privateThreadStates'>;
 }
 
-const refusal = (reason: string, message: string) => ({ ok: false, reason, message }) as const;
+const refusal = (reason: Reason, message: string) => ({ ok: false, reason, message }) as const;
 const invalid = (message: string) => refusal('calendar_invite_details_invalid', message);
 const EXPIRED = refusal(
   'approval_expired',
@@ -81,7 +82,7 @@ export function createInvitationRevision({
       plan,
       'Review your updated invitation. Nothing has been saved or sent.',
     );
-    if (!permission) return refusal(String(shown.reason), String(shown.message));
+    if (!permission) return refusal(shown.reason ?? 'calendar_availability_unavailable', shown.message ?? '');
 
     if (!(await proposals.withdraw(approvalToken, 'replaced'))) return EXPIRED;
     const pendingTask = approval.pendingTask && taskOfInvitation(approval.pendingTask, membersOf(plan.draft));

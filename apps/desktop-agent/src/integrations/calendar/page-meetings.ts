@@ -172,7 +172,7 @@ export function signInRequest() {
     loginService: 'Google Calendar',
     url: GOOGLE.calendarLogin,
     message: 'Sign in to Google Calendar, and I’ll go on from there.',
-  };
+  } as const;
 }
 
 /** The entries once two looks agree on them; none for a day that is proven empty, null when neither comes about. */

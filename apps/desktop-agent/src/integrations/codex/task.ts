@@ -7,6 +7,7 @@ import { canonicalFolder, rememberedCodexRepository } from '#common/codex-reposi
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { CodexState } from '#shared/integrations/codex.ts';
 import type { PermissionRequest, TaskExecution } from '#shared/turns/execution.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
 import {
   getRequestCancellationSignal,
@@ -150,6 +151,6 @@ function approvalMessage(cwd: string, readOnly: boolean): string {
   return `Approve sending this task and its source material to your Codex account. Codex will ${readOnly ? 'read' : 'read and edit'} files in ${cwd}. ${reach}`;
 }
 
-function waiting(reason: string, message: string): TaskExecution {
+function waiting(reason: Reason, message: string): TaskExecution {
   return { ok: false, reason, message, needsUserInput: true };
 }

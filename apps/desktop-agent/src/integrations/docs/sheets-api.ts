@@ -3,6 +3,7 @@ import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { GooglePermission } from '#shared/integrations/google.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import { type AccessFailure, type GoogleAccount, isAccessFailure } from '../google/account.ts';
@@ -142,6 +143,6 @@ const tooLarge = (text: string): Refusal => ({
   needsUserInput: true,
 });
 
-function refuse(reason: string, text: string): Refusal {
+function refuse(reason: Reason, text: string): Refusal {
   return { ok: false, reason, message: `${text} Nothing was sent.` };
 }

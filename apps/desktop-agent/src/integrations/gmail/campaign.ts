@@ -1,5 +1,6 @@
 // One finished mail for every address in a column of a worksheet.
 import { textOf } from '#shared/checks.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import { columnName, type SheetRows, widthOf } from '../docs/sheet-text.ts';
 import { emailAddressOf, type GmailMessage } from './send.ts';
 
@@ -22,14 +23,14 @@ export type Campaign =
     }
   | {
       readonly ok: false;
-      readonly reason: string;
+      readonly reason: Reason;
       readonly message: string;
       readonly needsUserInput?: true;
       readonly choices?: readonly string[];
     };
 
 export function prepareSheetEmailCampaign(request: CampaignRequest, maxBatchMessages: number): Campaign {
-  const refuse = (reason: string, text: string) =>
+  const refuse = (reason: Reason, text: string) =>
     ({ ok: false, reason, message: `${text} Nothing was sent.` }) as const;
   const [subject = '', body = '', wanted = ''] = [request.subject, request.body, request.emailColumn].map(
     (text) => textOf(text).trim(),

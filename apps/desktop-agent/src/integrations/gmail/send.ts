@@ -4,6 +4,7 @@ import { createHash } from 'node:crypto';
 import { BRAND_DOMAIN, BRAND_NAME } from '#shared/brand-config.ts';
 import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import { type AccessFailure, type GoogleAccount, isAccessFailure } from '../google/account.ts';
@@ -20,7 +21,7 @@ export interface GmailMessage {
 
 type Checked =
   | { readonly ok: true; readonly messages: readonly GmailMessage[] }
-  | { readonly ok: false; readonly reason: string; readonly message: string };
+  | { readonly ok: false; readonly reason: Reason; readonly message: string };
 
 type Policy = Pick<ProductPolicy, 'requireFeatureProductPolicy'>;
 
@@ -47,13 +48,15 @@ function forEachOne(message: JsonRecord): JsonRecord[] {
 export function normalizeGmailMessages(input: JsonRecord, productPolicy: Policy): Checked {
   const { maxBatchMessages, maxSubjectChars, maxBodyChars, maxBatchBodyChars } =
     productPolicy.requireFeatureProductPolicy('workspaceOperations');
-  const refuse = (reason: string, message: string) =>
-    ({ ok: false, reason: `gmail_${reason}`, message }) as const;
+  const refuse = (reason: Reason, message: string) => ({ ok: false, reason, message }) as const;
   const given = (Array.isArray(input.messages) ? input.messages.map(membersOf) : [input]).flatMap(forEachOne);
   if (given.length === 0)
-    return refuse('messages_required', 'Add at least one email message before sending.');
+    return refuse('gmail_messages_required', 'Add at least one email message before sending.');
   if (given.length > maxBatchMessages) {
-    return refuse('batch_too_large', `Gmail batches are limited to ${maxBatchMessages} separate messages.`);
+    return refuse(
+      'gmail_batch_too_large',
+      `Gmail batches are limited to ${maxBatchMessages} separate messages.`,
+    );
   }
 
   const messages: GmailMessage[] = [];
@@ -67,23 +70,23 @@ export function normalizeGmailMessages(input: JsonRecord, productPolicy: Policy)
     total += body.length;
     if (!recipient || !subject || !body) {
       return refuse(
-        'message_details_invalid',
+        'gmail_message_details_invalid',
         'Every Gmail message needs one valid recipient, a subject, and a body.',
       );
     }
     if (subject.length > maxSubjectChars || body.length > maxBodyChars) {
       const message = `Each Gmail subject must be at most ${maxSubjectChars} characters and each body at most ${maxBodyChars} characters.`;
-      return refuse('message_too_large', message);
+      return refuse('gmail_message_too_large', message);
     }
     if (total > maxBatchBodyChars) {
       return refuse(
-        'batch_too_large',
+        'gmail_batch_too_large',
         `The reviewed Gmail batch is limited to ${maxBatchBodyChars} body characters in total.`,
       );
     }
     if (messages.some((earlier) => earlier.recipient === recipient)) {
       return refuse(
-        'duplicate_recipient',
+        'gmail_duplicate_recipient',
         `The batch contains ${recipient} more than once. Remove the duplicate before sending.`,
       );
     }
@@ -269,7 +272,7 @@ function refused(reply: GoogleReply): TaskExecution {
   return { ok: false, reason, message: `Gmail could not send the message${said ? `: ${said}` : '.'}` };
 }
 
-function uncertain(reason: string, advice: string): TaskExecution {
+function uncertain(reason: Reason, advice: string): TaskExecution {
   const message = `${advice} to avoid duplicates.`;
   return { ok: false, reason, outcomeUnknown: true, retryable: false, needsUserInput: true, message };
 }

@@ -13,6 +13,7 @@ import type {
   GoogleStatus,
 } from '#shared/integrations/google.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import type { Credentials } from '../../hosted/credentials/credentials.ts';
 import { GOOGLE } from './addresses.ts';
 import {
@@ -76,7 +77,7 @@ export type Access = { readonly ok: true; readonly value: string } | AccessFailu
 
 export interface AccessFailure {
   readonly ok: false;
-  readonly reason: string;
+  readonly reason: Reason;
   readonly message?: string;
   readonly needsLogin?: true;
   readonly needsUserInput?: true;

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 
 export interface GoogleOAuthConfig {
   readonly configured: boolean;
@@ -23,7 +24,7 @@ export interface ApiPreparationResult {
   readonly valid?: boolean;
   readonly needsLogin?: boolean;
   readonly authorizationUrl?: string | null;
-  readonly reason?: string;
+  readonly reason?: Reason;
   readonly message?: string;
   readonly plan?: JsonRecord;
 }

@@ -3,6 +3,7 @@ import type { UnreadReply } from '#shared/ai/replies/replies.ts';
 import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { localDateKey } from '#shared/integrations/calendar.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import { type JiraProject, projectsSentence } from './project-lists.ts';
 import { type JiraApiResponse, type JiraApiSession, requestJiraApi } from './rest-client.ts';
 
@@ -224,7 +225,7 @@ function issueUrl({ baseUrl }: JiraApiSession, key: string | null): string | nul
 function refused(
   reply: JiraApiResponse,
   deed: string,
-  withoutAccess = 'jira_access_required',
+  withoutAccess: Reason = 'jira_access_required',
 ): TaskExecution {
   const { errorMessages, errors, message } = membersOf(reply.data);
   const told = textOf(listOf(errorMessages)[0] || message || Object.values(membersOf(errors))[0]);

@@ -69,7 +69,7 @@ export function createJiraQuestions(ground: Runtime) {
       route.route === 'api'
         ? 'Connect the Jira MCP agent in Apps and grant permission before running this skill.'
         : route.message;
-    const why = route.route === 'unsupported' ? { reason: 'unsupported_route' } : SETUP_REQUIRED;
+    const why = route.route === 'unsupported' ? ({ reason: 'unsupported_route' } as const) : SETUP_REQUIRED;
     return { ok: false, ...why, route, projects: [], message };
   }
 

@@ -5,6 +5,7 @@ import type { UnreadReply } from '#shared/ai/replies/replies.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import { readBrowserContext } from '../../browser/contract.ts';
 import { attempt } from '../../turns/executors/attempt.ts';
 import {
@@ -77,7 +78,7 @@ export async function playVideoAtUrl(page: Page, wanted: URL): Promise<TaskExecu
   const title = await page.title().catch(() => '');
   const shown = `"${title.replace(/\s-\sYouTube\s*$/i, '').trim() || 'the video'}"`;
   const place = { action: 'play_video', url: page.url(), title };
-  const failed = (reason: string, message: string) => ({ ok: false, ...place, reason, message });
+  const failed = (reason: Reason, message: string) => ({ ok: false, ...place, reason, message });
   if (!isReached())
     return failed('video_url_not_opened', `I could not open ${wanted.href} in the selected browser tab.`);
   if (hasAdvanced(before, after)) return { ok: true, verified: true, ...place, message: `Played ${shown}.` };

@@ -15,6 +15,7 @@ import { jobResearchRows } from '#shared/jobs/job-candidates.ts';
 import type { JobLead, JobSearchInputs, JobSearchProgress, SourceCoverage } from '#shared/jobs/job-search.ts';
 import type { JobSearchPresentation } from '#shared/jobs/job-search-presentation.ts';
 import type { ResumeCapability } from '#shared/policy/resume-request.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import {
   describedBackgroundStrengths,
   getResume,
@@ -89,7 +90,7 @@ export interface FoundResult {
 export interface FailedSearch {
   readonly ok: false;
   readonly stage: SearchStage;
-  readonly reason: string;
+  readonly reason: Reason;
   /** Fit to show. */
   readonly message: string;
   readonly needsUserInput?: true;
@@ -118,7 +119,7 @@ class SearchEnded extends Error {
   }
 }
 
-function end(stage: SearchStage, reason: string, message: string, more: Partial<FailedSearch> = {}): never {
+function end(stage: SearchStage, reason: Reason, message: string, more: Partial<FailedSearch> = {}): never {
   throw new SearchEnded({ ok: false, stage, reason, message, ...more });
 }
 

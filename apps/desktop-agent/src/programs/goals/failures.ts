@@ -2,6 +2,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isIntegerWithin, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import { aiBudgetFailure } from '../../hosted/ai/failures/budget.ts';
 import type { ProviderDefinition } from '../requests/providers.ts';
 import { REQUEST_LIMIT } from '../runs/request-handler.ts';
@@ -20,7 +21,7 @@ export function dynamicApiPlannerRequestFailure(
   const { status, retryAfterSeconds } = membersOf(error);
   const budget = aiBudgetFailure(error);
   if (budget) return failure(provider, { ...budget, details: { stage: 'planning', code } });
-  const refusal = (reason: string, supportCode: string, text: string) =>
+  const refusal = (reason: Reason, supportCode: string, text: string) =>
     failure(provider, {
       ...{ reason, supportCode, status, details: { stage: 'planning', status, code } },
       message: `${text}\n\nReference code: ${supportCode}`,

@@ -1,5 +1,6 @@
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import { approvedStepIsDone } from '../../turns/approvals/approved-run.ts';
 import { ConnectionReplaced, mcpFailure, tookTooLong } from '../client/failures.ts';
@@ -44,7 +45,7 @@ function isProviderPlan(plan: JsonRecord): plan is ProviderPlan {
 async function objection(tools: ProviderTaskTools, plan: ProviderPlan): Promise<TaskExecution | null> {
   const { connection, source, sequence } = plan;
   const publishing = tools.publishing();
-  const refusal = (reason: string, message: string) =>
+  const refusal = (reason: Reason, message: string) =>
     providerFailureExecution(connection, message, { reason });
   if (!isResolvedSource([plan.arguments, source])) {
     return refusal(

@@ -3,6 +3,7 @@ import { requiresApproval } from '#shared/risk-levels.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import { releaseDisabledResult } from '../../hosted/policy/release-policy.ts';
 import { knownActionId } from '../../planner/action-catalog.ts';
 import type { ResolveSkillRoute, SkillRouteResolution } from '../../planner/skills/skill-route.ts';
@@ -192,7 +193,7 @@ function projectsWithin(value: unknown): unknown[] {
         .find(({ length }) => length > 0) ?? []);
 }
 
-function waiting(reason: string, message: string): SkillExecutionResult {
+function waiting(reason: Reason, message: string): SkillExecutionResult {
   return { ok: false, needsUserInput: true, reason, message };
 }
 
@@ -205,12 +206,13 @@ function withoutBrowser({ name }: SkillManifest): SkillExecutionResult {
 
 function unavailableRoute({ name, action, provider }: SkillManifest, route: SkillRouteResolution) {
   const needsSetup = route.route === 'setup_required';
+  const reason: Reason = needsSetup ? 'integration_setup_required' : 'unsupported_route';
   return {
     ok: false,
     action,
     route,
     needsUserInput: needsSetup,
-    reason: needsSetup ? 'integration_setup_required' : 'unsupported_route',
+    reason,
     integration: route.credentialService || provider || null,
     message: route.message || `${name} does not have an executable route.`,
   };

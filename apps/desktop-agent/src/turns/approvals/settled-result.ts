@@ -27,7 +27,7 @@ function settledResult({ state, note }: ProposalStanding, asked: JsonRecord): Ag
   const message = note ?? '';
   const outcomeUnknown = state === 'unknown';
   const retryable = state === 'expired';
-  const reason = outcomeUnknown ? 'execution_outcome_unknown' : `proposal_${state}`;
+  const reason = outcomeUnknown ? 'execution_outcome_unknown' : (`proposal_${state}` as const);
   return {
     ok,
     status: ok ? 'completed' : 'blocked',

@@ -343,7 +343,7 @@ test('looking at an old entry never undoes what is saved meanwhile', async () =>
 });
 
 test('a missing connection is shown by its name', async () => {
-  const execution = { ok: false, reason: 'provider_connection_required', provider: 'shop' };
+  const execution = { ok: false, reason: 'provider_connection_required', provider: 'shop' } as const;
   await history.saveTaskHistory(entry({ result: { ...completed(''), execution } }));
   expect(await history.getTaskHistory(TASK)).toMatchObject({
     result: { execution: { providerLabel: 'The shop' } },

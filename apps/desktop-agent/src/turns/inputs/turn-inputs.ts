@@ -4,6 +4,7 @@ import { errorCode } from '#shared/coded-error.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import type { MusicService, ScreenContext, TurnContinuation } from '#shared/turns/request.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
@@ -246,7 +247,7 @@ function agentGone(): AgentTurnResult {
   };
 }
 
-function unreadableAttachment(reason: string): AgentTurnResult {
+function unreadableAttachment(reason: Reason): AgentTurnResult {
   return {
     ok: false,
     status: 'needs_input',

@@ -1,6 +1,7 @@
 import { MODEL_FAILED } from '#shared/ai/operations.ts';
 import { codedError, errorCode, errorMessage, failureFacts } from '#shared/coded-error.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { type Reason, reasonFrom } from '#shared/turns/reasons.ts';
 import { hostedAccessError } from '../../hosted/access/hosted-access-failure.ts';
 import { aiBudgetFailure } from '../../hosted/ai/failures/budget.ts';
 import { aiConnectivityFailure } from '../../hosted/ai/failures/connectivity.ts';
@@ -36,7 +37,7 @@ export function explainAIFailure(error: unknown): TaskExecution | null {
   if (budget) return failedAnswer(budget.reason, budget.message, budget.supportCode);
   const connectivity = aiConnectivityFailure(error);
   if (connectivity)
-    return failedAnswer(errorCode(error).toLowerCase(), connectivity.message, connectivity.code);
+    return failedAnswer(reasonFrom(errorCode(error).toLowerCase()), connectivity.message, connectivity.code);
   return null;
 }
 
@@ -57,7 +58,7 @@ export function explainMissingAnswer(error: unknown): TaskExecution | null {
   return explainAIFailure(error) ?? (isOwnFailure ? failedAnswer('answer_unavailable', NO_ANSWER) : null);
 }
 
-function failedAnswer(reason: string, message: string, supportCode?: string): TaskExecution {
+function failedAnswer(reason: Reason | null, message: string, supportCode?: string): TaskExecution {
   return {
     ok: false,
     action: 'direct_answer',

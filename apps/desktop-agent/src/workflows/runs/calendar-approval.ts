@@ -15,7 +15,7 @@ import type { StepCall } from './execute-step.ts';
 import { stepRunOf } from './run-record.ts';
 
 const ACTION = 'send_calendar_invite';
-const SIGN_IN = { reason: 'google_calendar_login_required', integration: 'google_workspace' };
+const SIGN_IN = { reason: 'google_calendar_login_required', integration: 'google_workspace' } as const;
 const WITH_MCP = { preferMcp: true };
 const RECONNECT = 'Reconnect Google Calendar to continue. Your meeting details are kept; nothing was sent.';
 
@@ -39,7 +39,7 @@ export async function prepareWorkflowCalendarApproval(
   const { available, valid, needsLogin, message, plan } =
     await invites.prepareGoogleCalendarInvite(invitation);
   const stop = { ok: false, needsUserInput: true };
-  const invalid = { ...stop, reason: 'calendar_invite_details_invalid', integration: null, message };
+  const invalid = { ...stop, reason: 'calendar_invite_details_invalid', integration: null, message } as const;
   if (!available) return null;
   if (needsLogin) return { ...stop, ...SIGN_IN, message };
   if (!valid || !plan) return invalid;

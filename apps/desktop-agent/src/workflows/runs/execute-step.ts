@@ -75,7 +75,7 @@ const LOST_SECRET = {
   retryable: false,
   message:
     'This step needs a sensitive result of an earlier step, which was not kept when the app closed. It was not run. Check what the earlier steps did before you start the automation again.',
-};
+} as const;
 
 /** After a restart only the mark is left of a sensitive output, and that must not be sent in its place. */
 function needsLostSecret({ run, step }: StepWork, items: unknown): boolean {

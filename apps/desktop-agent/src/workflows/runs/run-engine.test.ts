@@ -168,8 +168,11 @@ test('setup is asked for before anything runs, and a failed read runs again only
 
   executeSkill
     .mockResolvedValueOnce({ ok: true })
-    .mockResolvedValueOnce({ ok: false, error: 'Busy.', status: 429, reason: 'busy' });
-  expect(await resume(run)).toMatchObject({ message: 'Busy.', failure: { reason: 'busy', status: 429 } });
+    .mockResolvedValueOnce({ ok: false, error: 'Busy.', status: 429, reason: 'rate_limited' });
+  expect(await resume(run)).toMatchObject({
+    message: 'Busy.',
+    failure: { reason: 'rate_limited', status: 429 },
+  });
   expect((await resume(run)).status).toBe('failed');
   expect(await resume(run, { retry: true })).toMatchObject({ status: 'completed', failure: null });
   expect(called()).toEqual(['a', 'b', 'b']);

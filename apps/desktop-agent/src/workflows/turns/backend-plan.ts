@@ -102,7 +102,7 @@ function recordingOffer(
   policy: WorkflowRecoveryPolicy,
 ): AgentTurnResult {
   const { intent } = turn.backendPlan;
-  const offer = { ...run, reason: 'workflow_recording_required', preserveCurrentPage: true };
+  const offer = { ...run, reason: 'workflow_recording_required', preserveCurrentPage: true } as const;
   return waiting(turn, offer, paragraphs(run.message, policy.guidance), {
     pendingTask: {
       action: 'user_steps',

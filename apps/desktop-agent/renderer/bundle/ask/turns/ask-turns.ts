@@ -6,6 +6,7 @@ import { createStoppedTaskResult, stoppedAnswer } from '#shared/tasks/stopped-re
 import { withTakenBack } from '#shared/tasks/unsent-text.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import { unfinishedAnswer } from '#shared/turns/interrupted.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import type {
   AskSessionPage,
   AskTask,
@@ -275,7 +276,7 @@ export function createAskTurns(
 }
 
 /** A result that the page makes without the runtime. */
-function ownResult(ok: boolean, assistantMessage: string, reason: string): TaskResult {
+function ownResult(ok: boolean, assistantMessage: string, reason: Reason): TaskResult {
   const execution = { ok, action: 'direct_answer', presentation: 'conversation', reason };
   return { ok, status: ok ? 'completed' : 'blocked', assistantMessage, execution };
 }

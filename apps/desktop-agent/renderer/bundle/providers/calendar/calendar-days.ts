@@ -5,6 +5,7 @@ import {
   localDateKey,
   normalizeAccountSlots,
 } from '#shared/integrations/calendar.ts';
+import { reasonFrom } from '#shared/turns/reasons.ts';
 import type { CalendarSources } from '../../../contracts/providers/calendar.ts';
 import type { Day } from './calendar-view.ts';
 
@@ -85,7 +86,7 @@ export function createCalendarDays({
     });
     const result = membersOf(await response.json());
     const { ok, needsLogin, error, message, code, reason, authRequired } = result;
-    if (response.ok && needsLogin === true) return { ok: false, needsLogin, reason: textOf(reason) };
+    if (response.ok && needsLogin === true) return { ok: false, needsLogin, reason: reasonFrom(reason) };
     if (!response.ok || ok !== true) {
       throw Object.assign(new Error(textOf(error || message) || 'Could not fetch Calendar.'), {
         code,

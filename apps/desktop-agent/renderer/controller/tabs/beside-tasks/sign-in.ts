@@ -126,7 +126,12 @@ export function createSignIn(page: PageParts): SignIn {
     const loginService = authenticationServiceForBrowserUrl(url);
     const message = `Finish signing in to ${loginService}. The prepared action has not been approved or sent.`;
     const { permission: _permission, approvalPreview: _preview, ...kept } = waiting;
-    const asked = { reason: 'browser_login_required', needsLogin: true, needsUserInput: true, loginService };
+    const asked = {
+      reason: 'browser_login_required',
+      needsLogin: true,
+      needsUserInput: true,
+      loginService,
+    } as const;
     const execution = { ...kept, ...asked, ok: false, url, title, message };
     const result: TaskResult = {
       ok: false,

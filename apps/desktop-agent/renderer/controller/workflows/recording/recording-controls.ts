@@ -330,7 +330,7 @@ const TEACHING_TASK = {
     pendingTask: { action: 'user_steps' },
     execution: {
       ok: false,
-      reason: 'workflow_recording_required',
+      reason: 'workflow_recording_required' as const,
       needsUserInput: true,
       preserveCurrentPage: false,
     },

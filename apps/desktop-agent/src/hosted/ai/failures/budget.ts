@@ -1,9 +1,10 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorCode, type FailureFacts, failureFacts } from '#shared/coded-error.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 
 /** What the user reads when an allowance for the AI is used up. */
 export interface AIBudgetFailure {
-  readonly reason: string;
+  readonly reason: Reason;
   readonly supportCode: 'ASK-BUDGET-EXCEEDED';
   readonly status: 429;
   readonly retryAfterSeconds: number | null;
@@ -46,7 +47,7 @@ function describeWait(seconds: number | null): string {
   return ` Try again in about ${Math.ceil(seconds / unit.seconds)} ${unit.name}.`;
 }
 
-function describe(reason: string, text: string, retryAfterSeconds: number | null = null): AIBudgetFailure {
+function describe(reason: Reason, text: string, retryAfterSeconds: number | null = null): AIBudgetFailure {
   return {
     reason,
     supportCode: 'ASK-BUDGET-EXCEEDED',

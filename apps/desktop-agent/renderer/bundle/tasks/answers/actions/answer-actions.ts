@@ -1,6 +1,7 @@
 import { isFilledText, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import type { AnswerActionsListControllerFeature } from '../../../../contracts/tasks/answers/result-features.ts';
 import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
 import { brandText } from '../../../core/brand-text.ts';
@@ -105,7 +106,7 @@ interface Rule {
 const hasFailed = ({ ok }: Execution) => ok === false;
 const awaitsPermission = ({ reason, permission }: Execution) =>
   reason === 'permission_required' && isRecord(permission);
-const because = (reason: string) => (execution: Execution) => execution.reason === reason;
+const because = (reason: Reason) => (execution: Execution) => execution.reason === reason;
 const isFor = (action: string) => (execution: Execution) => execution.action === action;
 const commandAction = (label: string, command: string, more: MessageAction = {}) =>
   command ? { label, command, ...more } : null;

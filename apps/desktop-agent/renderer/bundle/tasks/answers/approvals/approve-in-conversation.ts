@@ -1,5 +1,6 @@
 import { isRecord, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import type { ApprovalSources } from '../../../../contracts/tasks/answers/chat-action-approval.ts';
 import type { ActionButton } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
@@ -105,7 +106,7 @@ function approvedResult(execution: Partial<TaskExecution>, executableCommand: st
   };
 }
 
-function unconfirmedResult(reason: string, message: string): TaskResult {
+function unconfirmedResult(reason: Reason, message: string): TaskResult {
   return {
     ok: false,
     mode: 'agent_turn',

@@ -1,6 +1,7 @@
 import { membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import type {
   ApprovalContext,
   ApprovalEntry,
@@ -41,7 +42,7 @@ export function createPageChatApproval(): PageChatApprovalFeature {
   async function approvePendingAction(entry: ApprovalEntry): Promise<TaskResult | undefined> {
     const { action, approvalPreview } = entry.task.result?.execution ?? {};
     if (approvalPreviewUnavailable(approvalPreview)) return undefined;
-    const fail = (reason = UNCONFIRMED, message = NOT_CONFIRMED) =>
+    const fail = (reason: Reason = UNCONFIRMED, message = NOT_CONFIRMED) =>
       publishApprovedExecution(entry, { ok: false, action, reason, message });
 
     return withReview(entry, async (token, chat) => {

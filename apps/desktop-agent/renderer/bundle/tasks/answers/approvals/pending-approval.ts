@@ -3,6 +3,7 @@ import { jsonText } from '#shared/contracts/routes.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
 import type { ProposalChange } from '#shared/turns/proposal.ts';
+import { type Reason, reasonFrom } from '#shared/turns/reasons.ts';
 import type { ApiRequest } from '../../../../contracts/globals/api.ts';
 import type { AskedStep } from '../../../../contracts/tasks/answers/chat-action-approval.ts';
 import type { ConversationMessage as ConversationMessageOnScreen } from '../../../../contracts/tasks/conversation/conversation.ts';
@@ -15,7 +16,7 @@ const UNCONFIRMED_MESSAGE =
 
 export type ApprovalOutcome =
   | { readonly busy: true }
-  | { readonly ok: false; readonly reason: string; readonly error: string }
+  | { readonly ok: false; readonly reason: Reason; readonly error: string }
   | { readonly ok: true; readonly command?: string; readonly execution: Partial<TaskExecution> };
 
 /** Of a step that was decided already, here or elsewhere: asking for it again is not meant. */
@@ -53,8 +54,8 @@ function outcomeOf(status: number, isSuccess: boolean, reply: Record<string, unk
   if (isExpired) return refusal(EXPIRED, error);
 
   if (!isSuccess || reply.ok !== true) {
-    const isRefused = reply.ok === false && isFilledText(reply.reason) && status > 0 && status < 500;
-    return isRefused ? refusal(textOf(reply.reason), error) : refusal(UNCONFIRMED, UNCONFIRMED_MESSAGE);
+    const reason = reply.ok === false && status > 0 && status < 500 ? reasonFrom(reply.reason) : null;
+    return reason ? refusal(reason, error) : refusal(UNCONFIRMED, UNCONFIRMED_MESSAGE);
   }
   const { execution, command } = reply;
   if (execution && !isRecord(execution)) return refusal(UNCONFIRMED, UNCONFIRMED_MESSAGE);
@@ -84,7 +85,7 @@ export async function refuseProposal(
   }
 }
 
-function refusal(reason: string, error: string): ApprovalOutcome {
+function refusal(reason: Reason, error: string): ApprovalOutcome {
   return { ok: false, reason, error };
 }
 

@@ -92,7 +92,7 @@ function shownOf(
   subject: ProposalSubject | undefined,
   approvalPreview: MessageAction['approvalPreview'],
 ): ProposalDecision['shown'] {
-  const execution = { reason: 'permission_required', approvalPreview };
+  const execution = { reason: 'permission_required', approvalPreview } as const;
   const kept = approvalPreview && historySafeResult({ execution }).execution?.approvalPreview;
   if (!kept || approvalPreviewUnavailable(kept)) return undefined;
   return { where: subject?.where ?? '', toWhom: subject?.toWhom ?? [], approvalPreview: kept };

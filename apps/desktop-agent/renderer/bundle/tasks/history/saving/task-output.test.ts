@@ -60,7 +60,7 @@ it('a result that comes after the user has left lands in its own task, once', as
 
 it('what comes of a proposal leaves the conversation with the agent that made it', () => {
   const agent = { personalAgentId: 'tutor', personalAgentRevision: 2, agentName: 'Tutor' };
-  const execution = { ok: false, reason: 'permission_required', ...agent };
+  const execution = { ok: false, reason: 'permission_required', ...agent } as const;
   const { outputs, tabs } = openOutputs({ result: { ok: false, status: 'needs_input', execution } });
   outputs.commitResult(outputs.capture(), { execution: { ok: true, reason: 'proposal_refused' } });
   expect(tabs.get('a')?.snapshot?.result?.execution).toEqual({

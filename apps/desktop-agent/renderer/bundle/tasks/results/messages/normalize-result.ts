@@ -1,4 +1,5 @@
 import { membersOf, textOf } from '#shared/checks.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { authenticationDiagnosticService, type SignInService, signInRequest } from './sign-in-diagnostic.ts';
 
@@ -32,7 +33,7 @@ export function resultAuthenticationService(result: TaskResult): SignInService {
 function asSignInRequest(
   result: TaskResult,
   loginService: string,
-  reason: string,
+  reason: Reason,
   message: string,
 ): TaskResult {
   return {
