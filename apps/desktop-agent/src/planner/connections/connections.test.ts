@@ -25,6 +25,14 @@ test.each([
   expect(matchingConnectedMcp(connections, asked)).toBe(connection);
 });
 
+test('of two apps of one website, the one that is called like it is meant by its name', () => {
+  const [tasks, books] = [
+    { id: 't1', label: 'Tasks', aliases: ['Example'] },
+    { id: 's1', label: 'Example', aliases: ['Example'] },
+  ];
+  expect(matchingConnectedMcp([tasks, books], { service: 'Example' })).toBe(books);
+});
+
 test('the planner may choose a connection when it is sure', () => {
   const choose = (selection: object) =>
     selectedConnectedMcp(connections, { confidence: 'exact', ...selection });

@@ -32,6 +32,8 @@ export function matchingConnectedMcp(
   // Somebody's mail address names the domain of their company, not its app.
   const words = new Set(wordsOf(message.replace(/[^\s@]+@\S+/g, ' ')));
   return (
+    // Two apps of one website both answer to its name, and one of them may be called so.
+    onlyOne(connections.filter(({ id, label }) => isConnectionOf({ id, label }, service))) ??
     onlyOne(connections.filter((connection) => isConnectionOf(connection, service))) ??
     onlyOne(connections.filter((connection) => isMentioned(connection, words)))
   );

@@ -47,9 +47,13 @@ function match(
   { activeUrl }: DiscoveryOptions = {},
 ): SiteMcpConnection | null {
   const identity = service.trim().toLowerCase();
-  const named = candidates.filter(({ id, connectionId, aliases }) =>
-    [id, connectionId, ...aliases].some((name) => name.toLowerCase() === identity),
-  );
+  const called = candidates.filter(({ label }) => label.toLowerCase() === identity);
+  const named =
+    called.length === 1
+      ? called
+      : candidates.filter(({ id, connectionId, aliases }) =>
+          [id, connectionId, ...aliases].some((name) => name.toLowerCase() === identity),
+        );
   const site = discoveryDomain(activeUrl);
   const found =
     named.length === 1
