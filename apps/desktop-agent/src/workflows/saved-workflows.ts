@@ -51,7 +51,7 @@ export interface WaitingRun {
   /** That step, as if a turn had proposed it. */
   readonly task: PendingTask;
   /** The step can be approved no more. */
-  giveUp(): Promise<void>;
+  giveUp(why: 'refused' | 'replaced'): Promise<void>;
 }
 
 export interface ReplayOptions {

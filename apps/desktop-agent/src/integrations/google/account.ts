@@ -13,6 +13,7 @@ import type {
   GoogleStatus,
 } from '#shared/integrations/google.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
+import type { NextAction } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { Credentials } from '../../hosted/credentials/credentials.ts';
 import { GOOGLE } from './addresses.ts';
@@ -82,6 +83,7 @@ export interface AccessFailure {
   readonly needsLogin?: true;
   readonly needsUserInput?: true;
   readonly permissions?: readonly GooglePermission[];
+  readonly nextActions?: NextAction[];
 }
 
 export interface SignInOffer {
@@ -130,6 +132,7 @@ const ACCOUNT_CHANGED: AccessFailure = {
   needsUserInput: true,
   message:
     'The connected Google account changed after review. Prepare and approve this action again for the current account. Nothing else was changed.',
+  nextActions: [{ label: 'Prepare it again', command: 'Prepare it again', risk: 'draft' }],
 };
 
 export const isAccessFailure = (reply: GoogleReply | AccessFailure): reply is AccessFailure =>

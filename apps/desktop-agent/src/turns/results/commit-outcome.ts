@@ -31,10 +31,8 @@ export async function commitOutcome(
   const requestTimings = turn.clock.timings();
   const { pendingTask } = shaped;
   const replaced = goesOnWithTask(shaped) && inputs.waitingRun;
-  const note = replaced && `“${replaced.name}” no longer waits: this takes its place.`;
   const result = {
-    ...shaped,
-    ...(note && { assistantMessage: [shaped.assistantMessage, note].filter(Boolean).join('\n\n') }),
+    ...(replaced ? withNote(shaped, `“${replaced.name}” no longer waits: this takes its place.`) : shaped),
     // The thread has it as it was typed. Whoever reads the answer needs no secret of it.
     ...(pendingTask && { pendingTask: storedForm(pendingTask, turn.threadId) }),
     details: { ...shaped.details, requestTimings },
@@ -72,6 +70,12 @@ async function updateThread(
   return { hasPendingTask: state.pendingTask !== null, hasEvidenceCache: state.evidenceCache !== null };
 }
 
+function withNote(result: AgentTurnResult, note: string): AgentTurnResult {
+  const { assistantMessage, execution } = result;
+  const message = [assistantMessage || execution?.message, note].filter(Boolean).join('\n\n');
+  return { ...result, assistantMessage: message, ...(execution && { execution: { ...execution, message } }) };
+}
+
 /** A failure leaves the task that waited as it was. */
 function goesOnWithTask({ details, status }: AgentTurnResult): boolean {
   const { relationship } = membersOf(details?.data);
@@ -86,7 +90,7 @@ async function endProposals(
 ): Promise<void> {
   const { pendingTask } = threadState;
   // It may have been decided in another window meanwhile.
-  if (waitingRun) return waitingRun.giveUp().catch(() => undefined);
+  if (waitingRun) return waitingRun.giveUp('replaced').catch(() => undefined);
   // A new proposal has taken the place of the old one already.
   if (pendingTask && execution?.reason !== 'permission_required') {
     await proposals.withdrawTask(threadId, pendingTask, 'replaced');

@@ -85,7 +85,7 @@ function createCallbacks(
   const replaySavedWorkflow: TurnCallbacks['replaySavedWorkflow'] = ({ id }) =>
     replayChosenWorkflow(prepared, services, id, onBrowserWork);
   const endRefusedTask = async () => {
-    await prepared.inputs.waitingRun?.giveUp();
+    await prepared.inputs.waitingRun?.giveUp('refused');
     refused.push(...(await refuseTask(prepared.turn, prepared.inputs.threadState.pendingTask, services)));
   };
   if (prepared.turn.privateSession) {

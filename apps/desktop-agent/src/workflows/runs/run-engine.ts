@@ -43,6 +43,8 @@ export interface ResumeOptions extends SkillCalls {
   readonly approvalToken?: string;
   /** The user has said no to what the token stands for: the run ends there. */
   readonly refused?: boolean;
+  /** The same, as something newer is to be approved in its place. */
+  readonly replaced?: boolean;
   /** Failed steps run again. */
   readonly retry?: boolean;
   /** The workflow as it is saved now. */
@@ -117,7 +119,7 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
 
     const failed = run.stepRuns.filter(({ status }) => status === 'failed');
     if (run.status === 'completed' || (!retry && run.status === 'failed')) return run;
-    if (options.refused) return settle(run, refuseApproval(run, options.approvalToken));
+    if (options.refused || options.replaced) return settle(run, refuseApproval(run, options));
     if (!retry && failed[0]) {
       const message = failed[0].message || 'This step failed. Retry explicitly to continue.';
       return settle(run, { ...failedStepState(failed[0], message), failure: run.failure });
@@ -188,11 +190,14 @@ function askedApproval({ pending }: WorkflowRun, token: string | undefined): Pen
 }
 
 /** Only an explicit retry asks again. */
-function refuseApproval(run: WorkflowRun, token: string | undefined): StopState {
-  const { steps } = askedApproval(run, token);
+function refuseApproval(run: WorkflowRun, { approvalToken, replaced }: ResumeOptions): StopState {
+  const { steps } = askedApproval(run, approvalToken);
   const names = steps.map(({ name, skillId }) => `“${name || skillId}”`).join(' and ');
-  const message = `You said no to ${names}, so nothing of that was done.`;
-  for (const { id } of steps) failedStepState(stepRunOf(run, id), 'Not done: you said no.');
+  const message = replaced
+    ? `Something newer took the place of ${names}, so nothing of that was done.`
+    : `You said no to ${names}, so nothing of that was done.`;
+  const why = replaced ? 'Not done: something newer took its place.' : 'Not done: you said no.';
+  for (const { id } of steps) failedStepState(stepRunOf(run, id), why);
   return {
     status: 'failed',
     message,

@@ -25,8 +25,8 @@ export async function findWaitingRun(
       task && {
         task,
         name: run.workflowName,
-        async giveUp() {
-          const how = { ...createSkillCalls(services), refused: true, approvalToken };
+        async giveUp(why) {
+          const how = { ...createSkillCalls(services), [why]: true, approvalToken };
           await syncTodoWithWorkflowRun(services, await engine.resumeWorkflowRun(runId, how));
         },
       }

@@ -32,6 +32,8 @@ interface Field
 /** Null when the user dismisses it. */
 type Prompt = (question: TaskInputOptions, key?: string) => Promise<TaskInputAnswer | null>;
 
+/** Inputs that take more than a line. A second one of a name has its step's name before it. */
+const LONG_TEXT = /^(?:\w+_)?(?:body|content|description)(?:_\d+)?$/;
 const SPECIAL_FORMATS = ['job-search-schedule', 'local-resume', 'publishing-connection'];
 
 /** How a value that is no text is typed into a text field. `read` gives null for what doesn't fit. */
@@ -182,6 +184,7 @@ function entryOf(field: Field, entered: string | undefined) {
     name,
     label,
     type: format === 'email' ? 'email' : 'text',
+    ...(LONG_TEXT.test(name) && !typingOf(field) && { multiline: true }),
     required: !mayBeBlank(field),
     placeholder:
       inputPlaceholder || (format === 'uri' ? 'https://example.com/page' : (typingOf(field)?.hint ?? '')),
