@@ -36,7 +36,8 @@ const CONTINUATIONS: Readonly<Record<TurnContinuation, Continue>> = {
 function sameTask(pending: PendingTask): PlannedTurn | null {
   const retained = retainedTask(pending);
   // It waited for an app: while that is not connected, no website takes its place.
-  const task = retained?.connectedProvider ? { ...retained, connectionMode: 'provider' } : retained;
+  const isForApp = retained?.connectedProvider && retained.providerRouteChoice !== 'browser';
+  const task = isForApp ? { ...retained, connectionMode: 'provider' } : retained;
   const goal = task?.providerGoal ?? pending.pendingStep?.goal ?? pending.goal;
   return task && continuationPlan(pending, task, goal);
 }
