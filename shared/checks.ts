@@ -79,7 +79,10 @@ export function isRandomUuid(text: string): boolean {
   return /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/.test(text);
 }
 
-export function isOneOf<Choice>(value: unknown, choices: readonly Choice[]): value is Choice {
+export function isOneOf<Value, const Choice extends Value>(
+  value: Value,
+  choices: readonly Choice[],
+): value is Choice {
   return (choices as readonly unknown[]).includes(value);
 }
 

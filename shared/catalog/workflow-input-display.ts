@@ -86,7 +86,7 @@ const textField = { ...display, type: oneOf('string'), default: optional(text(8_
 const isText = record({ ...textField, format: optional(oneOf(...TEXT_FORMATS)) });
 const isOneOfTexts = both(record({ ...textField, enum: list(text(80, 1), 20, 1) }), (field) => {
   const { enum: allowed, default: preset } = membersOf(field);
-  return !hasRepeats(listOf(allowed)) && (preset === undefined || isOneOf(preset, listOf(allowed)));
+  return !hasRepeats(listOf(allowed)) && (preset === undefined || listOf(allowed).includes(preset));
 });
 const isConnection = record({
   ...textField,

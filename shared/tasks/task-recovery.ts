@@ -1,5 +1,6 @@
 import { isFilledText, isOneOf, listOf, membersOf, textOf } from '../checks.ts';
 import { either, filledText, list, oneOf, record, type Shape } from '../shapes.ts';
+import { type Reason, reasonFrom } from '../turns/reasons.ts';
 import { hasUserInfo, parseWebUrl } from '../web/web-url.ts';
 
 export const TASK_RECOVERY_VERSION = 1;
@@ -98,7 +99,7 @@ function continuationOf(command: unknown): AuthorizationRecovery['continuation']
   return isFilledText(command) ? { kind: 'resume_task', command } : null;
 }
 
-const OLDER_REASONS = new Map<unknown, RecoveryState>([
+const OLDER_REASONS = new Map<Reason | null, RecoveryState>([
   ['provider_login_required', 'required'],
   ['google_calendar_login_required', 'required'],
   ['google_workspace_login_required', 'required'],
@@ -112,7 +113,8 @@ function olderRecovery(
   execution: Readonly<Record<string, unknown>>,
   taskCommand: unknown,
 ): AuthorizationRecovery | null {
-  const state = OLDER_REASONS.get(execution.reason) ?? (execution.needsLogin === true ? 'required' : null);
+  const state =
+    OLDER_REASONS.get(reasonFrom(execution.reason)) ?? (execution.needsLogin === true ? 'required' : null);
   if (!state) return null;
   try {
     return createAuthorizationRecovery({

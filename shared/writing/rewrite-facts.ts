@@ -30,7 +30,7 @@ export interface WritingRewriteFacts {
 export function validWritingRewriteFacts(value: unknown): value is WritingRewriteFacts {
   const { action } = membersOf(value);
   if (!isOneOf(action, WRITING_REWRITE_ACTIONS)) return false;
-  const styled = isOneOf<string>(action, WRITING_STYLED_ACTIONS);
+  const styled = isOneOf<string, string>(action, WRITING_STYLED_ACTIONS);
   return record({
     action: anything,
     text: validWritingRewriteText,

@@ -80,7 +80,7 @@ const LEAVING_OUT: readonly WritingRewriteAction[] = ['summarize', 'custom'];
 export const CORRECTING: readonly WritingRewriteAction[] = ['fix_grammar', 'spelling', 'punctuation'];
 
 export function isInsertAction(action: unknown): boolean {
-  return isOneOf<unknown>(action, WRITING_INSERT_ACTIONS);
+  return isOneOf(action, WRITING_INSERT_ACTIONS);
 }
 
 /** The text asks for an e-mail and is no draft of one, so its length says nothing of the result's. */
@@ -160,7 +160,7 @@ export function writingRewriteLimits(
   length?: WritingRewriteFacts['length'],
 ) {
   const before = source.trim().length;
-  const wanted = isOneOf<string>(action, WRITING_STYLED_ACTIONS) ? length : undefined;
+  const wanted = isOneOf<string, string>(action, WRITING_STYLED_ACTIONS) ? length : undefined;
   const shrinks = SHRINKING.includes(action) || (action === 'improve' && wanted === 'short');
   const grows = GROWING.includes(action);
   const { growth, slack, share } = wanted === 'long' ? LONG_BOUNDS : (BOUNDS[action] ?? DEFAULT_BOUNDS);

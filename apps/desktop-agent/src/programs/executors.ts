@@ -17,6 +17,8 @@ import { validateInlineApiConnectionPlan } from './goals/inline-connection.ts';
 import { builtInProvider } from './requests/providers.ts';
 import type { Connection, ProgramTools } from './runs/types.ts';
 
+type Unconnected = TaskExecution & { readonly reason: Reason };
+
 /** The actions of the catalog that a generated program carries out. */
 export function createProgramExecutors(
   tools: ProgramTools,
@@ -78,14 +80,17 @@ export function createProgramExecutors(
     service: string,
     activeUrl: string | null | undefined,
     typed: InlineExecutionContext | null | undefined,
-  ): Promise<Connection | (TaskExecution & { readonly reason: Reason })> {
+  ): Promise<Connection | Unconnected> {
     if (builtInProvider(service, tools.productPolicy)) return {};
     if (typed?.credential && typed.apiUrl) return typedConnection(service, typed);
     const saved = await savedApis().findGenericApiConnection(service, activeUrl);
     return saved ? { credential: saved.credential, providerDefinition: saved.descriptor } : {};
   }
 
-  async function typedConnection(service: string, typed: InlineExecutionContext) {
+  async function typedConnection(
+    service: string,
+    typed: InlineExecutionContext,
+  ): Promise<Connection | Unconnected> {
     const known = /github/i.test(service) && resolveWellKnownApiConnection(typed);
     if (known) return known;
     const { redactedMessage: message, urls: suppliedUrls, credential } = typed;
@@ -107,7 +112,7 @@ export function createProgramExecutors(
         'Send its address together with a bearer token, or with a key and the x- header that carries it.';
       return {
         ok: false,
-        reason: 'api_connection_failed' as const,
+        reason: 'api_connection_failed',
         message: `I could not connect to that API. ${errorMessage(error)} ${advice}`,
       };
     }

@@ -1,4 +1,3 @@
-import { isOneOf } from '#shared/checks.ts';
 import { codedError, errorCode } from '#shared/coded-error.ts';
 import { flag, oneOf, optional, record, text } from '#shared/shapes.ts';
 import {
@@ -53,7 +52,8 @@ export function createWritingControls(getSettings: () => WritingSettings) {
     get: view,
     update(patch: WritingSettingsPatch): WritingSettingsView {
       const values = isPatch(patch) ? Object.values(patch) : [];
-      if (values.length === 0 || isOneOf(undefined, values)) throw new Error('Invalid writing preferences.');
+      if (values.length === 0 || values.some((value) => value === undefined))
+        throw new Error('Invalid writing preferences.');
       // The agent has one feature, so its main switch rules that one, too.
       const { enabled } = patch;
       const whole = enabled === undefined ? patch : { ...patch, aiWriteEnabled: enabled };

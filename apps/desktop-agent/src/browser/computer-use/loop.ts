@@ -18,7 +18,10 @@ import {
 } from './page-control.ts';
 
 /** Limits of the executor, after which the model is asked again. Every other refusal ends the run. */
-const RECOVERABLE_FAILURES = ['computer_use_target_miss', 'computer_use_shortcut_not_supported'];
+const RECOVERABLE_FAILURES: readonly Reason[] = [
+  'computer_use_target_miss',
+  'computer_use_shortcut_not_supported',
+];
 const MOST_UNCHANGED_OBSERVATIONS = 3;
 const MOST_VERIFICATION_RETRIES = 2;
 

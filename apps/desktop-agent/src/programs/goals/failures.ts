@@ -8,7 +8,17 @@ import type { ProviderDefinition } from '../requests/providers.ts';
 import { REQUEST_LIMIT } from '../runs/request-handler.ts';
 import { PROGRAM_RESULT, type ProgramResult } from '../runs/types.ts';
 
-export function failure({ id }: ProviderDefinition, members: JsonRecord): ProgramResult {
+type Trouble = JsonRecord & { readonly reason: Reason };
+
+interface ExplainedTrouble {
+  readonly reason: Reason;
+  readonly stage: string;
+  readonly title: string;
+  readonly cause: string;
+  readonly next: string;
+}
+
+export function failure({ id }: ProviderDefinition, members: Trouble): ProgramResult {
   return { ok: false, ...PROGRAM_RESULT, provider: id, ...members };
 }
 
@@ -103,7 +113,7 @@ function troubleForUser(
   { id, label, apiContext }: ProviderDefinition,
   status: number | null,
   message: string,
-) {
+): ExplainedTrouble | null {
   if (status === 401) {
     return {
       ...{ reason: 'provider_authentication_required', stage: 'authentication' },
@@ -124,8 +134,8 @@ function troubleForUser(
   if (status !== 404 || id !== 'github') return null;
   const isContent = message.includes('/contents/');
   const kind = isContent
-    ? { reason: 'github_content_read_failed', stage: 'content_read' }
-    : { reason: 'github_repository_or_content_not_found', stage: 'repository_read' };
+    ? ({ reason: 'github_content_read_failed', stage: 'content_read' } as const)
+    : ({ reason: 'github_repository_or_content_not_found', stage: 'repository_read' } as const);
   const branch = membersOf(apiContext?.repository).defaultBranch;
   if (isContent && branch) {
     return {

@@ -1,6 +1,7 @@
 // An API that the user named in a message, with its secret. The AI proposes how to reach it, but can add nothing.
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { textOf } from '#shared/checks.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import { policyUnavailable } from '../../hosted/policy/product-policy.ts';
 import type { InlineExecutionContext } from '../../turns/redaction/inline-secrets.ts';
 import { distinctPrefixes, httpsOrigin, isPathPrefix } from '../requests/providers.ts';
@@ -14,7 +15,7 @@ export function validateInlineApiConnectionPlan(
   if (plan.needs_input) {
     return {
       ok: false,
-      reason: 'api_connection_details_required',
+      reason: 'api_connection_details_required' satisfies Reason,
       message: safeInlineApiSetupQuestion(plan.question),
     } as const;
   }

@@ -152,7 +152,11 @@ async function withGoogleGrant(
   if (account.googleWorkspaceApisDisabled()) return { ...GOOGLE_WORKSPACE_DISABLED, action };
   if (!account.config().configured) {
     const message = `${label} OAuth access is not configured in this build. No account changes were made.`;
-    const refusal = { reason: 'google_workspace_oauth_not_configured', routeUnavailable: true, message };
+    const refusal = {
+      reason: 'google_workspace_oauth_not_configured',
+      routeUnavailable: true,
+      message,
+    } as const;
     return existingAccessOnly ? null : failure(definition, refusal);
   }
   const permissions = [permission];

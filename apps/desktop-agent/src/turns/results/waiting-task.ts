@@ -1,10 +1,11 @@
 import { isOneOf, isRecord, textOf } from '#shared/checks.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import { currentAITaskId } from '../../hosted/ai/scope/task-scope.ts';
 import { plannedAction } from '../../planner/planned-action.ts';
 
-const WAITING_REASONS = ['permission_required', 'provider_connection_required'];
+const WAITING_REASONS: readonly Reason[] = ['permission_required', 'provider_connection_required'];
 
 /** Whether the user has to answer, sign in, connect or allow something before the work can go on. */
 export function waitsForUser({ needsUserInput, needsLogin, reason }: TaskExecution): boolean {

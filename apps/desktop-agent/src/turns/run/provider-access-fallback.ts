@@ -14,7 +14,7 @@ const ACCESS_FAILURES = [
   'provider_authorization_required',
   'provider_login_required',
   'provider_setup_required',
-];
+] as const;
 
 /**
  * Runs a turn, and again on the website when it failed for lack of access: once, or once for each step of a longer

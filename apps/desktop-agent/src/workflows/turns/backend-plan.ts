@@ -2,6 +2,7 @@
 import { isOneOf, textOf } from '#shared/checks.ts';
 import type { WorkflowRecoveryPolicy } from '#shared/policy/document/workflows.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import type { AgentTurnResult, PlanStep } from '#shared/turns/result.ts';
 import type { BrowserAutomation } from '../../browser/contract.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
@@ -86,12 +87,17 @@ function halfDone(turn: BackendPlanTurn, run: TaskExecution): AgentTurnResult {
   });
 }
 
-const NEVER_RECORDED = ['permission_required', 'browser_login_required', 'iterative_research_incomplete'];
+const NEVER_RECORDED: readonly Reason[] = [
+  'permission_required',
+  'browser_login_required',
+  'iterative_research_incomplete',
+];
 
 function shouldOfferWorkflowRecording(run: TaskExecution, policy: WorkflowRecoveryPolicy): boolean {
   // Who shows the steps again after something may have been sent would send it twice.
   if (!policy.enabled || run.ok || run.needsUserInput || run.outcomeUnknown) return false;
-  if (isOneOf(run.reason, [...NEVER_RECORDED, ...policy.excludedReasons])) return false;
+  if (isOneOf(run.reason, NEVER_RECORDED) || isOneOf<unknown, string>(run.reason, policy.excludedReasons))
+    return false;
   if (!/^https?:\/\//i.test(run.url ?? '')) return false;
   return !policy.requireFailedTrace || Boolean(run.trace?.some(({ ok }) => ok === false));
 }

@@ -11,7 +11,7 @@ type Server = ServerKey & { readonly label: string };
 
 const POLL_MS = 2000;
 const RETRY_MS = 5000;
-const FAILED = ['error', 'needs_login', 'disconnected', 'available'];
+const FAILED = ['error', 'needs_login', 'disconnected', 'available'] as const;
 
 const CHOICES = [
   { value: 'check', label: 'Check connection' },

@@ -1,4 +1,4 @@
-import { isFilledText, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isFilledText, isOneOf, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
@@ -27,7 +27,7 @@ type Sources = Parameters<AnswerActionsListControllerFeature['init']>[0];
 type Actions = readonly (MessageAction | null | false | undefined)[];
 
 const MUSIC = ['play_youtube_music', 'play_spotify_music'];
-const RECONNECT_REASONS = [
+const RECONNECT_REASONS: readonly Reason[] = [
   'provider_authentication_required',
   'provider_authorization_required',
   'oauth_restart_required',
@@ -35,7 +35,7 @@ const RECONNECT_REASONS = [
   'google_workspace_login_required',
   'gmail_login_required',
 ];
-const AUTHORIZATION_REASONS = [
+const AUTHORIZATION_REASONS: readonly Reason[] = [
   'provider_login_required',
   'oauth_restart_required',
   'google_workspace_login_required',
@@ -141,7 +141,7 @@ const RULES: readonly Rule[] = [
   },
   { applies: isFor('direct_answer'), actions: (execution) => directAnswerFollowUpActions(execution) },
   {
-    applies: ({ recovery, reason }) => isRecord(recovery) || AUTHORIZATION_REASONS.includes(textOf(reason)),
+    applies: ({ recovery, reason }) => isRecord(recovery) || isOneOf(reason, AUTHORIZATION_REASONS),
     actions: (execution, { current, sources }) =>
       authorizationRecoveryActions(
         taskRecoveryForExecution(execution, current),
@@ -252,7 +252,7 @@ export function directAnswerFollowUpActions(
 
 export function isProviderConnectionRecovery(execution: Execution | null | undefined): boolean {
   const isAuthorization = membersOf(execution?.recovery).kind === 'authorization';
-  return isAuthorization || RECONNECT_REASONS.includes(textOf(execution?.reason));
+  return isAuthorization || isOneOf(execution?.reason, RECONNECT_REASONS);
 }
 
 function suggestedActions({ source, nextActions, followUpSuggestions }: Execution): readonly MessageAction[] {

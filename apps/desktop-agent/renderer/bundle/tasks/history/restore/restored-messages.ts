@@ -1,4 +1,5 @@
 import { isFilledText, isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import type {
   AnswerSource,
   ConversationMessage,
@@ -33,7 +34,7 @@ const OLDER_ATTEMPT =
   'This older attempt can now use the built-in action. Try it again—no browser recording is needed.';
 
 /** Reasons to wait for the user that have buttons to go on with. */
-const REASONS_WITH_ACTIONS = [
+const REASONS_WITH_ACTIONS: readonly Reason[] = [
   'google_calendar_login_required',
   'google_workspace_login_required',
   'gmail_login_required',
