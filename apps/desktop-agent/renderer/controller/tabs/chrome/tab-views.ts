@@ -1,5 +1,5 @@
 // Makes the strip's tabs of the host's pages, the open tasks and Home.
-import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
 import { type PageListEntry, spaceOfPage } from '#shared/tabs/pages.ts';
 import type { TaskTabRecord } from '../../../contracts/globals/task-tabs.ts';
 import type { PageStores } from '../../../contracts/page-stores.ts';
@@ -75,7 +75,8 @@ export function tabIcons(
 ): TabIcons {
   if (url === BLANK_URL) return NO_ICONS;
   const iconUrl = DRAWABLE_ICON.test(faviconUrl.trim()) ? faviconUrl.trim() : '';
-  if (internal || incognito) return { ...NO_ICONS, iconUrl };
+  // The name of a local file would be asked for as if it were a site's.
+  if (internal || incognito || !isWebUrl(url)) return { ...NO_ICONS, iconUrl };
   const site = { domain: browserDisplayDomain(url) };
   return {
     iconUrl,
