@@ -127,9 +127,12 @@ export function watchKeys(
     event.stopImmediatePropagation();
   }
 
+  /** On a busy machine a pause between the two readings would date a key before the one that was pressed first. */
+  const clockStart = () => Math.max(...[1, 2, 3, 4].map(() => Date.now() - performance.now()));
+
   /** What it writes, also with the modifiers of a third level: there they mean nothing else. */
   function describeStray(event: KeyboardEvent, stray: number): ReportedKey {
-    const pressedAt = Date.now() - (performance.now() - event.timeStamp);
+    const pressedAt = clockStart() + event.timeStamp;
     const { index, key } = findRule(event);
     const press = { ...describe(event, -1, false, key), repeats: repeats(index), stray, pressedAt };
     return event.getModifierState('AltGraph')

@@ -180,6 +180,8 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
   let keepsKeys = false;
 
   const tell = (report: FrameReport) => scope.shellReport?.(JSON.stringify(report));
+  /** A pause between the two readings would make it earlier than it is. */
+  const clockStart = () => Math.max(...[1, 2, 3, 4].map(() => Date.now() - performance.now()));
 
   const hold = (question: Held) => {
     questions.set(++lastQuestion, question);
@@ -405,7 +407,7 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
         kind: 'stray-key',
         view: isKept ? lastFocused : addressee(),
         stroke: { key: keyOf(event), control, alt, shift, meta },
-        pressedAt: Date.now() - (performance.now() - event.timeStamp),
+        pressedAt: clockStart() + event.timeStamp,
         again,
       });
     },
