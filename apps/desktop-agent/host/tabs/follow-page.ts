@@ -17,7 +17,7 @@ export interface PageFollowers {
   readonly store: TabLookup;
   readonly pageList: PageList;
   readonly listeners: Pick<TabListeners, 'tell'>;
-  readonly navigation: Pick<TabNavigation, 'browserPageZoom'>;
+  readonly navigation: Pick<TabNavigation, 'browserPageZoom' | 'navigateBrowserPage'>;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
   readonly dialogs: Pick<Dialogs, 'message'>;
   readonly diagnostics: Pick<
@@ -180,6 +180,7 @@ function followPerson(tab: Tab, { store, navigation, events, dialogs }: PageFoll
     events.pushToWindow(view.window, 'orvan-browser:interaction', { pageId: tab.id });
   });
   view.on('zoom-requested', (direction) => void navigation.browserPageZoom(tab, direction).catch(() => {}));
+  view.on('step-requested', (direction) => navigation.navigateBrowserPage(tab, direction).catch(() => {}));
   // A page that nobody looks at must not put a question over another site.
   view.answerDialog((dialog) => (view.state.visible ? askPerson(tab, dialog, dialogs) : { accept: false }));
 }

@@ -11,6 +11,7 @@ export type PageReport =
   | { readonly kind: 'link'; readonly url: string }
   | { readonly kind: 'outside-link'; readonly url: string }
   | { readonly kind: 'zoom'; readonly direction: 'in' | 'out' }
+  | { readonly kind: 'step'; readonly direction: 'back' | 'forward' }
   | { readonly kind: 'menu'; readonly menu: Omit<ContextMenuRequest, 'frame'> };
 
 /** Kept in the page until the host asks: it moves too often to be told. */
@@ -74,6 +75,14 @@ export function observePage(end: IsolatedEnd, channel: string, pointerName: stri
     },
     { passive: false },
   );
+
+  // The buttons at the side of a mouse. The engine acts on them only in windows of its own.
+  end.listen('mouseup', (event) => {
+    const direction = ({ 3: 'back', 4: 'forward' } as const)[event.button];
+    if (!direction || event.defaultPrevented || !event.isTrusted) return;
+    event.preventDefault();
+    report({ kind: 'step', direction });
+  });
 
   // The engine would put its error page in the place of the document that has a `mailto:` link.
   (window as { navigation?: EventTarget }).navigation?.addEventListener('navigate', (event) => {

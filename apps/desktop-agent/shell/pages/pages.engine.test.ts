@@ -226,6 +226,19 @@ test('a pinch zooms by as much as it spreads, a wheel by one step a notch', asyn
   off();
 });
 
+test('the buttons at the side of a mouse ask for the page before and for the next', async () => {
+  await view.load(`${site.origin}/sides`);
+  await untilKeysArrive();
+  const steps: string[] = [];
+  const off = view.on('step-requested', (direction) => steps.push(direction));
+  const session = insideOf(started.shell).sessions.session(view);
+  for (const button of ['left', 'back', 'forward'] as const)
+    for (const type of ['mousePressed', 'mouseReleased'] as const)
+      await session.send('Input.dispatchMouseEvent', { type, button, x: 50, y: 50, clickCount: 1 });
+  await expect.poll(() => steps).toEqual(['back', 'forward']);
+  off();
+});
+
 test('a key is known by its letter or digit on keyboards that write others', async () => {
   await view.load(`${site.origin}/layouts`);
   await view.setKeyRules(['t', '1', '6', '-'].map((key) => ({ key, control: true, take: 'before-page' })));

@@ -40,6 +40,8 @@ export interface ViewEvents {
   key: KeyPress;
   /** The person asked the page for another zoom, with the wheel or by pinching. */
   'zoom-requested': 'in' | 'out';
+  /** The person pressed a button at the side of the mouse, and the page has no use for it. */
+  'step-requested': 'back' | 'forward';
   'context-menu': ContextMenuRequest;
   /** The address of the link under the pointer; empty when it left. */
   'link-hovered': string;

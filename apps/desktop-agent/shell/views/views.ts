@@ -215,6 +215,7 @@ function tellPageReport(live: LiveView, frame: Frame, report: PageReport): void 
   if (report.kind === 'link') events.emit('link-hovered', report.url);
   if (report.kind === 'outside-link') events.emit('outside-link', { url: report.url, frame });
   if (report.kind === 'zoom') events.emit('zoom-requested', report.direction);
+  if (report.kind === 'step') events.emit('step-requested', report.direction);
   if (report.kind === 'menu') events.emit('context-menu', { ...report.menu, frame });
 }
 
