@@ -2,10 +2,13 @@ import { expect, test } from 'vitest';
 
 import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PendingApproval, WorkflowDefinition } from '#shared/workflows/contract.ts';
 import { conversationPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
+import { createRun } from '../runs/run-record.ts';
 import type { BackendPlan, BackendPlanTurn } from '../saved-workflows.ts';
 import { openTestWorkflows } from '../testing/open-test-workflows.ts';
 import { executeBackendWorkflowPlan } from './backend-plan.ts';
+import { findWaitingRun } from './waiting-run.ts';
 
 test('a message in the words of a saved workflow runs it, and its secrets stay out of the result', async () => {
   const { save, post, execute } = await openTestWorkflows();
@@ -50,6 +53,16 @@ test.each<[string, JsonRecord, string]>([
   const messages = [{ role: 'assistant', text: 'Approve it.', waitingRunId }];
   await post('/api/agent-turn', { message: 'Say Hello', threadId: crypto.randomUUID(), messages });
   expect((await get(`/api/workflow-runs/${waitingRunId}`)).body.run).toMatchObject({ status });
+});
+
+test('an invitation that waits is known with what its guests read, which no correction fills in', async () => {
+  const { services } = await openTestWorkflows();
+  const steps = [{ id: 'a', skillId: 'invite', inputs: { text: 'Tea' } }];
+  const run = createRun({ id: 'x', steps } as WorkflowDefinition, {}, null);
+  const pending = { type: 'approval', token: 't' } as PendingApproval;
+  const engine = { getWorkflowRun: async () => ({ ...run, status: 'needs_approval', pending }) } as never;
+  const waiting = await findWaitingRun(engine, services, [run.id]);
+  expect(waiting?.task).toEqual({ action: 'send_calendar_invite', text: 'Tea', content: '' });
 });
 
 test('the AI composes only of known skills, and cannot talk a write out of its approval', async () => {

@@ -1,6 +1,8 @@
 // A run that waits for approval, as a turn of its conversation knows it.
+import { isReadByOthers } from '#shared/turns/action-definitions.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import { isPendingApproval, type WorkflowRun } from '#shared/workflows/run.ts';
+import { textForOthers } from '../../planner/text-for-others.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { resolveStepInputs } from '../runs/bindings.ts';
 import type { RunEngine } from '../runs/run-engine.ts';
@@ -43,5 +45,8 @@ async function taskOf(run: WorkflowRun, { agentsAndSkills }: Services): Promise<
   if (!step || step.forEach || others.length > 0) return null;
   const { skills } = await agentsAndSkills.loadSkillRegistry();
   const skill = skills.find(({ id }) => id === step.skillId);
-  return skill ? { ...resolveStepInputs(step, skill, run), action: skill.action } : null;
+  if (!skill) return null;
+  const { action } = skill;
+  const inputs = resolveStepInputs(step, skill, run);
+  return { ...inputs, ...(isReadByOthers(action) && { content: textForOthers(inputs) }), action };
 }
