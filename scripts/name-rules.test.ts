@@ -30,6 +30,10 @@ test('names that nothing answers to are told of', () => {
       'shared/notes/reasons.ts',
       `const reason = ['note_full', \`note_\${state}\`];\nif (reason === 'note_full' || reason === 'note_gone' || reason === 'notes_ful') drop();`,
     ],
+    [
+      'shared/notes/codes.ts',
+      "fail('NOTE_REMOVED'); fail('NOTE_REMOVED'); fail('NOTE_REMOVDE'); fail('notes-removed');",
+    ],
     [`${PAGE}public/index.html`, '<div id="notes" class="ui-card" data-note="1"></div>'],
     [
       `${PAGE}public/styles/a.css`,
@@ -56,5 +60,8 @@ test('names that nothing answers to are told of', () => {
     'shared/bridge/host-events.ts promises the event "newNote", which the host never pushes.',
     'shared/bridge/host-events.ts promises the event "noteGone", which no page hears.',
     'shared/notes/reasons.ts waits for "notes_ful", which nobody says. If others do: OF_OTHERS.',
+    'shared/notes/reasons.ts says "notes_ful", others "note_full". If both are right: LOOK_ALIKES.',
+    'shared/notes/codes.ts says "NOTE_REMOVDE", others "NOTE_REMOVED". If both are right: LOOK_ALIKES.',
+    `${PAGE}bundle/wrong.tsx says "ui-crad", others "ui-card". If both are right: LOOK_ALIKES.`,
   ]);
 });

@@ -52,6 +52,17 @@ const OF_OTHERS = new Set(
   website_url_required workingLocation WRITING_QUOTA_EXCEEDED`.split(/\s+/),
 );
 
+/** A text that is a name, or a list of names. */
+const NAMES = /['"`]([\w:-]+(?: [\w:-]+)*) ?['"`]/g;
+const WORD = /\w[\w:-]*\w/g;
+const SHORTEST_NAME = 7;
+/** They only look like another name. */
+const LOOK_ALIKES = new Set(
+  `ai_response credentials_required district forking is-connection is-progress junction mousemove node:v8
+  orderId pasword passwrod pointerover recent_task_navigation_completed recent_task_navigation_started
+  replacing reversed state_changed`.split(/\s+/),
+);
+
 type Texts = readonly (readonly [file: string, text: string])[];
 
 /** One line for each name that nothing answers to. `sources` holds every text by its path from the project's root. */
@@ -65,6 +76,7 @@ export function findUnknownNames(sources: ReadonlyMap<string, string>): string[]
     ...findUnlisted(texts),
     ...findLostEvents(texts),
     ...findUnsaid(texts),
+    ...findMisspelt(texts),
   ];
 }
 
@@ -181,6 +193,48 @@ function findUnsaid(texts: Texts): string[] {
     .filter(({ name }) => !OF_OTHERS.has(name) && !isSaid(said, name, '_'))
     .map(({ file, name }) => `${file} waits for "${name}", which nobody says. If others do: OF_OTHERS.`);
 }
+
+/** A name that stands in a single place, one letter away from one that others use, is a slip of the pen. */
+function findMisspelt(texts: Texts): string[] {
+  const uses = new Map<string, number>();
+  for (const [file, text] of texts) {
+    if (file.endsWith('type-test.ts')) continue;
+    for (const [word] of text.replaceAll(COMMENT, '').matchAll(WORD)) {
+      if (word.length >= SHORTEST_NAME - 1) uses.set(word, (uses.get(word) ?? 0) + 1);
+    }
+  }
+  const lone = namesIn(texts, NAMES).flatMap(({ file, name: names }) =>
+    names.split(' ').flatMap((name, _place, { length }) => {
+      const isProse = length > 1 && !/[-_:]/.test(name);
+      const isName = name.length >= SHORTEST_NAME && /^[a-z]|^[A-Z_]+$/.test(name) && !isProse;
+      return isName && uses.get(name) === 1 && !LOOK_ALIKES.has(name) ? { file, name } : [];
+    }),
+  );
+  const shortened = Map.groupBy(
+    lone.flatMap((one) => withoutLetter(one.name).map((short) => ({ ...one, short }))),
+    ({ short }) => short,
+  );
+  const slips = [...uses].flatMap(([other, count]) =>
+    count === 1
+      ? []
+      : withoutLetter(other)
+          .flatMap((short) => shortened.get(short) ?? [])
+          .filter(({ name }) => bareName(name) !== bareName(other))
+          .map((slip) => ({ ...slip, other })),
+  );
+  return [...Map.groupBy(slips, ({ name }) => name)].flatMap(([name, [slip]]) =>
+    slip ? `${slip.file} says "${name}", others "${slip.other}". If both are right: LOOK_ALIKES.` : [],
+  );
+}
+
+/** Itself, and with one letter less: two names have one of these in common when a letter is wrong, lost or swapped. */
+const withoutLetter = (name: string) => [
+  name,
+  ...Array.from(name, (_, at) => name.slice(0, at) + name.slice(at + 1)),
+];
+
+/** Names that differ by case, joints or number alone are meant to. */
+const bareName = (name: string) => name.toLowerCase().replaceAll(/[-_:\d]|s$/g, '');
 
 /** As it stands, or put together: `is-${tone}`. */
 function isSaid(words: ReadonlySet<string>, name: string, joint: '-' | '_'): boolean {

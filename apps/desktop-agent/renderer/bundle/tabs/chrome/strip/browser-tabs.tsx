@@ -185,7 +185,7 @@ interface OverflowProps extends Overflow {
 
 function BrowserTabOverflowControls({ overflows, atStart, atEnd, hidden, onScroll }: OverflowProps) {
   if (!overflows) return null;
-  const scroll = { type: 'button', className: 'ui-icon-button browser-tab-scroll' } as const;
+  const scroll = { type: 'button', className: 'ui-icon-button' } as const;
   return (
     <>
       <button {...scroll} aria-label="Scroll tabs left" disabled={atStart} onClick={() => onScroll(-1)}>
