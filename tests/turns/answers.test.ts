@@ -46,7 +46,7 @@ test('a card of Home leads to a website, a question about it, and feedback', asy
   await ui.keyboard.press('Enter');
   await expect.poll(() => said(ui)).toEqual(['What would you like to know about this website?']);
 
-  await ui.focus('#command');
+  await ui.locator('#command:focus').waitFor();
   await say(ui, 'What do tickets cost?');
   await expect.poll(async () => (await said(ui)).at(-1)).toBe('Tickets cost 12 euros.');
   await ui.getByRole('button', { name: 'More chat actions' }).press('Enter');

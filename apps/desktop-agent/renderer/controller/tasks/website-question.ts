@@ -52,12 +52,10 @@ export function createWebsiteQuestionTask(page: PageParts) {
     return () => place() === remembered;
   }
 
-  /** The keyboard went to the website with its address. */
-  async function focusComposer(): Promise<void> {
-    const isStillThere = rememberPlace();
-    await page.keyboard.toThisPage();
-    const { activeElement } = document;
-    if (isStillThere() && activeElement === document.body) document.getElementById('command')?.focus();
+  /** The website didn't get the keyboard with its address. Whoever is at work there by now keeps it. */
+  function focusComposer(): void {
+    const isFree = document.activeElement === document.body && !page.keyboard.isWithWebPage();
+    if (isFree) document.getElementById('command')?.focus();
   }
 
   async function begin(): Promise<void> {
@@ -87,7 +85,7 @@ export function createWebsiteQuestionTask(page: PageParts) {
     if (!taskContext || !currentTaskId || !isOwnPage || !waitsForWebsite()) return;
     page.taskQuestions.syncConversationPrompt({ copyText: QUESTION });
     setPlaceholder(WEBSITE_QUESTION.placeholder);
-    void focusComposer();
+    focusComposer();
     const saved: TaskResult = tabs.get(currentTaskId)?.snapshot?.result ?? {};
     await page.history.saveCurrentTaskHistory({
       ...saved,
@@ -99,5 +97,5 @@ export function createWebsiteQuestionTask(page: PageParts) {
   }
 
   page.chromeSources.onAddressNavigationCommitted(afterNavigation);
-  return Object.freeze({ begin });
+  return Object.freeze({ begin, waitsForWebsite });
 }

@@ -35,8 +35,8 @@ interface Open {
   readonly taskContext: boolean;
   /** The task under whose address the page is presented; the empty text for none. */
   readonly taskOwnerId: string;
-  /** Whether the person has begun to write elsewhere in this page since. */
-  readonly writesElsewhere: () => boolean;
+  /** Not when the person has begun to write elsewhere in this page since, or is to ask about the website there. */
+  readonly takesKeyboard: () => boolean;
 }
 
 /** Puts addresses on the screen, and takes the browser away again. The open that began last wins. */
@@ -96,6 +96,8 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
 
   async function openPage(url: string, title: string, options: BrowserOpenOptions, attachTo: string) {
     const writesElsewhere = watchFields();
+    const isAskedAbout = attachTo !== '' && page.websiteQuestion.waitsForWebsite();
+    const takesKeyboard = () => !isAskedAbout && !writesElsewhere();
     const ownerId = options.taskOwnerId || (options.taskContext && task.snapshot().currentTaskId) || '';
     const transition = await page.browserSurface.begin(surfaceFor(ownerId, url)).catch(() => null);
     if (!transition) {
@@ -115,7 +117,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     const leftPageId = browser.snapshot().activeBrowserViewId;
     const taskContext = enterBrowser(page, options);
     const taskOwnerId = taskContext ? ownerId : '';
-    const open = { url, title, options, transition, taskContext, taskOwnerId, writesElsewhere };
+    const open = { url, title, options, transition, taskContext, taskOwnerId, takesKeyboard };
     const incognito = options.incognito === true;
     const endOpening = markOpening(page, { url, title, incognito, taskOwnerId: open.taskOwnerId });
 
@@ -201,7 +203,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     browser.patch({ activeBrowserViewId: opened.id });
     const shown = await surface.commitNative(transition, opened.id, {
       tabId: presentationTabId || opened.id,
-      focus: !open.writesElsewhere(),
+      focus: open.takesKeyboard(),
     });
     if (!shown) return null;
 
