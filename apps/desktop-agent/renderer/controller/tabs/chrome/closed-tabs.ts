@@ -70,11 +70,9 @@ export function createClosedTabs(page: PageParts) {
   /** In its own Space. */
   async function reopenClosedTab(which: { readonly id: string; readonly closedAt?: number }): Promise<void> {
     const tab = closed.find(({ id, closedAt }) => id === which.id && closedAt === which.closedAt);
-    if (!tab) return;
-    if (tab.spaceId !== page.stores.workspace.snapshot().activeSpaceId)
-      await page.chromeSources.activateSpace(tab.spaceId);
     // The host tells this page to open it, and no longer offers it.
-    if (await reopenByHost(tab)) return;
+    if (!tab || (await reopenByHost(tab))) return;
+    await returnToSpace(page, tab.spaceId);
     if ((await reopen(page, tab)) !== false) keep(closed.filter((other) => other !== tab));
   }
 
@@ -131,6 +129,13 @@ export type ClosedTabs = ReturnType<typeof createClosedTabs>;
 
 function isSame({ taskId, url }: RecentlyClosedTab, known: RecentlyClosedEntry): boolean {
   return taskId ? known.taskOwnerId === taskId : !known.taskOwnerId && known.url === url;
+}
+
+/** False when the person has gone on to another Space before this one was there. */
+export async function returnToSpace({ stores, chromeSources }: PageParts, spaceId: string | null) {
+  const isThere = () => stores.workspace.snapshot().activeSpaceId === spaceId;
+  if (!isThere()) await chromeSources.activateSpace(spaceId);
+  return isThere();
 }
 
 /** False for a tab that the host doesn't remember, such as that of a task without a page. */

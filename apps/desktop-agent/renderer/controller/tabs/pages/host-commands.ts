@@ -2,7 +2,7 @@
 import { membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createSequence } from '#shared/sequence.ts';
-import type { ClosedTabSnapshot, SelectionAction } from '#shared/tabs/pages.ts';
+import { type ClosedTabSnapshot, type SelectionAction, spaceOfPage } from '#shared/tabs/pages.ts';
 import type { TabCommand } from '#shared/windows/contract.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { HostBridge } from '../../../contracts/globals/host.ts';
@@ -10,6 +10,7 @@ import type { TaskTabSnapshot } from '../../../contracts/globals/task-tabs.ts';
 import { directBrowserUrl, webSearchUrl } from '../../../page/utilities/url-utils.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
+import { returnToSpace } from '../chrome/closed-tabs.ts';
 
 const REFERRAL_FAILED = 'Could not claim this invitation.';
 
@@ -92,13 +93,26 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
   page.lifetime.listen(window, 'keydown', openTabOnShortcut, true);
 }
 
-function reopenTab(page: PageParts, closed: ClosedTabSnapshot): Promise<unknown> {
-  const target = page.stores.tabs.reopenTarget(closed);
+/** In its own Space. The screen is that of the person, who may have gone on to another one. */
+async function reopenTab(page: PageParts, closed: ClosedTabSnapshot): Promise<unknown> {
+  const { tabs } = page.stores;
+  const target = tabs.reopenTarget(closed);
   const place = page.tabStrip.tabReopened(closed) ?? -1;
-  if (target.kind === 'task') return page.browser.openTaskDocument(target.taskId);
+  const spaces = page.chromeSources.getSpaces();
+  // It may have been deleted since.
+  const spaceId = spaces.find(({ id }) => id === spaceOfPage(closed))?.id ?? null;
+  const isSeen = await returnToSpace(page, spaceId);
+  if (target.kind === 'task') {
+    if (isSeen) return page.browser.openTaskDocument(target.taskId);
+    const tab = tabs.get(target.taskId) ?? tabs.open(target.taskId, closed.title, { spaceId });
+    if (tab) tab.detached = false;
+    return page.browser.renderOpenBrowserPages();
+  }
   return page.browser.openNewBrowserTab({
     ...target.options,
+    spaceId,
     returning: closed.returning,
+    ...(!isSeen && { disposition: 'background-tab' }),
     onCreated: (id) => place >= 0 && page.tabStrip.expectDrop(id, place, () => {}),
   });
 }
