@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { ShellWindow } from '#shell/types/index.ts';
 import { createWorkspaceWindows } from '../../windows/workspace-windows.ts';
 import type { MinimizedTabRecord } from '../tab.ts';
-import { createTabStore } from '../tab-store.ts';
+import { createTabStore, GLOBAL_SPACE_KEY } from '../tab-store.ts';
 import { createTabSession } from './tab-session.ts';
 
 const BOUNDS = { x: 0, y: 0, width: 900, height: 600 };
@@ -35,18 +35,16 @@ function start(folder: string) {
     return window;
   };
   const first = openWindow(1);
-  const add = (id: string, window: ShellWindow) => {
-    store.addMinimized(
-      { id, url: `https://${id}.example/`, waiting: { minimized: false } } as MinimizedTabRecord,
-      window,
-    );
+  const add = (id: string, window: ShellWindow, incognito = false) => {
+    const url = `https://${id}.example/`;
+    store.addMinimized({ id, url, incognito, waiting: { minimized: false } } as MinimizedTabRecord, window);
     workspace.updateContext(window, { activeBrowserViewId: id });
   };
   session.useFolder(folder);
   session.resumeWith(({ tabs }) => {
     for (const { tabId } of tabs) add(String(tabId), first);
   });
-  return { session, notices, workspace, first, openWindow, add };
+  return { session, store, notices, workspace, first, openWindow, add };
 }
 
 test('a window that is not back yet stays in the session, and the first one keeps its own selection', () => {
@@ -58,6 +56,9 @@ test('a window that is not back yet stays in the session, and the first one keep
   const earlier = start(folder);
   earlier.add('a', earlier.first);
   earlier.add('b', earlier.openWindow(2));
+  // Nothing is left of a private one, not even that it was on screen.
+  earlier.store.spaces.lastActiveBrowserPageBySpace.set(GLOBAL_SPACE_KEY, 'a');
+  earlier.add('private', earlier.first, true);
   earlier.session.checkpointBrowserSessionForShutdown();
   expect(saved()).toMatchObject({ tabs: [{ tabId: 'a', active: true }, { active: false }] });
   expect(saved().otherWindows).toEqual([other]);

@@ -9,7 +9,7 @@ import { hostLog } from '../../app/host-log.ts';
 import type { WorkspaceWindows } from '../../windows/contract.ts';
 import type { SurfaceCoordinator } from '../surface-coordinator.ts';
 import { belongingOf, keptPageOf, keptUrl, type MinimizedTabRecord, savedAppOf, type Tab } from '../tab.ts';
-import type { TabStore } from '../tab-store.ts';
+import { GLOBAL_SPACE_KEY, type TabStore } from '../tab-store.ts';
 import type { BrowserSessionState, ClosedTab, SavedWindow, SessionTabRecord } from './saved-session.ts';
 import { type BrowserSessionStateStore, createBrowserSessionStateStore } from './session-file.ts';
 
@@ -72,6 +72,11 @@ export function createTabSession(parts: {
     // A tab whose page is in trouble has the UI's card in its place.
     const inTrouble = documentKind === 'error' && committedTabId;
     selectedId = workspace.selectedPageIdOf(window) || inTrouble || '';
+    const selected = store.get(selectedId) ?? store.minimizedRecord(selectedId);
+    if (!selected?.incognito) return;
+    // It doesn't come back, so the person returns to the tab from before it.
+    const { activeBrowserSpaceId: spaceId, lastActiveBrowserPageBySpace: lastIds } = store.spaces;
+    selectedId = lastIds.get(spaceId ?? GLOBAL_SPACE_KEY) ?? '';
   }
 
   function describe(replacement?: MinimizedTabRecord): BrowserSessionState {
