@@ -105,6 +105,8 @@ export interface BrowserSaveAppFeature {
 
 export interface ReloadHandlers {
   reload(): unknown;
+  /** Gives up the page that is on its way. */
+  stop(): unknown;
   /** Whether the page on screen has a menu of reload modes now. */
   mayOpenMenu(): Promise<boolean>;
   reloadWithMode(mode: ReloadMode): unknown;
@@ -113,6 +115,8 @@ export interface ReloadHandlers {
 /** The reload button, and the menu behind a long press on it. */
 export interface BrowserReloadFeature {
   configure(handlers: ReloadHandlers): void;
+  /** While a page is loading the button stops it. */
+  setLoading(loading: boolean): void;
   closeMenu(): void;
 }
 

@@ -96,6 +96,10 @@ export function createBrowserNavigation(page: PageParts) {
 
   feature('browserReload').configure({
     reload: () => (isHome() ? page.navigation.enterInternalHomeBrowser() : navigateBrowserPage('reload')),
+    stop() {
+      const id = activePage();
+      if (id) host?.navigate?.({ id, action: 'stop' }).catch(nothing);
+    },
     async mayOpenMenu() {
       const id = pageWithMenu();
       return Boolean(id && (await host?.getReloadMenuState?.(id))?.ok && pageWithMenu() === id);
@@ -105,6 +109,12 @@ export function createBrowserNavigation(page: PageParts) {
       if (id) host?.reloadWithMode?.(id, mode).catch(nothing);
     },
   });
+  page.lifetime.add(
+    browser.subscribe(() => {
+      const isPageLoading = browser.snapshot().browserLoading && hasLoadedPage();
+      feature('browserReload').setLoading(isPageLoading && !isHome() && !showsConversation());
+    }),
+  );
   page.lifetime.add(buttons.on('browser-back', 'click', () => navigateBrowserPage('back')));
   page.lifetime.add(buttons.on('browser-forward', 'click', () => navigateBrowserPage('forward')));
   page.lifetime.add(

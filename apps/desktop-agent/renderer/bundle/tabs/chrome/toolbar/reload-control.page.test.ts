@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { createReloadPressGesture } from './reload-control.tsx';
+import { createReloadControl, createReloadPressGesture } from './reload-control.tsx';
 
 it.each([
   ['a click', 499, true, { asked: 0, reloads: 1 }],
@@ -16,4 +16,27 @@ it.each([
   await gesture.click();
   vi.runAllTimers();
   expect({ asked: openMenu.mock.calls.length, reloads: reload.mock.calls.length }).toEqual(expected);
+});
+
+it('the button stops a page that is loading, but not by the second click of two', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  document.body.innerHTML = '<div id="browser-reload-control-root"></div>';
+  const control = createReloadControl();
+  const done: string[] = [];
+  const note = (what: string) => () => done.push(what);
+  control.configure({
+    reload: note('reload'),
+    stop: note('stop'),
+    mayOpenMenu: async () => false,
+    reloadWithMode() {},
+  });
+  const click = () => document.getElementById('browser-reload')?.click();
+  click();
+  control.setLoading(true);
+  vi.advanceTimersByTime(400);
+  click();
+  vi.advanceTimersByTime(400);
+  click();
+  expect(done).toEqual(['reload', 'reload', 'stop']);
 });

@@ -1,4 +1,4 @@
-import { RotateCw } from 'lucide-preact';
+import { RotateCw, X } from 'lucide-preact';
 import { createEpoch } from '#shared/epoch.ts';
 import type { ReloadMode } from '#shared/tabs/requests.ts';
 import type { BrowserReloadFeature, ReloadHandlers } from '../../../../contracts/tabs/chrome/toolbar.ts';
@@ -11,13 +11,19 @@ import { MenuEntry } from './menu-entry.tsx';
 const BUTTON = 'browser-reload';
 const MENU = 'browser-reload-menu';
 const HOLD_MS = 500;
+/** So that a second click doesn't stop what the first began, nor reload a page that was there just before. */
+const SWITCH_MS = 600;
 
 /** The reload button. Held down or pressed with the other button it offers harder reloads, where the page has them. */
 export function createReloadControl(): BrowserReloadFeature {
   const requests = createEpoch();
-  const gesture = createReloadPressGesture(openMenu, () => handlers?.reload());
+  const gesture = createReloadPressGesture(openMenu, () =>
+    control.snapshot().stops ? handlers?.stop() : handlers?.reload(),
+  );
   let handlers: ReloadHandlers | undefined;
   let isPressOnButton = false;
+  let isLoading = false;
+  let switching: ReturnType<typeof setTimeout> | undefined;
 
   async function openMenu(): Promise<boolean> {
     const isCurrent = requests.begin();
@@ -47,52 +53,62 @@ export function createReloadControl(): BrowserReloadFeature {
       isPressOnButton = false;
     });
 
-  const control = mountStore('browser-reload-control-root', { open: false }, ({ open }) => (
-    <div className="browser-reload-control">
-      <SurfaceButton
-        surface="browserNavigation"
-        id={BUTTON}
-        className="ui-icon-button"
-        label="Reload"
-        aria-haspopup="menu"
-        aria-controls={MENU}
-        aria-expanded={open}
-        onPointerDown={({ button, currentTarget }) => {
-          isPressOnButton = button === 0 && !currentTarget.disabled;
-          if (isPressOnButton) gesture.press();
-        }}
-        onPointerUp={gesture.release}
-        onPointerLeave={gesture.abandon}
-        onPointerCancel={gesture.abandon}
-        onClick={gesture.click}
-        onContextMenu={(event) => {
-          event.preventDefault();
-          gesture.abandon();
-          void openMenu();
-        }}
-      >
-        <RotateCw size={16} aria-hidden="true" />
-      </SurfaceButton>
-      <Popover
-        id={MENU}
-        className="browser-action-popover browser-reload-menu"
-        role="menu"
-        aria-label="Reload options"
-        tabIndex={-1}
-        open={open}
-        anchor={BUTTON}
-        onDismiss={closeMenu}
-      >
-        <MenuEntry {...entry('normal')} text="Normal Reload" shortcut={shortcutText('R')} />
-        <MenuEntry {...entry('hard')} text="Hard Reload" shortcut={isMac() ? '⇧⌘R' : 'Ctrl+Shift+R'} />
-        <MenuEntry {...entry('empty-cache-hard')} text="Empty Cache and Hard Reload" />
-      </Popover>
-    </div>
-  ));
+  const control = mountStore(
+    'browser-reload-control-root',
+    { open: false, stops: false },
+    ({ open, stops }) => (
+      <div className="browser-reload-control">
+        <SurfaceButton
+          surface="browserNavigation"
+          id={BUTTON}
+          className="ui-icon-button"
+          label={stops ? 'Stop loading' : 'Reload'}
+          aria-haspopup="menu"
+          aria-controls={MENU}
+          aria-expanded={open}
+          onPointerDown={({ button, currentTarget }) => {
+            isPressOnButton = button === 0 && !currentTarget.disabled;
+            if (isPressOnButton) gesture.press();
+          }}
+          onPointerUp={gesture.release}
+          onPointerLeave={gesture.abandon}
+          onPointerCancel={gesture.abandon}
+          onClick={gesture.click}
+          onContextMenu={(event) => {
+            event.preventDefault();
+            gesture.abandon();
+            void openMenu();
+          }}
+        >
+          {stops ? <X size={16} aria-hidden="true" /> : <RotateCw size={16} aria-hidden="true" />}
+        </SurfaceButton>
+        <Popover
+          id={MENU}
+          className="browser-action-popover browser-reload-menu"
+          role="menu"
+          aria-label="Reload options"
+          tabIndex={-1}
+          open={open}
+          anchor={BUTTON}
+          onDismiss={closeMenu}
+        >
+          <MenuEntry {...entry('normal')} text="Normal Reload" shortcut={shortcutText('R')} />
+          <MenuEntry {...entry('hard')} text="Hard Reload" shortcut={isMac() ? '⇧⌘R' : 'Ctrl+Shift+R'} />
+          <MenuEntry {...entry('empty-cache-hard')} text="Empty Cache and Hard Reload" />
+        </Popover>
+      </div>
+    ),
+  );
 
   return Object.freeze<BrowserReloadFeature>({
     configure(given) {
       handlers = given;
+    },
+    setLoading(loading) {
+      if (loading === isLoading) return;
+      isLoading = loading;
+      clearTimeout(switching);
+      switching = setTimeout(() => control.patch({ stops: isLoading }), SWITCH_MS);
     },
     closeMenu,
   });
