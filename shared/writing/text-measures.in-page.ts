@@ -8,6 +8,9 @@ export interface Difference {
   readonly newEnd: number;
 }
 
+/** A stretch of a text. The end is exclusive. */
+export type Stretch = Pick<Difference, 'start' | 'end'>;
+
 /**
  * Counts and compares words, in any script.
  *
@@ -19,6 +22,10 @@ export function createTextMeasures() {
   /** Enough for all that is ever rewritten in one go. */
   const MOST_CELLS_OF_A_LINE = 10 * MOST_CELLS;
   const PREVIEW_CHARS = 40;
+  /** How many of their pairs of letters two phrases have in common at least, when one is the other's translation. */
+  const LEAST_LIKENESS = 0.5;
+  /** Of lines that were joined or parted. */
+  const LEAST_KEPT = 0.5;
   /** Making one is the costly part. */
   const segmenter = 'Segmenter' in Intl ? new Intl.Segmenter(undefined, { granularity: 'word' }) : undefined;
 
@@ -80,10 +87,18 @@ export function createTextMeasures() {
     return Math.max(count.old, count.new);
   }
 
-  /** Where two texts differ, by whole words, in order. A text that has as many lines as before keeps each of them. */
-  function differences(before: string, after: string): Difference[] {
+  /**
+   * Where two texts differ, by whole words, in order. A text that has as many lines as before keeps each of them. In
+   * others a line break is a word like any other, unless `asWhole` asks for all lines that differ as one stretch.
+   */
+  function differences(before: string, after: string, { asWhole = false } = {}): Difference[] {
     const [old, fresh] = [before.split('\n'), after.split('\n')];
-    if (old.length !== fresh.length) return [changedLines(old, fresh)];
+    if (old.length !== fresh.length) {
+      const lines = changedLines(old, fresh);
+      const found = asWhole ? [] : changedAcrossLines(before, after, lines);
+      // A text that was written anew has nothing but chance words in common with the old one.
+      return keptShare(lines, found) < LEAST_KEPT ? [lines] : found;
+    }
     let [start, newStart] = [0, 0];
     return old.flatMap((line, index) => {
       const newLine = fresh[index] ?? '';
@@ -92,6 +107,77 @@ export function createTextMeasures() {
       newStart += newLine.length + 1;
       return found;
     });
+  }
+
+  /**
+   * The same for a text that was written anew, maybe in another language, where some phrases must find their place
+   * again. They are looked for by their letters, as their neighbours tell nothing. `missing` counts the others.
+   */
+  function differencesAround(
+    before: string,
+    after: string,
+    phrases: readonly Stretch[],
+  ): { found: Difference[]; missing: number } {
+    const found: Difference[] = [];
+    let [at, newAt, missing] = [0, 0, 0];
+    function goTo(start: number, newStart: number): void {
+      for (const each of differences(before.slice(at, start), after.slice(newAt, newStart)))
+        found.push({
+          start: at + each.start,
+          end: at + each.end,
+          newStart: newAt + each.newStart,
+          newEnd: newAt + each.newEnd,
+        });
+    }
+    for (const { start, end } of phrases) {
+      // Within one that has its place.
+      if (start < at) continue;
+      const phrase = before.slice(start, end);
+      const place = placeOf(phrase, after, newAt);
+      if (!place) {
+        missing += 1;
+        continue;
+      }
+      goTo(start, place.start);
+      if (after.slice(place.start, place.end) !== phrase)
+        found.push({ start, end, newStart: place.start, newEnd: place.end });
+      [at, newAt] = [end, place.end];
+    }
+    goTo(before.length, after.length);
+    return { found, missing };
+  }
+
+  /** The words in a text, from an offset on, that are most like a phrase. */
+  function placeOf(phrase: string, text: string, from: number): Stretch | undefined {
+    const wanted = letterPairs(phrase);
+    const most = countWords(phrase) + 2;
+    const words: Stretch[] = [];
+    let end = from;
+    for (const token of tokenize(text.slice(from))) {
+      end += token.length;
+      if (/[\p{L}\p{N}]/u.test(token)) words.push({ start: end - token.length, end });
+    }
+    let best: (Stretch & { likeness: number }) | undefined;
+    for (const [index, { start }] of words.entries())
+      for (const last of words.slice(index, index + most)) {
+        const likeness = likenessOf(wanted, letterPairs(text.slice(start, last.end)));
+        if (likeness >= LEAST_LIKENESS && likeness > (best?.likeness ?? 0))
+          best = { start, end: last.end, likeness };
+      }
+    return best;
+  }
+
+  function letterPairs(text: string): string[] {
+    const words = text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+    return words.flatMap((word) =>
+      word.length === 1 ? [word] : Array.from({ length: word.length - 1 }, (_, at) => word.slice(at, at + 2)),
+    );
+  }
+
+  function likenessOf(one: readonly string[], other: readonly string[]): number {
+    const left = [...other];
+    for (const pair of one) if (left.includes(pair)) left.splice(left.indexOf(pair), 1);
+    return (2 * (other.length - left.length)) / (one.length + other.length);
   }
 
   /** From the first to the last word that differs. */
@@ -130,6 +216,40 @@ export function createTextMeasures() {
       if (!isSame) Object.assign(found.at(-1) ?? {}, { end: at, newEnd: newAt });
     });
     return found;
+  }
+
+  /** How much of the shorter text stands in the other one. */
+  function keptShare({ start, end, newStart, newEnd }: Difference, found: readonly Difference[]): number {
+    const changed = found.reduce((sum, each) => sum + each.end - each.start, 0);
+    return found.length && (end - start - changed) / Math.min(end - start, newEnd - newStart);
+  }
+
+  function changedAcrossLines(before: string, after: string, lines: Difference): Difference[] {
+    const { start, end, newStart, newEnd } = lines;
+    const found: Difference[] = [];
+    for (const each of changedStretches(
+      before.slice(start, end),
+      after.slice(newStart, newEnd),
+      start,
+      newStart,
+    )) {
+      const last = found.at(-1);
+      // A line break alone between two changes is no place to keep.
+      if (last && /^\s*\n\s*$/.test(before.slice(last.end, each.start)))
+        found[found.length - 1] = { ...each, start: last.start, newStart: last.newStart };
+      else found.push(each);
+    }
+    return found.map((each) => behindLine(before, after, each));
+  }
+
+  /** Lines that only came or went begin with the line break before them, as when a person adds or deletes them. */
+  function behindLine(before: string, after: string, found: Difference): Difference {
+    const { start, end, newStart, newEnd } = found;
+    if (start < end && newStart < newEnd) return found;
+    const moving = before.slice(start, end) + after.slice(newStart, newEnd);
+    const breaks = (text: string) => /\n*$/.exec(text)?.[0].length ?? 0;
+    const by = Math.min(breaks(moving), breaks(before.slice(0, start)));
+    return { start: start - by, end: end - by, newStart: newStart - by, newEnd: newEnd - by };
   }
 
   /** How many members are the same at the beginning, and how many at the end. */
@@ -173,5 +293,14 @@ export function createTextMeasures() {
     return line.length > PREVIEW_CHARS ? `${line.slice(0, PREVIEW_CHARS - 1).trimEnd()}…` : line;
   }
 
-  return { countWords, changedWords, differences, difference, movedCaret, isMeaningful, preview };
+  return {
+    countWords,
+    changedWords,
+    differences,
+    differencesAround,
+    difference,
+    movedCaret,
+    isMeaningful,
+    preview,
+  };
 }

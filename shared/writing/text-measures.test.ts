@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { createTextMeasures } from './text-measures.in-page.ts';
 
-const { differences } = createTextMeasures();
+const { differences, differencesAround } = createTextMeasures();
 
 test.each([
   [
@@ -12,10 +12,11 @@ test.each([
     ['Me', 'goes', 'Teh'],
   ],
   ['a word that is too many', 'very very good', 'very good', ['very ']],
-  ['a line between', 'One.\nThree.', 'One.\nTwo.\nThree.', ['One.']],
-  ['a line less', 'One.\nTwo.\nThree.', 'One.\nThree.', ['One.\nTwo.']],
-  ['a new first line', 'One.', 'Dear Ada,\n\nOne.', ['One.']],
-  ['beside a blank line', 'One.\n\nTwo.', 'One.\n\n\nTwo.', ['One.\n\nTwo.']],
+  ['a line between', 'One.\nThree.', 'One.\nTwo.\nThree.', ['']],
+  ['a line less', 'One.\nTwo.\nThree.', 'One.\nThree.', ['\nTwo.']],
+  ['a new first line', 'One.', 'Dear Ada,\n\nOne.', ['']],
+  ['two lines made one', 'See it.\nThen goes home.', 'See it and then go home.', ['.\nThen', 'goes']],
+  ['a line made two', 'See it. Go home.', 'See it.\n\nGo home.', [' ']],
   ['nothing', 'One.\nTwo.', 'One.\nTwo.', []],
 ])('what differs is found and leads from one text to the other: %s', (_, before, after, stretches) => {
   const found = differences(before, after);
@@ -26,4 +27,21 @@ test.each([
     before,
   );
   expect(rebuilt).toBe(after);
+});
+
+test.each([
+  ['Please send the project plan before then.', 'Wir müssen vorher den Projektplan schicken.', 'Projektplan'],
+  [
+    'Please send the project plan before then.',
+    'Hay que enviar el plan del proyecto antes.',
+    'plan del proyecto',
+  ],
+  ['Please send the project plan before then.', 'Das geht nicht.', undefined],
+])('a phrase is found again in a translation: %s', (before, after, expected) => {
+  const start = before.indexOf('project');
+  const end = start + 'project plan'.length;
+  const { found, missing } = differencesAround(before, after, [{ start, end }]);
+  const place = found.find((each) => each.start === start && each.end === end);
+  expect(place && after.slice(place.newStart, place.newEnd)).toBe(expected);
+  expect(missing).toBe(expected ? 0 : 1);
 });

@@ -80,7 +80,7 @@ export const editorPeers = {
   quill: {
     folder: await findOptionalPeer(npmPeer('quill', '2.0.3')),
     files: ['quill/dist/quill.js'],
-    markup: '<div id="editor"></div>',
+    markup: '<style>.ql-editor { white-space: pre-wrap }</style><div id="editor"></div>',
     script: `const made = new Quill('#editor'); made.clipboard.dangerouslyPasteHTML(initial); made.history.clear();
       globalThis.textOfModel = () => made.getText();`,
   },

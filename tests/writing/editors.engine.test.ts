@@ -48,29 +48,43 @@ const withFormats = (['quill', 'trix', 'tinymce in the page', 'ckeditor'] as con
   names.includes(name),
 );
 
-test.each(withFormats)('a word that is corrected in %s keeps its link and format', async (name) => {
-  const link = (text: string) => `<a href="https://a.example/">${text}</a>`;
-  const draft = `<p>We ${link('recieve')} it on <strong>monday</strong>, see ${link('teh plan')}.</p>`;
-  const { site, view, openEditor, rewrite } = await openWritingPage({
-    '/': await editorPage(name, [], draft),
-  });
-  await view.load(`${site.origin}/`);
-  await view.focus();
-  const formatted = () =>
-    view.evaluate(
-      `[...document.querySelectorAll('[contenteditable] :is(a, strong)')].map(({ textContent }) => textContent)`,
-    );
-  await vi.waitFor(async () => expect(await formatted()).toEqual(['recieve', 'monday', 'teh plan']));
-  await view.evaluate(`${select(' it on')} getSelection().collapseToEnd()`);
-  const editor = await openEditor();
-  const fix = (text: string) =>
-    text.replace('recieve', 'receive').replace('monday', 'Monday').replace('teh', 'the');
-  const answer = await rewrite(editor, fix, 'draft');
-  expect(answer).toEqual({ ok: true, mode: 'draft', insert: false, words: 3 });
-  await vi.waitFor(async () => expect(await formatted()).toEqual(['receive', 'Monday', 'the plan']));
-  expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
-  await vi.waitFor(async () => expect(await formatted()).toEqual(['recieve', 'monday', 'teh plan']));
-});
+test.each(withFormats)(
+  'in %s links and formats stay where words are corrected and paragraphs joined or parted',
+  async (name) => {
+    const link = (text: string) => `<a href="https://a.example/">${text}</a>`;
+    const draft = `<p>We ${link('recieve')} it on <strong>monday</strong>, see ${link('teh plan')}.</p><p>Bye!</p>`;
+    const { site, view, openEditor, rewrite } = await openWritingPage({
+      '/': await editorPage(name, [], draft),
+    });
+    await view.load(`${site.origin}/`);
+    await view.focus();
+    const formatted = () =>
+      view.evaluate(
+        `[...document.querySelectorAll('[contenteditable] :is(a, strong)')].map(({ textContent }) => textContent)`,
+      );
+    await vi.waitFor(async () => expect(await formatted()).toEqual(['recieve', 'monday', 'teh plan']));
+    await view.evaluate(`${select(' it on')} getSelection().collapseToEnd()`);
+    const editor = await openEditor();
+    const fix = (text: string) =>
+      text.replace('recieve', 'receive').replace('monday', 'Monday').replace('teh', 'the');
+    const answer = await rewrite(editor, fix, 'draft');
+    expect(answer).toEqual({ ok: true, mode: 'draft', insert: false, words: 3 });
+    await vi.waitFor(async () => expect(await formatted()).toEqual(['receive', 'Monday', 'the plan']));
+    expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
+    await vi.waitFor(async () => expect(await formatted()).toEqual(['recieve', 'monday', 'teh plan']));
+
+    for (const [from, to] of [
+      [/\.\s+Bye/, '. Bye'],
+      [', see', '.\n\nSee'],
+    ] as const) {
+      const kept = await rewrite(editor, (text) => text.replace(from, to), 'draft');
+      expect(kept).toMatchObject({ ok: true });
+      expect(kept).not.toHaveProperty('formatsLost');
+      expect(await formatted()).toEqual(['recieve', 'monday', 'teh plan']);
+      expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
+    }
+  },
+);
 
 test.skipIf(!names.includes('ckeditor'))('who had a text written goes on behind it', async () => {
   const { shell, site, view, openEditor } = await openWritingPage({

@@ -1,4 +1,4 @@
-import type { Difference, TextMeasures } from '#shared/writing/text-measures.in-page.ts';
+import type { Difference, Stretch, TextMeasures } from '#shared/writing/text-measures.in-page.ts';
 import type { UnsentTextWorld } from '../../tabs/contract.ts';
 import type { FieldText, TextModel, TextPart, TextRange } from './field-text.in-page.ts';
 import type { FieldHandle } from './fields.in-page.ts';
@@ -17,6 +17,12 @@ export type Selected = Pick<TextRange, 'start' | 'end'>;
 /** A stretch of a field's text that is written anew. */
 interface Edit extends TextRange {
   readonly replacement: string;
+}
+
+interface Plan {
+  readonly edits: readonly Edit[];
+  /** A link or format may be on other words afterwards. */
+  readonly isFormatMoved: boolean;
 }
 
 /** What it takes to undo a change. */
@@ -55,7 +61,10 @@ export type TextEntry = ReturnType<typeof createTextEntry>;
  *
  * Runs in websites as source text.
  */
-export function createTextEntry(text: FieldText, { differences, movedCaret }: TextMeasures) {
+export function createTextEntry(
+  text: FieldText,
+  { differences, differencesAround, movedCaret }: TextMeasures,
+) {
   /** What a replacement by plain text would delete for good. */
   const ATOMIC_CONTENT = new Set(
     'IMG VIDEO AUDIO CANVAS SVG OBJECT EMBED IFRAME INPUT TEXTAREA SELECT BUTTON HR'.split(' '),
@@ -104,8 +113,13 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
 
   function rangeBetween({ parts }: TextModel, start: number, end: number): Range | undefined {
     const isCaret = start === end;
-    const first = parts.find(({ from, to }) => from <= start && (isCaret ? start <= to : start < to));
-    const last = isCaret ? first : parts.find(({ from, to }) => from < end && end <= to);
+    // A line break belongs to no part: it lies between the end of one and the start of another.
+    const first =
+      parts.find(({ from, to }) => from <= start && (isCaret ? start <= to : start < to)) ??
+      parts.find(({ to }) => to === start);
+    const last = isCaret
+      ? first
+      : (parts.find(({ from, to }) => from < end && end <= to) ?? parts.find(({ from }) => from === end));
     if (!first || !last) return undefined;
     const range = document.createRange();
     range.setStart(first.node, start - first.from);
@@ -145,20 +159,24 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
   }
 
   /**
-   * Whether words are written anew on both sides of a border of a link or format: then it is a matter of chance on
-   * which of them it will be. The last of the edits comes first.
+   * Links and formats with words written anew on both sides of a border: it is a matter of chance which of them will be
+   * on it. The last of the edits comes first.
    */
-  function movesFormat(field: FieldHandle, edits: readonly Edit[], before: string): boolean {
-    const parts = text.modelIn(field)?.parts ?? [];
-    return edits.some(({ start, end }, index) => {
+  function looseFormats(field: FieldHandle, edits: readonly Edit[]): Stretch[] {
+    const { parts, text: before } = text.modelIn(field) ?? { parts: [], text: '' };
+    const loose = new Map<Element, Stretch>();
+    for (const [index, { start, end }] of edits.entries()) {
       const next = edits[index - 1];
       const isBeside = next && /^[^\S\n]*$/.test(before.slice(end, next.start));
       const replaced = parts.filter(({ from, to }) => from < (isBeside ? next.end : end) && to > start);
-      return replaced.some(({ node }) => {
+      for (const { node } of replaced) {
         const format = node.parentElement?.closest(INLINE_FORMATS);
-        return format && replaced.some((other) => !format.contains(other.node));
-      });
-    });
+        if (!format || replaced.every((other) => format.contains(other.node))) continue;
+        const own = parts.filter((part) => format.contains(part.node));
+        loose.set(format, { start: own[0]?.from ?? start, end: own.at(-1)?.to ?? end });
+      }
+    }
+    return [...loose.values()].sort((one, other) => one.start - other.start);
   }
 
   /** Where text can be added in a rich editor. */
@@ -213,7 +231,7 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
     // Over several pieces of text the result is what tells.
     return (
       range.startContainer !== range.endContainer ||
-      (selection.rangeCount > 0 && String(selection.getRangeAt(0)) === expected)
+      (selection.rangeCount > 0 && isAlike(String(selection.getRangeAt(0)), expected))
     );
   }
 
@@ -360,9 +378,8 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
     { keepsCaret = false, isCalledOff = never }: { keepsCaret?: boolean; isCalledOff?: () => boolean } = {},
   ): Promise<Written | Failure> {
     if (before.slice(range.start, range.end) !== range.text) return 'unsafe';
-    const edits = editsFor(field, range, replacement);
-    if (edits.some((edit) => crossesExcluded(field, edit))) return 'unsafe';
-    const isFormatMoved = movesFormat(field, edits, before);
+    const wanted = planFor(field, range, replacement);
+    if (wanted.edits.some((edit) => crossesExcluded(field, edit))) return 'unsafe';
     const signature = signatureBelow(field, range.end);
     const body = before.slice(0, range.start) + replacement;
     const rest = before.slice(range.end);
@@ -389,8 +406,11 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
           keepsCaret && selection ? movedCaret(selection.end, before, after) : after.length - rest.length;
         reselect(field, { start: caret, end: caret });
       }
-      // An editor that is still busy with something else takes it in the second time, when it is given longer.
-      for (const isLate of [false, true]) {
+      for (const attempt of ['first', 'late', 'whole'] as const) {
+        const isLate = attempt !== 'first';
+        const plan = isLate ? otherPlanFor(field, range, replacement, attempt) : wanted;
+        if (!plan) break;
+        const { edits, isFormatMoved } = plan;
         const steps: Steps = { count: 0, areInBrowserHistory: field.kind !== 'contenteditable' };
         const isEntered = await enterAll(field, edits, steps, { isLate, isCalledOff });
         if (isEntered && (await becomes(field, isWhole)) && !isCalledOff()) {
@@ -424,6 +444,25 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
     });
   }
 
+  /**
+   * An editor that is still busy takes the same in the second time, when it is given longer. But some of them part no
+   * paragraph in two at a blank line, and some take in nothing but whole ones.
+   */
+  function otherPlanFor(
+    field: FieldHandle,
+    range: TextRange,
+    replacement: string,
+    attempt: 'late' | 'whole',
+  ): Plan | undefined {
+    const isRich = field.kind === 'contenteditable';
+    const isClose = isRich && !range.text.includes('\n\n');
+    if (attempt === 'late')
+      return planFor(field, range, isClose ? replacement.replace(/\n+/g, '\n') : replacement);
+    if (!isRich || range.text.split('\n').length === replacement.split('\n').length) return undefined;
+    const plan = planFor(field, range, replacement, { asWhole: true });
+    return plan.edits.some((edit) => crossesExcluded(field, edit)) ? undefined : plan;
+  }
+
   /** Editors may make one new paragraph where a blank line parts two. */
   function isWrittenAs(after: string, body: string, rest: string, replacement: string): boolean {
     const start = body.length - replacement.length;
@@ -437,17 +476,52 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
     );
   }
 
+  /** Links and formats stay on their words, also where those were translated, as far as they can be made out. */
+  function planFor(
+    field: FieldHandle,
+    range: TextRange,
+    replacement: string,
+    options = { asWhole: false },
+  ): Plan {
+    const { start, end, text: old } = range;
+    if (!old) return { edits: [{ ...range, replacement }], isFormatMoved: false };
+    // Where the paragraphs of a rich text have no blank lines between them, those of an answer mean nothing.
+    const isSpaced =
+      field.kind === 'contenteditable' && !old.includes('\n\n') && !/[^\n]\n[^\n]/.test(replacement);
+    const fresh = isSpaced ? replacement.replace(/\n+/g, '\n') : replacement;
+    const plan = (found: readonly Difference[]) =>
+      editsFor(field, range, fresh, found).map((edit) =>
+        isSpaced ? { ...edit, replacement: edit.replacement.replaceAll('\n', '\n\n') } : edit,
+      );
+    const edits = plan(differences(old, fresh, options));
+    const loose = looseFormats(field, edits);
+    if (loose.length === 0 || options.asWhole) return { edits, isFormatMoved: loose.length > 0 };
+    const phrases = loose
+      .filter((phrase) => start <= phrase.start && phrase.end <= end)
+      .map((phrase) => ({ start: phrase.start - start, end: phrase.end - start }));
+    const { found, missing } = differencesAround(old, fresh, phrases);
+    const isParted = old.split('\n').length !== fresh.split('\n').length;
+    return {
+      edits: missing > 0 && isParted ? edits : plan(found),
+      isFormatMoved: missing > 0 || phrases.length < loose.length,
+    };
+  }
+
   /**
    * Only what differs is written, so that links, formats and lists in the rest stay what they are. The last comes
    * first: that leaves the places of the others right.
    */
-  function editsFor(field: FieldHandle, { start, end, text: old }: TextRange, replacement: string): Edit[] {
-    if (!old) return [{ start, end, text: old, replacement }];
+  function editsFor(
+    field: FieldHandle,
+    { start, text: old }: TextRange,
+    replacement: string,
+    differing: readonly Difference[],
+  ): Edit[] {
     const parts = text.modelIn(field)?.parts;
     const isInOnePiece = (from: number, to: number) =>
       !parts || parts.some((part) => part.from <= start + from && start + to <= part.to);
     const found: Difference[] = [];
-    for (const each of differences(old, replacement)) {
+    for (const each of differing) {
       const last = found.at(-1);
       if (last && isInOnePiece(last.start, each.end))
         found[found.length - 1] = { ...each, start: last.start, newStart: last.newStart };
@@ -455,24 +529,74 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
     }
     while (found.length > MOST_EDITS) joinNearest(found, old);
     return found.reverse().flatMap((each) => {
+      const { start: from, end: to, newStart, newEnd } = betweenParts(field, each, old, start);
       const edit = withLoneSpaces(field, {
-        start: start + each.start,
-        end: start + each.end,
-        text: old.slice(each.start, each.end),
-        replacement: replacement.slice(each.newStart, each.newEnd),
+        start: start + from,
+        end: start + to,
+        text: old.slice(from, to),
+        replacement: replacement.slice(newStart, newEnd),
       });
-      return withinFormat(field, edit);
+      return withinFormat(field, edit).flatMap((one) => acrossLines(field, one));
     });
   }
 
   /**
-   * Editors give a new text the link and format of what stands left of it. Where those begin with the old words, the
-   * new ones go in behind its first letter, which goes when they are there, unless they begin with it, too.
+   * Where paragraphs are joined or parted. Some editors drop or change white space at the ends of what is pasted, so
+   * the letters beside it go in with it; and behind the end of a link or format the new words would take that on.
+   */
+  function acrossLines(field: FieldHandle, edit: Edit): Edit[] {
+    const model = text.modelIn(field);
+    if (!model || !/\n/.test(edit.text + edit.replacement)) return [edit];
+    let { start, end, text: old, replacement } = edit;
+    const isFormatted = (part?: TextPart) => part?.node.parentElement?.closest(INLINE_FORMATS);
+    const isPlain = (part: TextPart) => !isFormatted(part) && !lockedAround(part.node, field.element);
+    const previous = model.parts.find(({ from, to }) => from < start && start <= to);
+    const next = model.parts.find(({ from, to }) => from <= end && end < to);
+    if (/^\s/.test(replacement) && previous && isPlain(previous)) {
+      const letter = [...model.text.slice(previous.from, start)].at(-1) ?? '';
+      const isBeside = start - letter.length === previous.from;
+      if (!isBeside || !isFormatted(model.parts.find(({ to }) => to === previous.from)))
+        [start, old, replacement] = [start - letter.length, letter + old, letter + replacement];
+    }
+    if (/\s$/.test(replacement) && next && isPlain(next)) {
+      const [letter = ''] = model.text.slice(end, next.to);
+      [end, old, replacement] = [end + letter.length, old + letter, replacement + letter];
+    }
+    const [breaks = ''] = /^\n*/.exec(old) ?? [];
+    if (!breaks || !replacement || replacement.includes('\n') || !isFormatted(previous))
+      return [{ start, end, text: old, replacement }];
+    const middle = start + breaks.length;
+    return [
+      { start: middle, end, text: old.slice(breaks.length), replacement },
+      { start, end: middle, text: breaks, replacement: '' },
+    ];
+  }
+
+  /** Blank lines have no text to select, so a change there goes on to the next that has some. */
+  function betweenParts(field: FieldHandle, found: Difference, old: string, offset: number): Difference {
+    const model = text.modelIn(field);
+    let { start, end, newStart, newEnd } = found;
+    const hasPlace = () =>
+      !model ||
+      (start === end
+        ? placeAt(model, field.element, offset + start)
+        : rangeBetween(model, offset + start, offset + end));
+    while (!hasPlace() && old[end] === '\n') [end, newEnd] = [end + 1, newEnd + 1];
+    while (!hasPlace() && old[start - 1] === '\n') [start, newStart] = [start - 1, newStart - 1];
+    return { start, end, newStart, newEnd };
+  }
+
+  /**
+   * Editors give a new text the link and format of what stands left of it. Where those begin or end with the old words,
+   * the new ones go in behind its first letter, which goes when they are there, unless they begin with it, too.
    */
   function withinFormat(field: FieldHandle, edit: Edit): Edit[] {
     const { start, end, text: old, replacement } = edit;
-    const part = text.modelIn(field)?.parts.find(({ from, to }) => from === start && end <= to);
-    if (!old || !replacement || !part?.node.parentElement?.closest(INLINE_FORMATS)) return [edit];
+    const parts = text.modelIn(field)?.parts ?? [];
+    const part = parts.find(({ from, to }) => from === start && end <= to);
+    const beside = [part, parts.find(({ to }) => to === start)];
+    const isAtBorder = part && beside.some((each) => each?.node.parentElement?.closest(INLINE_FORMATS));
+    if (!old || !replacement || !isAtBorder) return [edit];
     const [first = ''] = old;
     const rest = { start: start + first.length, end, text: old.slice(first.length) };
     if (replacement.startsWith(first)) return [{ ...rest, replacement: replacement.slice(first.length) }];
@@ -608,7 +732,8 @@ export function createTextEntry(text: FieldText, { differences, movedCaret }: Te
   async function putBack(field: ChangingField, before: string): Promise<boolean> {
     for (let attempt = 0; attempt < MOST_ATTEMPTS && !isAlike(text.read(field), before); attempt++) {
       const now = text.read(field);
-      const edits = editsFor(field, { start: 0, end: now.length, text: now }, before);
+      const range = { start: 0, end: now.length, text: now };
+      const edits = editsFor(field, range, before, differences(now, before));
       if (edits.some((edit) => crossesExcluded(field, edit))) return false;
       await enterAll(field, edits, { count: 0, areInBrowserHistory: true });
       await settled();

@@ -245,7 +245,7 @@ test.each<[WritingRunResult, string]>([
   [{ status: 'quota', scope: 'service' }, 'Try again in a moment.'],
   [{ status: 'refused', reason: 'empty' }, 'Write or select some text first.'],
   [{ status: 'denied', reason: 'secret_material' }, 'This text holds what looks like a card number'],
-  [{ ...done, formatsLost: true }, 'Some links or formatting there were lost.'],
+  [{ ...done, formatsLost: true }, 'Some links or formatting there were lost or moved.'],
   [
     { status: 'error', reason: 'constructor', clipboard: 'not_restored' },
     "unavailable right now. Your clipboard couldn't",

@@ -105,7 +105,7 @@ export function doneDetail(result: DoneResult, editor: EditorKind): string {
         ? `Your ${scope} was reformatted.`
         : `${countedWords(words)} changed in your ${scope}.`;
   const detail = insert ? `${countedWords(words ?? 0)} added ${places[mode]}.` : changed;
-  const lost = formatsLost && 'Some links or formatting there were lost. Undo brings them back.';
+  const lost = formatsLost && 'Some links or formatting there were lost or moved. Undo brings them back.';
   return [detail, lost, clipboardWords(clipboard)].filter(Boolean).join(' ');
 }
 
