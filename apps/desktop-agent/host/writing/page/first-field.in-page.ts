@@ -10,10 +10,19 @@ export type PageProgram = (host: PageConnection) => void;
  * Runs in websites as source text, unseen by them.
  */
 export function awaitFirstField(host: PageConnection, request: string, entry: string): void {
+  /** The host refuses a page that it doesn't know yet, as after a restart. Then the next of them asks again. */
+  const OCCASIONS = ['focusin', 'keydown'];
   // Editors write into blank frames, which are of their page's origin.
   if (!/^https?:/.test(origin) || !isOwnPage()) return;
-  (globalThis as unknown as Record<string, unknown>)[entry] = (program: PageProgram) => program(host);
-  const listen = () => document.addEventListener('focusin', look, true);
+  (globalThis as unknown as Record<string, unknown>)[entry] = (program: PageProgram) => {
+    for (const type of OCCASIONS) document.removeEventListener(type, look, true);
+    rewriting.disconnect();
+    program(host);
+  };
+  let isAsked = false;
+  const listen = () => {
+    for (const type of OCCASIONS) document.addEventListener(type, look, true);
+  };
   listen();
   // Filling a frame with `document.open()` drops all listeners.
   const rewriting = new MutationObserver(listen);
@@ -25,10 +34,12 @@ export function awaitFirstField(host: PageConnection, request: string, entry: st
       target instanceof HTMLTextAreaElement ||
       target instanceof HTMLInputElement ||
       (target instanceof HTMLElement && target.isContentEditable);
-    if (!isField) return;
-    document.removeEventListener('focusin', look, true);
-    rewriting.disconnect();
-    host.request(request).catch(() => {});
+    if (!isField || isAsked) return;
+    isAsked = true;
+    host
+      .request(request)
+      .catch(() => {})
+      .finally(() => (isAsked = false));
   }
 
   /** A frame is served only where it and everything around it are of one origin. */

@@ -532,6 +532,32 @@ test('a new mail gets its subject where there is a field for it, and its text ab
   expect(await view.evaluate('field.innerText')).toMatch(/^Yes\.\n+Tomorrow\n+No\.\n+Ada/);
 });
 
+test("a field in a frame is offered however late the host knows it, and stays the panel's while the keyboard returns", async () => {
+  const { site, view, heard, world, openEditor } = await openWritingPage({
+    '/': `${STYLE}<input id="other"><iframe id="inner" src="/inner"></iframe>`,
+    '/inner': '<textarea id="field">Inside</textarea>',
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  const goInside = 'inner.contentWindow.focus(); inner.contentDocument.getElementById("field").focus()';
+  world.isTab = false;
+  await view.evaluate(goInside);
+  await view.press({ key: 'A', alt: true, shift: true });
+  world.isTab = true;
+  const editor = await openEditor();
+  editor.announce(true);
+
+  // The page around it has the keyboard first, and hands it on when it gets to it.
+  const closings = () => heard.reports.filter(({ kind }) => kind === 'closed').length;
+  await view.evaluate(`inner.blur(); window.focus(); new Promise((resolve) => setTimeout(resolve, 500))`);
+  expect(await view.evaluate('document.activeElement.localName')).toBe('body');
+  expect(closings()).toBe(0);
+  await view.evaluate(goInside);
+  expect(await editor.ask({ type: 'summary', choice: 'draft' })).toMatchObject({ ok: true, words: 1 });
+  await view.evaluate('other.focus()');
+  await vi.waitFor(() => expect(closings()).toBe(1));
+});
+
 test('the toolbar asks for a person only, and in pages of one origin', async () => {
   const other = { origin: '' };
   const { site, shell, view, heard, world, openEditor } = await openWritingPage({

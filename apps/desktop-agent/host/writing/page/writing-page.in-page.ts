@@ -26,6 +26,8 @@ type ActiveField = ChangingField & {
   readonly dictation: boolean;
   /** An input method is putting a character together. */
   composing: boolean;
+  /** The last press was beside it. */
+  isLeft: boolean;
   readonly listening: AbortController;
 };
 
@@ -148,6 +150,7 @@ export function runWritingPage(
       dictation: answer.dictation === true,
       revision: 0,
       composing: false,
+      isLeft: false,
       applying: false,
       listening: new AbortController(),
     };
@@ -159,6 +162,7 @@ export function runWritingPage(
     const { element, listening } = field;
     const { signal } = listening;
     const moved = () => schedule('render', 'geometry');
+    const touched = (event: Event) => (field.isLeft = !event.composedPath().includes(element));
     function edited(event: Event): void {
       field.revision += 1;
       if (field.applying) return;
@@ -193,6 +197,7 @@ export function runWritingPage(
     for (let place: Window = window; ; place = place.parent) {
       place.addEventListener('scroll', moved, { signal, capture: true, passive: true });
       place.addEventListener('resize', moved, { signal });
+      place.addEventListener('pointerdown', touched, { signal, capture: true });
       if (place === place.top) break;
     }
     const size = new ResizeObserver(moved);
@@ -367,14 +372,28 @@ export function runWritingPage(
     'focusout',
     (event) => {
       if (!active || event.composedPath()[0] !== active.element || isAtWork()) return;
-      setTimeout(() => {
-        const focused = fields.focusedElement();
-        const isInField = fields.fieldAt(focused)?.element === active?.element;
-        if (active && !isInField && !toolbar.isOwn(focused)) stop();
-      }, LEAVING_MS);
+      setTimeout(leave, LEAVING_MS);
     },
     true,
   );
+  function leave(): void {
+    const focused = fields.focusedElement();
+    const isInField = fields.fieldAt(focused)?.element === active?.element;
+    if (!active || isInField || toolbar.isOwn(focused)) return;
+    if (isPanelOpen && isPassedOn(active)) setTimeout(leave, LEAVING_MS);
+    else stop();
+  }
+  /** The panel gives the keyboard to the page around a frame, which takes its time to hand it on. */
+  function isPassedOn({ isLeft }: ActiveField): boolean {
+    if (isLeft || window === window.top) return false;
+    let inner: Element | null = null;
+    for (let place: Window = window; ; place = place.parent) {
+      const { activeElement, body } = place.document;
+      if (activeElement && activeElement !== body && activeElement !== inner) return false;
+      if (place === place.top) return true;
+      inner = place.frameElement;
+    }
+  }
   document.addEventListener('selectionchange', () => {
     clearTimeout(selectionTimer);
     selectionTimer = setTimeout(() => {

@@ -43,9 +43,11 @@ export async function openWritingPage(pages: Record<string, TestPage>) {
   };
   const world = {
     answer: { allowed: true, aiWrite: 'available', dictation: true } as FieldCheckAnswer,
+    /** The host knows the page. */
+    isTab: true,
   };
   const registrar = createAuthorizedIpcRegistrar(shell.messages);
-  const isTab = () => true;
+  const isTab = () => world.isTab;
   const ipc = createSurfaceIpc(registrar, isTab);
   provideWritingProgram(registrar, { isTab, mailOrigin: site.origin });
   const page = { kind: 'page', paragraph: true, limits: '', nextId: () => crypto.randomUUID() } as const;
