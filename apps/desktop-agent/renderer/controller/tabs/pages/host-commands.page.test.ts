@@ -15,6 +15,7 @@ test.for([
   let reopen = async (_: object) => {};
   const page = {
     stores: { browser: {}, tabs: new TaskTabs(), workspace },
+    spaces: { whenLoaded: async () => {} },
     chromeSources: {
       getSpaces: () => [{ id: 'work' }, { id: 'trip' }],
       activateSpace: async () => workspace.activateSpace(chosenLast),

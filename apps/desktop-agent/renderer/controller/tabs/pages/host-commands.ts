@@ -98,9 +98,9 @@ async function reopenTab(page: PageParts, closed: ClosedTabSnapshot): Promise<un
   const { tabs } = page.stores;
   const target = tabs.reopenTarget(closed);
   const place = page.tabStrip.tabReopened(closed) ?? -1;
-  const spaces = page.chromeSources.getSpaces();
+  await page.spaces.whenLoaded();
   // It may have been deleted since.
-  const spaceId = spaces.find(({ id }) => id === spaceOfPage(closed))?.id ?? null;
+  const spaceId = page.chromeSources.getSpaces().find(({ id }) => id === spaceOfPage(closed))?.id ?? null;
   const isSeen = await returnToSpace(page, spaceId);
   if (target.kind === 'task') {
     if (isSeen) return page.browser.openTaskDocument(target.taskId);
