@@ -14,7 +14,8 @@ export interface AppContract extends AreaContract {
     getTheme(): ThemeRecord | null;
     getDiagnosticsEnabled(): boolean;
     setDiagnosticsEnabled(enabled: boolean): boolean;
-    writeClipboardText(text: string): Done;
+    /** With `html`, for where formatted text is pasted. */
+    writeClipboardText(text: string, html?: string): Done;
   };
   events: {
     themeChanged: ThemeRecord;

@@ -59,7 +59,7 @@ export const HOST_METHODS = {
   closeEmptyWindow: { channel: 'orvan-window:close-if-empty', internal: false },
 
   // Clipboard, files and documents
-  writeClipboardText: { channel: 'orvan-clipboard:write-text', takes: ['text'], internal: true },
+  writeClipboardText: { channel: 'orvan-clipboard:write-text', takes: ['text', 'ifGiven'], internal: true },
   saveSocialImage: {
     channel: 'orvan-downloads:save-social-image',
     takes: ['picture', 'text'],

@@ -20,7 +20,7 @@ function open(heldBy?: string) {
     createNativeClipboard(clipboard as Clipboard),
   );
   const [, write] = handle.mock.calls[0]!;
-  return { clipboard, write: (text?: unknown) => write({ view: undefined }, text) };
+  return { clipboard, write: (...content: unknown[]) => write({ view: undefined }, ...content) };
 }
 
 test.each([
@@ -32,6 +32,12 @@ test.each([
   const { clipboard, write } = open();
   expect(await write(text)).toEqual({ ok });
   expect(clipboard.write).toHaveBeenCalledTimes(ok ? 1 : 0);
+});
+
+test('an answer keeps its form where that can be pasted', async () => {
+  const { clipboard, write } = open();
+  expect(await write('**a**', '<b>a</b>')).toEqual({ ok: true });
+  expect(clipboard.write).toHaveBeenCalledWith({ text: '**a**', html: '<b>a</b>' });
 });
 
 test('a clipboard that another program keeps is no success', async () => {

@@ -2,6 +2,7 @@ import { Check, Copy } from 'lucide-preact';
 import { useEffect, useState } from 'preact/hooks';
 import { copyText } from '../../page/utilities/copy-text.ts';
 import { classNames } from '../core/controls/class-names.ts';
+import { formattedAnswer } from './rich-copy.ts';
 import { trimBlankLines } from './trim-blank-lines.ts';
 
 const COPIED_MS = 1_600;
@@ -28,9 +29,11 @@ export function CopyResponseButton(props: CopyResponseButtonProps) {
   }, [isCopied]);
 
   async function copy(button: HTMLElement): Promise<void> {
-    const message = button.closest<HTMLElement>('article')?.dataset.messageText;
+    const message = button.closest<HTMLElement>('article');
+    const answer = message?.querySelector('.message-markdown');
+    const copied = trimBlankLines(text || message?.dataset.messageText || '');
     try {
-      await copyText(trimBlankLines(text || message || ''));
+      await copyText(copied, answer ? formattedAnswer(answer) : undefined);
       setOutcome('copied');
     } catch {
       setOutcome('failed');

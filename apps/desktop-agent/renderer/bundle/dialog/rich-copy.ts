@@ -25,14 +25,24 @@ export function copyRichResponseSelection(event: ClipboardEvent): void {
   const copies = bodies.map((body) => copySelectedPart(body, range)).filter((copy) => copy !== null);
   if (copies.length === 0) return;
 
-  const copied = page.createElement('div');
-  copied.append(...copies);
-  for (const formula of copied.querySelectorAll('.katex')) formula.replaceWith(formulaSource(formula));
-  for (const element of copied.querySelectorAll('*')) keepAttributes(element);
+  const copied = structureOf(copies);
   if (bodies.some((body) => body.matches(PLAIN_BODY))) keepLineBreaks(copied);
   clipboardData.setData('text/plain', trimBlankLines(renderedText(copied)));
   clipboardData.setData('text/html', copied.innerHTML);
   event.preventDefault();
+}
+
+/** A whole answer as other programs take it, with its headings, lists and tables. */
+export function formattedAnswer(body: Element): string {
+  return structureOf([body.cloneNode(true)]).innerHTML;
+}
+
+function structureOf(copies: readonly Node[]): HTMLElement {
+  const copied = document.createElement('div');
+  copied.append(...copies);
+  for (const formula of copied.querySelectorAll('.katex')) formula.replaceWith(formulaSource(formula));
+  for (const element of copied.querySelectorAll('*')) keepAttributes(element);
+  return copied;
 }
 
 /** The selected part of one message, within copies of the elements that give it its structure. */

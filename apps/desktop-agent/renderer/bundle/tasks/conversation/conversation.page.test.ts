@@ -117,6 +117,17 @@ test('a long answer unrolls, and can be used once it is there', async () => {
   expect(button('Copy response')).toBeDefined();
 });
 
+test('an answer is copied as it was written, and as it looks for where that can be pasted', () => {
+  const writeClipboardText = vi.fn(async () => ({ ok: true }));
+  vi.stubGlobal('orvanBrowser', { writeClipboardText });
+  conversation.setMessages([answer('**tea**')]);
+  button('Copy response').click();
+  expect(writeClipboardText).toHaveBeenCalledWith(
+    '**tea**',
+    expect.stringMatching(/^<div><p.*>\*\*tea\*\*<\/p><\/div>$/),
+  );
+});
+
 test('actions reach their handlers, and a handler that fails leaves its button as it was', async () => {
   let fail: (failure: Error) => void = () => {};
   const work = new Promise((_, reject) => {
