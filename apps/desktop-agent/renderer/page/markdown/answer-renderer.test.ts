@@ -24,6 +24,7 @@ test.each([
   ['prose with code as it stands', '• the `x`', '<p>• the <code>x</code></p>'],
   ['headings below the page’s own', '# a\n#### b\n###### c', '<h3>a</h3><h6>b</h6><h6>c</h6>'],
   ['a soft line break', 'one\ntwo', '<p>one two</p>'],
+  ['a line break within a cell', 'a<br>b<BR/>c `<br>`', '<p>a<br>\nb<br>\nc <code>&lt;br&gt;</code></p>'],
   ['markup', '<b onclick="x()">hi</b>', '<p>&lt;b onclick=&quot;x()&quot;&gt;hi&lt;/b&gt;</p>'],
   ['file names', 'README.md and main.py', '<p>README.md and main.py</p>'],
   [

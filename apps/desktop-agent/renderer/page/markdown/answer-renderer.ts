@@ -1,4 +1,4 @@
-import type { MarkdownIt, MarkdownItOptions, StateCore, Token } from 'markdown-it';
+import type { MarkdownIt, MarkdownItOptions, StateCore, StateInline, Token } from 'markdown-it';
 import type { MarkdownGlobal } from '../../contracts/globals/markdown.ts';
 import { normalizeAnswer } from './normalize-answer.ts';
 
@@ -30,6 +30,7 @@ function createAnswerEngine(createEngine: (settings: MarkdownItOptions) => Markd
   const engine = createEngine({ html: false, breaks: false, linkify: true, typographer: false });
   engine.validateLink = isWebAddress;
   engine.linkify.tlds(BARE_ADDRESS_ENDINGS).set({ fuzzyLink: true, fuzzyEmail: false });
+  engine.inline.ruler.before('autolink', 'answer_breaks', breakLine);
   engine.core.ruler.push('answer_links', finishLinks);
   engine.core.ruler.push('answer_checklists', drawCheckboxes);
   Object.assign(engine.renderer.rules, {
@@ -41,6 +42,15 @@ function createAnswerEngine(createEngine: (settings: MarkdownItOptions) => Markd
     th_open: () => '<th scope="col">',
   });
   return engine;
+}
+
+/** A table's cell has no other way to say that a line ends. */
+function breakLine(state: StateInline, silent: boolean): boolean {
+  const [found] = /^<br *\/?>/i.exec(state.src.slice(state.pos, state.pos + 8)) ?? [];
+  if (!found) return false;
+  if (!silent) state.push('hardbreak', 'br', 0);
+  state.pos += found.length;
+  return true;
 }
 
 function isWebAddress(address: string): boolean {
