@@ -102,12 +102,31 @@ test('a queued message that begins leaves alone who reads further up and speaks'
     await page.locator('#messages:not([aria-busy])').waitFor();
     expect([await speaker.isHeard(), await place()]).toEqual([true, 300]);
   });
+  await page.getByText('Further down: Second').waitFor();
 
   // Home is another place, and the way back leads to where one was.
   await page.locator('.task-header').getByRole('button', { name: 'Home' }).click();
   await page.locator('#start-command:focus').waitFor();
   await page.getByRole('tab', { name: 'A long line.' }).click();
   await expect.poll(place).toBe(300);
+});
+
+test('a queued message that was answered out of sight can be gone to', async ({ application, service }) => {
+  const answer = holdFirstAnswer(service);
+  const page = await (await application.firstWindow()).page();
+  await send(page, 'start', 'A long line.\n\n'.repeat(60));
+  await page.locator('#messages').getByText('is answered.').waitFor();
+  await say(page, 'First');
+  await say(page, 'Second');
+  await page.getByText('Queued: Second').waitFor();
+  await page.locator('.main-surface').evaluate((element) => element.scrollTo(0, 0));
+  answer();
+  const notice = page.getByText('Further down: Second');
+  await notice.waitFor();
+  await page.getByRole('button', { name: 'Show the answer' }).click();
+  await notice.waitFor({ state: 'hidden' });
+  const second = page.locator('#messages').getByText('Second is answered.');
+  expect(await second.evaluate((element) => element.getBoundingClientRect().bottom < innerHeight)).toBe(true);
 });
 
 test("a message from a new tab's Home is a task of its own, and the one that runs goes on", async ({

@@ -89,16 +89,48 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
     page.unsentText.keep();
   };
   const composer = window.OrvanRenderer.surfaceState('taskComposer');
+  /** What had waited and has been answered below the place where the person reads. */
+  let unseen: { readonly taskId: string | null; readonly question: Element; readonly text: string }[] = [];
 
   function showWaiting(): void {
-    const waiting = queue.waiting(task.snapshot().currentTaskId ?? '');
+    const { currentTaskId } = task.snapshot();
+    const waiting = queue.waiting(currentTaskId ?? '');
     const texts = waiting.map(({ message, options: { displayMessage, attachments = [] } }) => {
       const names = attachments.map(({ filename }) => filename).join(' · ');
       return `Queued: ${displayMessage || message}${names && ` (${names})`}`;
     });
+    const isWaiting = waiting.length > 0;
+    unseen = unseen.filter(({ taskId, question }) => question.isConnected && taskId === currentTaskId);
+    if (!isWaiting) texts.push(...unseen.map(({ text }) => `Further down: ${text}`));
     const children = page.conversation.redactSensitiveTaskText(texts.join('\n'));
-    composer.patch('followup-queue', { children, hidden: waiting.length === 0 });
-    composer.patch('followup-take-back', { hidden: waiting.length === 0 });
+    const label = isWaiting ? 'Edit queued follow-ups' : 'Show the answer';
+    const hidden = texts.length === 0;
+    composer.patch('followup-queue', { children, hidden });
+    const action = isWaiting ? 'Edit' : 'Show';
+    composer.patch('followup-take-back', { children: action, 'aria-label': label, title: label, hidden });
+  }
+
+  /** Who reads further up is not moved, but would take the question for forgotten. */
+  function tellWhenUnseen(taskId: string | null, text: string): void {
+    const asked = page.conversation.conversationMessages().findLast(({ role }) => role === 'user');
+    const question = asked && feature('conversation').messageElement(asked.id);
+    if (!question || task.snapshot().currentTaskId !== taskId) return;
+    const answered = { taskId, question, text };
+    const forget = () => {
+      unseen = unseen.filter((one) => one !== answered);
+      showWaiting();
+    };
+    // The view gets its place with the next frame.
+    requestAnimationFrame(() => {
+      if (!page.conversation.isFurtherDown(question, forget)) return;
+      unseen.push(answered);
+      showWaiting();
+    });
+  }
+
+  function showUnseen(): void {
+    page.conversation.scrollConversationMessageStartIntoView(unseen[0]?.question);
+    document.getElementById('command')?.focus({ preventScroll: true });
   }
 
   /** What was told of one task says nothing about the next. */
@@ -133,10 +165,12 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
       async run(message, options) {
         // It is no longer left to be sent.
         page.unsentText.keep();
+        const taskId = options?.taskId ?? task.snapshot().currentTaskId;
         const before = view.statusEl.textContent;
         await page.turns.runAgentTurn(message, options);
         // Nobody else has had anything to say since.
         if (view.statusEl.textContent === before) view.statusEl.textContent = '';
+        tellWhenUnseen(taskId, options?.displayMessage || message);
       },
     },
     view: { queued: tell('queued'), running: tell('running') },
@@ -144,6 +178,11 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
   page.lifetime.add(() => queue.dispose());
   page.lifetime.add(task.subscribe(showWaiting));
   page.lifetime.add(task.subscribe(forgetFormerTask));
-  page.lifetime.add(composer.on('followup-take-back', 'click', takeBack));
+  page.lifetime.add(
+    composer.on('followup-take-back', 'click', () => {
+      if (queue.waiting(task.snapshot().currentTaskId ?? '').length > 0) takeBack();
+      else showUnseen();
+    }),
+  );
   return queue;
 }

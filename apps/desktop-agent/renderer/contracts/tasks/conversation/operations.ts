@@ -40,6 +40,8 @@ export interface ConversationOperations {
   raiseGrowingAnswer(message: Element | null | undefined): void;
   /** Brings whoever reads back to their place once the conversation has gone on. Null for who waits at its end. */
   placeOfReader(): (() => void) | null;
+  /** Whether a message stands below what is seen; `reached` is called once the person has come to it. */
+  isFurtherDown(message: Element, reached: () => void): boolean;
   settleCompletedConversationViewport(isFollowUp: boolean, alignLatestMessageStart?: boolean): void;
 }
 

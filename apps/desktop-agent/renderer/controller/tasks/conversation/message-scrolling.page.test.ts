@@ -80,3 +80,20 @@ test('the answers to a review in the first message come into view, also in a sma
   scrollingIn(scroller, document.querySelector('article')).settleCompletedConversationViewport(false);
   expect(scroller.scrollTop).toBe(112);
 });
+
+test('a message further down is one until the person has come to it', () => {
+  document.body.innerHTML = '<main><p></p></main>';
+  const scroller = place(document.querySelector('main'), 0, 800);
+  const message = place(document.querySelector('p'), 900, 940);
+  const reached = vi.fn();
+  const { isFurtherDown } = scrollingIn(scroller);
+  expect(isFurtherDown(message, reached)).toBe(true);
+  scroller.dispatchEvent(new Event('scroll'));
+  expect(reached).not.toHaveBeenCalled();
+
+  place(message, -200, -160);
+  scroller.dispatchEvent(new Event('scroll'));
+  scroller.dispatchEvent(new Event('scroll'));
+  expect(reached).toHaveBeenCalledOnce();
+  expect(isFurtherDown(message, reached)).toBe(false);
+});

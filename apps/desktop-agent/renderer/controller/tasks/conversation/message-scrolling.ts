@@ -90,6 +90,18 @@ export function createMessageScrolling({
       };
     },
 
+    isFurtherDown(message: Element, reached: () => void): boolean {
+      const scroller = taskViewportScroller();
+      if (!scroller || !isBelow(message, scroller)) return false;
+      const look = () => {
+        if (message.isConnected && isBelow(message, scroller)) return;
+        scroller.removeEventListener('scroll', look);
+        reached();
+      };
+      scroller.addEventListener('scroll', look, { passive: true });
+      return true;
+    },
+
     settleCompletedConversationViewport(isFollowUp: boolean, alignLatestMessageStart = false) {
       // What waits for an answer is more urgent than what was said before it.
       const approval = document.getElementById('task-inline-approval');
