@@ -1,5 +1,5 @@
 // The host's record of a tab, and the rules that need nothing but the record.
-import { textOf } from '#shared/checks.ts';
+import { type EveryMember, textOf } from '#shared/checks.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import {
   BACKGROUND_RETENTION_VALUES,
@@ -206,7 +206,7 @@ export function minimizedPageRecord(
     ...belongingOf(tab),
     taskOwnerId: null,
     ...savedAppOf(tab),
-  };
+  } satisfies EveryMember<Omit<MinimizedTabRecord, keyof SavedAppLaunch | 'waiting'>>;
 }
 
 export function browserPageTitle(tab: Tab): string {

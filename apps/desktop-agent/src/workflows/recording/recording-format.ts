@@ -77,29 +77,30 @@ function sanitizeStep(step: JsonRecord): RecordedStep | null {
   }
   const target = sanitizeTarget(step);
   if (!target) return null;
-  switch (action) {
-    case 'drag':
-      return sanitizeDrag(step, target);
-    case 'fill':
-    case 'select': {
-      const value = textOf(step.value).slice(0, LONGEST_RECORDED_TEXT);
-      const values = listOf(step.values).map((one) => cut(one, 2000));
-      const formats = Array.isArray(step.formats) ? step.formats.flatMap(sanitizeFormat) : undefined;
-      return {
-        ...{ action, ...target, value },
-        ...(action === 'select' && values.length > 1 && { values }),
-        ...(action === 'fill' && formats && { formats }),
-      };
-    }
-    case 'check':
-      return { action, ...target, checked: Boolean(step.checked) };
-    case 'press':
-      // The key of the space bar is a blank, which trimming would turn into the default key, Enter.
-      return { action, ...target, key: step.key === ' ' ? 'Space' : cut(step.key, 40) };
-    default:
-      return { action, ...target, ...(step.twice === true && { twice: true }) };
-  }
+  if (action === 'drag') return sanitizeDrag(step, target);
+  const values = listOf(step.values).map((one) => cut(one, 2000));
+  const formats = Array.isArray(step.formats) ? step.formats.flatMap(sanitizeFormat) : undefined;
+  return {
+    action,
+    ...target,
+    ...withoutAbsent({
+      value: isOneOf(action, ['fill', 'select'])
+        ? textOf(step.value).slice(0, LONGEST_RECORDED_TEXT)
+        : undefined,
+      values: action === 'select' && values.length > 1 ? values : undefined,
+      formats: action === 'fill' ? formats : undefined,
+      checked: action === 'check' ? Boolean(step.checked) : undefined,
+      key: action === 'press' ? pressedKey(step.key) : undefined,
+      twice: action === 'click' && step.twice === true ? true : undefined,
+    } satisfies EveryMember<Omit<RecordedStep, keyof RecordedTarget | OfOthers>>),
+  };
 }
+
+/** Members of other steps, the tab that the recording adds, and what only the recorder knows. */
+type OfOthers = 'action' | 'url' | 'destination' | 'tab' | 'sensitive' | 'recordedAt' | 'emptied';
+
+/** The key of the space bar is a blank, which trimming would turn into the default key, Enter. */
+const pressedKey = (key: unknown) => (key === ' ' ? 'Space' : cut(key, 40));
 
 function sanitizeFormat(value: unknown): TextFormat[] {
   const { as, from, to } = membersOf(value);
