@@ -52,14 +52,14 @@ const OF_OTHERS = new Set(
   website_url_required workingLocation WRITING_QUOTA_EXCEEDED`.split(/\s+/),
 );
 
-/** A text that is a name, or a list of names. */
-const NAMES = /['"`]([\w:-]+(?: [\w:-]+)*) ?['"`]/g;
+/** A text that is a name, or a list of names. Channels have types. */
+const NAMES = /['"`](?!orvan-[\w-]+:)([\w:-]+(?: [\w:-]+)*) ?['"`]/g;
 const WORD = /\w[\w:-]*\w/g;
 const SHORTEST_NAME = 7;
 /** They only look like another name. */
 const LOOK_ALIKES = new Set(
-  `ai_response credentials_required district forking is-connection is-progress junction mousemove node:v8
-  orderId pasword passwrod pointerover recent_task_navigation_completed recent_task_navigation_started
+  `ai_response browser_page_close browser_page_closed credentials_required district explorer forking google_
+  is-connection is-progress junction mousemove node:v8 orderId pasword passwrod pointerover recent_task_navigation_completed recent_task_navigation_started
   replacing reversed state_changed`.split(/\s+/),
 );
 
@@ -194,7 +194,7 @@ function findUnsaid(texts: Texts): string[] {
     .map(({ file, name }) => `${file} waits for "${name}", which nobody says. If others do: OF_OTHERS.`);
 }
 
-/** A name that stands in a single place, one letter away from one that others use, is a slip of the pen. */
+/** A name that stands in a single place, one letter away from another name, is a slip of the pen. */
 function findMisspelt(texts: Texts): string[] {
   const uses = new Map<string, number>();
   for (const [file, text] of texts) {
@@ -214,13 +214,11 @@ function findMisspelt(texts: Texts): string[] {
     lone.flatMap((one) => withoutLetter(one.name).map((short) => ({ ...one, short }))),
     ({ short }) => short,
   );
-  const slips = [...uses].flatMap(([other, count]) =>
-    count === 1
-      ? []
-      : withoutLetter(other)
-          .flatMap((short) => shortened.get(short) ?? [])
-          .filter(({ name }) => bareName(name) !== bareName(other))
-          .map((slip) => ({ ...slip, other })),
+  const slips = [...uses.keys()].flatMap((other) =>
+    withoutLetter(other)
+      .flatMap((short) => shortened.get(short) ?? [])
+      .filter(({ name }) => bareName(name) !== bareName(other))
+      .map((slip) => ({ ...slip, other })),
   );
   return [...Map.groupBy(slips, ({ name }) => name)].flatMap(([name, [slip]]) =>
     slip ? `${slip.file} says "${name}", others "${slip.other}". If both are right: LOOK_ALIKES.` : [],
