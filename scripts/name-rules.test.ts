@@ -32,7 +32,7 @@ test('names that nothing answers to are told of', () => {
     ],
     [
       'shared/notes/codes.ts',
-      "fail('NOTE_REMOVED'); fail('NOTE_REMOVED'); fail('NOTE_REMOVDE'); fail('notes-removed');",
+      "fail('NOTE_REMOVED'); fail('NOTE_REMOVED'); fail('NOTE_REMOVDE'); fail('notes-removed'); const said = {\n  note_fulk: 1 };",
     ],
     [`${PAGE}public/index.html`, '<div id="notes" class="ui-card" data-note="1"></div>'],
     [
@@ -61,6 +61,7 @@ test('names that nothing answers to are told of', () => {
     'shared/bridge/host-events.ts promises the event "noteGone", which no page hears.',
     'shared/notes/reasons.ts waits for "notes_ful", which nobody says. If others do: OF_OTHERS.',
     'shared/notes/reasons.ts says "notes_ful", others "note_full". If both are right: LOOK_ALIKES.',
+    'shared/notes/codes.ts says "note_fulk", others "note_full". If both are right: LOOK_ALIKES.',
     'shared/notes/codes.ts says "NOTE_REMOVDE", others "NOTE_REMOVED". If both are right: LOOK_ALIKES.',
     `${PAGE}bundle/wrong.tsx says "ui-crad", others "ui-card". If both are right: LOOK_ALIKES.`,
   ]);

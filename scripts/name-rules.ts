@@ -53,14 +53,18 @@ const OF_OTHERS = new Set(
 );
 
 /** A text that is a name, or a list of names. Channels have types. */
-const NAMES = /['"`](?!orvan-[\w-]+:)([\w:-]+(?: [\w:-]+)*) ?['"`]/g;
-const WORD = /\w[\w:-]*\w/g;
+const NAMES = /['"`](?!orvan-[\w-]+:)([\w:/-]+(?: [\w:/-]+)*) ?['"`]/g;
+/** Keys of a table and attributes of an element that are such a name. */
+const KEYS = /(?:^ +(?=\w+_\w+:\s)|\s(?=data-))([\w-]+)[:=]/gm;
+const WORD = /\w[\w:/-]*\w/g;
 const SHORTEST_NAME = 7;
 /** They only look like another name. */
 const LOOK_ALIKES = new Set(
   `ai_response browser_page_close browser_page_closed credentials_required district explorer forking google_
-  is-connection is-progress junction mousemove node:v8 orderId pasword passwrod pointerover recent_task_navigation_completed recent_task_navigation_started
-  replacing reversed state_changed`.split(/\s+/),
+  is-connection is-progress junction mousemove node:v8 orderId pasword passwrod pointerover
+  recent_task_navigation_completed recent_task_navigation_started replacing reversed sessionid state_changed`.split(
+    /\s+/,
+  ),
 );
 
 type Texts = readonly (readonly [file: string, text: string])[];
@@ -203,7 +207,7 @@ function findMisspelt(texts: Texts): string[] {
       if (word.length >= SHORTEST_NAME - 1) uses.set(word, (uses.get(word) ?? 0) + 1);
     }
   }
-  const lone = namesIn(texts, NAMES).flatMap(({ file, name: names }) =>
+  const lone = [...namesIn(texts, NAMES), ...namesIn(texts, KEYS)].flatMap(({ file, name: names }) =>
     names.split(' ').flatMap((name, _place, { length }) => {
       const isProse = length > 1 && !/[-_:]/.test(name);
       const isName = name.length >= SHORTEST_NAME && /^[a-z]|^[A-Z_]+$/.test(name) && !isProse;
@@ -232,7 +236,7 @@ const withoutLetter = (name: string) => [
 ];
 
 /** Names that differ by case, joints or number alone are meant to. */
-const bareName = (name: string) => name.toLowerCase().replaceAll(/[-_:\d]|s$/g, '');
+const bareName = (name: string) => name.toLowerCase().replaceAll(/[-_:/\d]|s$/g, '');
 
 /** As it stands, or put together: `is-${tone}`. */
 function isSaid(words: ReadonlySet<string>, name: string, joint: '-' | '_'): boolean {
