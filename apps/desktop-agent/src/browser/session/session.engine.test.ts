@@ -252,3 +252,28 @@ test('no snapshot or search tells what stands in a password, code or card field'
   expect(snapshot).not.toMatch(/ter: 2|4242 4242|918273/);
   expect(await tab.session.call('browser_find', { regex: '4242 4|918273' })).toContain('No matches');
 });
+
+test('what a page asks a file for is left to the person, and told', async () => {
+  await using tab = await tabs.open('<input type="file" aria-label="Photo"><p>Later</p>');
+  const asked = Promise.withResolvers<void>();
+  const chosen = Promise.withResolvers<string[]>();
+  const stop = tabs.shell.partitions.get('persist:web').permissions.answerFileChooser(() => {
+    asked.resolve();
+    return chosen.promise;
+  });
+  const { ref } = await tab.look();
+  const told = await tab.session.call('browser_click', { target: ref('Photo') });
+  expect(told).toContain('The page has asked for a file');
+  await asked.promise;
+  chosen.resolve([import.meta.filename]);
+  const field = tab.page.getByLabel('Photo');
+  await expect.poll(() => field.inputValue()).toContain('session.engine.test.ts');
+  // The person chooses by themselves, too, once the session has ended.
+  await tab.session.close();
+  await field.evaluate((input: HTMLInputElement) => {
+    input.value = '';
+  });
+  await field.click();
+  await expect.poll(() => field.inputValue()).toContain('session.engine.test.ts');
+  stop();
+});

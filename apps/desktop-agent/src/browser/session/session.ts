@@ -72,11 +72,16 @@ async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> 
     dialogState = null;
   };
 
+  let wantsFile = false;
+  const onFileChooser = () => {
+    wantsFile = true;
+  };
+
   // The library is large, and many users never have the agent touch a page.
   const { startToolServer } = await import('./tool-server.ts');
   const context = createOwnedContext(page, () => active);
   const server = await startToolServer(context, kind, BROWSER_ACTION_TIMEOUT_MS);
-  page.on('dialog', onDialog).on('dialogclosed', onDialogClosed);
+  page.on('dialog', onDialog).on('dialogclosed', onDialogClosed).on('filechooser', onFileChooser);
 
   const call: ToolSession['call'] = async (name, given = {}, signal, options = {}) => {
     server.gate.validate(name, given);
@@ -93,6 +98,7 @@ async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> 
       dispatched: false,
     };
     active = record;
+    wantsFile = false;
     try {
       const { text, failed } = await server.run(name, libraryArguments(name, args), record.signal);
       // A dialog ends the call without an error, even one that came before the click.
@@ -100,7 +106,7 @@ async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> 
         throw clickNotDispatched(record.stage, coverOf(text), isDisabled(text));
       if (failed) throw new Error(text.slice(0, LONGEST_ERROR));
       if (UNSETTLED_TOOLS.includes(name)) await readBrowserContext(() => page.evaluate(comeToRest), REST);
-      return text;
+      return wantsFile ? `${FILE_WANTED}\n${text}` : text;
     } catch (error) {
       signal?.throwIfAborted();
       throw error;
@@ -121,11 +127,14 @@ async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> 
     },
     call,
     close() {
-      page.off('dialog', onDialog).off('dialogclosed', onDialogClosed);
+      page.off('dialog', onDialog).off('dialogclosed', onDialogClosed).off('filechooser', onFileChooser);
       return server.close();
     },
   };
 }
+
+const FILE_WANTED =
+  'The page has asked for a file. The person is choosing it now, in a window that you cannot see, so do not press again. If the page does not show its name by the next look, say blocked and ask them to tell you once they have chosen it.';
 
 /** After these the library doesn't wait, but lists of suggestions and menus take a moment to open. */
 const UNSETTLED_TOOLS: readonly string[] = [

@@ -21,14 +21,23 @@ export interface FieldReading {
 /** Notes from now on when somebody writes in a field. What a script puts there doesn't count. */
 export function noteWriting(): void {
   const KEY = Symbol.for('orvan.writtenAt');
+  const EMPTIED = Symbol.for('orvan.emptied');
   const scope: { [KEY]?: number } = window as object;
   if (KEY in scope) return;
   scope[KEY] = 0;
   const note = (event: Event) => {
     const [field] = event.composedPath();
-    if (!event.isTrusted || !field) return;
+    if (!event.isTrusted || !(field instanceof HTMLElement)) return;
     scope[KEY] = Date.now();
-    Object.assign(field, { [KEY]: scope[KEY] });
+    const { value = field.innerText } = field as Partial<HTMLInputElement>;
+    const noted = { [KEY]: scope[KEY], [EMPTIED]: value === '' } as object;
+    Object.assign(field, noted);
+    if (!(field instanceof HTMLInputElement) || field.type !== 'radio' || !field.name) return;
+    // Who chooses one decides about all of them.
+    for (const other of (field.getRootNode() as ParentNode).querySelectorAll<HTMLInputElement>(
+      '[type="radio"]',
+    ))
+      if (other.name === field.name && other.form === field.form) Object.assign(other, noted);
   };
   window.addEventListener('input', note, true);
 }
@@ -54,7 +63,8 @@ export function readField(
       .map((label) => label.innerText)
       .join('\n')
       .slice(0, 2000);
-  const { [Symbol.for('orvan.writtenAt')]: writtenAt } = element as object as { [key: symbol]: unknown };
+  const noted = element as object as Readonly<Record<symbol, unknown>>;
+  const writtenAt = noted[Symbol.for('orvan.writtenAt')];
   const files = field.files && [...field.files].map(({ name }) => name).join(', ');
   const value = files ?? (field.isContentEditable ? field.innerText : (field.value ?? field.textContent));
   return {
@@ -69,6 +79,8 @@ export function readField(
     options:
       select && [...select.options].map((option) => ({ label: option.textContent, value: option.value })),
     selected: select && [...select.selectedOptions].map((option) => option.textContent),
-    ...(typeof writtenAt === 'number' && { writtenAt }),
+    // Once a chat has taken the words from its field, nothing there is theirs.
+    ...(typeof writtenAt === 'number' &&
+      Boolean(value || noted[Symbol.for('orvan.emptied')]) && { writtenAt }),
   };
 }

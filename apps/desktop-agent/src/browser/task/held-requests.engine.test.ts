@@ -406,13 +406,16 @@ test('a text is saved as it is typed, also while the page still waits after a pr
   await expect.poll(() => sent).toEqual(['Buy milk']);
 });
 
-test('what a page puts off beyond the end of its task is not sent either', async () => {
+test('what a page puts off beyond the end of its task is not sent either, whatever the person does there', async () => {
   const { sent, answer } = openChat();
-  await using task = await openTask(undoOf(tabs.serve(answer)), [click('prepare', 'Delete'), cannot]);
+  const to = tabs.serve(answer);
+  const html = `${undoOf(to)}<button onclick="fetch('${to}', { method: 'POST', body: 'mine' })">Save</button>`;
+  await using task = await openTask(html, [click('prepare', 'Delete'), cannot]);
   const isRefused = task.page.waitForEvent('requestfailed');
   expect(await task.run()).toMatchObject({ reason: 'browser_task_blocked' });
+  await task.page.getByText('Save').click();
   await isRefused;
-  expect(sent).toEqual([]);
+  expect(sent).toEqual(['mine']);
 });
 
 test('a task that only reads takes no text that it typed to another site by a form', async () => {

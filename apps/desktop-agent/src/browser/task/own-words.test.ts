@@ -8,29 +8,55 @@ import type { Observation } from './run-state.ts';
 const ORDER = 'Order a loaf, I am Mara Lind';
 
 test.each([
-  ['tries again', ORDER, false, { isRefused: true, isAsked: false }],
-  ['adds to the task', 'and a plum cake', true, { isRefused: false, isAsked: true }],
-  ['asks for something else', 'Clear the form', false, { isRefused: false, isAsked: false }],
+  ['tries again', ORDER, false, { isRefused: true, isWarned: false, isAsked: false }],
+  ['adds to the task', 'and a plum cake', true, { isRefused: false, isWarned: true, isAsked: true }],
+  ['asks for something else', 'Clear the form', false, { isRefused: false, isWarned: true, isAsked: false }],
 ])('what the person has corrected in a form, when they go on and %s', (_, words, addsToTask, expected) => {
   vi.useFakeTimers({ now: 1000 });
   const page = {} as Page;
-  workOn(page, ORDER, false).ownInputs.push({ from: 1100, to: 1200, targets: ['name', 'town'] });
+  const targets = ['name', 'town', 'street', 'key', 'day', 'news'];
+  workOn(page, ORDER, false).ownInputs.push({ from: 1100, to: 1200, targets });
   vi.setSystemTime(2000);
   const work = workOn(page, words, addsToTask);
   vi.useRealTimers();
 
-  const field = (target: string, value: string, writtenAt: number): FieldStateEntry => ({
+  const field = (target: string, value: string, writtenAt: number, is = {}): FieldStateEntry => ({
     ...{ target, value, writtenAt, control: 'input', readOnly: false, disabled: false },
-    ...{ checked: null, options: null, selected: null },
+    ...{ checked: null, options: null, selected: null, ...is },
   });
-  const fields = [field('name', 'Mara Lind Weber', 1500), field('town', 'Oslo', 1150)];
+  const fields = [
+    field('name', 'Mara Lind Weber', 1500),
+    field('town', 'Oslo', 1150),
+    field('street', '', 1500),
+    field('key', 'new-key', 1500, { secret: true }),
+    field('day', 'fr', 1500, { control: 'select', selected: ['Friday'] }),
+    field('news', 'on', 1500, { type: 'checkbox', checked: false }),
+  ];
   const fieldState = markOwnWords(fields, work);
-  const typing = (target: string, text: string) => {
-    const run = { observation: { fieldState } as unknown as Observation, ownTexts: new Set<string>() };
-    const isAsked = droppedTexts(run, { target, text }).some(({ mustAsk }) => mustAsk);
-    return { isRefused: losesOwnWords(fieldState, { target, text }), isAsked };
+  const doing = (tool: string, args: object) => {
+    const observation = { fieldState } as unknown as Observation;
+    const dropped = droppedTexts({ observation, ownTexts: new Set(), work }, { tool, args });
+    return {
+      isRefused: losesOwnWords(fieldState, { tool, args }),
+      isWarned: dropped.length > 0,
+      isAsked: dropped.some(({ mustAsk }) => mustAsk),
+    };
   };
-  expect(typing('name', 'Mara Lind')).toEqual(expected);
+  const typing = (target: string, text: string) => doing('browser_type', { target, text });
+  const fillIn = (target: string, value: string) =>
+    doing('browser_fill_form', { fields: [{ target, value }] });
+  expect([
+    typing('name', 'Mara Lind'),
+    typing('street', 'High Street 1'),
+    typing('key', 'old-key'),
+    doing('browser_select_option', { target: 'day', values: ['Monday'] }),
+    doing('browser_click', { target: 'news' }),
+    fillIn('news', 'true'),
+  ]).toEqual(Array(6).fill(expected));
+  const harmless = { isRefused: false, isWarned: false, isAsked: false };
+  // Nothing is lost by what stands there already.
+  const same = [fillIn('day', 'Friday'), fillIn('news', 'false'), typing('key', 'new-key')];
+  expect(same).toEqual(Array(3).fill(harmless));
   // What the task has typed itself it may type anew, also in its next run.
-  expect(typing('town', 'Bergen')).toEqual({ isRefused: false, isAsked: false });
+  expect(typing('town', 'Bergen')).toEqual(harmless);
 });

@@ -2,6 +2,7 @@
 import type { Page } from 'playwright-core';
 
 import { readBrowserContext } from '../safety/bounded-read.ts';
+import { saysYes } from '../session/tool-arguments.ts';
 import { lastWriting, noteWriting } from '../targets/field-state.in-page.ts';
 import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
 import type { ActionArguments } from './execute.ts';
@@ -13,22 +14,21 @@ export interface PageWork {
   /** When the person last said something new about it, and what. */
   readonly asked: number;
   readonly words: string;
+  /** Whether that only added to what they had asked before. */
+  readonly isAddition: boolean;
   /** When the task itself wrote on the page. */
   readonly ownInputs: OwnInput[];
 }
 
 const works = new WeakMap<Page, PageWork>();
 
-/**
- * Who asks for something new knows what stands on the page. Who only adds to a task still counts on what they have
- * corrected there. Without words the task goes on as it was.
- */
+/** Without words the task goes on as it was. */
 export function workOn(page: Page, words: string | null, addsToTask: boolean): PageWork {
   const earlier = works.get(page);
   if (earlier && (words === null || words === earlier.words)) return earlier;
   const asked = Date.now();
-  const { began, ownInputs } = (addsToTask && earlier) || { began: asked, ownInputs: [] };
-  const work = { began, asked, words: words ?? '', ownInputs };
+  const { began, ownInputs } = earlier ?? { began: asked, ownInputs: [] };
+  const work = { began, asked, words: words ?? '', isAddition: addsToTask, ownInputs };
   works.set(page, work);
   return work;
 }
@@ -69,24 +69,39 @@ export interface OwnInput {
   readonly targets: readonly string[];
 }
 
-/** Marks the fields in which the person has written since the task began. */
+/**
+ * Marks the fields in which the person has written since the task began. Who asks for something new knows what they have
+ * written themselves, but still counts on what they have corrected.
+ */
 export function markOwnWords(
   fields: FieldState,
-  { began, asked, ownInputs }: Omit<PageWork, 'words'>,
+  { began, asked, ownInputs, isAddition }: Omit<PageWork, 'words'>,
 ): FieldState {
   return fields.map(({ writtenAt = 0, ...field }) => {
     const isTasks = ownInputs.some(
       ({ from, to, targets }) =>
-        writtenAt >= from && writtenAt <= to && (targets.length === 0 || targets.includes(field.target)),
+        writtenAt >= from &&
+        writtenAt <= to &&
+        // A box is also ticked by its label.
+        (targets.length === 0 || targets.includes(field.target) || !holdsText(field)),
     );
     if (writtenAt <= began || isTasks) return field;
-    return { ...field, changedByPerson: true, ...(writtenAt <= asked && { beforeRequest: true }) };
+    if (writtenAt > asked) return { ...field, changedByPerson: true };
+    const isCorrected = ownInputs.some(({ to, targets }) => to < writtenAt && targets.includes(field.target));
+    return isAddition || isCorrected ? { ...field, changedByPerson: true, beforeRequest: true } : field;
   });
 }
 
-/** Whether typing would replace words that the person has written since they last asked for anything. */
-export function losesOwnWords(fieldState: FieldState, args: ActionArguments): boolean {
-  return replacedTexts(fieldState, args).some(({ field }) => field.changedByPerson && !field.beforeRequest);
+interface Change {
+  readonly tool: string;
+  readonly args: ActionArguments;
+}
+
+/** Whether an action would replace what the person has written or chosen since they last asked for anything. */
+export function losesOwnWords(fieldState: FieldState, change: Change): boolean {
+  return replacedFields(fieldState, change).some(
+    ({ field }) => field.changedByPerson && !field.beforeRequest,
+  );
 }
 
 /**
@@ -94,22 +109,32 @@ export function losesOwnWords(fieldState: FieldState, args: ActionArguments): bo
  * for their own shorter or corrected form. Who plans that has often only thought of what is to be added.
  */
 export function droppedTexts(
-  { observation, ownTexts }: Pick<RunState, 'observation' | 'ownTexts'>,
-  args: ActionArguments,
+  { observation, ownTexts, work }: Pick<RunState, 'observation' | 'ownTexts' | 'work'>,
+  change: Change,
 ): readonly (Replacement & { readonly mustAsk: boolean })[] {
   const share = (words: readonly string[], of: readonly string[]) =>
     words.length > 0 ? words.filter((word) => of.includes(word)).length / words.length : 0;
-  const dropped = replacedTexts(observation.fieldState, args).filter(({ field, next }) => {
-    if (field.secret) return false;
-    if (field.beforeRequest) return true;
-    if (field.control === 'input' || ownTexts.has(field.target)) return false;
+  function isDropped({ field, next }: Replacement): boolean {
+    if (field.secret || field.control === 'input' || !holdsText(field) || ownTexts.has(field.target))
+      return false;
     const [before, after] = [wordsOf(field.value), wordsOf(next)];
     return before.length > 2 && share(before, after) < 1 / 2 && share(after, before) < 2 / 3;
+  }
+  return replacedFields(observation.fieldState, change).flatMap((replacement) => {
+    const { field, next } = replacement;
+    const isLost = isDropped(replacement);
+    const isShorter = next.length < plain(field.value).length;
+    // What they ask anew may well be about that.
+    const mustAsk = field.beforeRequest && work.isAddition ? true : isLost && isShorter;
+    return field.beforeRequest || isLost ? [{ field, next, mustAsk }] : [];
   });
-  return dropped.map(({ field, next }) => ({
-    ...{ field, next },
-    mustAsk: field.beforeRequest === true || next.length < plain(field.value).length,
-  }));
+}
+
+/** What a field holds, as others are told it. */
+export function standingText(field: FieldStateEntry): string {
+  if (field.secret) return '•••';
+  if (typeof field.checked === 'boolean' && !holdsText(field)) return field.checked ? 'ticked' : 'not ticked';
+  return (field.selected?.join(', ') || field.value).trim();
 }
 
 interface Replacement {
@@ -117,17 +142,38 @@ interface Replacement {
   readonly next: string;
 }
 
-function replacedTexts(
-  fieldState: FieldState,
-  { target = '', text, fields = [] }: ActionArguments,
-): readonly Replacement[] {
-  const given = new Map(fields.map((field) => [field.target, String(field.value)]));
-  if (text !== undefined) given.set(target, text);
+function replacedFields(fieldState: FieldState, { tool, args }: Change): readonly Replacement[] {
+  const { target = '', text, fields = [], values } = args;
+  const given = new Map<string, readonly string[]>(
+    fields.map((field) => [field.target, [String(field.value)]]),
+  );
+  if (tool === 'browser_type') given.set(target, [text ?? '']);
+  if (tool === 'browser_select_option') given.set(target, values ?? []);
   return fieldState.flatMap((field) => {
-    const next = given.get(field.target);
-    const stays = next === undefined || !holdsText(field) || plain(next).includes(plain(field.value));
-    return stays ? [] : [{ field, next: plain(next) }];
+    const isPressed = tool === 'browser_click' && field.target === target && !args.select;
+    const next =
+      isPressed && isTicked(field)
+        ? [String(field.type === 'radio' || !field.checked)]
+        : given.get(field.target);
+    return next === undefined || keeps(field, next) ? [] : [{ field, next: plain(next.join(', ')) }];
   });
+}
+
+const isTicked = ({ type = '' }: FieldStateEntry) => type === 'checkbox' || type === 'radio';
+
+/** Whether all that stands in a field is still there with the next value. Only the person's own choice counts as one. */
+function keeps(field: FieldStateEntry, next: readonly string[]): boolean {
+  const { value, checked, selected, changedByPerson } = field;
+  if (holdsText(field)) {
+    const [after, before] = [plain(next.join('\n')), plain(value)];
+    return before || !changedByPerson ? after.includes(before) : !after;
+  }
+  if (!changedByPerson) return true;
+  if (isTicked(field)) return saysYes(next[0] ?? '') === checked;
+  return (
+    next.length > 0 &&
+    next.every((one) => one === value || selected?.some((label) => plain(label) === plain(one)))
+  );
 }
 
 const plain = (written: string) => written.replace(/\s+/g, ' ').trim();

@@ -15,7 +15,7 @@ import { decisionContext, offeredTools } from './decision-context.ts';
 import { askForStep } from './decisions.ts';
 import { stop } from './endings.ts';
 import { type ActionArguments, type Step, TYPING_TOOLS } from './execute.ts';
-import { droppedTexts, losesOwnWords } from './own-words.ts';
+import { droppedTexts, losesOwnWords, standingText } from './own-words.ts';
 import { mayOpen } from './reading-barrier.ts';
 import { planAgain } from './review.ts';
 import { type BrowserRun, takeCorrection } from './run-state.ts';
@@ -101,14 +101,14 @@ export async function validateAction(run: BrowserRun, step: Step): Promise<Valid
       const { surface } = validateBrowserCalculation(args);
       if (surface && !surfaces.some(({ id }) => id === surface)) return { stage, fault: '' };
     } else validatePageTool(run, tool, args as ToolArguments);
-    if (TYPING_TOOLS.has(tool) && losesOwnWords(fieldState, args as ActionArguments))
-      throw new StepRefusal(THEIR_WORDS);
-    const dropped = TYPING_TOOLS.has(tool) ? droppedTexts(run, args as ActionArguments) : [];
+    const change = { tool, args: args as ActionArguments };
+    if (losesOwnWords(fieldState, change)) throw new StepRefusal(THEIR_WORDS);
+    const dropped = droppedTexts(run, change);
     const untold = dropped.map(({ field }) => field).filter(({ target }) => !run.warnedOf.has(target));
     if (untold.length > 0) {
       for (const { target } of untold) run.warnedOf.add(target);
       const warning = untold.some(({ beforeRequest }) => beforeRequest) ? CORRECTED : WOULD_DROP;
-      const texts = untold.map(({ value }) => value).join('\n\n');
+      const texts = untold.map((field) => standingText(field) || '(nothing)').join('\n\n');
       throw new StepRefusal(`${warning} It now holds: ${texts.slice(0, LONGEST_DROPPED)}`);
     }
     step.diagnostic.targets = readableTargets(args as ActionArguments);
@@ -122,10 +122,10 @@ export async function validateAction(run: BrowserRun, step: Step): Promise<Valid
 const NOT_KEPT = '[redacted] stands for a secret that is no longer known. Ask the person for it.';
 
 const THEIR_WORDS =
-  'The person has written in this field meanwhile. Leave it as it is, or type a text that holds all that stands there now.';
+  'The person has changed this field themselves meanwhile. Leave it as it is. Only a text may be added to, by one that holds all that stands there now.';
 
 const CORRECTED =
-  'The person has written this on the page themselves, after what goal says of it. Leave it as it is, and go on with the rest. Only when their latest message asks to change this very text, propose the same again.';
+  'The person has written, chosen or emptied this on the page themselves, after what goal says of it. Leave it as it is, and go on with the rest. Only when their latest message asks to change this very field, propose the same again.';
 
 const WOULD_DROP =
   'Typing replaces all that a field holds, and this would delete a text that stood there before. To add to it or change a part, give the whole text as it shall be, with what stays. Only when goal wants the old text gone, propose the same again.';

@@ -13,14 +13,25 @@ export function putOffFor(): number {
     rung: number;
     /** Whether one of them is ringing. */
     isRinging: boolean;
+    /** Whether the last one that rang goes back to a press of the task, and not of the person. */
+    isTasks: boolean;
+    begun: number;
+    /** When the last one of the task's has rung that no other followed, and when somebody pressed what may send. */
+    over: number;
+    sends: number;
   }
   const KEY = Symbol.for('orvan.timers');
-  const scope = window as unknown as { [KEY]?: Timers };
+  const PRESSED = Symbol.for('orvan.pressed');
+  const scope = window as unknown as { [KEY]?: Timers; [PRESSED]?: boolean | null };
 
   function notice(): Timers {
-    const timers: Timers = { ends: new Map(), pressed: Number.NaN, rung: Number.NaN, isRinging: false };
-    const onPress = () => {
+    const timers: Timers = {
+      ...{ ends: new Map(), pressed: Number.NaN, rung: Number.NaN, isRinging: false },
+      ...{ isTasks: true, begun: 0, over: 0, sends: 0 },
+    };
+    const onPress = (event: Event) => {
       timers.pressed = performance.now();
+      if (event.type === 'click' || (event as KeyboardEvent).key === 'Enter') timers.sends = Date.now();
     };
     for (const type of ['keydown', 'pointerdown', 'click']) window.addEventListener(type, onPress, true);
 
@@ -38,14 +49,21 @@ export function putOffFor(): number {
       const noticed = (handler: TimerHandler, delay = 0, ...rest: unknown[]) => {
         if (typeof handler !== 'function' || !isPutOff(delay, isOnce))
           return begin.call(window, handler, delay, ...rest);
+        const follows = timers.isRinging || performance.now() - timers.rung < 20;
+        const isTasks = follows ? timers.isTasks : scope[PRESSED] !== true;
+        timers.begun++;
         const ring = (...given: unknown[]) => {
           if (isOnce) timers.ends.delete(id);
           timers.rung = performance.now();
           timers.isRinging = true;
+          timers.isTasks = isTasks;
+          const { begun } = timers;
           try {
             handler.apply(window, given);
           } finally {
             timers.isRinging = false;
+            const goesOn = timers.begun > begun || timers.ends.has(id);
+            if (isTasks && !goesOn) timers.over = Date.now();
           }
         };
         const id = begin.call(window, ring, delay, ...rest);
@@ -67,4 +85,12 @@ export function putOffFor(): number {
 
   scope[KEY] ??= notice();
   return Math.max(0, ...[...scope[KEY].ends.values()].map((end) => end - performance.now()));
+}
+
+/** Whether a request of that time is what a press of the task had put off, and not what somebody has pressed since. */
+export function wasPutOff(at: number): boolean {
+  const { [Symbol.for('orvan.timers')]: timers } = window as object as Readonly<
+    Record<symbol, { readonly over: number; readonly sends: number } | undefined>
+  >;
+  return timers !== undefined && timers.over > timers.sends && at - timers.over < 1000;
 }

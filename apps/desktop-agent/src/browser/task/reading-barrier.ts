@@ -8,7 +8,7 @@ import { isSameSite } from '#shared/web/registrable-site.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { awaitPress, awaitPressOn, keepFormsHere, noticePresses, sendAgain } from './forms.in-page.ts';
 import { keepMessages } from './held-messages.in-page.ts';
-import { putOffFor } from './put-off.in-page.ts';
+import { putOffFor, wasPutOff } from './put-off.in-page.ts';
 
 /** A request that the agent's input has caused. It was not sent. */
 export interface HeldRequest {
@@ -197,9 +197,14 @@ function createBarrier(page: Page): ReadingBarrier {
 
   async function isPersons({ habit }: HeldRequest, isAgain: boolean): Promise<boolean> {
     if (!isPaused && lasting.get(page) !== barrier) return false;
+    const at = Date.now();
     // News of their press may come after the request.
     await pause(NEWS_MS);
-    return isAgain ? pressedAgain.delete(habit) : isPaused && isPressed;
+    if (isAgain) return pressedAgain.delete(habit);
+    if (!isPaused || !isPressed) return false;
+    // An "Undo" that has run out sends what the task has pressed, whatever the person does there meanwhile.
+    const answers = await inFrames(page, (frame) => frame.evaluate(wasPutOff, at));
+    return !answers.includes(true);
   }
 
   /** Any other kind of failure would put an error page in place of the user's. */

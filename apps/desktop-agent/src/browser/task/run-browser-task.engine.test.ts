@@ -373,7 +373,7 @@ test('what the person writes meanwhile stays, also when the task is tried again'
   await task.run();
   expect(await message()).toBe('I want mugs. Four.');
   await task.run();
-  expect(task.steps.at(-2)?.completionFeedback?.reason).toContain('The person has written in this field');
+  expect(task.steps.at(-2)?.completionFeedback?.reason).toContain('The person has changed this field');
   expect(await message()).toBe('I want mugs. Four. Thanks');
 });
 

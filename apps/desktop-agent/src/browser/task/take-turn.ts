@@ -20,16 +20,9 @@ import { holdsOthersWords, pauseForApproval } from './approvals.ts';
 import { describeUnnamed, quotedName } from './commitment.ts';
 import { verifyCompletion } from './completion.ts';
 import { askUser, MAY_ONLY_READ, stop } from './endings.ts';
-import {
-  fillsIn,
-  onlyPrepares,
-  PREPARING_TOOLS,
-  type Step,
-  TYPING_TOOLS,
-  wasNotDispatched,
-} from './execute.ts';
+import { fillsIn, onlyPrepares, PREPARING_TOOLS, type Step, wasNotDispatched } from './execute.ts';
 import { observe } from './observe.ts';
-import { droppedTexts, hasWrittenSince } from './own-words.ts';
+import { droppedTexts, hasWrittenSince, standingText } from './own-words.ts';
 import { nextProposal, refuseAction, refuseBatch, type ValidStep, validateAction } from './propose.ts';
 import { MESSAGE } from './reading-barrier.ts';
 import { heedBlock, heedRefusal, isRefusal, reviewProposal } from './review.ts';
@@ -168,10 +161,13 @@ async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
     diagnostic.status = 'blocked';
     return stop(run, 'browser_commit_unverified', message);
   }
-  const dropped = TYPING_TOOLS.has(proposal.tool) && droppedTexts(run, args).find(({ mustAsk }) => mustAsk);
+  const dropped = droppedTexts(run, { tool: proposal.tool, args }).find(({ mustAsk }) => mustAsk);
   // A model that has been told and repeats itself may still have meant to add something.
   if (dropped) {
-    const message = `This deletes the text that stands there now: ${quotedName(dropped.field.value)}`;
+    const standing = standingText(dropped.field);
+    const message = standing
+      ? `This replaces what stands there now: ${quotedName(standing)}`
+      : 'This fills in again what you have emptied.';
     const asked = { ...proposal, effect: 'commit', message } as const;
     return pauseForApproval(run, { ...step, isOnTheWay: true, proposal: asked });
   }
