@@ -39,6 +39,24 @@ export function keepFormsHere(isKept: boolean): void {
   };
 }
 
+/** For a moment the page asks nobody whether to leave it. */
+export function leaveUnasked(): void {
+  const { onbeforeunload } = window;
+  const events = BeforeUnloadEvent.prototype;
+  const returnValue = Object.getOwnPropertyDescriptor(events, 'returnValue')!;
+  window.onbeforeunload = null;
+  Object.defineProperties(events, {
+    preventDefault: { value() {}, configurable: true },
+    returnValue: { get: () => '', set() {}, configurable: true },
+  });
+  // It is still there when it could not be loaded anew.
+  setTimeout(() => {
+    window.onbeforeunload = onbeforeunload;
+    Reflect.deleteProperty(events, 'preventDefault');
+    Object.defineProperty(events, 'returnValue', returnValue);
+  }, 6000);
+}
+
 /** Notes from now on whether anybody presses something, or no longer does. What a script does doesn't count. */
 export function noticePresses(isNoticed: boolean): void {
   const KEY = Symbol.for('orvan.pressed');

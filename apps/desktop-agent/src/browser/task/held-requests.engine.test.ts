@@ -237,7 +237,7 @@ const listOf = (
   note = '',
 ) => `<input aria-label="Item" id="item"><textarea aria-label="Note">${note}</textarea>
   <p>List</p><button onclick="list.push(item.value); item.value = ''; fetch('${to}', { method: 'PUT', body: list })">Add</button>
-  <script>var list = []</script>`;
+  <script>var list = []; onbeforeunload = (event) => list.length > 0 && event.preventDefault()</script>`;
 
 test('a held press is not sent with what the person saves while they are asked, nor after their no', async () => {
   const { sent, answer } = openChat();

@@ -125,7 +125,7 @@ export function droppedTexts(
     const isLost = isDropped(replacement);
     const isShorter = next.length < plain(field.value).length;
     // What they ask anew may well be about that.
-    const mustAsk = field.beforeRequest && work.isAddition ? true : isLost && isShorter;
+    const mustAsk = (field.beforeRequest === true && work.isAddition) || (isLost && isShorter);
     return field.beforeRequest || isLost ? [{ field, next, mustAsk }] : [];
   });
 }

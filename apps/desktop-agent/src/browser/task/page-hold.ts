@@ -1,7 +1,9 @@
 import type { Page } from 'playwright-core';
 
 import { acquireNativeBrowserRenderLease, type RenderLease } from '../native/render-lease.ts';
+import { readBrowserContext } from '../safety/bounded-read.ts';
 import { createPageAutomationSession, type PageAutomationSession } from '../session/session.ts';
+import { leaveUnasked } from './forms.in-page.ts';
 import { watchWriting } from './own-words.ts';
 import { createReadingBarrier, type ReadingBarrier } from './reading-barrier.ts';
 import { type TakenPageWatch, watchForTakenPage } from './taken-page.ts';
@@ -41,6 +43,8 @@ export async function holdPage(page: Page): Promise<PageHold> {
     async undoPress() {
       // A page that came as the answer to a form would send that again.
       await barrier.arm('reading');
+      // What the page takes for unsaved is only the press.
+      await readBrowserContext(() => page.evaluate(leaveUnasked).catch(() => null));
       return page.reload({ waitUntil: 'commit', timeout: RELOAD_TIMEOUT_MS }).then(Boolean, () => false);
     },
     release() {
