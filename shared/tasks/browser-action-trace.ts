@@ -1,11 +1,23 @@
 import { listOf, membersOf } from '../checks.ts';
 
 /** A browser action as it may be shown: never its arguments, never what approved it. */
+export type BrowserStepStatus =
+  | 'planned'
+  | 'executing'
+  | 'executed'
+  | 'verified'
+  | 'unverified'
+  | 'failed'
+  | 'blocked'
+  | 'rejected'
+  | 'replanned'
+  | 'awaiting_approval';
+
 export interface BrowserActionTraceEntry {
   tool: string;
   description?: string;
   effect?: string;
-  status?: string;
+  status?: BrowserStepStatus;
   targets?: string;
   review?: string;
   error?: string;
@@ -26,7 +38,8 @@ function toEntry(value: unknown): Partial<BrowserActionTraceEntry> {
   const entry: Partial<BrowserActionTraceEntry> = {};
   for (const name of TEXTS) {
     const text = members[name];
-    if (typeof text === 'string') entry[name] = text.slice(0, LONGEST_TEXT);
+    // A status of another version stays as it was saved.
+    if (typeof text === 'string') Object.assign(entry, { [name]: text.slice(0, LONGEST_TEXT) });
   }
   const { durationMs } = members;
   if (typeof durationMs === 'number' && Number.isFinite(durationMs)) {

@@ -1,3 +1,4 @@
+import type { BrowserStepStatus } from '#shared/tasks/browser-action-trace.ts';
 import {
   type BrowserStage,
   browserStageLabels,
@@ -23,7 +24,7 @@ const STEP_STATUS_LABELS: Readonly<Record<string, string>> = Object.freeze({
   rejected: 'Rejected',
   replanned: 'Page changed · replanned',
   awaiting_approval: 'Awaiting approval',
-});
+} satisfies Record<BrowserStepStatus, string>);
 
 export function stepStatusLabel(status: string | undefined): string {
   return (status && Object.hasOwn(STEP_STATUS_LABELS, status) && STEP_STATUS_LABELS[status]) || 'Planned';
