@@ -547,12 +547,12 @@ test("a field in a frame is offered however late the host knows it, and stays th
   const editor = await openEditor();
   editor.announce(true);
 
-  // The page around it has the keyboard first, and hands it on when it gets to it.
+  // The page around it gets the keyboard back, and the field takes it from there.
   const closings = () => heard.reports.filter(({ kind }) => kind === 'closed').length;
-  await view.evaluate(`inner.blur(); window.focus(); new Promise((resolve) => setTimeout(resolve, 500))`);
-  expect(await view.evaluate('document.activeElement.localName')).toBe('body');
+  await view.evaluate('inner.blur(); window.focus()');
+  const focused = 'document.activeElement.localName + inner.contentDocument.activeElement.localName';
+  await vi.waitFor(async () => expect(await view.evaluate(focused)).toBe('iframetextarea'));
   expect(closings()).toBe(0);
-  await view.evaluate(goInside);
   expect(await editor.ask({ type: 'summary', choice: 'draft' })).toMatchObject({ ok: true, words: 1 });
   await view.evaluate('other.focus()');
   await vi.waitFor(() => expect(closings()).toBe(1));

@@ -380,10 +380,17 @@ export function runWritingPage(
     const focused = fields.focusedElement();
     const isInField = fields.fieldAt(focused)?.element === active?.element;
     if (!active || isInField || toolbar.isOwn(focused)) return;
-    if (isPanelOpen && isPassedOn(active)) setTimeout(leave, LEAVING_MS);
-    else stop();
+    if (!isPanelOpen || !isPassedOn(active)) {
+      stop();
+      return;
+    }
+    if (window.top?.document.hasFocus()) {
+      window.focus();
+      active.element.focus({ preventScroll: true });
+    }
+    setTimeout(leave, LEAVING_MS);
   }
-  /** The panel gives the keyboard to the page around a frame, which takes its time to hand it on. */
+  /** The panel gives the keyboard to the page around a frame, and what is typed there would be lost. */
   function isPassedOn({ isLeft }: ActiveField): boolean {
     if (isLeft || window === window.top) return false;
     let inner: Element | null = null;
