@@ -26,7 +26,7 @@ import { isPartOfField, pressedOpener } from './forms.in-page.ts';
 import { leadsOn } from './next-page.ts';
 import { assertUnprotected } from './observe.ts';
 import { takeWorkTo } from './own-words.ts';
-import { holdPage } from './page-hold.ts';
+import { holdPage, reloadUnasked } from './page-hold.ts';
 import type { HeldRequest, Watch } from './reading-barrier.ts';
 import { actionsUsed, type BrowserRun, type Observation, type TaskRecord } from './run-state.ts';
 import type { BrowserProposal, CanvasAttempt } from './types.ts';
@@ -149,8 +149,7 @@ async function sendHeld({ hold, page }: BrowserRun): Promise<void> {
   const sender = await hold.barrier.awaitSent();
   if (!sender) throw codedError(NOT_SENT, 'The page no longer sends what you approved, so nothing was sent.');
   // It believes that this has failed.
-  if (sender === 'task')
-    await page.reload({ waitUntil: 'load', timeout: NEW_PAGE_TIMEOUT_MS }).catch(() => {});
+  if (sender === 'task') await reloadUnasked(page, { waitUntil: 'load', timeout: NEW_PAGE_TIMEOUT_MS });
 }
 
 const textsIn = ({ fieldState }: Observation) => fieldState.filter(holdsText).map(({ value }) => value);

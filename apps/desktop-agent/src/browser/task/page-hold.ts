@@ -24,6 +24,15 @@ export interface PageHold {
 
 const RELOAD_TIMEOUT_MS = 5000;
 
+/** Loads the page anew after a press of the task, which is all that it may take for unsaved. False when that failed. */
+export async function reloadUnasked(
+  page: Page,
+  options: NonNullable<Parameters<Page['reload']>[0]>,
+): Promise<boolean> {
+  await readBrowserContext(() => page.evaluate(leaveUnasked).catch(() => null));
+  return page.reload(options).then(Boolean, () => false);
+}
+
 export async function holdPage(page: Page): Promise<PageHold> {
   // It may outlive the request that takes it, while a pause waits for the user.
   const lease = await acquireNativeBrowserRenderLease(page, null);
@@ -43,9 +52,7 @@ export async function holdPage(page: Page): Promise<PageHold> {
     async undoPress() {
       // A page that came as the answer to a form would send that again.
       await barrier.arm('reading');
-      // What the page takes for unsaved is only the press.
-      await readBrowserContext(() => page.evaluate(leaveUnasked).catch(() => null));
-      return page.reload({ waitUntil: 'commit', timeout: RELOAD_TIMEOUT_MS }).then(Boolean, () => false);
+      return reloadUnasked(page, { waitUntil: 'commit', timeout: RELOAD_TIMEOUT_MS });
     },
     release() {
       taken.stop();
