@@ -124,6 +124,7 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   const review = shell.getByRole('dialog', { name: 'Run Market report?' });
   await review.getByText('This automation only reads information.').waitFor();
   await press(shell, 'Run automation');
+  await review.waitFor({ state: 'hidden' });
   await shell.locator('.task-input').waitFor();
   expect(service.requestsTo('/ai/operations/generateMarketIntelligenceReportWithAI')).toEqual([]);
 
