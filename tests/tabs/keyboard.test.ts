@@ -126,7 +126,8 @@ test('the find bar comes out of full screen, and gives the keyboard back to the 
   await ui.evaluate(() => window.orvanBrowser?.focusShell?.());
   await expect.poll(whoTypes).toBe(true);
   await draft.focus();
-  await draft.press('Control+F');
+  // So does one that it lets go of, and the bar may be there by then.
+  for (const key of ['Control', 'F']) await ui.keyboard.down(key);
   await expect.poll(whoTypes).toBe(false);
   await closeBar();
   await expect.poll(whoTypes).toBe(true);
