@@ -245,6 +245,31 @@ test('what a longer task has done is not done again when the rest goes on at a w
   expect(ran).toEqual(['send_email', 'sandboxed_browser_steps']);
 });
 
+test('who works by a description is told once what the steps before found, also after a wait', async () => {
+  const told: unknown[] = [];
+  const pendingTask = { connectedProvider: true, connectionRequired: true, service: 'Boards' };
+  const work: ExecuteAction = async ({ action, parameters }) => {
+    told.push(parameters.description);
+    if (told.length === 1) return { ok: true, action, message: 'Oslo has snow.' };
+    if (told.length > 2) return { ok: true, action, message: 'Noted.' };
+    return { ok: false, action, reason: 'provider_connection_required', message: 'Connect it.', pendingTask };
+  };
+  const { say, plan } = await openTestCore({ executors: { browser: work } });
+  const browse = 'sandboxed_browser_steps';
+  const details = { relationship: 'continue_pending', execution_route: 'browser' };
+  plan(
+    taskPlan(
+      step('look', browse, { description: 'Find the weather.' }),
+      step('note', browse, { description: 'Note the weather.' }, ['look']),
+    ),
+    { status: 'ready', action: 'task_plan', details },
+  );
+  expect(await say('Note the weather of Oslo')).toMatchObject({ status: 'needs_input' });
+  expect(await say('Use the website')).toMatchObject({ status: 'completed' });
+  const informed = 'Note the weather.\n\nEarlier steps gave this:\n\nOslo has snow.';
+  expect(told).toEqual(['Find the weather.', informed, informed]);
+});
+
 test('a picture that one step has made is shown at the end of a longer task', async () => {
   const generatedImage = { assetId: 'a'.repeat(32) };
   const draw: ExecuteAction = async ({ action }) => ({ ok: true, action, message: 'Here.', generatedImage });

@@ -1,7 +1,11 @@
 import { isRecord, type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
 import { type TaskPlan, type TaskPlanStep, validateTaskPlan } from '#shared/tasks/task-plan.ts';
-import { resolveTaskPlanReferences } from '#shared/tasks/task-plan-references.ts';
-import { ACTION_DEFINITIONS, PLANNABLE_ACTION_IDS } from '#shared/turns/action-definitions.ts';
+import { referencedTaskPlanStepIds, resolveTaskPlanReferences } from '#shared/tasks/task-plan-references.ts';
+import {
+  ACTION_DEFINITIONS,
+  isReadByOthers,
+  PLANNABLE_ACTION_IDS,
+} from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { parsePlannedGoal, parsePlannedTask } from '#shared/turns/plan.ts';
 import { barrierDependencies, runDependencySteps } from '../../../execution/dependency-steps.ts';
@@ -151,12 +155,29 @@ export function endedAt(execution: TaskExecution, progress: TaskPlanProgress, id
 }
 
 /** Null when a step before it did not give what this one needs. */
-function resolvedInput({ input }: TaskPlanStep, outputs: JsonRecord, completedOutputs: JsonRecord) {
+function resolvedInput(step: TaskPlanStep, outputs: JsonRecord, completedOutputs: JsonRecord) {
   try {
-    return membersOf(resolveTaskPlanReferences(input, outputs, completedOutputs));
+    const input = membersOf(resolveTaskPlanReferences(step.input, outputs, completedOutputs));
+    return { ...input, ...informedDescription(step, input, outputs) };
   } catch {
     return null;
   }
+}
+
+/** Whoever works by a description knows only what it says: what the step needs and doesn't refer to follows it. */
+function informedDescription(step: TaskPlanStep, input: JsonRecord, outputs: JsonRecord): JsonRecord {
+  const description = textOf(input.description);
+  // An answer gets all that was found, and guests read what was written for them.
+  if (!description || step.capability === 'direct_answer' || isReadByOthers(step.capability)) return {};
+  const referred = referencedTaskPlanStepIds(step.input);
+  const found = step.dependsOn
+    .filter((id) => !referred.includes(id))
+    .map((id) => textOf(membersOf(outputs[id]).message))
+    // A step that had to wait comes back with them.
+    .filter((message) => message && !description.includes(message));
+  return found.length > 0
+    ? { description: [description, 'Earlier steps gave this:', ...found].join('\n\n') }
+    : {};
 }
 
 function missingOutput({ capability }: TaskPlanStep): TaskExecution {
