@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { formatElapsed, stepStatusLabel } from '../progress-labels.ts';
 import { linkifyMessageLine } from './linkify-line.ts';
+import { toldText } from './told-text.ts';
 import { nextLength } from './use-progressive-reveal.ts';
 
 const address = 'https://www.site.test/a/b?q=1';
@@ -36,4 +37,12 @@ test('a step of an unknown kind counts as planned', () => {
     'Planned',
     'Planned',
   ]);
+});
+
+test.each([
+  'The task is ready. Nothing has changed yet.',
+  'The task is ready. This action has not run yet. Press the button below to go ahead.',
+])('once decided, "%s" no longer says what has not happened', (text) => {
+  expect(toldText({ text })).toBe(text);
+  expect(toldText({ text, decision: 'approved' })).toBe('The task is ready.');
 });

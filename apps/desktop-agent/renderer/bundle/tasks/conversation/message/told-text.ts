@@ -1,6 +1,10 @@
 import { ownFilesInWords } from '../../../../page/utilities/own-files.ts';
 
-/** An answer's text as it is shown: it is kept as it was written, with what is true only until somebody decides. */
+/** What a proposal ends with, which is true only until somebody decides. */
+const UNTIL_DECIDED =
+  /(?: (?:Nothing has (?:been sent|been saved or sent|changed yet)|This action has not run yet|Press the button below to go ahead)\.)+$/;
+
+/** An answer's text as it is shown. It is kept as it was written. */
 export function toldText({ text, decision }: { readonly text: string; readonly decision?: unknown }): string {
-  return ownFilesInWords(decision ? text.replace(/ Nothing has changed yet\.$/, '') : text);
+  return ownFilesInWords(decision ? text.replace(UNTIL_DECIDED, '') : text);
 }
