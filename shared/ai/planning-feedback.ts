@@ -23,7 +23,7 @@ const names = list(text(160), 81);
 const word = text(160);
 const error = text(2000);
 
-const isBrowserObservation = observation({
+const browserKinds = {
   step_recovery: { operation: word, purpose: text(1200), error },
   approved_continuation: {},
   jira_issue_draft: {
@@ -38,9 +38,13 @@ const isBrowserObservation = observation({
   application_draft: {},
   recorded_replay: { failure: text(1200) },
   research_question: { question: text(12_000), index: whole(1000, 1), total: count },
-});
+};
 
-const isProviderObservation = observation({
+/** What led to a browser plan. */
+export type BrowserPlanKind = keyof typeof browserKinds;
+const isBrowserObservation = observation(browserKinds);
+
+const providerKinds = {
   no_result: {},
   duplicate_call: { resultRef: word, evidenceTool: word },
   discovery_completed: { resourceType: word, choiceCount: count, contextFields: names },
@@ -60,7 +64,11 @@ const isProviderObservation = observation({
   discovery_binding_conflict: {},
   invalid_arguments: { validationError: error },
   provider_read_failed: {},
-});
+};
+
+/** What a planner is told of the last step at a connected provider. */
+export type ProviderFeedbackKind = keyof typeof providerKinds;
+const isProviderObservation = observation(providerKinds);
 
 const isApiObservation = observation({
   planner_failed: { error },

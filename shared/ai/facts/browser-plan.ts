@@ -2,7 +2,7 @@ import { validateEmployeeWorkflow } from '../../catalog/employee-workflow.ts';
 import { type JsonRecord, membersOf } from '../../checks.ts';
 import { having } from '../../shapes.ts';
 import { validateBrowserSkill, validateRecordedWorkflowFacts } from '../../skills/browser-skill-facts.ts';
-import { validateBrowserPlanningContext } from '../planning-feedback.ts';
+import { type BrowserPlanKind, validateBrowserPlanningContext } from '../planning-feedback.ts';
 
 const hasValidParts = having({
   browserSkill: validateBrowserSkill,
@@ -15,11 +15,14 @@ const hasValidParts = having({
 export function isBrowserPlanRequest(facts: unknown): boolean {
   if (!hasValidParts(facts)) return false;
   const { planningContext } = membersOf(facts);
-  const { kind } = membersOf(planningContext);
-  return PERMISSIONS[String(kind)]?.(membersOf(facts), membersOf(planningContext)) ?? true;
+  if (!planningContext) return true;
+  const { kind } = planningContext as { readonly kind: BrowserPlanKind };
+  return PERMISSIONS[kind](membersOf(facts), membersOf(planningContext));
 }
 
-const PERMISSIONS: Readonly<Record<string, (facts: JsonRecord, context: JsonRecord) => boolean>> = {
+const PERMISSIONS: Readonly<Record<BrowserPlanKind, (facts: JsonRecord, context: JsonRecord) => boolean>> = {
+  step_recovery: () => true,
+  research_question: () => true,
   approved_continuation: mayChange,
   recorded_replay: (facts) => !mayChange(facts),
   application_field_mapping: fillsOnly,

@@ -1,3 +1,4 @@
+import type { ProviderFeedbackKind } from '#shared/ai/planning-feedback.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import { choiceIn } from '../model/fit-form.ts';
@@ -39,7 +40,7 @@ const ADVICE: Readonly<Record<string, string>> = {
   invalid_evidence_selection: `${PROVIDER_EVIDENCE_TOOL} needs reference, path, offset and limit.`,
   invalid_arguments: 'The call was not made. Mend its arguments.',
   provider_read_failed: 'The app refused the last call. Its message tells why.',
-};
+} satisfies Record<Exclude<ProviderFeedbackKind, 'discovery_completed'>, string>;
 
 /** Choosing the tools of a connected app. */
 export const providerToolGuides = {

@@ -1,4 +1,5 @@
 // What the parts of a task in a connected app hand each other.
+import type { ProviderFeedbackKind } from '#shared/ai/planning-feedback.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { ProposedCall } from '#shared/providers/contract.ts';
@@ -48,7 +49,10 @@ export interface ProviderTranscriptEntry {
 export type Transcript = readonly ProviderTranscriptEntry[];
 
 /** What the planner is told of its last step. `shared/ai/planning-feedback.ts` lists the kinds. */
-export type PlannerFeedback = { readonly kind: string } & JsonRecord;
+export type PlannerFeedback = { readonly kind: ProviderFeedbackKind | ContentFault } & JsonRecord;
+
+/** Why content can't be published. No planner could mend that. */
+export type ContentFault = 'source_format_unavailable' | 'media_adapter_unavailable';
 
 /** How far a sequence of calls has come, while it waits for the user. */
 export interface ProviderSequenceCheckpoint {

@@ -3,6 +3,7 @@ import { isTerm } from '#shared/secrets/hide-secrets.ts';
 import { isSecretMember } from '#shared/secrets/secret-members.ts';
 import { MASK, maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { recoveryForHistory } from '#shared/tasks/task-recovery.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
 import { isAuthorizationAddress } from './authorization-address.ts';
 import { redactTaskText } from './message.ts';
 
@@ -10,7 +11,12 @@ import { redactTaskText } from './message.ts';
  * Codes that are good for one sign-in, and what a request for another try carries along: the picture of the
  * screen and the history as it was.
  */
-const NEVER_STORED = new Set(['userCode', 'deviceAuthorization', 'screenshotBase64', 'taskHistory']);
+const NEVER_STORED = new Set<string>([
+  'userCode' satisfies keyof TaskExecution,
+  'deviceAuthorization',
+  'screenshotBase64',
+  'taskHistory',
+]);
 
 /** A copy of a task's history that may lie on disk. Anything but a record is returned as it came. */
 export function sanitizeTaskHistoryEntry<Entry>(entry: Entry): Entry {

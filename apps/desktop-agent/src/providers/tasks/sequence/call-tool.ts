@@ -115,12 +115,14 @@ function invalidArguments(fault: string): PlannerFeedback {
   return { kind: 'invalid_arguments', validationError: fault.slice(0, 2000) };
 }
 
-const PUBLISHING_FAILURES: Readonly<Record<string, string>> = {
+type ContentFailures = Readonly<Partial<Record<PlannerFeedback['kind'], string>>>;
+
+const PUBLISHING_FAILURES: ContentFailures = {
   source_format_unavailable:
     'The source document’s formatting was unavailable. Read the formatted source again before publishing.',
 };
 
-const MEDIA_FAILURES: Readonly<Record<string, string>> = {
+const MEDIA_FAILURES: ContentFailures = {
   source_format_unavailable:
     "The source document's rich content was unavailable. Read the formatted source again before publishing so its layout and images are preserved.",
   media_adapter_unavailable:
@@ -128,11 +130,7 @@ const MEDIA_FAILURES: Readonly<Record<string, string>> = {
 };
 
 /** What the planner can mend, it is told. */
-function objectToContent(
-  segment: Segment,
-  feedback: PlannerFeedback,
-  failures: Readonly<Record<string, string>>,
-) {
+function objectToContent(segment: Segment, feedback: PlannerFeedback, failures: ContentFailures) {
   const message = failures[feedback.kind];
   return message ? fail(segment, feedback.kind, message) : reject(segment, feedback);
 }

@@ -12,6 +12,7 @@ import {
   providerResultText,
   verifiedProviderResultUrl,
 } from '../tools/results.ts';
+import type { PlannerFeedback } from '../types.ts';
 import { completionFeedback, type PlannerStep } from './ask-planner.ts';
 import {
   type Ending,
@@ -51,7 +52,7 @@ export async function complete(segment: Segment, standing: Standing, step: Plann
 }
 
 function tooEarly(segment: Segment, { isDiscoveryIncomplete, resultReadCount, inventory }: Standing) {
-  const feedback =
+  const feedback: PlannerFeedback =
     isDiscoveryIncomplete && resultReadCount === 0
       ? { kind: 'discovery_incomplete', tool: inventory.contract?.tool }
       : completionFeedback(segment);

@@ -163,7 +163,7 @@ export function parseCheckpoint(kept: unknown): ProviderSequenceCheckpoint {
   return {
     transcript,
     lastResult: isRecord(lastResult) ? sanitizeToolResult(lastResult) : null,
-    plannerFeedback: isFilledText(kind) ? { ...membersOf(plannerFeedback), kind } : null,
+    plannerFeedback: isFilledText(kind) ? (plannerFeedback as PlannerFeedback) : null,
     toolCallCount: calls,
     ...(isIntegerWithin(readBatchStartCount, 1, calls) && { readBatchStartCount }),
   };
@@ -196,7 +196,7 @@ export function readTool(
 }
 
 /** Turns a step down and tells the planner why. */
-export function reject(segment: Segment, feedback: PlannerFeedback, logged = feedback.kind): null {
+export function reject(segment: Segment, feedback: PlannerFeedback, logged: string = feedback.kind): null {
   segment.rejectedSteps.push(logged);
   segment.plannerFeedback = feedback;
   return null;
