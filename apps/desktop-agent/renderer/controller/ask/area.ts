@@ -35,7 +35,6 @@ export const askArea: ControllerArea<AskParts> = {
   atStart: ['askPanel', 'askDock', 'chatMenu'],
   start(page) {
     page.lifetime.add(feature('browserAskControl').setHandler(() => openAskForCurrentPage(page)));
-    page.chromeSources.provide({ isPageChatPrivate: () => page.askSession.isPrivate() });
     followAgent(page);
     offerWebsiteActions(page);
     if (!page.document.isInternal) startFloatingAsk(page);

@@ -38,7 +38,6 @@ export interface ChromeSources {
   getBrowserDestinationIdentity(url: string): string;
   /** What the task on screen waits for, beyond questions and approvals. */
   getCurrentTaskSetup(): PendingTaskInteraction | undefined;
-  isPageChatPrivate(): boolean;
   /** Whether a task, or the conversation beside the page of this view, waits for the person. */
   needsAnswer(taskId: string, viewId: string): boolean;
 }

@@ -22,7 +22,6 @@ export function createChromeSources(): ProvidedChromeSources {
     getImportedRecentSitesState: none,
     getBrowserDestinationIdentity: browserDisplayDomain,
     getCurrentTaskSetup: nothing,
-    isPageChatPrivate: () => true,
     needsAnswer: () => false,
     provide: (given: Partial<ChromeSources>) => void Object.assign(sources, given),
     onAddressNavigationCommitted: (listener) => void addressListeners.push(listener),

@@ -14,7 +14,7 @@ export type ShellChrome = ReturnType<typeof createShellChrome>;
 
 /** Small operations around the window's frame that several areas share. */
 export function createShellChrome(page: PageParts) {
-  const { workspace, privacy } = page.stores;
+  const { workspace } = page.stores;
 
   /** For every change of the sidebar's collapsed state: the page follows the rail to its last frame. */
   function onSidebarCollapseChange({
@@ -30,16 +30,8 @@ export function createShellChrome(page: PageParts) {
     requestAnimationFrame(() => page.browser.scheduleBrowserSurfaceSync());
   }
 
-  /** Whether the writing assistant must keep away from this field. Of one that it doesn't know, it must. */
-  function isComposerPrivate(composer: Element | null | undefined): boolean {
-    if (composer?.id === 'start-command') return privacy.isDraft();
-    if (composer?.id === 'command') return privacy.isCurrent();
-    return composer?.id !== 'browser-assistant-command' || page.chromeSources.isPageChatPrivate();
-  }
-
   return Object.freeze({
     onSidebarCollapseChange,
-    isComposerPrivate,
     revealProgressiveFeature: startDiscovery(page),
   });
 }
