@@ -1,8 +1,9 @@
-// Holds the project to the rules of `import-rules.ts` and `name-rules.ts`.
+// Holds the project to the rules of `import-rules.ts`, `name-rules.ts` and `kept-names.ts`.
 import { globSync, readFileSync } from 'node:fs';
 import { join, sep } from 'node:path';
 
 import { findForgotten, findImportFaults } from './import-rules.ts';
+import { findRenamedStores } from './kept-names.ts';
 import { findUnknownNames } from './name-rules.ts';
 
 const root = join(import.meta.dirname, '..');
@@ -18,6 +19,7 @@ const faults = [
   ...findImportFaults(sources, aliases),
   ...findForgotten(sources, aliases),
   ...findUnknownNames(sources),
+  ...findRenamedStores(sources),
 ];
 for (const fault of faults) console.error(fault);
 process.exitCode = faults.length > 0 ? 1 : 0;

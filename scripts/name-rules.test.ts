@@ -34,6 +34,21 @@ test('names that nothing answers to are told of', () => {
       'shared/notes/codes.ts',
       "fail('NOTE_REMOVED'); fail('NOTE_REMOVED'); fail('NOTE_REMOVDE'); fail('notes-removed'); const said = {\n  note_fulk: 1 };",
     ],
+    [
+      'apps/desktop-agent/src/notes/notes.ts',
+      `function reopenNotes() {}
+function closeNotes() {}
+export function create(given) {
+  const { noteColour, noteColuor } = membersOf(given);
+  if (noteColuor || given.noteRemindre) closeNotes(noteColour);
+  return { reopenNotes, closeNotes };
+}`,
+    ],
+    [
+      'shared/processes/messages.ts',
+      "  'orvan-notes:gone': 'orvan-notes:gone-result',\n  'orvan-notes:count': 'orvan-notes:count-result',\n  'orvan-notes:read': 'caller',",
+    ],
+    ['shared/notes/note.ts', 'export interface Note { noteColour: string; noteReminder: string }'],
     [`${PAGE}public/index.html`, '<div id="notes" class="ui-card" data-note="1"></div>'],
     [
       `${PAGE}public/styles/a.css`,
@@ -43,7 +58,10 @@ test('names that nothing answers to are told of', () => {
       `${PAGE}bundle/right.tsx`,
       `${card('notes', 'card')} const name = \`is-\${tone}\`; load(\`?day=\${day}\`); host.onNewNote?.(show);`,
     ],
-    [`${PAGE}bundle/wrong.tsx`, `${card('note', 'crad')} document.querySelector('.carde');`],
+    [
+      `${PAGE}bundle/wrong.tsx`,
+      `${card('note', 'crad')} document.querySelector('.carde'); new Event('note:gone');`,
+    ],
   ]);
   expect(findUnknownNames(sources)).toEqual([
     'apps/desktop-agent/host/notes/note.in-page.ts uses "LONGEST" in a function that goes into the page without it.',
@@ -59,10 +77,15 @@ test('names that nothing answers to are told of', () => {
     'apps/desktop-agent/host/notes/area.ts leaves out a `profileMember` of its 1.',
     'shared/bridge/host-events.ts promises the event "newNote", which the host never pushes.',
     'shared/bridge/host-events.ts promises the event "noteGone", which no page hears.',
+    'shared/processes/messages.ts promises "orvan-notes:count", to which the host never answers.',
+    'apps/desktop-agent/src/notes/notes.ts hands out "reopenNotes", which nobody takes.',
+    `${PAGE}bundle/wrong.tsx has an event "note:gone" to itself.`,
     'shared/notes/reasons.ts waits for "notes_ful", which nobody says. If others do: OF_OTHERS.',
     'shared/notes/reasons.ts says "notes_ful", others "note_full". If both are right: LOOK_ALIKES.',
     'shared/notes/codes.ts says "note_fulk", others "note_full". If both are right: LOOK_ALIKES.',
     'shared/notes/codes.ts says "NOTE_REMOVDE", others "NOTE_REMOVED". If both are right: LOOK_ALIKES.',
+    'apps/desktop-agent/src/notes/notes.ts says "noteColuor", others "noteColour". If both are right: LOOK_ALIKES.',
+    'apps/desktop-agent/src/notes/notes.ts says "noteRemindre", others "noteReminder". If both are right: LOOK_ALIKES.',
     `${PAGE}bundle/wrong.tsx says "ui-crad", others "ui-card". If both are right: LOOK_ALIKES.`,
   ]);
 });

@@ -5,7 +5,7 @@ const PAGE = 'apps/desktop-agent/renderer/';
 const RUNTIME = 'apps/desktop-agent/src/';
 const HOST = 'apps/desktop-agent/host/';
 const CONTRACT = /^shared\/[\w-]+\/contract\.ts$/;
-const TEST_CODE = /\.test\.tsx?$|\/testing\//;
+const TEST_CODE = /\.test\.tsx?$|\/testing\/|^tests\//;
 
 const IN_PAGE = /\.in-page\.ts$/;
 const COMMENT = /\/\*[\s\S]*?\*\/|\/\/.*/g;
@@ -35,6 +35,15 @@ const DATA_SELECTED = /(?<=\[data-)([\w-]+)/g;
 /** The page composer is there for pages, but none shows it. */
 const HOST_EVENT = /^ +('orvan-[\w:-]+'): '(?!composer)(\w+)',$/gm;
 
+/** What the runtime asks or tells the host, apart from what whoever waits for an answer hears. */
+const HOST_MESSAGE = /^ +'(orvan-[\w:-]+)': '(?!caller)[\w:-]+',$/gm;
+
+/** Events of our own, which no type knows. */
+const OWN_EVENT = /Event(?:Listener)?\('([\w-]+:[\w-]+)'/g;
+
+const FUNCTION = /\bfunction (\w+)/g;
+const HANDED_OUT = /^ {2}return (?:Object\.freeze\()?\{[^;]*?\}\)?;/gm;
+
 /** What code waits for: a reason, a code, a kind. Most of these are plain text for the compiler. */
 const COMPARED = /(?:[!=]== |\bcase )'([A-Za-z]\w+)'/g;
 const SAID = /\w+(?:\$\{)?/g;
@@ -44,27 +53,33 @@ const REASON = /^ {2}\| '(\w+)'/gm;
 /** Only others say these: systems, protocols, services, libraries, and files of earlier versions. */
 const OF_OTHERS = new Set(
   `acTL agent_message APPROVAL_EXPIRED att authorization_pending back_forward BR
-  CLIENT_HTTP_UNEXPECTED_CONTENT CLOSE code_inline conditional content_filter create_draft currentTab EEXIST
-  ERA_NEGOTIATION_FAILED ERR_SCRIPT_EXECUTION_TIMEOUT ETIMEDOUT EXDEV extraction_recipe_cache file_change
-  fileSystem fulfilled google_chrome historyDifferentDocument InsufficientScopeError KeyG KeyRelease
-  LAUNCH_ERROR list_item_open openai_html openai_web ProtocolError REG_EXPAND_SZ SelectionNotify
-  selectMultiple slow_down SNSS tRNS Valid wayland WebBookmarkTypeLeaf WebBookmarkTypeList
-  website_url_required workingLocation WRITING_QUOTA_EXCEEDED`.split(/\s+/),
+  CLIENT_HTTP_UNEXPECTED_CONTENT CLOSE code_inline conditional content_filter create_draft currentTab
+  EEXIST ERA_NEGOTIATION_FAILED ERR_SCRIPT_EXECUTION_TIMEOUT ETIMEDOUT EXDEV extraction_recipe_cache
+  file_change fileSystem fulfilled google_chrome historyDifferentDocument InsufficientScopeError KeyG
+  KeyRelease LAUNCH_ERROR list_item_open MEDIA_STATUS openai_html openai_web ProtocolError
+  RECEIVER_STATUS REG_EXPAND_SZ SelectionNotify selectMultiple slow_down SNSS tRNS Valid wayland
+  WebBookmarkTypeLeaf WebBookmarkTypeList website_url_required workingLocation WRITING_QUOTA_EXCEEDED`.split(
+    /\s+/,
+  ),
 );
 
 /** A text that is a name, or a list of names. Channels have types. */
-const NAMES = /['"`](?!orvan-[\w-]+:)([\w:/-]+(?: [\w:/-]+)*) ?['"`]/g;
-/** Keys of a table and attributes of an element that are such a name. */
-const KEYS = /(?:^ +(?=\w+_\w+:\s)|\s(?=data-))([\w-]+)[:=]/gm;
+const NAMES = /['"`](?!orvan-[\w-]+:)([\w:/.#-]+(?: [\w:/.#-]+)*) ?['"`]/g;
+/** Keys of a table, attributes of an element, and members: those of a record from outside have no types. */
+const KEYS = /(?<=^ +|[{,] |\s(?=data-)|\w\??\.)(\w[\w-]*)(?:(?<=\.[a-z]\w*)\b|[:=])/gm;
+/** What is taken out of a record from outside. It is used again right there, under the same wrong name. */
+const TAKEN_OUT = /(?<=\{[^{}]*)\b([a-z]\w*)\b(?=[^{}]*\} = (?:await |membersOf|\w+;))/g;
 const WORD = /\w[\w:/-]*\w/g;
 const SHORTEST_NAME = 7;
 /** They only look like another name. */
 const LOOK_ALIKES = new Set(
-  `ai_response browser_page_close browser_page_closed credentials_required district explorer forking google_
-  is-connection is-progress junction mousemove node:v8 orderId pasword passwrod pointerover
-  recent_task_navigation_completed recent_task_navigation_started replacing reversed sessionid state_changed`.split(
-    /\s+/,
-  ),
+  `advanced ai_response attrGet batched browser_page_close browser_page_closed contentHash contentId
+  contentsId credentials_required district exiting explorer findText font/otf font/ttf forking
+  GetLayout google_ hanging is-connection is-progress junction mousemove node:v8 objectId onChanged
+  onConversationChanged onNewTab orderId organizer overflow-x passwrod pasword pinterest pointerover
+  pooling previewMs readBigUInt64BE recent_task_navigation_completed recent_task_navigation_started
+  repairedSteps replacing requestor resolveTxt reversed serverUrl sessionid snapshotMs state_changed
+  textLength timeouts`.split(/\s+/),
 );
 
 type Texts = readonly (readonly [file: string, text: string])[];
@@ -79,6 +94,9 @@ export function findUnknownNames(sources: ReadonlyMap<string, string>): string[]
     ...findUnknownInPage(texts),
     ...findUnlisted(texts),
     ...findLostEvents(texts),
+    ...findUnanswered(texts),
+    ...findUntaken(texts),
+    ...findUnheard(texts),
     ...findUnsaid(texts),
     ...findMisspelt(texts),
   ];
@@ -189,6 +207,34 @@ function findLostEvents(texts: Texts): string[] {
   });
 }
 
+function findUnanswered(texts: Texts): string[] {
+  const host = texts.flatMap(([file, text]) => (file.startsWith(HOST) ? text : [])).join('\n');
+  const messages = texts.filter(([file]) => file === 'shared/processes/messages.ts');
+  return namesIn(messages, HOST_MESSAGE)
+    .filter(({ name }) => !host.includes(`'${name}'`))
+    .map(({ file, name }) => `${file} promises "${name}", to which the host never answers.`);
+}
+
+/** A function that a module hands out and nobody takes was to be registered somewhere. */
+function findUntaken(texts: Texts): string[] {
+  const uses = new Map<string, number>();
+  for (const [, text] of texts) {
+    for (const [word] of text.matchAll(/\w+/g)) uses.set(word, (uses.get(word) ?? 0) + 1);
+  }
+  return texts.flatMap(([file, text]) => {
+    const handedOut = new Set((text.match(HANDED_OUT) ?? []).join().match(/(?<=[{,]\s*)\w+(?=,|\s*\})/g));
+    return namesIn([[file, text]], FUNCTION)
+      .filter(({ name }) => uses.get(name) === 2 && handedOut.has(name))
+      .map(({ name }) => `${file} hands out "${name}", which nobody takes.`);
+  });
+}
+
+function findUnheard(texts: Texts): string[] {
+  return [...Map.groupBy(namesIn(texts, OWN_EVENT), ({ name }) => name).values()].flatMap(([one, another]) =>
+    one && !another ? `${one.file} has an event "${one.name}" to itself.` : [],
+  );
+}
+
 function findUnsaid(texts: Texts): string[] {
   const reasons = texts.filter(([file]) => file === REASONS);
   const code = texts.filter(([file]) => file !== REASONS);
@@ -200,20 +246,29 @@ function findUnsaid(texts: Texts): string[] {
 
 /** A name that stands in a single place, one letter away from another name, is a slip of the pen. */
 function findMisspelt(texts: Texts): string[] {
-  const uses = new Map<string, number>();
+  const uses = new Map<string, string[]>();
   for (const [file, text] of texts) {
     if (file.endsWith('type-test.ts')) continue;
     for (const [word] of text.replaceAll(COMMENT, '').matchAll(WORD)) {
-      if (word.length >= SHORTEST_NAME - 1) uses.set(word, (uses.get(word) ?? 0) + 1);
+      if (word.length < SHORTEST_NAME - 1) continue;
+      const files = uses.get(word);
+      if (files) files.push(file);
+      else uses.set(word, [file]);
     }
   }
-  const lone = [...namesIn(texts, NAMES), ...namesIn(texts, KEYS)].flatMap(({ file, name: names }) =>
-    names.split(' ').flatMap((name, _place, { length }) => {
+  const inTexts = namesIn(texts, NAMES).flatMap(({ file, name: names }) =>
+    names.split(/[ .#]|^\//).flatMap((name, _place, { length }) => {
       const isProse = length > 1 && !/[-_:]/.test(name);
-      const isName = name.length >= SHORTEST_NAME && /^[a-z]|^[A-Z_]+$/.test(name) && !isProse;
-      return isName && uses.get(name) === 1 && !LOOK_ALIKES.has(name) ? { file, name } : [];
+      return /^[a-z]|^[A-Z_]+$/.test(name) && !isProse ? { file, name } : [];
     }),
   );
+  const isLone = ({ name }: { name: string }) => uses.get(name)?.length === 1;
+  const isAtHome = ({ name }: { name: string }) => new Set(uses.get(name)).size === 1;
+  const lone = [
+    ...[...inTexts, ...namesIn(texts, KEYS)].filter(isLone),
+    ...namesIn(texts, TAKEN_OUT).filter(isAtHome),
+  ].filter(({ name }) => name.length >= SHORTEST_NAME && !LOOK_ALIKES.has(name));
+
   const shortened = Map.groupBy(
     lone.flatMap((one) => withoutLetter(one.name).map((short) => ({ ...one, short }))),
     ({ short }) => short,
@@ -235,8 +290,12 @@ const withoutLetter = (name: string) => [
   ...Array.from(name, (_, at) => name.slice(0, at) + name.slice(at + 1)),
 ];
 
-/** Names that differ by case, joints or number alone are meant to. */
-const bareName = (name: string) => name.toLowerCase().replaceAll(/[-_:/\d]|s$/g, '');
+/** Names that differ by case, joints or number alone are meant to, and so are pairs like "getHours" and "setHours". */
+const bareName = (name: string) =>
+  name
+    .replace(/^[gs]et(?=[A-Z])|[BL]E$/, '')
+    .toLowerCase()
+    .replaceAll(/[-_:/\d]|s$/g, '');
 
 /** As it stands, or put together: `is-${tone}`. */
 function isSaid(words: ReadonlySet<string>, name: string, joint: '-' | '_'): boolean {
