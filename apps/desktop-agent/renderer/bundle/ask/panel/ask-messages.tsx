@@ -1,4 +1,4 @@
-import { Clock } from 'lucide-preact';
+import { ArrowDown, Clock } from 'lucide-preact';
 import { render } from 'preact';
 import { useEffect, useMemo } from 'preact/hooks';
 import { membersOf } from '#shared/checks.ts';
@@ -59,7 +59,7 @@ const EXECUTION_ROUTE_LABELS = new Map<string | undefined, readonly [label: stri
 
 /** Draws a conversation into the panel. It keeps the elements, which may move into another window. */
 export function createAskMessages(page: Document): AskPanelFeature {
-  const [area, list, queue] = ['messages', 'message-list', 'queue'].map((name) =>
+  const [area, list, queue, field] = ['messages', 'message-list', 'queue', 'command'].map((name) =>
     page.getElementById(`browser-assistant-${name}`),
   );
   const spokenLine = page.getElementById('browser-assistant-read-out');
@@ -81,6 +81,7 @@ export function createAskMessages(page: Document): AskPanelFeature {
   let readsAlong = true;
   function notePlace(): void {
     if (area) readsAlong = area.scrollHeight - area.scrollTop - area.clientHeight <= READS_ALONG;
+    if (!unseen.every(isFurtherDown)) drawQueue();
   }
   /** Down to the end, but no further than the beginning of an answer that is still being written. */
   function followEnd(): void {
@@ -95,6 +96,26 @@ export function createAskMessages(page: Document): AskPanelFeature {
   const growth = new ResizeObserver(followEnd);
   area?.addEventListener('scroll', notePlace, { signal });
   for (const part of [area, list, queue]) if (part) growth.observe(part);
+
+  let drawn: AskPanelView | undefined;
+  /** What had waited and was asked below the place where the person reads, who would take it for forgotten. */
+  let unseen: readonly HTMLElement[] = [];
+  const questions = () => [...(list?.querySelectorAll<HTMLElement>(':scope > .is-user') ?? [])];
+
+  function isFurtherDown(question: Element): boolean {
+    const end = area?.getBoundingClientRect().bottom ?? 0;
+    return question.isConnected && question.getBoundingClientRect().top >= end;
+  }
+  function drawQueue(): void {
+    unseen = unseen.filter(isFurtherDown);
+    if (queue && drawn) render(<Queue {...{ view: drawn, handlers, unseen, onShow }} />, queue);
+  }
+  function onShow(question: Element): void {
+    if (!area) return;
+    area.scrollTop += question.getBoundingClientRect().top - area.getBoundingClientRect().top - MARGIN;
+    notePlace();
+    field?.focus({ preventScroll: true });
+  }
 
   let awaited: string | undefined;
   /** The answer that the person has waited for here, not one that was there when the conversation came up. */
@@ -117,13 +138,20 @@ export function createAskMessages(page: Document): AskPanelFeature {
     render(view, { revealLatest = false } = {}) {
       if (!area || !list || !queue || signal.aborted) return;
       const { scrollTop } = area;
+      const asked = questions().length;
       if (revealLatest) readsAlong = true;
+      drawn = view;
       flushSync(() => {
         render(<MessageList view={view} handlers={handlers} />, list);
-        render(<Queue view={view} handlers={handlers} />, queue);
+        drawQueue();
       });
       area.scrollTop = scrollTop;
       followEnd();
+      const added = revealLatest ? [] : questions().slice(asked).filter(isFurtherDown);
+      if (added.length > 0) {
+        unseen = [...unseen, ...added];
+        drawQueue();
+      }
       readOutAnswer(view);
     },
     dispose() {
@@ -172,9 +200,31 @@ function Question({ text }: { readonly text: string }) {
   );
 }
 
-function Queue({ view, handlers }: Drawn) {
+interface DrawnQueue extends Drawn {
+  readonly unseen: readonly HTMLElement[];
+  readonly onShow: (question: Element) => void;
+}
+
+function Queue({ view, handlers, unseen, onShow }: DrawnQueue) {
   const { queue } = view.thread;
-  return queue.map((message, index) => (
+  const further = unseen.map((question, index) => (
+    <article key={index} className="browser-assistant-message is-user is-queued" aria-label="Further down">
+      <small>
+        <ArrowDown size={12} aria-hidden="true" />
+        Further down
+        <button
+          type="button"
+          className="browser-assistant-take-back"
+          aria-label="Show the answer"
+          onClick={() => onShow(question)}
+        >
+          Show
+        </button>
+      </small>
+      <p dir="auto">{redactSensitiveTaskText(question.dataset.messageText)}</p>
+    </article>
+  ));
+  const waiting = queue.map((message, index) => (
     <article
       key={index}
       className="browser-assistant-message is-user is-queued"
@@ -195,6 +245,7 @@ function Queue({ view, handlers }: Drawn) {
       <p dir="auto">{redactSensitiveTaskText(queuedText(message))}</p>
     </article>
   ));
+  return [further, waiting];
 }
 
 function queuedText({ command, options }: QueuedMessage): string {
