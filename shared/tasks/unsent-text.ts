@@ -1,4 +1,4 @@
-import { isFilledText, isRandomUuid, isRecord, listOf } from '../checks.ts';
+import { isFilledText, isRandomUuid, isRecord, listOf, membersOf } from '../checks.ts';
 
 /** What the person has written and not sent, or sent only into the queue behind a turn. */
 export type UnsentText = TextInTasks | TextBesidePage | TextOfTodo;
@@ -29,6 +29,14 @@ export interface TextBesidePage {
   readonly files?: readonly UnsentFile[];
   /** Goes along with its page, and never onto the disk. */
   readonly isPrivate?: boolean;
+  /** With what the text begins was asked already, and goes on waiting in its next window. */
+  readonly queued?: QueuedBesidePage;
+}
+
+export interface QueuedBesidePage {
+  /** The conversation in which a turn works. */
+  readonly threadId: string;
+  readonly texts: readonly string[];
 }
 
 /** The to-do that is being written on the Tasks page. */
@@ -46,6 +54,13 @@ export const isTodo = (unsent: UnsentText): unsent is TextOfTodo => 'isTodo' in 
 
 export const isInTask = (unsent: UnsentText): boolean => 'taskId' in unsent && unsent.taskId !== null;
 
+/** As it stands in the field again once nobody knows how the turn before it has ended. */
+export function withoutQueue(unsent: UnsentText): UnsentText {
+  if (!isBesidePage(unsent)) return unsent;
+  const { queued: _, ...rest } = unsent;
+  return rest;
+}
+
 export const filesOf = (unsent: UnsentText): readonly UnsentFile[] =>
   ('files' in unsent && unsent.files) || [];
 
@@ -56,6 +71,9 @@ function isUnsentText(value: unknown): value is UnsentText {
   if (!files.every(isUnsentFile) || (files.length === 0 && !isFilledText(value.text))) return false;
   if (value.isTodo === true) return true;
   if (viewId === undefined) return taskId === null || isFilledText(taskId);
+  const { threadId, texts } = membersOf(value.queued);
+  const isQueue = isFilledText(threadId) && listOf(texts).every((text) => typeof text === 'string');
+  if (value.queued !== undefined && !isQueue) return false;
   return isFilledText(viewId) && typeof chatKey === 'string' && (spaceId === null || isFilledText(spaceId));
 }
 

@@ -41,7 +41,7 @@ test('unsent texts outlive their window and the application, each once, and reac
   const after = start();
   const masked = (await after.take(first!, alone)).find((unsent) => unsent.text.includes('password'));
   expect(masked?.text).toMatch(/^And my password is (?!hunter2)/);
-  after.keep(first!, [TEA]);
+  after.keep(first!, [{ ...TEA, queued: { threadId: 'tea', texts: ['And hunter2?'] } }]);
   await after.saved();
   expect(await readFile(join(data, 'unsent-texts.json'), 'utf8')).not.toMatch(/hunter2|thought/);
   expect(await start().take(first!, alone)).toEqual([TEA]);

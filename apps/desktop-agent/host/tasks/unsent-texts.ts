@@ -19,6 +19,7 @@ import {
   isInTask,
   type UnsentText,
   unsentTextsFrom,
+  withoutQueue,
 } from '#shared/tasks/unsent-text.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { ProfileMember } from '../profile/local-profile.ts';
@@ -216,7 +217,7 @@ export function createUnsentTexts(parts: {
 /** As a conversation is saved: without the secrets in it. */
 async function write(file: string, all: Promise<readonly UnsentText[]>): Promise<void> {
   const texts = (await all).filter((unsent) => !isPrivate(unsent));
-  const masked = texts.map((unsent) => ({ ...unsent, text: maskTypedSecrets(unsent.text) }));
+  const masked = texts.map((unsent) => ({ ...withoutQueue(unsent), text: maskTypedSecrets(unsent.text) }));
   await writeVersionedStore(file, { texts: masked }, STORE);
 }
 

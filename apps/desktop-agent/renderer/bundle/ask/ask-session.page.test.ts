@@ -306,6 +306,31 @@ test('text and files go with their page to another window; a page stays whose qu
   expect(attachments.files('c')).toEqual([RECEIPT]);
 });
 
+test('what waits behind a turn is asked in the window to which its page has gone, unless it has been changed there', async () => {
+  const { session, browser, send } = openSession();
+  const openBrowserPageState = [{ id: 'a', url: A, incognito: false } as PageListEntry];
+  browser.patch({ openBrowserPageState });
+  void send('One');
+  await session.runAssistantTask('Two', ON_PAGE);
+  session.threads.patch('a', { draft: 'Three' });
+  const [left] = session.unsentTexts();
+
+  const browserContext = { kind: 'page_chat', url: A };
+  const entry = { id: left!.queued!.threadId, result: { ok: true }, browserContext, messages: [] };
+  for (const change of ['', 'Not ']) {
+    const heir = openSession({ entry });
+    heir.browser.patch({ openBrowserPageState });
+    heir.session.putBackText(left!);
+    heir.session.threads.patch('a', { draft: change + heir.session.thread().draft });
+    await vi.waitUntil(() => heir.session.thread().threadId, { interval: 1 });
+    expect(heir.session.drainBrowserAssistantFollowUps()).toBe(change === '');
+    expect(heir.session.thread().draft).toBe(change ? 'Not Two\n\nThree' : 'Three');
+    expect(heir.session.thread().task).toMatchObject(
+      change ? { id: entry.id } : { id: entry.id, command: 'Two' },
+    );
+  }
+});
+
 test('a question for leave that was answered in words is saved with what was decided', async () => {
   const { send, saved } = openSession();
   const permission = { approvalToken: 'no in words', subject: { what: 'Create x.txt' } };

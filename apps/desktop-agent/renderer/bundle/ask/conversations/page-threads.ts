@@ -1,5 +1,10 @@
 import { isWebUrl } from '#shared/tabs/addresses.ts';
-import { type TextBesidePage, withFilesNamed, withTakenBack } from '#shared/tasks/unsent-text.ts';
+import {
+  type QueuedBesidePage,
+  type TextBesidePage,
+  withFilesNamed,
+  withTakenBack,
+} from '#shared/tasks/unsent-text.ts';
 import type { AskPages, AskSessionPage, AskThread, AskView } from '../../../contracts/ask/session.ts';
 import type { PageChatActivation, SavedPageChat } from '../../../contracts/tabs/beside-tasks/operations.ts';
 import type { ChatAttachment, WithAttachments } from '../../../contracts/tasks/composer/chat-attachments.ts';
@@ -154,10 +159,14 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   }
 
   function allUnsent(viewId: string, thread: AskThread): WithAttachments<TextBesidePage>[] {
-    const { chatKey, spaceId } = thread;
+    const { chatKey, spaceId, threadId } = thread;
     const text = unsentTextOf(thread);
-    const files = [...queuedIn(thread).files, ...(attachments()?.files(viewId) ?? [])];
-    return text || files.length > 0 ? [{ viewId, chatKey, spaceId, text, attachments: files }] : [];
+    const { texts, files: queuedFiles } = queuedIn(thread);
+    const files = [...queuedFiles, ...(attachments()?.files(viewId) ?? [])];
+    // Which file belongs to which question is no longer known there: the person sends those themselves.
+    const queued = texts.length > 0 && queuedFiles.length === 0 ? { threadId, texts } : undefined;
+    const unsent = { viewId, chatKey, spaceId, text, attachments: files, ...(queued && { queued }) };
+    return text || files.length > 0 ? [unsent] : [];
   }
 
   /** A window may go with its last tab, and that be reopened in another one. */
@@ -177,6 +186,22 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     attachments()?.putBack(files, viewId);
     const draft = [text, thread.draft].filter(Boolean).join('\n\n');
     threads.patch(viewId, { draft, ...(isNew && { chatKey, spaceId }) });
+    if (unsent.queued) goOnWaiting(viewId, unsent.queued).catch(reportError);
+  }
+
+  /** Puts questions that have come into the field with their page behind the turn that they waited for. */
+  async function goOnWaiting(viewId: string, { threadId, texts }: QueuedBesidePage): Promise<void> {
+    const entry = await readSavedChat(threadId).catch(() => null);
+    const url = browser.listedPage(viewId)?.url ?? '';
+    if (!entry || !belongsToPage(entry, url)) return;
+    if (threads.get(viewId).threadId !== threadId) showSavedChat(viewId, entry, url);
+    const { draft, queue } = threads.get(viewId);
+    const asked = withTakenBack(texts, '');
+    // Whoever has changed them meanwhile sends them, too.
+    if (!draft.startsWith(asked)) return;
+    const options = { activePageContext: true, assistantPane: true };
+    const waiting = texts.map((command) => ({ command, options, url: view.readablePageUrl(viewId) }));
+    threads.patch(viewId, { draft: draft.slice(asked.length).trimStart(), queue: [...waiting, ...queue] });
   }
 
   /** For a page that was closed with its window: this one has kept the text under the id that the page had. */
