@@ -43,7 +43,8 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
   const { runHomeTask } = createHomeTaskLaunch(page);
   let isQuickStartPending = false;
   let launch: Launch | undefined;
-  let atEnter = '';
+  /** What was in the field when the message was sent that is still being looked at. */
+  let atEnter: string | null = null;
 
   // Whoever presses Enter again while a file is still being read means the same message.
   const submitText = createSingleFlight(async (): Promise<void> => {
@@ -63,7 +64,7 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
     if (!startInput?.value.trim() && !attachments.hasAttachments()) return;
     const files = await resolving;
     if (!files || isLeft()) return;
-    const { text, next } = splitAtEnter(startInput?.value ?? '', atEnter);
+    const { text, next } = splitAtEnter(startInput?.value ?? '', atEnter ?? '');
     if (!text && files.length === 0) return;
     attachments.clear(files);
     if (automation && files.length === 0) return void page.workflows.launchSavedWorkflow(automation);
@@ -94,7 +95,7 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
 
   function submitHome(): Promise<void> {
     atEnter = startInput?.value ?? '';
-    return submitText();
+    return submitText().finally(() => (atEnter = null));
   }
 
   const selectedTabId = () => page.stores.workspace.snapshot().selectedTabId;
@@ -119,8 +120,11 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
         launched(taskId);
       }
       if (page.stores.task.snapshot().currentTaskId !== taskId) return;
+      const isBeingSent = startInput !== null && startInput.value === atEnter;
       page.unsentText.moveFromHome(taskId);
       page.turns.setPrivateTaskDraft(false);
+      // Its files were still being read.
+      if (isBeingSent) document.querySelector<HTMLFormElement>('#command-form')?.requestSubmit();
     }
     const result = await runHomeTask(message, { ...options, onTaskCreated });
     end();

@@ -397,3 +397,27 @@ test('an answer rises while it is written, and its end moves nobody who reads it
     await page.locator('#command').click();
   }
 });
+
+test('a message whose file is still read when the task before it begins follows in that task, with its file', async () => {
+  const page = await openHome();
+  await type(page, 'slow to begin');
+  await page.locator('#start-command').evaluate(async (field: HTMLTextAreaElement) => {
+    while (field.value) await new Promise(requestAnimationFrame);
+    const chooser = document.querySelector<HTMLInputElement>('#chat-attachment-input');
+    const chosen = new DataTransfer();
+    chosen.items.add(new File(['notes'], 'notes.txt'));
+    if (chooser) chooser.files = chosen.files;
+    chooser?.dispatchEvent(new Event('change'));
+  });
+  await type(page, 'second');
+  await page.locator('#command:focus').waitFor();
+  await letGo(page, 'readFile');
+  await page.getByPlaceholder('Follow-up queued').waitFor();
+  await answer(page);
+  await expect
+    .poll(() => told<unknown[]>(page, 'asked'))
+    .toMatchObject([
+      { message: 'slow to begin' },
+      { message: 'second', attachments: [{ filename: 'notes.txt' }] },
+    ]);
+});

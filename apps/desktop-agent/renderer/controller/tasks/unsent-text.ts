@@ -9,6 +9,7 @@ import {
   type UnsentText as Unsent,
   unsentTextsFrom,
   withFilesNamed,
+  withoutQueue,
   withTakenBack,
 } from '#shared/tasks/unsent-text.ts';
 import type { TaskTabSnapshot } from '../../contracts/globals/task-tabs.ts';
@@ -29,7 +30,7 @@ export interface UnsentText {
    * of its launch: without one the text is back on Home.
    */
   leavingHome(text: string, files: readonly ChatAttachment[]): (result: unknown) => void;
-  /** Gives the task that has begun what was typed on Home since its first message was sent. */
+  /** Gives the task that has begun what was typed and attached on Home since its first message was sent. */
   moveFromHome(taskId: string): void;
   /** Whether text, files or follow-ups of this task wait in this window to be sent. */
   isLeftIn(taskId: string): boolean;
@@ -195,8 +196,12 @@ export function createUnsentText(page: PageParts): UnsentText {
 
   function moveFromHome(taskId: string): void {
     const typed = homeText();
-    if (!typed) return;
+    if (!typed && !attachments.hasAttachments(HOME)) return;
     starter.patch('start-command', { value: '' });
+    // The task comes on screen only after this.
+    shown = taskId;
+    attachments.showConversation(taskId);
+    attachments.handOver(HOME, taskId);
     changeDraft(taskId, (text) => joined(text, typed));
     page.taskView.resizeHomeComposer();
     page.home.syncHomeComposerIntent();
@@ -296,7 +301,7 @@ export function createUnsentText(page: PageParts): UnsentText {
     for (const taskId of drafts.keys()) if (!tabs.get(taskId)) drafts.delete(taskId);
     keep();
   });
-  takeBack(unsentTextsFrom(parseJson(window.name)));
+  takeBack(unsentTextsFrom(parseJson(window.name)).map(withoutQueue));
   const takeLeft = () =>
     window.orvanBrowser
       ?.takeUnsentTexts?.()
