@@ -1,7 +1,29 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 
 import type { PageParts } from '../page-parts.ts';
 import { askNext, nextServerAddress } from './follow-ups.ts';
+
+/** A task on screen, and what becomes of words that are typed into it. */
+function openTask({ currentExecution = {}, isWorking = false, canAnswer = null as boolean | null }) {
+  const features = { taskHasPendingTurn: () => isWorking, canAnswer: () => canAnswer };
+  vi.stubGlobal('OrvanRenderer', { getFeature: () => features });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const onReply = vi.fn(() => new Promise<boolean>(() => undefined));
+  const runAgentTurn = vi.fn();
+  const enqueue = vi.fn(() => true);
+  const task = { currentTaskId: 'task', currentTaskCommand: '', currentExecution };
+  const page = {
+    stores: {
+      task: { snapshot: () => task, resources: {} },
+      tabs: { session: () => ({ inlineApproval: { options: { onReply } } }) },
+      workspace: { presentation: () => ({}) },
+      view: {},
+    },
+    turns: { runAgentTurn },
+    followUps: { enqueue },
+  } as never as PageParts;
+  return { page, onReply, runAgentTurn, enqueue };
+}
 
 test.each([
   ['a question asked since', { action: 'create_workspace_file', needsUserInput: true }, false, false],
@@ -10,26 +32,21 @@ test.each([
   // The details that an automation asked for before it came to its card.
   ['the card of the turn that still runs', { action: 'workflow_input', needsUserInput: true }, true, true],
 ])('words below the card of an automation answer %s', async (_, currentExecution, isWorking, isForCard) => {
-  const taskExecution = { taskHasPendingTurn: () => isWorking };
-  vi.stubGlobal('OrvanRenderer', { getFeature: () => taskExecution });
-  const onReply = vi.fn(() => new Promise<boolean>(() => undefined));
-  const runAgentTurn = vi.fn();
-  const task = { currentTaskId: 'task', currentTaskCommand: '', currentExecution };
-  await askNext(
-    {
-      stores: {
-        task: { snapshot: () => task, resources: {} },
-        tabs: { session: () => ({ inlineApproval: { options: { onReply } } }) },
-        workspace: { presentation: () => ({}) },
-        view: {},
-      },
-      turns: { runAgentTurn },
-      followUps: { enqueue: () => true },
-    } as never as PageParts,
-    'no',
-  );
+  const { page, onReply, runAgentTurn } = openTask({ currentExecution, isWorking });
+  await askNext(page, 'no');
   expect([onReply.mock.calls.length, runAgentTurn.mock.calls.length]).toEqual(isForCard ? [1, 0] : [0, 1]);
-  vi.unstubAllGlobals();
+});
+
+test('words that the running turn has asked for do not wait for its end', async () => {
+  const asking = openTask({ isWorking: true, canAnswer: true });
+  await askNext(asking.page, 'at 10');
+  expect(asking.runAgentTurn).toHaveBeenCalledWith('at 10', {});
+  expect(asking.enqueue).not.toHaveBeenCalled();
+
+  const withCard = openTask({ isWorking: true, canAnswer: false });
+  await askNext(withCard.page, 'at 10');
+  expect(withCard.runAgentTurn).not.toHaveBeenCalled();
+  expect(withCard.enqueue).toHaveBeenCalled();
 });
 
 test.for([

@@ -24,6 +24,9 @@ export async function askNext(
   const brokenOff = brokenOffReplay(task, message);
   if (brokenOff) return page.workflows.runComposedWorkflow(brokenOff);
   nameAfterQuestion(page, given.displayMessage || message);
+  // Behind a turn that waits for these very words, they would wait for ever.
+  if (currentTaskId && !given.execute && feature('taskInput').canAnswer(currentTaskId, message))
+    return page.turns.runAgentTurn(message, options);
   const isWorking = currentTaskId !== null && hasPendingTurn(page, currentTaskId);
   const approval = currentTaskId ? page.stores.tabs.session(currentTaskId)?.inlineApproval?.options : null;
   // A card that has come back below a later question is not what a "no" is meant for.

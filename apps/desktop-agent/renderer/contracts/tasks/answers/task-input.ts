@@ -17,7 +17,7 @@ export interface TaskInputOptions extends DialogOptions {
   readonly hideComposer?: boolean;
   /** False keeps the question out of the conversation. */
   readonly syncPrompt?: boolean;
-  /** False keeps the answer out of it. */
+  /** Whether the answer is put into it. Otherwise one that was typed into the composer, or a press, is not. */
   readonly recordAnswer?: boolean;
   /** Dismissing pauses the task instead of cancelling it. */
   readonly dismissal?: 'pause';
@@ -57,8 +57,8 @@ export interface TaskInputFeature {
   bindDraftPersistence(save: (taskId: string) => Promise<unknown>): void;
   /** Ends the question unanswered. */
   close(taskId?: string): void;
-  /** Whether the task asks something that this text cannot answer: its fields must be used. */
-  needsCard(taskId: string, text: string): boolean;
+  /** Whether this text answers what the task asks, or its card must be used; null when it asks nothing. */
+  canAnswer(taskId: string, text: string): boolean | null;
   /** Offers a typed message as the answer; true when the question took it. */
   submitText(text: string, taskId?: string, userMessageId?: string): boolean;
   /** Offers what was answered in another window; true when the question took it. */

@@ -59,7 +59,8 @@ export function createFollowUpSubmission(page: PageParts) {
 
     const { text, next } = splitAtEnter(field?.value ?? '', atEnter);
     if (!text && files.length === 0) return;
-    if (taskId && feature('taskInput').needsCard(taskId, text)) return attachments.setError(USE_FIELDS);
+    if (taskId && feature('taskInput').canAnswer(taskId, text) === false)
+      return attachments.setError(USE_FIELDS);
     attachments.clear(files);
     composer.patch('command', { value: next });
     page.taskView.resizeFollowupComposer();

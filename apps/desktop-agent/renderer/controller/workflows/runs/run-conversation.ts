@@ -96,6 +96,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     const { confirmed, value } = await ask({
       detail: question,
       useComposer: true,
+      recordAnswer: true,
       composerPlaceholder: 'Reply with the meeting details…',
       inputLabel: 'Your reply',
       inputRequired: true,
@@ -103,6 +104,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     });
     if (!confirmed || !isOnScreen())
       throw new Error('The meeting details are kept in this task. Nothing was sent.');
+    turn.onResuming?.();
     const request = value.trim();
     if (!request) return inputs;
     const before = listOf(

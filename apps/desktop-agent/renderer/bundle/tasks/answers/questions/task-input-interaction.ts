@@ -122,9 +122,9 @@ export function createTaskInputInteraction(sources: TaskInputInteractionSources)
   }
 
   function appendAnswer(options: TaskInputOptions, answer: TaskInputAnswer, taskId = currentId()): void {
-    const { recordAnswer, useComposer, chatInput, choiceButtons, inputType } = options;
-    if (recordAnswer === false || useComposer || chatInput || choiceButtons || inputType === 'password')
-      return;
+    const { useComposer, chatInput, choiceButtons, inputType } = options;
+    const { recordAnswer = !(useComposer || chatInput || choiceButtons) } = options;
+    if (!recordAnswer || inputType === 'password') return;
     const text = transcript.redactSensitiveMessage(answerText(options, answer));
     // It must be there when the user comes back, whatever the asker is busy with until then.
     if (text) sources.outputFor(taskId).append('user', text);

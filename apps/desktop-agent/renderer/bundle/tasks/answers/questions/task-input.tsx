@@ -122,10 +122,10 @@ export function createTaskInputFeature(host: HTMLElement | null): TaskInputFeatu
     },
     close: (taskId) => void settle(slotOf(taskId), DISMISSED),
     submitResult: (result, taskId) => settle(slotOf(taskId), readAnswer(result)),
-    needsCard(taskId, text) {
+    canAnswer(taskId, text) {
       const request = requestOf(taskId);
-      if (!request?.isCurrent() || request.options.onMessage) return false;
-      return typedAnswer(request.options, text.trim()) === null;
+      if (!request?.isCurrent()) return null;
+      return Boolean(request.options.onMessage) || typedAnswer(request.options, text.trim()) !== null;
     },
     submitText(text, taskId, messageId) {
       const slot = slotOf(taskId);
