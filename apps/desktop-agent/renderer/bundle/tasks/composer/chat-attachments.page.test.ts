@@ -68,13 +68,13 @@ test('a message sent before its file is refused waits once; then it goes with th
 test('a refusal that nobody had time to read holds the message back once', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const store = await open();
-  await store.pick([file('screenshot.png', 11)]);
+  await store.pick([file('notes.txt'), file('screenshot.png', 11)]);
   expect(await store.resolve()).toBeNull();
   expect(store.snapshot().error).toContain('screenshot.png');
-  expect(await store.resolve()).toEqual([]);
+  expect(await store.resolve()).toHaveLength(1);
   await store.pick([file('screenshot.png', 11)]);
   vi.setSystemTime(Date.now() + 3000);
-  expect(await store.resolve()).toEqual([]);
+  expect(await store.resolve()).toHaveLength(1);
   vi.useRealTimers();
 });
 

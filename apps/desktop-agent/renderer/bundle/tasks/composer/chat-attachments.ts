@@ -33,7 +33,7 @@ interface Draft {
   readonly picks: Set<Promise<void>>;
   /** Moves on when all is replaced at once. */
   readonly contents: Epoch;
-  /** Why nothing of the last pick was accepted, until who sends knows it. */
+  /** Why something of the last pick was refused, until who sends knows it. */
   refusal: string;
   refusedAt: number;
   removeElsewhere?: (id: string) => void;
@@ -158,7 +158,8 @@ export function createChatAttachmentStore({
     if (!policy.current()) await policy.refresh();
     if (!policy.current() && files.length > 0) await requestPolicy?.().then(policy.refresh);
     if (!isCurrent() || files.length === 0) return;
-    draft.refusal = select(files, draft) === 0 ? draft.state.error : '';
+    select(files, draft);
+    draft.refusal = draft.state.error;
     draft.refusedAt = Date.now();
   }
 
