@@ -217,6 +217,15 @@ test('what is written and not sent stays beside its page in a new chat, and when
   expect([session.thread().draft, session.thread().threadId]).toEqual(['Half a thought', '']);
 });
 
+test('what is typed while an address leads to a tab that is open already stands in its field', () => {
+  const { session, browser, show } = openSession();
+  session.threads.patch('a', { draft: 'Half a thought', open: true });
+  browser.patch({ activeBrowserViewId: null, currentBrowserUrl: A });
+  session.threads.patch(session.viewId(), { draft: 'and more' });
+  show('a', A);
+  expect(session.thread().draft).toBe('Half a thought\n\nand more');
+});
+
 test('what waits beside a page can be handed to the next page of the window, which finds the conversation all the same', async () => {
   const { session, show, send, browser } = openSession();
   const listed = ['a', 'p'].map((id) => ({ id, incognito: id === 'p' }) as PageListEntry);

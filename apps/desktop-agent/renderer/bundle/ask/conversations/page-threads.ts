@@ -80,8 +80,12 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     const { draft, open } = threads.get(OPENING_VIEW_ID);
     threads.delete(OPENING_VIEW_ID);
     if (viewId) fitToPage(viewId, url, activation.fresh);
-    const isNewPage = pageId !== null && threads.get(pageId).open === undefined && !threads.get(pageId).draft;
-    if (isNewPage) threads.patch(pageId, { draft, open });
+    if (pageId !== null) {
+      const there = threads.get(pageId);
+      if (there.open === undefined && !there.draft) threads.patch(pageId, { draft, open });
+      // The address has led to a tab that was open already.
+      else if (draft) threads.patch(pageId, { draft: withTakenBack([there.draft], draft) });
+    }
     page.assistant.presentPageChat({ ...activation, url, wasOpen: threads.get(viewId).open });
   }
 
