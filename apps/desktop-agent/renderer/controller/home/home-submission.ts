@@ -43,7 +43,7 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
   const { runHomeTask } = createHomeTaskLaunch(page);
   let isQuickStartPending = false;
   let launch: Launch | undefined;
-  /** What was in the field when the message was sent that is still being looked at. */
+  /** What was in the field when the message was sent that is still being looked at. Null once a task has it. */
   let atEnter: string | null = null;
 
   // Whoever presses Enter again while a file is still being read means the same message.
@@ -63,8 +63,8 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
 
     if (!startInput?.value.trim() && !attachments.hasAttachments()) return;
     const files = await resolving;
-    if (!files || isLeft()) return;
-    const { text, next } = splitAtEnter(startInput?.value ?? '', atEnter ?? '');
+    if (!files || isLeft() || atEnter === null) return;
+    const { text, next } = splitAtEnter(startInput?.value ?? '', atEnter);
     if (!text && files.length === 0) return;
     attachments.clear(files);
     if (automation && files.length === 0) return void page.workflows.launchSavedWorkflow(automation);
@@ -124,7 +124,9 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
       page.unsentText.moveFromHome(taskId);
       page.turns.setPrivateTaskDraft(false);
       // Its files were still being read.
-      if (isBeingSent) document.querySelector<HTMLFormElement>('#command-form')?.requestSubmit();
+      if (!isBeingSent) return;
+      atEnter = null;
+      document.querySelector<HTMLFormElement>('#command-form')?.requestSubmit();
     }
     const result = await runHomeTask(message, { ...options, onTaskCreated });
     end();
