@@ -32,6 +32,8 @@ const DEEPEST_FOLDER = 256;
 const HISTORY_SQL =
   'SELECT url, title, visit_count, CAST(last_visit_time / 1000 AS INTEGER) AS last_visit_ms FROM urls ' +
   "WHERE url LIKE 'http%' ORDER BY visit_count DESC, last_visit_time DESC LIMIT ?";
+const TITLES_SQL =
+  "SELECT url, title FROM urls WHERE title <> '' AND url IN (SELECT value FROM json_each(?))";
 
 /** The profiles of the first folder that has any: the last used one, then the first one, then the others. */
 export async function detectChromiumProfiles(roots: readonly string[]): Promise<SourceProfile[]> {
@@ -130,6 +132,15 @@ export async function readChromiumHistory(
     const lastVisit = since1601 > 0 ? timeOfVisit(since1601 - WEBKIT_EPOCH_OFFSET_MS) : null;
     return historyRecord(url, title, visit_count, lastVisit) ?? [];
   });
+}
+
+/** By address, for those of the pages that were visited and have a title. */
+export async function readVisitedTitles(
+  profileFolder: string,
+  urls: readonly string[],
+): Promise<Map<string, string>> {
+  const rows = await querySqliteSnapshot(join(profileFolder, 'History'), TITLES_SQL, [JSON.stringify(urls)]);
+  return new Map(rows.map(({ url, title }) => [textOf(url), textOf(title)]));
 }
 
 async function readJson(file: string): Promise<JsonRecord> {

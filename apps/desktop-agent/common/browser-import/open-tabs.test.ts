@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 
 import { parseChromiumSession, readChromiumOpenTabs } from './open-tabs.ts';
 import { navigation, type SessionCommand, sessionFile } from './testing/session-file.ts';
+import { writeChromiumProfile } from './testing/write-chromium-profile.ts';
 
 const [WINDOW, OTHER_WINDOW] = [1, 2];
 const page = (name: string) => `https://${name}.example/`;
@@ -91,4 +92,20 @@ test('the session with the highest number counts, and never the closed tabs', as
   await mkdir(join(profile, 'Sessions'));
   for (const name of ['Session_9', 'Session_10', 'Tabs_11']) await write(join('Sessions', name), name);
   expect(await titles()).toEqual(['Session_10']);
+});
+
+test('a tab whose title is not in the session yet has that of its visit', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'session-'));
+  onTestFinished(() => rm(root, { recursive: true, force: true }));
+  const [plans, draft, unseen] = ['plans', 'draft', 'unseen'].map((name) => `https://wiki.example/${name}`);
+  const history = [
+    { url: plans!, title: 'Plans' },
+    { url: draft!, title: 'A draft' },
+  ];
+  const profile = await writeChromiumProfile(root, { history });
+  const tabs = [navigation(1, 0, plans!), navigation(2, 0, draft!, 'The text'), navigation(3, 0, unseen!)];
+  const places: SessionCommand[] = [1, 2, 3].map((id) => [0, WINDOW, id]);
+  await writeFile(join(profile, 'Current Session'), sessionFile([...places, ...tabs]));
+  const titles = (await readChromiumOpenTabs(profile)).map(({ title }) => title);
+  expect(titles).toEqual(['Plans', 'The text', 'wiki.example']);
 });

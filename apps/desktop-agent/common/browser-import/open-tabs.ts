@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import type { OpenTab } from '#shared/browser-import/contract.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import { hasUserInfo, LONGEST_ADDRESS, parseWebUrl } from '#shared/web/web-url.ts';
-import { noneWhenMissing } from './chromium.ts';
+import { noneWhenMissing, readVisitedTitles } from './chromium.ts';
 import { readImportFile } from './source-file.ts';
 
 interface TabState {
@@ -44,7 +44,16 @@ export async function readChromiumOpenTabs(profileFolder: string): Promise<OpenT
     .filter((name) => /^Session_\d+$/.test(name))
     .sort((one, other) => other.length - one.length || (one < other ? 1 : -1));
   const file = newest ? join(profileFolder, 'Sessions', newest) : join(profileFolder, 'Current Session');
-  return parseChromiumSession(await readImportFile(file, MAX_SESSION_BYTES));
+  return withTitles(profileFolder, parseChromiumSession(await readImportFile(file, MAX_SESSION_BYTES)));
+}
+
+/** The browser adds a page's title to the file only now and then; its history has it at once. */
+async function withTitles(profileFolder: string, tabs: OpenTab[]): Promise<OpenTab[]> {
+  const isUntitled = ({ url, title }: OpenTab) => title === URL.parse(url)?.hostname;
+  const untitled = tabs.filter(isUntitled).map(({ url }) => url);
+  if (untitled.length === 0) return tabs;
+  const titles = await readVisitedTitles(profileFolder, untitled).catch(() => new Map<string, string>());
+  return normalizeOpenTabs(tabs.map((tab) => ({ ...tab, title: titles.get(tab.url) ?? tab.title })));
 }
 
 export function parseChromiumSession(bytes: Buffer): OpenTab[] {

@@ -7,7 +7,10 @@ import { asData, asWritten, guide, hasDependentSteps, type OperationGuides } fro
 import { PRODUCT } from './product.ts';
 
 const answerForm = record({
-  answer: told(text, 'It is what the person reads: Markdown, with formulas in TeX between $ signs.'),
+  answer: told(
+    text,
+    'It is what the person reads: Markdown, with formulas in TeX between $ signs. Lines that must stay apart, as in a poem or an address, end with two spaces.',
+  ),
   'needs_input?': told(flag, 'The text is a question about something that only the person can tell.'),
   'needs_browser?': told(flag, 'The text only says that a website has to be looked at first.'),
   'sources?': told(
