@@ -48,6 +48,10 @@ export function create(given) {
       'shared/processes/messages.ts',
       "  'orvan-notes:gone': 'orvan-notes:gone-result',\n  'orvan-notes:count': 'orvan-notes:count-result',\n  'orvan-notes:read': 'caller',",
     ],
+    [
+      `${PAGE}controller/notes/area.ts`,
+      "  parts: {\n    notePad: createPad,\n    noteKeys: createKeys,\n  },\n  atStart: ['notePad'],",
+    ],
     ['shared/notes/note.ts', 'export interface Note { noteColour: string; noteReminder: string }'],
     [`${PAGE}public/index.html`, '<div id="notes" class="ui-card" data-note="1"></div>'],
     [
@@ -79,6 +83,7 @@ export function create(given) {
     'shared/bridge/host-events.ts promises the event "noteGone", which no page hears.',
     'shared/processes/messages.ts promises "orvan-notes:count", to which the host never answers.',
     'apps/desktop-agent/src/notes/notes.ts hands out "reopenNotes", which nobody takes.',
+    `${PAGE}controller/notes/area.ts has the part "noteKeys", which nobody asks for. If it listens: atStart.`,
     `${PAGE}bundle/wrong.tsx has an event "note:gone" to itself.`,
     'shared/notes/reasons.ts waits for "notes_ful", which nobody says. If others do: OF_OTHERS.',
     'shared/notes/reasons.ts says "notes_ful", others "note_full". If both are right: LOOK_ALIKES.',

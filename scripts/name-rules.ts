@@ -38,6 +38,9 @@ const HOST_EVENT = /^ +('orvan-[\w:-]+'): '(?!composer)(\w+)',$/gm;
 /** What the runtime asks or tells the host, apart from what whoever waits for an answer hears. */
 const HOST_MESSAGE = /^ +'(orvan-[\w:-]+)': '(?!caller)[\w:-]+',$/gm;
 
+const CONTROLLER_AREA = /\/controller\/.*\barea\.ts$/;
+const PARTS = /(?<=^ {2}parts: \{\n(?: {4}.*\n)*) {4}(\w+)(?=[,:(])/gm;
+
 /** Events of our own, which no type knows. */
 const OWN_EVENT = /Event(?:Listener)?\('([\w-]+:[\w-]+)'/g;
 
@@ -96,6 +99,7 @@ export function findUnknownNames(sources: ReadonlyMap<string, string>): string[]
     ...findLostEvents(texts),
     ...findUnanswered(texts),
     ...findUntaken(texts),
+    ...findUnmade(texts),
     ...findUnheard(texts),
     ...findUnsaid(texts),
     ...findMisspelt(texts),
@@ -229,6 +233,18 @@ function findUntaken(texts: Texts): string[] {
   });
 }
 
+/** A part of the page's controller is made when it is asked for, or at the start. */
+function findUnmade(texts: Texts): string[] {
+  const page = texts.filter(([file]) => file.startsWith(PAGE));
+  const asked = new Set(page.flatMap(([, text]) => text.match(/\b\w+\b(?!\??:)/g) ?? []));
+  const areas = page.filter(([file]) => CONTROLLER_AREA.test(file));
+  return namesIn(areas, PARTS)
+    .filter(({ name }) => !asked.has(name))
+    .map(
+      ({ file, name }) => `${file} has the part "${name}", which nobody asks for. If it listens: atStart.`,
+    );
+}
+
 function findUnheard(texts: Texts): string[] {
   return [...Map.groupBy(namesIn(texts, OWN_EVENT), ({ name }) => name).values()].flatMap(([one, another]) =>
     one && !another ? `${one.file} has an event "${one.name}" to itself.` : [],
@@ -258,7 +274,7 @@ function findMisspelt(texts: Texts): string[] {
   }
   const inTexts = namesIn(texts, NAMES).flatMap(({ file, name: names }) =>
     names.split(/[ .#]|^\//).flatMap((name, _place, { length }) => {
-      const isProse = length > 1 && !/[-_:]/.test(name);
+      const isProse = length > 1 && !/[-_:/]/.test(name);
       return /^[a-z]|^[A-Z_]+$/.test(name) && !isProse ? { file, name } : [];
     }),
   );
