@@ -67,7 +67,6 @@ export interface PanelRecordingMessage {
 
 /** What the panel's page calls on `orvanWritingPanel`. The host takes these from that page alone. */
 export interface PanelOpening {
-  readonly keyboard: boolean;
   /** The same each time that the panel opens for one field of a page. */
   readonly editorId: string;
 }

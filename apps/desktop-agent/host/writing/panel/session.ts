@@ -12,8 +12,6 @@ export interface WritingPanelSession extends EditorSession {
   readonly field: WritingFieldMetadata;
   /** In the page's own pixels. */
   rect: FieldRect;
-  /** Opened with the keyboard, which the panel then gets. */
-  readonly keyboard: boolean;
   /** The composer's task is private. */
   readonly private?: boolean;
   /** What the panel was opened under. */

@@ -63,6 +63,7 @@ function open() {
   const rewrite = createWritingRewrite({ policy, settings, inputGate, request });
   const shown: (Bounds | null)[] = [];
   const onStopped = vi.fn();
+  const focusPanel = vi.fn(async () => {});
   const transcribe = vi.fn(
     async (): Promise<Transcript | null> => ({ status: 200, ok: true, text: ' Be kind. ' }),
   );
@@ -76,7 +77,7 @@ function open() {
       prepare: () => {},
       showPanel: (bounds) => shown.push(bounds),
       hidePanel: () => shown.push(null),
-      focusPanel: async () => {},
+      focusPanel,
       returnKeyboard: () => {},
       tell: () => {},
     },
@@ -116,6 +117,7 @@ function open() {
     texts,
     shown,
     onStopped,
+    focusPanel,
     transcribe,
     pass,
   };
@@ -130,6 +132,15 @@ test('the shortcut opens and closes the panel, and a page without a press opens 
     { ok: true, open: false },
   ]);
   expect([shown.length, shown.at(-1)]).toEqual([2, null]);
+});
+
+test('the panel gets the keyboard however it was opened, so that no instruction is sent off with the text', () => {
+  const { panel, openFor, inputGate, senderOf, focusPanel } = open();
+  openFor(1);
+  expect(focusPanel).toHaveBeenCalledTimes(1);
+  inputGate.mark(2);
+  panel.openComposer(senderOf(2), { editorId: 'composer', rect, toggle: false, private: false });
+  expect(focusPanel).toHaveBeenCalledTimes(2);
 });
 
 test('one press sends one request, which changes the text', async () => {

@@ -67,7 +67,7 @@ export interface CloseOptions {
 
 type Opening = Pick<
   WritingPanelSession,
-  'adapter' | 'editorId' | 'rect' | 'keyboard' | 'field' | 'binding'
+  'adapter' | 'editorId' | 'rect' | 'field' | 'binding'
 > & {
   readonly sender: WritingSender;
   readonly actorId?: number;
@@ -121,9 +121,9 @@ export function createWritingPanel(parts: PanelParts) {
     return { ok: true, open: true };
   }
 
-  /** When the panel was opened with the keys in this view. */
+  /** What is typed next says what to do. Left in the text, it would be sent off with it. */
   async function giveKeyboard(view: PageView): Promise<void> {
-    if (session?.view === view && session.keyboard) await host.focusPanel(session.drawn.promise);
+    if (session?.view === view) await host.focusPanel(session.drawn.promise);
   }
 
   /** The same keys close the panel again. A press of the editor's button opens it anew. */
@@ -134,30 +134,27 @@ export function createWritingPanel(parts: PanelParts) {
   }
 
   function open(sender: WritingSender, request: OpenEditorRequest): OpenEditorAnswer {
-    const { editorId, toggle: keyboard, rect, field } = request;
-    if (togglesClosed(sender.view, keyboard, editorId)) return { ok: true, open: false };
-    const answer = begin({ sender, adapter: pages, editorId, rect, keyboard, field, inFrame: true });
+    const { editorId, toggle, rect, field } = request;
+    if (togglesClosed(sender.view, toggle, editorId)) return { ok: true, open: false };
+    const answer = begin({ sender, adapter: pages, editorId, rect, field, inFrame: true });
     // A page learns nothing of why.
     return answer.ok ? answer : { ok: false };
   }
 
   /** For a sender that the host knows as one of its own windows' pages. */
   function openComposer(sender: Sender, request: OpenComposerRequest): OpenEditorAnswer {
-    const { editorId, toggle: keyboard, rect } = request;
-    if (togglesClosed(sender.view, keyboard, editorId)) return { ok: true, open: false };
+    const { editorId, toggle, rect } = request;
+    if (togglesClosed(sender.view, toggle, editorId)) return { ok: true, open: false };
     const { view, frame } = sender;
     const composer = { view, frame, composer: { private: request.private } };
     const { field } = composers;
-    return begin({ sender: composer, adapter: composers, editorId, rect, keyboard, field });
+    return begin({ sender: composer, adapter: composers, editorId, rect, field });
   }
 
-  async function openDocument(
-    view: PageView,
-    { keyboard = true, actorId = view.id } = {},
-  ): Promise<OpenEditorAnswer> {
+  async function openDocument(view: PageView, actorId = view.id): Promise<OpenEditorAnswer> {
     const unsupported = { ok: false, reason: 'unsupported_page' } as const;
     if (!documents || !(await documents.matches(view)) || view.state.closed) return unsupported;
-    if (session?.adapter === documents && togglesClosed(view, keyboard)) return { ok: true, open: false };
+    if (session?.adapter === documents && togglesClosed(view, true)) return { ok: true, open: false };
     const binding = documents.bind(view);
     if (!binding) return unsupported;
     const editorId = documentIds.get(binding) ?? `docs-${nextId()}`.replace(/[^\w-]/g, '').slice(0, 64);
@@ -170,7 +167,6 @@ export function createWritingPanel(parts: PanelParts) {
       adapter: documents,
       editorId,
       rect: WHOLE_VIEW,
-      keyboard,
       field,
       binding,
     });
@@ -355,7 +351,7 @@ export function createWritingPanel(parts: PanelParts) {
     async launch() {
       const actorId = host.panelViewId();
       if (!launcher || session || actorId === undefined) return { ok: false };
-      return openDocument(launcher, { keyboard: false, actorId });
+      return openDocument(launcher, actorId);
     },
     dictateStart: () => (session ? dictation.start(session) : { ok: false, reason: 'unavailable' }),
     dictateFinish: (request) =>
@@ -409,8 +405,8 @@ export function createWritingPanel(parts: PanelParts) {
 }
 
 /** The same page in another tab has editors of the same names. */
-function openingOf({ keyboard, view, editorId }: WritingPanelSession): PanelOpening {
-  return { keyboard, editorId: `${view.id} ${editorId}` };
+function openingOf({ view, editorId }: WritingPanelSession): PanelOpening {
+  return { editorId: `${view.id} ${editorId}` };
 }
 
 function zoomOf({ state: { zoom } }: PageView): number {

@@ -113,7 +113,7 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
     if (state.open) start({});
     editorId = opening.editorId;
     // What is typed next says what to do. On a button, its first blank would press it.
-    start({ ...unsent.get(editorId), open: true, focus: opening.keyboard ? 'instruction' : undefined });
+    start({ ...unsent.get(editorId), open: true, focus: 'instruction' });
     void refresh();
   }
 

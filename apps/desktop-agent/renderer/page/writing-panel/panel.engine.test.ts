@@ -122,7 +122,7 @@ async function openPanel(summary: Partial<WritingScopeSummary> = {}): Promise<Pa
   });
   await page.evaluate((change) => {
     Object.assign(window.testHost.summary, change);
-    window.testHost.tell('opened', { keyboard: true, editorId: 'first' });
+    window.testHost.tell('opened', { editorId: 'first' });
   }, summary);
   await page.getByRole('heading', { name: 'AI Write' }).waitFor();
   return page;
@@ -180,7 +180,7 @@ test('rewrites as told, keeps what was typed meanwhile, and forgets the rest wit
   await answer(page, done);
 
   await action.click();
-  await page.evaluate(() => window.testHost.tell('opened', { keyboard: false, editorId: 'second' }));
+  await page.evaluate(() => window.testHost.tell('opened', { editorId: 'second' }));
   await answer(page, { status: 'refused', reason: 'gone' });
   await page.getByRole('button', { name: 'Options · Natural · Long' }).waitFor();
   expect(await page.getByText("Couldn't finish").count()).toBe(0);
@@ -193,7 +193,7 @@ test('a wish that was not carried out is back when the same editor is opened aga
   const reopen = (editorId: string) =>
     page.evaluate((id) => {
       window.testHost.tell('closed');
-      window.testHost.tell('opened', { keyboard: true, editorId: id });
+      window.testHost.tell('opened', { editorId: id });
     }, editorId);
   await instruction.fill('Invite Anna');
   await reopen('first');
