@@ -47,6 +47,11 @@ export function createFieldText(
   /** Some editors put characters that nobody sees into an empty paragraph, and behind a link's text. */
   const FILLER = /\uFEFF+$/;
   const SIGNATURE = '.gmail_signature, [data-smartmail="gmail_signature"]';
+  /** What announces a signature in a mail's text, whoever wrote the mail program. */
+  const SIGNATURE_LINE = /\n--[ \xA0]$/m;
+  /** "On 21/12/2026 at 10:00, Anna wrote:" stands above the message that it belongs to, sometimes on two lines. */
+  const INTRODUCTION = /\n.*(?:\d[.:/-]\d|\d{4}|@).*(?:\n(?:<\S+> )?\S+)?:\s*$/;
+  const LONGEST_INTRODUCTION = 400;
 
   /** While one command is answered the page cannot change, so one scan serves all its questions. */
   let scans: Map<Element, TextModel> | undefined;
@@ -186,20 +191,51 @@ export function createFieldText(
   }
 
   function draft(field: FieldHandle): TextRange {
-    if (field.kind !== 'contenteditable') {
-      const text = field.element.value;
-      return { start: 0, end: text.length, text };
-    }
+    if (field.kind !== 'contenteditable') return plainDraft(field.element.value);
     const root = field.element;
     const { text: whole, parts } = modelOf(root);
     const quoted = parts.find(({ node }) => {
       const quote = node.parentElement?.closest('blockquote');
       return (quote && quote !== root && root.contains(quote)) || signatureAround(node, root);
     });
-    const delimiter = quoted && delimiterBefore(signatureAround(quoted.node, root));
+    const signature = quoted && signatureAround(quoted.node, root);
+    const delimiter = delimiterBefore(signature);
     const delimiterPart = delimiter && parts.find(({ node }) => delimiter.contains(node));
-    const text = whole.slice(0, (delimiterPart ?? quoted)?.from).trimEnd();
+    const above = whole.slice(0, (delimiterPart ?? quoted)?.from);
+    const text = withoutSignature(quoted && !signature ? withoutIntroduction(above) : above).trimEnd();
     return { start: 0, end: text.length, text };
+  }
+
+  /** In plain text a quoted message has marks, and the answer stands above or below it. */
+  function plainDraft(whole: string): TextRange {
+    const unsigned = withoutSignature(whole);
+    const lines = unsigned.split('\n');
+    const lengthOf = (count: number) => lines.slice(0, count).join('\n').length;
+    const isQuoted = (line: string) => line.startsWith('>');
+    const isOwn = (line: string) => line.trim() !== '' && !isQuoted(line);
+    let [start, end] = [0, unsigned.length];
+    const first = lines.findIndex(isQuoted);
+    if (first >= 0) {
+      const isAbove = withoutIntroduction(unsigned.slice(0, lengthOf(first))).trim() === '';
+      const answer = lines.findIndex((line, index) => index > first && isOwn(line));
+      const last = lines.findLastIndex(isOwn);
+      if (isAbove && answer > 0) start = lengthOf(answer) + 1;
+      else if (isAbove && /^\S/.test(unsigned)) start = end;
+      if (start < end && lines.slice(last + 1).some(isQuoted))
+        end = withoutIntroduction(unsigned.slice(0, lengthOf(last + 1))).length;
+    }
+    if (end < whole.length) end = Math.max(start, whole.slice(0, end).trimEnd().length);
+    return { start, end, text: whole.slice(start, end) };
+  }
+
+  function withoutSignature(text: string): string {
+    const at = text.search(SIGNATURE_LINE);
+    return at < 0 ? text : text.slice(0, at);
+  }
+
+  function withoutIntroduction(text: string): string {
+    const [found] = INTRODUCTION.exec(`\n${text}`.slice(-LONGEST_INTRODUCTION)) ?? [''];
+    return text.slice(0, Math.max(0, text.length - found.length));
   }
 
   /** The two hyphens that announce a signature stand before its element. */
@@ -232,14 +268,15 @@ export function createFieldText(
   }
 
   /** The paragraph around the caret. Blank lines part paragraphs; in a text without any, every line is one. */
-  function paragraph(field: FieldHandle, { text, end: length }: TextRange): TextRange {
+  function paragraph(field: FieldHandle, { start: first, end: length }: TextRange): TextRange {
+    const text = read(field).slice(0, length);
     const at = Math.min(caret(field) ?? length, length);
     const blankLines = [...text.matchAll(/\n[ \t]*\n/g)];
-    let [start, end] = [0, length];
+    let [start, end] = [first, length];
     for (const { index, 0: separator } of blankLines.length ? blankLines : text.matchAll(/\n/g)) {
       const after = index + separator.length;
       if (index < at && at < after) return { start: at, end: at, text: '' };
-      if (after <= at) start = after;
+      if (after <= at) start = Math.max(first, after);
       else {
         end = index;
         break;
@@ -261,11 +298,12 @@ export function createFieldText(
     if (choice !== 'paragraph' || !whole.text.trim()) {
       // Line breaks belong to no piece of a rich editor's text, and nobody means those above it.
       const above = field.kind === 'contenteditable' ? whole.text.search(/[^\n]|$/) : 0;
-      return { ...whole, start: above, text: whole.text.slice(above), mode: 'draft' };
+      return { ...whole, start: whole.start + above, text: whole.text.slice(above), mode: 'draft' };
     }
     const at = caret(field);
-    // Below the draft, on a line of its own or in the quoted message.
-    const isOutside = at !== undefined && /\n|\S/.test(read(field).slice(whole.end, at));
+    // Below the draft, on a line of its own, or in the quoted message.
+    const isOutside =
+      at !== undefined && (at < whole.start || /\n|\S/.test(read(field).slice(whole.end, at)));
     if (at === undefined || isOutside) return { ...nowhere, mode: 'unplaced' };
     return { ...paragraph(field, whole), mode: 'paragraph' };
   }

@@ -119,7 +119,7 @@ export function createTextChanges(
     const room =
       kind === 'replace'
         ? roomIn(field, whole, scope.text)
-        : roomIn(field, whole, '') - gapAfter(scope.text).length;
+        : roomIn(field, whole, '') - gapAfter(whole.slice(0, end)).length;
     if (room <= 0) return refuse('no_room');
     capture = { id: newId(), kind, revision: field.revision, whole, scope };
     const limit = Number.isFinite(room) && { room };
@@ -150,7 +150,7 @@ export function createTextChanges(
     const subject = usableSubject(command.subject);
     const subjectField = subject ? subjectFieldFor(field) : undefined;
     let replacement = subject && !subjectField ? `${subject}\n\n${command.text}` : command.text;
-    if (kind === 'brief') replacement = gapAfter(scope.text) + replacement.trim();
+    if (kind === 'brief') replacement = gapAfter(whole.slice(0, scope.end)) + replacement.trim();
     const isInsertion = kind !== 'replace';
     const range = isInsertion ? { start: scope.end, end: scope.end, text: '' } : scope;
     if (replacement.length > roomIn(field, whole, range.text)) return refuse('no_room');

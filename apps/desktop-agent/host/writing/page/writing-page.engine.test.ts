@@ -483,6 +483,14 @@ test('a scope ends where the own text does, and takes nothing that plain text ca
       'replace',
       { text: 'one\ntwo' },
     ],
+    [
+      'a reply in any mail program',
+      '<p>Yes, at 10.</p><div>-- <br>Ada</div><div>On 12/5/2026 at 10:00, Bo wrote:</div><blockquote>Can you come?</blockquote>',
+      '',
+      'draft',
+      'replace',
+      { text: 'Yes, at 10.' },
+    ],
     ['nothing to replace', '<p><br></p>', '', 'auto', 'replace', { reason: 'empty' }],
   ];
   const { site, view, openEditor } = await openWritingPage({ '/': rich('') });
@@ -496,6 +504,33 @@ test('a scope ends where the own text does, and takes nothing that plain text ca
     found.push([name, await editor.ask({ type: 'capture', choice, kind })]);
   }
   expect(found).toEqual(cases.map(([name, , , , , expected]) => [name, expect.objectContaining(expected)]));
+});
+
+test('in plain text, too, nobody’s words are rewritten but the person’s own', async () => {
+  const quote = 'On Mon, 12 May 2026, Bo <bo@bo.example>\nwrote:\n> Can you came ?\n> Bo';
+  const answer = 'I comes at 10.';
+  const cases: [text: string, own: string, withNew: string][] = [
+    [`${answer}\n`, `${answer}\n`, `${answer}\n\nNew.`],
+    [`${answer}\n\n-- \nAda\n\n${quote}`, answer, `${answer}\n\nNew.\n\n-- \nAda\n\n${quote}`],
+    [`${answer}\n\n${quote}\n`, answer, `${answer}\n\nNew.\n\n${quote}\n`],
+    [`${quote}\n\n${answer}`, answer, `${quote}\n\n${answer}\n\nNew.`],
+    [`\n\n${quote}`, '', `New.\n\n${quote}`],
+    [`${quote}\n`, '', `${quote}\n\nNew.`],
+  ];
+  const { site, view, openEditor } = await openWritingPage({
+    '/': `${STYLE}<textarea id="field"></textarea>`,
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate('field.focus()');
+  const editor = await openEditor();
+  for (const [text, own, withNew] of cases) {
+    await view.evaluate(`field.value = ${JSON.stringify(text)}`);
+    const found = await editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'brief' });
+    expect([text, found]).toEqual([text, expect.objectContaining({ text: own })]);
+    await editor.ask({ type: 'apply', captureId: found.ok ? found.id : '', text: 'New.' });
+    expect(await view.evaluate('field.value')).toBe(withNew);
+  }
 });
 
 test('a new mail gets its subject where there is a field for it, and its text above the signature', async () => {

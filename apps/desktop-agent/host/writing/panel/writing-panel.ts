@@ -65,10 +65,7 @@ export interface CloseOptions {
   readonly isPageGone?: boolean;
 }
 
-type Opening = Pick<
-  WritingPanelSession,
-  'adapter' | 'editorId' | 'rect' | 'field' | 'binding'
-> & {
+type Opening = Pick<WritingPanelSession, 'adapter' | 'editorId' | 'rect' | 'field' | 'binding'> & {
   readonly sender: WritingSender;
   readonly actorId?: number;
   readonly inFrame?: boolean;
