@@ -179,6 +179,8 @@ export function createSpaces(page: PageParts): SpaceOperations {
       const mode = answer.dangerChoice === 'move' ? 'move' : 'delete';
       const destinationId = answer.dangerSelect || GENERAL_SPACE_KEY;
       notify(await spaces.deleteSpaceWithContents(space, { mode, destinationId }, { ...tabs, leave }));
+      await page.browser.refreshOpenBrowserPages();
+      await page.tabStrip.pushTabOrder();
     } else if (answer.confirmed) {
       const looks = { name: answer.value.trim() || space.name, color: answer.color || space.color };
       await update(space, looks).catch(tell('Could not save the changes to this Space.'));
