@@ -139,7 +139,8 @@ test('saved pages wait for each other, and leave the machine to the person', asy
   stage.tabs.restoreBrowserSessionState(window);
   await window.destroy();
   await stage.openWindow();
-  await expect.poll(() => most.length).toBe(paths.length);
+  // Each waits as long as the one before took, which on a busy machine adds up.
+  await expect.poll(() => most.length, { timeout: 180_000 }).toBe(paths.length);
   // Two at a time; on a busy machine the next ones may begin before those are through.
   expect(Math.max(...most)).toBeLessThan(paths.length);
 });

@@ -168,7 +168,7 @@ test.skipIf(!everything)(
     const { port } = await startEverything('sse');
     const { internet, providers } = await openTestProviders();
     const { sites, siteStore } = providers;
-    internet.serve('mcp.example.com', (_request, response) => response.writeHead(404).end());
+    internet.serve('mcp.example.com', (_request, response) => response.writeHead(503).end());
     const endpoint = 'https://mcp.example.com/sse';
     const { serverId, state } = await sites.connectDirect(endpoint);
     expect(state).toBe('error');
