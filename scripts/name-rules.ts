@@ -160,7 +160,11 @@ function findUnknownInPage(texts: Texts): string[] {
 
   const code = texts.filter(([file]) => !file.endsWith('.css'));
   const words = new Set(
-    code.flatMap(([, text]) => text.replaceAll(SELECTOR, '').match(/[\w-]+(?:\$\{)?/g) ?? []),
+    code.flatMap(([file, text]) => {
+      // Only the page puts its own names together.
+      const word = file.startsWith(PAGE) ? /[\w-]+(?:\$\{)?/g : /[\w-]+/g;
+      return text.replaceAll(SELECTOR, '').match(word) ?? [];
+    }),
   );
   const isWritten = (name: string) => isSaid(words, name, '-');
   const isData = (name: string) =>

@@ -1,6 +1,7 @@
 // What an area of the service is given, and what it may bring.
 import type { WithService } from '#shared/areas.ts';
 import type { JsonRecord } from '#shared/checks.ts';
+import type { examplePolicy } from '#shared/policy/example/example-policy.ts';
 import type { createAccounts } from './accounts/accounts.ts';
 import type { RequireAccess } from './accounts/require-access.ts';
 import type {
@@ -38,7 +39,7 @@ export interface AreaParts {
   /** Its members of the configuration's manifest, asked whenever that is issued. */
   readonly manifest?: () => JsonRecord;
   /** Its sections of the signed policy, in place of the example's. */
-  readonly policy?: () => JsonRecord;
+  readonly policy?: () => { readonly [Section in keyof ReturnType<typeof examplePolicy>]?: unknown };
   /** AI operations for which it does more than ask. `think` is the model, or whatever stands in for it. */
   readonly answers?: AreaAnswers;
 }

@@ -40,6 +40,7 @@ export const RUNTIME_BROWSER_PLAN_ACTIONS = [
 ] as const;
 
 export type BrowserStepEffect = (typeof BROWSER_STEP_EFFECTS)[number];
+export type RemoteBrowserPlanAction = (typeof REMOTE_BROWSER_PLAN_ACTIONS)[number];
 export type BrowserPlanAction = (typeof RUNTIME_BROWSER_PLAN_ACTIONS)[number];
 
 /** What an operation does in every plan. What a click or a key does depends on the plan's risk. */

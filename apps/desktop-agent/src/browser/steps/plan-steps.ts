@@ -10,6 +10,7 @@ import {
   pressBrowserKey,
   verifyBrowserFieldValue,
 } from '../plans/action-contract.ts';
+import type { RemoteBrowserPlanAction } from '../plans/plan-policy.ts';
 import { pauseUnlessCancelled } from '../safety/bounded-read.ts';
 import { openAddress } from './task-pages.ts';
 
@@ -64,6 +65,9 @@ export async function planStepElement(page: Page, step: BrowserPlanStep): Promis
   );
 }
 
+/** The documents bring these. */
+type OfDocuments = 'fill_candidate_field' | 'upload_saved_resume';
+
 /** A plan with an operation that neither these nor an app's own steps know is refused before its first step. */
 export const PLAN_STEPS: ReadonlyMap<string, RunPlanStep> = new Map(
   Object.entries({
@@ -97,5 +101,5 @@ export const PLAN_STEPS: ReadonlyMap<string, RunPlanStep> = new Map(
 
     // The task stands beside its page all the while.
     bring_ui_to_front: async () => {},
-  } satisfies Record<string, RunPlanStep>),
+  } satisfies Record<Exclude<RemoteBrowserPlanAction, OfDocuments>, RunPlanStep>),
 );
