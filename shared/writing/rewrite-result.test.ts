@@ -9,6 +9,7 @@ test.each([
   ['translate', undefined, 10, 600],
   ['custom', 'long', 25, 600],
   ['custom', 'short', 1, 600],
+  ['custom', undefined, 1, 600],
   ['improve', 'short', 1, 100],
   ['shorten', undefined, 1, 100],
   ['expand', undefined, 100, 600],

@@ -164,7 +164,8 @@ export function writingRewriteLimits(
   const shrinks = SHRINKING.includes(action) || (action === 'improve' && wanted === 'short');
   const grows = GROWING.includes(action);
   const { growth, slack, share } = wanted === 'long' ? LONG_BOUNDS : (BOUNDS[action] ?? DEFAULT_BOUNDS);
-  const isSmall = shrinks || wanted === 'short';
+  // Whoever asks for one sentence wants no tenth of a long text.
+  const isSmall = shrinks || wanted === 'short' || (action === 'custom' && wanted !== 'long');
   return {
     least: grows ? before : isSmall ? 1 : before * share,
     most: shrinks ? before : Math.min(before * growth + slack, WRITING_REWRITE_MAX_OUTPUT_CHARS),

@@ -55,6 +55,10 @@ export function createTextChanges(
   const DICTATION_LASTS_MS = 180_000;
   const FORMATS = 'a[href], b, strong, i, em, u, s, code, li, h1, h2, h3, h4, h5, h6';
 
+  const MARK = /^(?:[-*•–]|\d{1,3}[.)])[^\S\n]+/;
+  /** A list in plain text, with the blank lines around it. */
+  const MARKED_LIST = /^(?:\s*(?:[-*•–]|\d{1,3}[.)])[^\S\n]+\S.*(?:\n|$))+\n*/gm;
+
   let capture: Capture | undefined;
   /** In their order, as far as they still stand. */
   const made: Change[] = [];
@@ -153,6 +157,7 @@ export function createTextChanges(
     if (kind === 'brief') replacement = gapAfter(whole.slice(0, scope.end)) + replacement.trim();
     const isInsertion = kind !== 'replace';
     const range = isInsertion ? { start: scope.end, end: scope.end, text: '' } : scope;
+    if (!isInsertion) replacement = withoutMarks(field, scope, replacement);
     if (replacement.length > roomIn(field, whole, range.text)) return refuse('no_room');
     const formats = formatsOf(field);
     const mine = { isCalledOff: false };
@@ -182,6 +187,21 @@ export function createTextChanges(
       ...((isFormatMoved || formatsOf(field) < formats) && { formatsLost: true }),
       ...(subject && { subject: outcome }),
     };
+  }
+
+  /** An editor draws the marks of a list itself, so an answer that brings its own would show both. */
+  function withoutMarks(field: FieldHandle, { start, end, text: old }: TextRange, answer: string): string {
+    const lists = new Set<Element>();
+    for (const { node, from, to } of text.modelIn(field)?.parts ?? []) {
+      const list = from < end && to > start && node.parentElement?.closest('ul, ol');
+      if (list && field.element.contains(list)) lists.add(list);
+    }
+    // With another number of lists nobody knows which is which.
+    if (old.match(MARKED_LIST) || answer.match(MARKED_LIST)?.length !== (lists.size || -1)) return answer;
+    return answer.replace(MARKED_LIST, (list) => {
+      const items = list.trim().split(/\s*\n\s*/);
+      return items.map((item) => item.replace(MARK, '')).join('\n') + (list.endsWith('\n') ? '\n' : '');
+    });
   }
 
   const formatsOf = ({ element }: FieldHandle) => element.querySelectorAll(FORMATS).length;

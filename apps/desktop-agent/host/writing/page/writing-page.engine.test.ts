@@ -506,6 +506,19 @@ test('a scope ends where the own text does, and takes nothing that plain text ca
   expect(found).toEqual(cases.map(([name, , , , , expected]) => [name, expect.objectContaining(expected)]));
 });
 
+test('an answer with marks of its own leaves a list one list', async () => {
+  const list = (last: string) =>
+    `<p>Two mistakes:</p><ul><li>A wrong date</li><li>${last}</li></ul><p>Please mend them.</p>`;
+  const { site, view, openEditor, rewrite } = await openWritingPage({ '/': rich(list('No title')) });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate('field.focus()');
+  const editor = await openEditor();
+  const answer = 'Two mistakes:\n\n- A wrong date\n- No heading\n\nPlease mend them.';
+  expect(await rewrite(editor, () => answer, 'draft')).toMatchObject({ ok: true });
+  expect(await view.evaluate('field.innerHTML')).toBe(list('No heading'));
+});
+
 test('in plain text, too, nobody’s words are rewritten but the person’s own', async () => {
   const quote = 'On Mon, 12 May 2026, Bo <bo@bo.example>\nwrote:\n> Can you came ?\n> Bo';
   const answer = 'I comes at 10.';
