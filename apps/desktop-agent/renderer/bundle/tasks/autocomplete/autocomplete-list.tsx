@@ -66,8 +66,14 @@ export function createAutocompleteList(): ComposerAutocompleteList {
     if (selectedIndex === undefined) return -1;
     store.patch({ selectedIndex });
     patchElement(shown.anchor, 'aria-activedescendant', optionId(selectedIndex));
-    shown.anchor.ownerDocument.getElementById(optionId(selectedIndex))?.scrollIntoView({ block: 'nearest' });
+    // With the frame: laying the page out for every key would hold up the typing.
+    requestAnimationFrame(() => scrollToSelected(shown.anchor));
     return selectedIndex;
+  }
+
+  function scrollToSelected({ ownerDocument }: HTMLElement): void {
+    const option = ownerDocument.getElementById(optionId(store.snapshot().selectedIndex));
+    option?.scrollIntoView({ block: 'nearest' });
   }
 
   return Object.freeze({

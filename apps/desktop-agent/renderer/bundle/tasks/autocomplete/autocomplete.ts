@@ -124,13 +124,13 @@ export function createComposerAutocomplete(
     void sources.getHomeAddressSuggestions(field.value.trim()).then(
       (found) => {
         sites = found;
-        draw();
+        if (sites.length > 0) draw();
       },
       () => undefined,
     );
     void catalog.itemsFor(field).then((items) => {
       related = ranked(items, query, MOST_ROWS.related);
-      draw();
+      if (related.length > 0) draw();
     });
   }
 
