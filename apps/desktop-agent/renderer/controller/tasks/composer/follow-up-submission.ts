@@ -10,7 +10,7 @@ import { hasPendingTurn } from '../pending-turn.ts';
 const STARTING = 'The task is still starting. Try your follow-up when its conversation is ready.';
 const GUIDED =
   'Attachments aren’t available for this guided step. Finish the step or start a new task to send files.';
-const USE_FIELDS = 'Use the fields above to answer. Your text stays here until then.';
+const ANSWER_ABOVE = 'Answer above first. Your text stays here until then.';
 const GONE = 'This task is no longer available. Reopen it before sending your follow-up.';
 
 /** What is typed into the task on screen: sent, put behind the turn that runs, or the press that stops it. */
@@ -21,6 +21,8 @@ export function createFollowUpSubmission(page: PageParts) {
   const field = document.querySelector<HTMLTextAreaElement>('#command');
 
   const submissions = createEpoch();
+  const forgetAnswered = () => attachments.snapshot().error === ANSWER_ABOVE && attachments.setError('');
+  page.lifetime.add(feature('taskInput').subscribe(forgetAnswered));
 
   return async function submitFollowUp(event: SubmitEvent): Promise<void> {
     event.preventDefault();
@@ -60,7 +62,7 @@ export function createFollowUpSubmission(page: PageParts) {
     const { text, next } = splitAtEnter(field?.value ?? '', atEnter);
     if (!text && files.length === 0) return;
     if (taskId && feature('taskInput').canAnswer(taskId, text) === false)
-      return attachments.setError(USE_FIELDS);
+      return attachments.setError(ANSWER_ABOVE);
     attachments.clear(files);
     composer.patch('command', { value: next });
     page.taskView.resizeFollowupComposer();

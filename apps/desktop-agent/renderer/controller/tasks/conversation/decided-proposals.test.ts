@@ -21,9 +21,14 @@ function openPage() {
     hear: (_change: ProposalChange) => {},
     needsAnswer: (_taskId: string, _viewId: string) => false,
   };
+  const asking = new Set<string>();
+  const questions = {
+    describe: (taskId: string) => (asking.has(taskId) ? {} : null),
+    subscribe: () => () => {},
+  };
   const subject = { what: 'Create list.txt', where: 'Notes' };
   vi.stubGlobal('window', {
-    OrvanRenderer: { getFeature: () => proposals },
+    OrvanRenderer: { getFeature: (name: string) => (name === 'taskInput' ? questions : proposals) },
     OrvanApi: { json: async () => ({ proposals: [{ approvalToken: 'token', subject }] }) },
     orvanBrowser: {
       notifyTask,
@@ -39,6 +44,7 @@ function openPage() {
       browser: { snapshot: () => ({ openBrowserPageState: [] }) },
     },
     askSession: { thread: () => none, threads: { get: () => none } },
+    lifetime: { add: () => {} },
     chromeSources: { provide: (sources: object) => Object.assign(joined, sources) },
     browserChrome: { renderOpenBrowserPages: draw },
   } as unknown as PageParts);
@@ -46,6 +52,7 @@ function openPage() {
   return {
     notifyTask,
     draw,
+    asking,
     ask: (threadId: string, privateSession = false) => joined.hear({ ...change, threadId, privateSession }),
     needsAnswer: (taskId: string) => joined.needsAnswer(taskId, ''),
   };
@@ -61,6 +68,8 @@ test('somebody who looks at another tab is told what waits for their approval, b
     expect.objectContaining({ ...notice, body: 'Create list.txt · Notes' }),
   );
   expect([page.needsAnswer('mine'), page.needsAnswer('third')]).toEqual([true, false]);
+  page.asking.add('third');
+  expect(page.needsAnswer('third')).toBe(true);
 });
 
 test('the tabs tell what has waited since before the window was opened', async () => {

@@ -12,11 +12,13 @@ import { hasPendingTurn } from '../pending-turn.ts';
 /** Follows what becomes of the steps that were put before the person, in whichever window they decide. */
 export function followProposals(page: PageParts): void {
   const proposals = feature('proposals');
+  const questions = feature('taskInput');
   const { tabs } = page.stores;
 
   page.chromeSources.provide({
     needsAnswer: (taskId, viewId) =>
       tabs.get(taskId)?.snapshot?.result?.status === 'needs_input' ||
+      (taskId !== '' && questions.describe(taskId) !== null) ||
       [taskId, page.askSession.threads.get(viewId).threadId].some((id) => id && proposals.isWaiting(id)),
   });
 
@@ -35,6 +37,7 @@ export function followProposals(page: PageParts): void {
   }
   const stop = window.orvanBrowser?.onProposalChanged?.(follow);
   if (stop) page.lifetime.add(stop);
+  page.lifetime.add(questions.subscribe(() => page.browserChrome.renderOpenBrowserPages()));
   // What was asked before the application was started again.
   proposals.load().then(
     () => page.browserChrome.renderOpenBrowserPages(),

@@ -159,10 +159,12 @@ test('a request that is not understood is tried again or completed, until the us
     error: 'Busy.',
     inputPreparation: { retryable, needsUserInput: true, clarification },
   });
-  const { start, posted, asked } = converse(
+  const { start, posted, asked, taskLifecycle } = converse(
     [unprepared(true), unprepared(false), unprepared(false)],
     ['', 'Noon', null],
   );
+  // Whoever looks at another task meanwhile is asked all the same.
+  taskLifecycle.isCurrentTaskInteraction.mockReturnValue(false);
   await expect(start({ id: 'w', inputs: { request: 'Tea' } })).rejects.toThrow(
     /details are kept.*Nothing was sent/,
   );

@@ -82,12 +82,12 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     const preparation = 'inputPreparation' in reply ? reply.inputPreparation : null;
     const question = preparation?.needsUserInput && preparation.clarification?.message;
     if (!preparation?.retryable && !question) throw new Error(reply.error);
-    if (!isOnScreen()) throw new Error('The meeting task is no longer active.');
+    if (!isOpen()) throw new Error('The meeting task is no longer active.');
     if (question && !preparation.retryable)
       return start({ ...body, inputs: await clarify(question, body.inputs) });
 
     const { confirmed } = await ask({ ...CONNECTION_STYLE, detail: reply.error, confirmLabel: 'Try again' });
-    if (!confirmed || !isOnScreen())
+    if (!confirmed || !isOpen())
       throw new Error('Your request is still in this conversation. Nothing was sent.');
     return start(body);
   }
@@ -102,9 +102,9 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       inputRequired: true,
       cancelLabel: 'Not now',
     });
-    if (!confirmed || !isOnScreen())
+    if (!confirmed || !isOpen())
       throw new Error('The meeting details are kept in this task. Nothing was sent.');
-    turn.onResuming?.();
+    if (isOnScreen()) turn.onResuming?.();
     const request = value.trim();
     if (!request) return inputs;
     const before = listOf(
