@@ -123,6 +123,22 @@ test('who says yes to a step gets the same one again, and who names another page
   expect((await task(other, { ...beside, message: `Now on ${other}` })).url).toBe(other);
 });
 
+test('a task that is asked for again in the same words goes on where its page stands', async () => {
+  const { service, task } = await openSteps();
+  service.reply('browserMCPDecision', { result: { status: 'blocked', effect: 'blocked', message: 'No' } });
+  const url = tabs.serve('<input><script>history.pushState(null, "", "?results")</script>');
+  const turn = { message: `Buy a ticket on ${url}` };
+  await task(url, turn);
+  const [page] = tabs.runtime.context.pages();
+  await page!.fill('input', 'Mira Falkner');
+  const beside = { activePageContext: true, activeBrowserPage: page };
+  await task(url, { ...turn, ...beside, pendingTask: { action: 'sandboxed_browser_steps' } });
+  expect(await page!.inputValue('input')).toBe('Mira Falkner');
+  // Nothing waits any more, so this is a new ticket.
+  await task(url, { ...turn, ...beside });
+  expect(await page!.inputValue('input')).toBe('');
+});
+
 test('an address that does not open, and a model that fails, are told in their own words', async () => {
   const { service, task } = await openSteps();
   const broken = tabs.serve((request) => request.socket.destroy());

@@ -25,6 +25,7 @@ import { readBrowserContext } from '../safety/bounded-read.ts';
 import { BROWSER_PROTECTION_INSPECTION_TIMEOUT_MS } from '../safety/page-safety.ts';
 import { APPROVAL_STALE, browserApprovalPage, revokeApprovals, standingRequest } from '../task/approvals.ts';
 import { createBrokerDecision } from '../task/broker-decision.ts';
+import { isWorkedOn } from '../task/own-words.ts';
 import { runBrowserAutomationTask } from '../task/run-browser-task.ts';
 import type { BrowserTaskOptions, TaskFacts } from '../task/types.ts';
 import type { WithBrowserPageLock } from '../types.ts';
@@ -69,6 +70,7 @@ export async function startBrowserTask(
   const { page, isThere } = await tools.pages.choose(runtime, url, {
     ...turn,
     goesOn,
+    isBegun: (page) => Boolean(turn.pendingTask) && isWorkedOn(page, taskContext.latestUserMessage),
     isPartlySent: parameters.isPartlySent === true,
   });
 

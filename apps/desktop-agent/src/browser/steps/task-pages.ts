@@ -31,6 +31,8 @@ export interface PageWish
   > {
   /** The task has waited for the user, with its page half done. */
   readonly goesOn?: boolean;
+  /** Whether the same words, said again, have already brought a page to where it stands. */
+  readonly isBegun?: (page: Page) => boolean;
   /** A part of it was sent from there, which loading the page anew could begin again. */
   readonly isPartlySent?: boolean;
 }
@@ -47,15 +49,16 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
 
   return Object.freeze({
     async choose(runtime, url, wish = {}) {
-      const { activePageContext, activeBrowserPage, continuation, goesOn, isPartlySent, message = '' } = wish;
+      const { activePageContext, activeBrowserPage, continuation, isPartlySent, message = '' } = wish;
       const isAtSite = (page: Page) => URL.parse(page.url())?.origin === url.origin;
       // A page that asked for a sign-in shows it until it is loaded again.
       const hasSignedIn = continuation === 'login_complete';
       const isThere = !hasSignedIn || isPartlySent === true;
       // The planner may have the address from earlier, when the page has long gone on from there.
       const isNamed = url.pathname !== '/' && message.includes(url.host + url.pathname);
+      const goesOn = (page: Page) => isAtSite(page) && (wish.goesOn || wish.isBegun?.(page) === true);
       const mayStay = (page: Page) =>
-        isAtSite(page) && (goesOn || !isNamed || selectActiveRuntimePage([page], url.href) !== null);
+        goesOn(page) || (isAtSite(page) && (!isNamed || selectActiveRuntimePage([page], url.href) !== null));
       if (activePageContext && activeBrowserPage && mayStay(activeBrowserPage)) {
         return { page: activeBrowserPage, isThere: true };
       }
@@ -69,7 +72,7 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
           taskId && note?.taskId === taskId && note.leftAt && (hasSignedIn || note.leftAt === page.url())
         );
       });
-      if (own && goesOn && isAtSite(own)) return { page: own, isThere };
+      if (own && goesOn(own)) return { page: own, isThere };
       const isFree = (page: Page) => page === own || !owned.has(page);
       const showing = selectActiveRuntimePage(
         own ? [...pages.filter(isFree), own] : pages.filter(isFree),

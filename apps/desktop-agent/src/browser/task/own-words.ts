@@ -33,6 +33,10 @@ export function workOn(page: Page, words: string | null, addsToTask: boolean): P
   return work;
 }
 
+/** Whether a page stands where the work on these words has come to. */
+export const isWorkedOn = (page: Page, words: string | undefined): boolean =>
+  words !== undefined && works.get(page)?.words === words;
+
 /** The task goes on in a page that it has opened. */
 export const takeWorkTo = (page: Page, work: PageWork): unknown => works.set(page, work);
 
