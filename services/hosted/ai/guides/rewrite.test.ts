@@ -35,6 +35,12 @@ test('a correction has the line breaks of its text', () => {
   });
 });
 
+test('the model hears that quoted lines are not the person’s to change', () => {
+  const purposeOf = (text: string) => guideOf({ action: 'improve', text }).guide.purpose;
+  expect(purposeOf('> Can you came ?\nYes.\n> And Bo?\nHe to.')).toContain('copy them unchanged');
+  expect(purposeOf('Is 3 > 2 ?')).not.toContain('copy them unchanged');
+});
+
 test('a short wish for a long e-mail gets a long one', () => {
   const text = 'Ask Anna to move our meeting to May';
   const { guide } = guideOf({ action: 'format_email', length: 'long', text });

@@ -80,6 +80,8 @@ const FAULTS: Readonly<Partial<Record<WritingRewriteFault, string>>> = {
 
 /** It would stand in place of the person's text. */
 const REFUSAL = /^(?:(?:I['’]m|I am) sorry|sorry|I (?:cannot|can['’]t|am unable|am not able))\b.{0,120}$/i;
+/** Somebody else's words, between the lines of an answer to them. */
+const QUOTED_LINE = /^>/m;
 const BLANK_LINES = /\n\s*\n/g;
 const linesIn = (text: string) => text.trim().split(/\s*\n\s*/).length;
 
@@ -96,6 +98,7 @@ export function rewriteGuide({ facts }: OperationQuestion): OperationGuide<'rewr
     purpose: [
       TASKS[action],
       isRequest ? '' : 'Keep the language, the meaning and the form unless that asks for others.',
+      QUOTED_LINE.test(textOf(source)) ? 'Lines that begin with > quote somebody: copy them unchanged.' : '',
       tone ? `Make it sound ${textOf(tone)}.` : '',
       `It has ${room}.`,
     ]
