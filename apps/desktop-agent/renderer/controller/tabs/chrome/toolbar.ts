@@ -117,6 +117,13 @@ export function createBrowserNavigation(page: PageParts) {
   );
   page.lifetime.add(buttons.on('browser-back', 'click', () => navigateBrowserPage('back')));
   page.lifetime.add(buttons.on('browser-forward', 'click', () => navigateBrowserPage('forward')));
+  // A web page hears of these itself; the message in the place of one that could not open is drawn here.
+  page.lifetime.listen(window, 'mouseup', (event) => {
+    const direction = ({ 3: 'back', 4: 'forward' } as const)[event.button];
+    if (!direction) return;
+    event.preventDefault();
+    void navigateBrowserPage(direction);
+  });
   page.lifetime.add(
     feature('browserMoreMenuState').setZoomHandler(
       async (action) => (await zoomBrowserPage(action)) && page.browser.refreshBrowserOverlaySnapshot(),

@@ -16,6 +16,8 @@ import { createHoverCard } from './hover-card.tsx';
 import { createStripLayout, NO_OVERFLOW, type Overflow } from './strip-layout.ts';
 import './strip.css';
 
+const MIDDLE = 1;
+
 const EMPTY: TabStripRenderState = Object.freeze({
   tabs: [],
   draggingId: null,
@@ -118,6 +120,7 @@ class BrowserTabItem extends Component<TabItemProps> {
         onDragOver={on.onDragOver}
         onDrop={on.onDrop}
         onDragEnd={on.onDragEnd}
+        onAuxClick={({ button }) => button === MIDDLE && !isPending && on.onClose?.(id)}
       >
         <button
           type="button"
