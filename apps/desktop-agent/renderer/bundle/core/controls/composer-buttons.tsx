@@ -2,6 +2,7 @@ import { ArrowUp, Square } from 'lucide-preact';
 import type { SurfaceControls, SurfaceName } from '../../../contracts/surfaces.ts';
 import { SurfaceButton } from '../surface-button.tsx';
 import { SurfaceElement, type SurfaceElementProps } from '../surface-element.tsx';
+import { dropSecondPress } from './drop-second-press.ts';
 
 export interface ComposerButtonsProps<Surface extends SurfaceName> {
   readonly surface: Surface;
@@ -9,13 +10,6 @@ export interface ComposerButtonsProps<Surface extends SurfaceName> {
   readonly sendId: SurfaceControls[Surface];
   readonly sendLabel: string;
   readonly disabled?: boolean;
-}
-
-/** After a press each button does the opposite, or the same to the next message. A double press means the first. */
-function dropSecondPress(event: MouseEvent): void {
-  if (event.detail < 2) return;
-  event.preventDefault();
-  event.stopImmediatePropagation();
 }
 
 /**

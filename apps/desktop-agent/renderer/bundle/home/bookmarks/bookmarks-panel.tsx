@@ -9,6 +9,7 @@ import { LONGEST_ADDRESS } from '#shared/web/web-url.ts';
 import type { BookmarksFeature } from '../../../contracts/home/sidebar.ts';
 import type { KnownSite } from '../../../contracts/tabs/chrome/sources.ts';
 import { Button } from '../../core/controls/button.tsx';
+import { dropSecondPress } from '../../core/controls/drop-second-press.ts';
 import { createObservableStore, useObservableStore } from '../../core/observable-store.ts';
 import { Popover } from '../../core/popover/popover.tsx';
 import { announce, tellFailure } from '../notices.ts';
@@ -259,7 +260,7 @@ function BookmarkRow({
   }
 
   return (
-    <li className="bookmark-row">
+    <li className="bookmark-row" onClickCapture={dropSecondPress}>
       <button type="button" className="ui-menu-item" onClick={open}>
         <SavedAppIcon title={domain} iconUrl={icons.fallbackIconUrl} fallbackIconUrl={icons.iconUrl}>
           <Bookmark size={14} />

@@ -59,6 +59,48 @@ test('a to-do that another window has done or deleted can no longer be run here'
   await expect.poll(title).toBe('Call Ada');
 });
 
+test('a list typed faster than it is saved becomes that many to-dos', async () => {
+  const saved: unknown[] = [];
+  const json = vi.fn(async (_path: string, request?: { readonly body: { readonly title: string } }) => {
+    if (!request) return { todos: [], activity: [] };
+    await new Promise((resolve) => setTimeout(resolve));
+    if (request.body.title === 'Eggs') throw new Error('The disk is full.');
+    return saved.push(request.body.title);
+  });
+  vi.stubGlobal('OrvanApi', { json });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  todos.configure({ finishDictation: () => true } as unknown as TodoHandlers);
+  render(<TasksPage />, document.body);
+  const title = document.querySelector('input')!;
+  const type = (text: string) => {
+    title.value = text;
+    title.dispatchEvent(new Event('input'));
+  };
+
+  for (const text of ['Milk', 'Eggs', 'Flour']) {
+    type(text);
+    document.querySelector<HTMLElement>('#todo-submit')?.click();
+  }
+  type('Sug');
+  await expect.poll(() => saved).toEqual(['Milk', 'Flour']);
+  expect(title.value).toBe('Eggs, Sug');
+});
+
+test('a double press deletes one to-do, not also the one that moved up', async () => {
+  const rows = ['Milk', 'Eggs'].map((title) => ({ id: title, title, status: 'pending' }));
+  const json = vi.fn(async () => ({ todos: rows, activity: [] }));
+  vi.stubGlobal('OrvanApi', { json });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  render(<TasksPage />, document.body);
+  await todos.refresh();
+  await expect.poll(() => document.querySelectorAll('.todo-delete').length).toBe(2);
+
+  for (const [index, button] of document.querySelectorAll('.todo-delete').entries())
+    button.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail: index + 1 }));
+  const deletions = () => json.mock.calls.filter(([path]: unknown[]) => path === '/api/todos/delete');
+  await expect.poll(deletions).toEqual([['/api/todos/delete', { method: 'POST', body: { id: 'Milk' } }]]);
+});
+
 test('on a Sunday, this week began six days ago', () => {
   const isThisWeek = (dueDate: string) =>
     todoMatchesDueFilter({ dueDate } as TodoRecord, 'week', new Date(2026, 2, 1));

@@ -54,7 +54,9 @@ export function TasksPage() {
         <header className="tasks-page-header">
           <h1>Tasks</h1>
           <p id="todo-summary">
-            {adding ? 'Adding task…' : `${groups.active.length} open · ${groups.completed.length} done`}
+            {adding.length > 0
+              ? 'Adding task…'
+              : `${groups.active.length} open · ${groups.completed.length} done`}
           </p>
         </header>
         <NewTaskForm />
@@ -74,11 +76,11 @@ export function TasksPage() {
           </p>
         )}
         <ul id="todo-list" className="todo-list">
-          {adding && <OptimisticTodoCard {...adding} />}
+          {adding.map((todo, position) => <OptimisticTodoCard key={position} {...todo} />).toReversed()}
           {shown.map((todo) => (
             <TodoCard key={todo.id} todo={todo} />
           ))}
-          {!adding && !isStale && shown.length === 0 && (
+          {adding.length === 0 && !isStale && shown.length === 0 && (
             <li className="todo-empty">{EMPTY_MESSAGES[status]}</li>
           )}
         </ul>
@@ -93,7 +95,7 @@ function NewTaskForm() {
 
   async function submit(form: HTMLFormElement): Promise<void> {
     const [titleField, dueField] = form.querySelectorAll('input');
-    if (!titleField || !dueField || adding || !handlers?.finishDictation(titleField)) return;
+    if (!titleField || !dueField || !handlers?.finishDictation(titleField)) return;
     const [title, dueDate] = [titleField.value.trim(), dueField.value];
     if (!title) return;
     const showTitle = (value: string) => surfaceState('task-queue').patch('todo-input', { value });
@@ -102,7 +104,8 @@ function NewTaskForm() {
     // The next letters are the next task's, also after a date.
     titleField.focus();
     if (await addTodo({ title, dueDate })) return;
-    showTitle(titleField.value || title);
+    // Beside what has been typed since.
+    showTitle([title, titleField.value].filter(Boolean).join(', '));
     dueField.value ||= dueDate;
   }
 
@@ -127,8 +130,8 @@ function NewTaskForm() {
       />
       <input id="todo-due-date" type="date" className="ui-field" aria-label="Optional due date" />
       <DictationButton surface="task-queue" id="todo-voice" />
-      <Button id="todo-submit" type="submit" variant="primary" disabled={adding !== null}>
-        {adding ? 'Adding' : 'Add task'}
+      <Button id="todo-submit" type="submit" variant="primary">
+        {adding.length > 0 ? 'Adding' : 'Add task'}
       </Button>
     </form>
   );

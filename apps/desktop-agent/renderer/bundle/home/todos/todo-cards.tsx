@@ -3,6 +3,7 @@ import type { TodoRecord } from '#shared/home/contract.ts';
 import { formatTodoDueDate, relativeTime } from '../../../page/utilities/format-utils.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { classNames } from '../../core/controls/class-names.ts';
+import { dropSecondPress } from '../../core/controls/drop-second-press.ts';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { deleteTodo, type NewTodo, setTodoStatus, todoQueue } from './todo-queue.ts';
 import { todoViewModel } from './todo-view.ts';
@@ -23,7 +24,7 @@ export function TodoCard({ todo }: TodoProps) {
     view.failed && 'is-failed',
   );
   return (
-    <li className={classNames('ui-card todo-card', state)}>
+    <li className={classNames('ui-card todo-card', state)} onClickCapture={dropSecondPress}>
       <DoneToggle todo={todo} />
       <div className="todo-text">
         <strong dir="auto">{todo.title}</strong>
@@ -77,7 +78,10 @@ export function TodoSummaryItem({ todo, hasActions = false }: TodoProps & { read
   const { handlers } = useObservableStore(todoQueue);
   const view = todoViewModel(todo);
   return (
-    <li className={classNames('todo-summary-item', view.isDone && 'is-done')}>
+    <li
+      className={classNames('todo-summary-item', view.isDone && 'is-done')}
+      onClickCapture={dropSecondPress}
+    >
       <DoneToggle todo={todo} />
       <div className="todo-text">
         <strong dir="auto">{todo.title}</strong>

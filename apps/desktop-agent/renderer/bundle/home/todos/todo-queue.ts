@@ -17,7 +17,8 @@ interface TodoQueue {
   readonly isStale: boolean;
   /** Why the user's last action failed. */
   readonly error: string;
-  readonly adding: NewTodo | null;
+  /** What is being saved, as it was typed. */
+  readonly adding: readonly NewTodo[];
   /** The to-dos that are being ticked off or deleted. */
   readonly pendingIds: readonly string[];
   readonly handlers?: TodoHandlers;
@@ -28,7 +29,7 @@ export const todoQueue = createObservableStore<TodoQueue>({
   activity: [],
   isStale: false,
   error: '',
-  adding: null,
+  adding: [],
   pendingIds: [],
 });
 
@@ -68,18 +69,26 @@ export const todos: TodosFeature = {
   report,
 };
 
-/** False when it was not saved. */
-export async function addTodo(adding: NewTodo): Promise<boolean> {
-  todoQueue.patch({ adding, error: '' });
+let lastAdded: Promise<unknown> = Promise.resolve();
+
+/** One after the other, however fast they are typed. False when it was not saved. */
+export function addTodo(todo: NewTodo): Promise<boolean> {
+  todoQueue.patch({ adding: [...todoQueue.snapshot().adding, todo], error: '' });
+  const added = lastAdded.then(() => save(todo));
+  lastAdded = added;
+  return added;
+}
+
+async function save(todo: NewTodo): Promise<boolean> {
   try {
-    await window.OrvanApi.json('/api/todos', { method: 'POST', body: adding });
+    await window.OrvanApi.json('/api/todos', { method: 'POST', body: todo });
     await refresh();
     return true;
   } catch (failure) {
     todoQueue.patch({ error: errorMessage(failure) || 'Could not add that task.' });
     return false;
   } finally {
-    todoQueue.patch({ adding: null });
+    todoQueue.patch({ adding: todoQueue.snapshot().adding.filter((other) => other !== todo) });
   }
 }
 

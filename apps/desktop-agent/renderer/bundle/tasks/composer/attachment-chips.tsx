@@ -1,5 +1,6 @@
 import { FileText, X } from 'lucide-preact';
 import type { AttachmentItem } from '../../../contracts/tasks/composer/chat-attachments.ts';
+import { dropSecondPress } from '../../core/controls/drop-second-press.ts';
 import { formatByteSize } from '../../core/format-byte-size.ts';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { chatAttachments } from './page-attachments.ts';
@@ -58,6 +59,7 @@ function Chip({ item }: { readonly item: AttachmentItem }) {
         className="chat-attachment-remove ui-icon-button"
         aria-label={removal}
         title={removal}
+        onClickCapture={dropSecondPress}
         onClick={(event) => {
           returnToText(event.currentTarget);
           chatAttachments.remove(item.id);

@@ -4,6 +4,7 @@ import type { ListedSkill } from '#shared/skills/contract.ts';
 import { requestPolicy } from '../../../page/utilities/request-policy.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { Button } from '../../core/controls/button.tsx';
+import { dropSecondPress } from '../../core/controls/drop-second-press.ts';
 import { Select } from '../../core/controls/select.tsx';
 import { createObservableStore, useObservableStore } from '../../core/observable-store.ts';
 import { workflowRiskLabel } from '../risk-label.ts';
@@ -206,6 +207,7 @@ function StepCard({ step, steps, position, skills, onChange }: StepCardProps) {
           variant="quiet"
           size="compact"
           aria-label={`Remove step ${number}`}
+          onClickCapture={dropSecondPress}
           onClick={() => onChange(others)}
         >
           Remove
