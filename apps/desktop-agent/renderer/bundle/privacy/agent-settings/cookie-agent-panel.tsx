@@ -7,6 +7,7 @@ import type { CookieControlsSettings, SiteAnswer } from '#shared/privacy/cookie-
 import { AgentEnabledControl } from '../../core/controls/agent-enabled-control.tsx';
 import { Button } from '../../core/controls/button.tsx';
 import { CompactSwitch } from '../../core/controls/compact-switch.tsx';
+import { dropSecondPress } from '../../core/controls/drop-second-press.ts';
 import { Segments } from '../../core/controls/segments.tsx';
 import { Select } from '../../core/controls/select.tsx';
 import { SiteForm } from '../../core/controls/site-form.tsx';
@@ -355,7 +356,13 @@ function CookieSiteList(props: {
 
 function RemoveButton({ label, remove }: { readonly label: string; readonly remove: () => unknown }) {
   return (
-    <Button size="compact" variant="quiet" aria-label={label} onClick={remove}>
+    <Button
+      size="compact"
+      variant="quiet"
+      aria-label={label}
+      onClickCapture={dropSecondPress}
+      onClick={remove}
+    >
       Remove
     </Button>
   );

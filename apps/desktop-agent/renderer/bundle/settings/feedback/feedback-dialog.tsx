@@ -2,6 +2,7 @@ import { X } from 'lucide-preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { BRAND_NAME, brand } from '#shared/brand-config.ts';
 import { Button } from '../../core/controls/button.tsx';
+import { dropSecondPress } from '../../core/controls/drop-second-press.ts';
 import { Select } from '../../core/controls/select.tsx';
 import { formatByteSize } from '../../core/format-byte-size.ts';
 import { useObservableStore } from '../../core/observable-store.ts';
@@ -228,6 +229,7 @@ function Attachments({ files, policy, activity }: FeedbackForm) {
               variant="quiet"
               size="compact"
               aria-label={`Remove ${file.filename}`}
+              onClickCapture={dropSecondPress}
               disabled={disabled}
               onClick={() => {
                 removeFeedbackFile(file);

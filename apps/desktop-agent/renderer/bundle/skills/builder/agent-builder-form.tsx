@@ -4,6 +4,7 @@ import { useEffect, useId, useRef, useState } from 'preact/hooks';
 import type { AgentProfile } from '#shared/skills/contract.ts';
 import type { AgentBuilderForm as AgentBuilderFormProps } from '../../../contracts/skills/agent-preferences.ts';
 import { Button } from '../../core/controls/button.tsx';
+import { dropSecondPress } from '../../core/controls/drop-second-press.ts';
 import { AgentAvatar } from '../agents/agent-icon.tsx';
 import './agent-builder.css';
 
@@ -288,6 +289,7 @@ function ConversationStartersEditor({ starters, onCommit }: StartersProps) {
               type="button"
               className="ui-icon-button"
               aria-label={`Remove conversation starter ${index + 1}`}
+              onClickCapture={dropSecondPress}
               onClick={() => remove(index)}
             >
               <X size={14} aria-hidden="true" />

@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import { textOf } from '#shared/checks.ts';
 import { ActionButtons } from '../../core/controls/action-buttons.tsx';
 import { Button } from '../../core/controls/button.tsx';
+import { dropSecondPress } from '../../core/controls/drop-second-press.ts';
 import { flushSync } from '../../core/flush-sync.ts';
 import { usePanelDraft } from './panel-drafts.ts';
 import type { FieldProps } from './panel-updates.ts';
@@ -153,6 +154,7 @@ function TokenListField({ field, panel, updates }: FieldProps) {
               <button
                 type="button"
                 aria-label={`Remove ${token}`}
+                onClickCapture={dropSecondPress}
                 disabled={updates.isBlocked}
                 onClick={() => remove(token)}
               >

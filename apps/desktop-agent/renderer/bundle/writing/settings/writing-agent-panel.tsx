@@ -1,6 +1,5 @@
 import type { ComponentChildren } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
-
 import type {
   WritingLanguageVariant,
   WritingSettingsPatch,
@@ -10,6 +9,7 @@ import type {
 } from '#shared/writing/contract.ts';
 import { AgentEnabledControl } from '../../core/controls/agent-enabled-control.tsx';
 import { Button } from '../../core/controls/button.tsx';
+import { dropSecondPress } from '../../core/controls/drop-second-press.ts';
 import { Select } from '../../core/controls/select.tsx';
 import { EXAMPLE_SITE, SiteForm } from '../../core/controls/site-form.tsx';
 import './writing-agent-panel.css';
@@ -257,6 +257,7 @@ function WritingSiteList(props: {
             size="compact"
             variant="quiet"
             aria-label={`Remove ${site}`}
+            onClickCapture={dropSecondPress}
             disabled={props.disabled}
             onClick={() => props.onRemove(site)}
           >
