@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 
 import { readRecentActionLog } from '#common/logs/profile-logs.ts';
+import type { TaskHistoryEntry, TaskHistorySummary } from '#shared/turns/history.ts';
 import { logAction } from '../storage/action-log.ts';
 import { writeEvidenceCache } from '../storage/evidence-cache.ts';
 import { openTestRuntime } from '../testing/open-test-runtime.ts';
@@ -33,6 +34,22 @@ test('a page saves, lists, opens and clears conversations', async () => {
     evidenceCache: null,
   });
   expect(await readRecentActionLog(rootDir)).toEqual([]);
+});
+
+test('the list calls only those tasks at work that somebody works on', async () => {
+  const { get, post, services } = await openTestRuntime();
+  const working = { ...task, lastTurnId: 'turn-0001', result: { status: 'working' } };
+  // As the process before this one left it.
+  await services.taskHistory.saveTaskHistory({
+    ...working,
+    id: 'thread-left',
+  } as unknown as TaskHistoryEntry);
+  await post('/api/task-history', { task: working });
+  const { tasks } = (await get('/api/task-history')).body as { tasks: TaskHistorySummary[] };
+  expect(Object.fromEntries(tasks.map(({ id, status }) => [id, status]))).toEqual({
+    'thread-left': 'blocked',
+    [threadId]: 'working',
+  });
 });
 
 test('a tab keeps its conversation until it is unbound from that very one', async () => {

@@ -1,6 +1,6 @@
 import { clearActionLog } from '#common/logs/profile-logs.ts';
 import { isFilledText, membersOf } from '#shared/checks.ts';
-import type { TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { TaskHistoryEntry, TaskHistorySummary } from '#shared/turns/history.ts';
 import { readJsonRequest } from '../runtime/body-readers.ts';
 import type { RouteHandler } from '../runtime/route.ts';
 import { createRouteTable } from '../runtime/route-table.ts';
@@ -21,10 +21,17 @@ export function createTaskHistoryRouteHandler({
   RuntimeServices,
   'rootDir' | 'taskHistory' | 'agentTurnExecutions' | 'threadStates' | 'proposals' | 'chatDocuments'
 >): RouteHandler {
+  /** A task that was at work when the application ended is settled once it is opened; until then, nobody works on it. */
+  const asItStands = (task: Readonly<TaskHistorySummary>): Readonly<TaskHistorySummary> =>
+    task.status === 'working' && !agentTurnExecutions.snapshot(task.id)
+      ? { ...task, ok: false, status: 'blocked' }
+      : task;
+
   return createRouteTable({
     async 'GET /api/task-history?'(request, reply) {
       const siteKey = queryOf(request).get('siteKey') ?? '';
-      sendJson(reply, 200, { ok: true, tasks: await taskHistory.listTaskHistory({ siteKey }) });
+      const tasks = await taskHistory.listTaskHistory({ siteKey });
+      sendJson(reply, 200, { ok: true, tasks: tasks.map(asItStands) });
     },
     async 'GET /api/task-history/*'(_request, reply, id) {
       const task = await taskHistory.getTaskHistory(decodeTarget(id));
