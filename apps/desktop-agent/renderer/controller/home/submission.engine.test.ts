@@ -117,6 +117,11 @@ test('follow-ups typed while a turn runs are answered in order, each after the o
   await type(page, 'third');
   const field = page.locator('#command');
   await expect.poll(() => field.getAttribute('placeholder')).toBe('2 follow-ups queued');
+  const height = () => field.evaluate((element: HTMLElement) => element.offsetHeight);
+  const oneLine = await height();
+  await field.fill('What waits above the field takes none of its room. '.repeat(4));
+  expect(await height()).toBeGreaterThan(oneLine);
+  await field.fill('');
 
   for (const text of ['first', 'second', 'third']) {
     await expect

@@ -8,6 +8,9 @@ import { surfaceState } from '../../core/surface-state.ts';
 const DEFAULT_MAXIMUM = 168;
 const FALLBACK_LINE = 24;
 
+/** What a composer shows above or below its text, however wide. */
+const OWN_ROWS = '.chat-attachments, .followup-queue, .followup-take-back';
+
 type Mirror = ReturnType<typeof createMirror>;
 
 /** What decides where a text breaks. */
@@ -67,7 +70,7 @@ function createMirror() {
 function spaceForText(field: HTMLElement, container: HTMLElement): number {
   const wrapper = field.parentElement === container ? field : (field.parentElement ?? field);
   const beside = [...container.children].filter(
-    (child) => child !== wrapper && !child.classList.contains('chat-attachments') && widthOf(child) > 0,
+    (child) => child !== wrapper && !child.matches(OWN_ROWS) && widthOf(child) > 0,
   );
   const styles = getComputedStyle(container);
   const taken = beside.reduce((sum, child) => sum + widthOf(child), 0);
