@@ -51,9 +51,15 @@ const LONE_MARK = /(?:^|\n)[ \t]*(?:[-=*+#>`~]+|\d{1,3}[.)]?)[ \t]*$/;
 export function withoutHalfMarks(tail: string): string {
   if (endOfOpenCode(tail)) return tail.replace(HALF_FENCE, '');
   return withoutHalfLink(withoutHalfFormula(withoutHalfTable(tail)))
-    .replace(/(^|[^\w*])\*{2,3}(?=[^\s*]|$)([^*\n]*)$/, '$1$2')
-    .replace(/(^|[^`])`(?=[^\s`]|$)([^`\n]*)$/, '$1$2')
+    .replace(/(?<![\w*])\*{2,3}(?=[^\s*]|$)(?=[^*\n]*$)/, unlessItCloses)
+    .replace(/(?<!`)`(?=[^\s`]|$)(?=[^`\n]*$)/, unlessItCloses)
     .replace(LONE_MARK, '');
+}
+
+/** The second of two marks in a line stays, also right after a full stop or a colon. */
+function unlessItCloses(mark: string, at: number, text: string): string {
+  const before = text.slice(0, at).split('\n').at(-1) ?? '';
+  return before.split(mark).length % 2 === 0 ? mark : '';
 }
 
 function withoutHalfTable(text: string): string {

@@ -149,6 +149,8 @@ test.each([
   ['It costs $5 and', 'It costs $5 and'],
   ['See [the page](https://site.te', 'See'],
   ['This is **impor', 'This is impor'],
+  ['- **Price:**', '- **Price:**'],
+  ['Run `npm test`', 'Run `npm test`'],
   ['Run `npm te', 'Run npm te'],
   ['```js\nconst a = `x ${b', '```js\nconst a = `x ${b'],
   ['2 * 3 and a_b', '2 * 3 and a_b'],
