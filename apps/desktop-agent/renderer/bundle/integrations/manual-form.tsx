@@ -1,6 +1,6 @@
 // Connects what discovery did not find: an MCP server by its address, or an API by its base URL and a key.
 import { Code, Plug, X } from 'lucide-preact';
-import { useEffect, useRef, useState } from 'preact/hooks';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { GenericApiConnection } from '#shared/providers/site-access.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 import { Button } from '../core/controls/button.tsx';
@@ -60,7 +60,8 @@ export function ManualConnectionForm(props: ManualConnectionFormProps) {
   const [isSaving, setSaving] = useState(false);
   const [outcome, setOutcome] = useState<Outcome>({});
   const form = useRef<HTMLFormElement>(null);
-  useEffect(() => form.current?.querySelector('input')?.focus(), []);
+  // At once: shortly after the press that opened it, the web page beside it gets the keyboard back.
+  useLayoutEffect(() => form.current?.querySelector('input')?.focus(), []);
 
   async function send(event: Event): Promise<void> {
     event.preventDefault();
