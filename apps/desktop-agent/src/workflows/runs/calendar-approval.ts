@@ -33,13 +33,16 @@ export async function prepareWorkflowCalendarApproval(
 ): Promise<PreflightResult | null> {
   const invites = tools.googleApps.calendarInvites;
   if (skill.action !== ACTION || (await invites.googleWorkspaceApisDisabled())) return null;
-  if (!invites.calendarInviteDraftFields(inputs)) return null;
+  const told = await detailsOf(inputs, invites);
+  if (!told) return null;
+  const stop = { ok: false, needsUserInput: true };
+  const refused = { ...stop, reason: 'calendar_invite_details_invalid', integration: null } as const;
+  if (!told.ok) return { ...refused, message: told.message };
 
-  const invitation = await tools.ai.normalizeCalendarInviteWithBackend({ ...inputs, action: ACTION });
+  const invitation = await tools.ai.normalizeCalendarInviteWithBackend({ ...told.inputs, action: ACTION });
   const { available, valid, needsLogin, message, plan } =
     await invites.prepareGoogleCalendarInvite(invitation);
-  const stop = { ok: false, needsUserInput: true };
-  const invalid = { ...stop, reason: 'calendar_invite_details_invalid', integration: null, message } as const;
+  const invalid = { ...refused, message };
   if (!available) return null;
   if (needsLogin) return { ...stop, ...SIGN_IN, message };
   if (!valid || !plan) return invalid;
@@ -62,6 +65,14 @@ export async function prepareWorkflowCalendarApproval(
     review: reviewRows(review),
   };
   return { ok: true, approvalPreparation };
+}
+
+/** Null while an earlier step has yet to tell some. "Friday at nine" becomes the day that is meant, to be seen first. */
+async function detailsOf(inputs: JsonRecord, invites: CalendarInvites): Promise<PreparedInputs | null> {
+  if (invites.calendarInviteDraftFields(inputs)) return { ok: true, inputs };
+  if (!['title', 'attendees', 'startsAt'].every((field) => textOf(inputs[field]).trim())) return null;
+  const request = JSON.stringify(inputs);
+  return invites.extractCalendarInviteWorkflowInputs({ ...inputs, request }, { context: {} });
 }
 
 function reviewRows(invitation: InvitationReview): ReviewRow[] {
