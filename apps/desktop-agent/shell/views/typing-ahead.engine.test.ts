@@ -5,14 +5,23 @@ import type { PageView } from '../types/index.ts';
 
 const FIELD = '<input autofocus style="position: fixed; inset: 0">';
 
-test('what is typed after a key that leads to another view arrives there in order, and in its own page when the key led nowhere', async () => {
-  await using site = await startTestSite({ '/field': FIELD });
-  await using core = await startTestCore();
+/** One in the window's own page, and one in a website's below it. */
+async function openFieldInEach() {
+  await using opened = new AsyncDisposableStack();
+  const site = opened.use(await startTestSite({ '/field': FIELD }));
+  const core = opened.use(await startTestCore());
   const { windows, views, sessions } = { ...core.parts, ...core.internals };
   const window = await windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
   const bounds = { x: 0, y: 300, width: 600, height: 200 };
   const letter = await views.create({ window, partition: 'web', visible: true, bounds });
   await Promise.all([window.page.load(`${site.origin}/field`), letter.load(`${site.otherOrigin}/field`)]);
+  const all = opened.move();
+  return { window, letter, sessions, [Symbol.asyncDispose]: () => all.disposeAsync() };
+}
+
+test('what is typed after a key that leads to another view arrives there in order, and in its own page when the key led nowhere', async () => {
+  await using pages = await openFieldInEach();
+  const { window, letter, sessions } = pages;
   await letter.setKeyRules([{ key: 'l', control: true, take: 'before-page', leadsAway: true }]);
   await window.page.pointer({ type: 'click', x: 20, y: 10 });
   await letter.pointer({ type: 'click', x: 20, y: 10 });
@@ -51,13 +60,8 @@ test('what is typed after a key that leads to another view arrives there in orde
 });
 
 test('what is typed arrives in order also when the page that it leads away from is busy and tells of its part last', async () => {
-  await using site = await startTestSite({ '/field': FIELD });
-  await using core = await startTestCore();
-  const { windows, views, sessions } = { ...core.parts, ...core.internals };
-  const window = await windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
-  const bounds = { x: 0, y: 300, width: 600, height: 200 };
-  const busy = await views.create({ window, partition: 'web', visible: true, bounds });
-  await Promise.all([window.page.load(`${site.origin}/field`), busy.load(`${site.otherOrigin}/field`)]);
+  await using pages = await openFieldInEach();
+  const { window, letter: busy, sessions } = pages;
   await busy.setKeyRules([{ key: 'l', control: true, take: 'before-page', leadsAway: true }]);
   await busy.pointer({ type: 'click', x: 20, y: 10 });
   await expect.poll(() => busy.state.focused).toBe(true);
@@ -78,13 +82,8 @@ test('what is typed arrives in order also when the page that it leads away from 
 });
 
 test('a key that leads on takes along what was typed after it, and acts at once when nothing was typed before', async () => {
-  await using site = await startTestSite({ '/field': FIELD });
-  await using core = await startTestCore();
-  const { windows, views, sessions } = { ...core.parts, ...core.internals };
-  const window = await windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
-  const bounds = { x: 0, y: 300, width: 600, height: 200 };
-  const letter = await views.create({ window, partition: 'web', visible: true, bounds });
-  await Promise.all([window.page.load(`${site.origin}/field`), letter.load(`${site.otherOrigin}/field`)]);
+  await using pages = await openFieldInEach();
+  const { window, letter, sessions } = pages;
   const leadsOn = { key: 'l', control: true, take: 'before-page', leadsAway: true } as const;
   await window.page.setKeyRules([leadsOn]);
   await letter.setKeyRules([{ ...leadsOn, repeats: true }]);
