@@ -48,7 +48,9 @@ export function readRenderedPage(isShown: IsShown) {
 }
 
 export function isElementShown(isShown: IsShown, element: Element): boolean {
-  return isShown(element);
+  // Pages that draw their own boxes lay the real one over them, and let nobody see it.
+  const isBox = element.matches('input:is([type="checkbox" i], [type="radio" i])');
+  return isShown((isBox && element.parentElement) || element);
 }
 
 export function canvasAt(index: number): Node {

@@ -181,6 +181,18 @@ test('of two buttons that are called the same, each is found again by its row', 
   expect(changeBeneath(remove, before, await tab.see())).toBe('control');
 });
 
+test('a menu that was opened anew may belong to another row', async () => {
+  const open = 'box.innerHTML = `<div role="menu"><button role="menuitem">Delete</button></div>`';
+  await using tab = await openShop('<ul><li>Eggs<li>Butter</ul><div id="box"></div>');
+  await tab.page.evaluate(open);
+  const before = await tab.see();
+  const args = { target: referenceOf(before.snapshot, 'Delete') };
+  const remove = { tool: 'browser_click' as const, args, effect: 'commit' };
+  expect(changeBeneath(remove, before, await tab.see())).toBe(null);
+  await tab.page.evaluate(open);
+  expect(changeBeneath(remove, before, await tab.see())).toBe('control');
+});
+
 test.each([
   ['one paragraph', '<div contenteditable id="text"><p>Open daily.</p></div>', 'Open daily.'],
   ['several', '<div contenteditable id="text"><p>Open daily.</p><p>Come!</p></div>', 'Open daily.\n\nCome!'],

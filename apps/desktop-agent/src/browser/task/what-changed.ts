@@ -134,6 +134,8 @@ function changeAround(
     const again = nowCalled(reference)!;
     const [was, is] = [old.find(reference), current.find(again)];
     if (!was || !is || !isSame(was.control, is.control)) return 'control';
+    // A menu doesn't say what it was opened on, and the same one may now be open on something else.
+    if (commits && was.isInMenu && again !== reference) return 'control';
     if (!isSame(was.surroundings, is.surroundings)) return 'surroundings';
     const form = formOf(before.forms, reference);
     const sameForm = formOf(now.forms, again);
@@ -264,6 +266,7 @@ function createOutline(snapshot: string) {
     return {
       control: part.length > LONGEST_ENCLOSURE ? lines[own]!.told : part,
       surroundings: surroundings.length > LONGEST_ENCLOSURE ? '' : surroundings,
+      isInMenu: above.some((index) => lines[index]!.role === 'menu'),
     };
   }
 
