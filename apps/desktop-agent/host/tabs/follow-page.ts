@@ -59,7 +59,8 @@ function followNavigations(tab: Tab, { pageList, listeners }: PageFollowers): vo
   });
   view.on('loading', (loading) => {
     if (!loading) {
-      tab.returningTitle = '';
+      // A page that could not open has no other name.
+      if (!failure) tab.returningTitle = '';
       if (loadState.snapshot().phase === 'stopped') tab.lastLoadError ??= failure;
     }
     pageList.emitState(tab, { loading });

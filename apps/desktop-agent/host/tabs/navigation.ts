@@ -10,7 +10,7 @@ import { ABORTED_LOAD } from './load/load-state.ts';
 import type { LocalFiles } from './local-files.ts';
 import type { PageList } from './page-list.ts';
 import { fetchSourceDocument, sourceViewTarget, VIEW_SOURCE } from './source-view.ts';
-import { historyAt, type Tab, takeRetainedBrowserPage } from './tab.ts';
+import { historyAt, keptUrl, type Tab, takeRetainedBrowserPage } from './tab.ts';
 import type { TabListeners } from './tab-listeners.ts';
 import type { TabStore } from './tab-store.ts';
 import { writeDocument } from './write-document.in-page.ts';
@@ -103,7 +103,8 @@ export function createTabNavigation(parts: {
     // Before the page is asked for, so that it comes into its place there.
     if (left) tab.view.continueHistory(historyAt(url, left)).catch(() => {});
     tab.returningTo = '';
-    tab.returningTitle = '';
+    // Its name is still the one to show when the same page is only tried again.
+    if (url !== keptUrl(tab)) tab.returningTitle = '';
     const generation = ++tab.navigationGeneration;
     tab.navigationUrl = url || tab.view.state.url;
     listeners.tell('navigationBegun', tab, { url, signIn });
@@ -305,7 +306,9 @@ export function createTabNavigation(parts: {
     try {
       if (mode === 'empty-cache-hard') await partitions.get(tab.partition).clearCache();
       else if (mode !== 'normal' && mode !== 'hard') return false;
+      const { returningTitle } = tab;
       beginWithinHistory(tab);
+      tab.returningTitle = returningTitle;
       await tab.view.reload({ ignoreCache: true });
       return true;
     } catch {

@@ -6,6 +6,7 @@ import { expect, test } from 'vitest';
 import { insideOf } from '#shell/shell.ts';
 import { createPerson } from '#shell/testing/person.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
+import { keptPageOf } from '../tab.ts';
 import { openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
 
 test('after a lost connection a page comes back by itself, and a form is not sent again', async () => {
@@ -203,4 +204,22 @@ test('loads are logged by their site alone, and visits remembered without secret
     .downloads.answerTarget(() => ({ path: join(profile.activeProfileRoot(), 'file') }));
   await host.open({ id: tab.id, url: `${site.origin}/file` });
   await expect.poll(() => [tab.loadState.snapshot().phase, tab.resourceDownloads]).toEqual(['download', 1]);
+});
+
+test('a tab that comes back while its site is away keeps its name, however often it is tried again', async () => {
+  const site = await startTestSite({ '/letter': '<title>Letter</title>' });
+  const url = `${site.origin}/letter`;
+  await site[Symbol.asyncDispose]();
+  await using stage = await openTestTabs();
+  const { host } = stage;
+  const listed = async () => (await host.listPages()).pages;
+  await stage.openWindow();
+  const { id } = await host.create({ url, title: 'Letter', deferLoad: true, activate: false });
+  for (const navigation of [1, 2]) {
+    await host.navigate({ id, action: 'reload' });
+    const failed = { url, loading: false, loadState: { navigation, phase: 'failed' } };
+    await expect.poll(listed).toMatchObject([failed]);
+    expect(await listed()).toMatchObject([{ title: 'Letter' }]);
+  }
+  expect(keptPageOf(stage.tabs.get(id)!).title).toBe('Letter');
 });
