@@ -109,7 +109,8 @@ async function preflight(
     return stopForInput(stepRun, result.message || `${skill.name} needs setup before it can continue.`, {
       type: result.reason || 'integration_setup_required',
       fields: result.missingFields?.map(textOf) ?? [],
-      integration: result.integration || skill.provider || null,
+      // Null says that no connection is missing, only details.
+      integration: result.integration === undefined ? skill.provider || null : result.integration,
     });
   }
   if (!result.approvalPreparation) return null;

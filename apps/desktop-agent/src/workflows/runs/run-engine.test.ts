@@ -152,6 +152,15 @@ test('steps that are not chosen are skipped, and need no approval', async () => 
   expect([run.message, called()]).toEqual(['read completed.', ['b']]);
 });
 
+test('a missing detail is asked for without offering to connect the app', async () => {
+  const { start, preflightSkill, called } = await openEngine();
+  const question = { ok: false, needsUserInput: true, message: 'On which day?', integration: null };
+  preflightSkill.mockResolvedValueOnce(question);
+  const run = await start([step('a', 'invite')]);
+  expect(run).toMatchObject({ message: 'On which day?', pending: { integration: null } });
+  expect(called()).toEqual([]);
+});
+
 test('setup is asked for before anything runs, and a failed read runs again only when that is asked for', async () => {
   const { start, resume, preflightSkill, executeSkill, called } = await openEngine();
   preflightSkill

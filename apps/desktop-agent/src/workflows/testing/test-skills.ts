@@ -12,7 +12,7 @@ const skills = [
   skill('read', 'read_only'),
   skill('create', 'state_change'),
   skill('send', 'state_change', ['to']),
-  skill('invite', 'state_change', [], 'send_calendar_invite'),
+  { ...skill('invite', 'state_change', [], 'send_calendar_invite'), provider: 'google_workspace' },
 ];
 
 /** `think` may run beside other steps; `create`, `send` and `invite` write. */
