@@ -62,12 +62,13 @@ function mostlyIn(words: string, own: string): boolean {
 function withoutRemarks(text: string, own: string): string {
   const paragraphsOf = (all: string) => all.trim().split(/\n\s*\n/);
   const isRemark = (paragraph: string) => REMARK.test(paragraph) || (!own && CLOSING.test(paragraph));
-  const left = paragraphsOf(text);
   if (paragraphsOf(own).some((paragraph) => isRemark(paragraph))) return text;
-  for (;;) {
-    const [before = '', last = ''] = left.slice(-2);
+  // What stays keeps its own blank lines.
+  for (let left = text.trim(); ; ) {
+    const paragraphs = paragraphsOf(left);
+    const [before = '', last = ''] = paragraphs.slice(-2);
     const isTold = isRemark(last) || (LIST.test(last) && isRemark(before) && /[:：]\W*$/.test(before));
-    if (left.length < 2 || !isTold) return left.join('\n\n');
-    left.pop();
+    if (paragraphs.length < 2 || !isTold) return left;
+    left = left.slice(0, -last.length).trimEnd();
   }
 }

@@ -200,6 +200,7 @@ test.each([
   ['He and me', 'Here’s the corrected text: **He and I**\n\nChanges made:\n\n- "me" is "I"', 'He and I'],
   ['He and me', 'text: He and I\n\n**Note:** "me" is an object.', 'He and I'],
   ['He and me', '→ He and I\n\nLet me know if you’d like any changes!', 'He and I'],
+  ['Hi.\n\n\nhe and me', 'Hi.\n\n\nHe and I\n\nNote: "me" is an object.', 'Hi.\n\n\nHe and I'],
   ['Okay we go, Ada and Bob', 'Okay, we go:\n\n- Ada\n- Bob', 'Okay, we go:\n\n- Ada\n- Bob'],
   ['The results we won', 'The results: we won', 'The results: we won'],
   [
