@@ -90,7 +90,7 @@ function answerSurfaceMethods(ipc: MainIpc, scope: CallScope): void {
   ipc.handle('orvan-browser:focus-page', async () => {
     const tab = tabs.selectedIn(workspace.current);
     if (!tab?.view.state.visible || !tab.view.window.state.focused) return { ok: false };
-    return tabs.returnToTab(tab).then(
+    return tabs.focusTab(tab).then(
       () => ({ ok: true }),
       () => ({ ok: false }),
     );

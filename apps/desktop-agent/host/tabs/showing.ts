@@ -34,11 +34,6 @@ export interface TabShowing {
   presentBrowserView(tab: Tab, options?: PresentOptions): void;
   /** Gives a tab the keyboard, or as soon as it has a page for it. */
   focusTab(tab: Tab): Promise<void>;
-  /**
-   * The same for whoever has done with the window's page, such as by Escape. What they have typed since comes along;
-   * when they are writing there again, such as after Ctrl+L, they keep the keyboard.
-   */
-  returnToTab(tab: Tab): Promise<void>;
   /** Moves a tab's page; one in full screen goes on filling its window. */
   layOut(tab: Tab, bounds: ViewBounds | undefined): void;
   /** Parts of the window's page that are seen through whichever tab lies over them. */
@@ -138,15 +133,14 @@ export function createTabShowing(parts: {
     // Showing a tab never takes the keyboard from another program.
     const takesKeyboard = focus && window.state.focused && !waitsForAddress;
     if (waitsForAddress) unlessGone(transferBrowserFocusToShell(window));
-    else if (takesKeyboard) unlessGone(returnToTab(tab, hasLeftAddressBox));
+    else if (takesKeyboard) unlessGone(focusTab(tab));
     listeners.tell('shown', tab, { focus: takesKeyboard });
   }
 
-  const awaitsDocument = ({ view, loadState }: Tab) => view.state.loading && !loadState.isCurrentDocument();
-
   async function focusTab(tab: Tab): Promise<void> {
-    const { view } = tab;
-    if (!awaitsDocument(tab) && (view.state.url !== '' || keptUrl(tab) === BLANK_URL)) return view.focus();
+    const { view, loadState } = tab;
+    const awaitsDocument = view.state.loading && !loadState.isCurrentDocument();
+    if (!awaitsDocument && (view.state.url !== '' || keptUrl(tab) === BLANK_URL)) return view.focus();
     // Until the document is there the engine loses keys. The window's page knows what to do with a shortcut.
     const stops = [
       view.on('committed', ({ mainFrame }) => mainFrame && handOn()),
@@ -165,23 +159,7 @@ export function createTabShowing(parts: {
     const isWaiting = () =>
       store.selectedIn(window) === tab && tab.view.state.visible && window.page.state.focused;
     await tab.view.call(nextFrame, [], { timeoutMs: FIRST_FRAME_MS }).catch(() => {});
-    if (isWaiting()) await returnToTab(tab);
-  }
-
-  async function returnToTab(tab: Tab, isFree: () => boolean = isAtRest): Promise<void> {
-    const { view } = tab;
-    const { page } = view.window;
-    if (!page.state.focused || awaitsDocument(tab)) return focusTab(tab);
-    const decided = Promise.withResolvers<void>();
-    // The window's page keeps what is typed from here on, until it is known for whom that is.
-    const received = page.receiveTyping(undefined, decided.promise);
-    try {
-      const isShown = () => store.selectedIn(view.window) === tab && view.state.visible;
-      if ((await page.call(isFree, [])) && isShown() && !awaitsDocument(tab)) await view.receiveTyping();
-    } finally {
-      decided.resolve();
-      await received;
-    }
+    if (isWaiting() && (await window.page.call(isAtRest, [])) && isWaiting()) await focusTab(tab);
   }
 
   function hideBrowserViews(
@@ -284,7 +262,6 @@ export function createTabShowing(parts: {
     getBrowserSurfaceCoordinator,
     presentBrowserView,
     focusTab,
-    returnToTab,
     layOut,
     setOpenings,
     raiseHostedOverlays,
@@ -300,16 +277,7 @@ function nextFrame(): Promise<number> {
 /** Runs in the window's page: nobody writes there, and nothing is open that a key could be meant for. */
 function isAtRest(): boolean {
   const { activeElement } = document;
-  return (
-    activeElement?.matches(
-      ':is(body, button, a, summary, [role="button"], [role="tab"]):not(dialog *, [popover] *)',
-    ) ?? true
-  );
-}
-
-/** Runs in the window's page, which leaves the box before it asks for a tab: whoever is there has come back to it. */
-function hasLeftAddressBox(): boolean {
-  return document.activeElement?.id !== 'browser-address';
+  return activeElement?.matches(':is(body, button, a, [role="tab"]):not(dialog *, [popover] *)') ?? true;
 }
 
 /** Moves the keyboard from a tab to the window's own page, without activating the window. */
