@@ -198,7 +198,7 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
       for (let next = strokes.shift(); next; next = strokes.shift()) {
         await pressKey(to, next, 'again');
         // One that was missed is pressed once more before the next. One that leads on takes the next along.
-        await Promise.all([hearFramePage(), mayLeadOn(next) && ask(to, 'true')]);
+        await Promise.all([hearFramePage(), isCommand(next) && ask(to, 'true')]);
         if (!isLatest()) return;
       }
       isOver =
@@ -222,8 +222,7 @@ async function release(
   return live.awaitsDocument || ask(live, releaseKeysProgram(keepers.get(live) ?? 0), timeoutMs);
 }
 
-const mayLeadOn = ({ key, control, alt, meta }: KeyStroke) =>
-  control || alt || meta || /^(Escape|F\d+)$/.test(key);
+const isCommand = ({ control, alt, meta }: KeyStroke) => control || alt || meta;
 
 /** Runs it in all frames. False when one says no; one that says nothing doesn't object. */
 async function ask(live: LiveView, program: string, timeoutMs = PATIENCE_MS): Promise<boolean> {

@@ -1,7 +1,7 @@
 import { hasCode, ignoreGone } from '../../engine/errors.ts';
 import type { FramePage, FramePages } from '../../internals.ts';
-import type { Appearance, PageView, ShellWindow, Windows } from '../../types/index.ts';
-import { closePanel, preparePanelKit, returnKeyboard } from './panel-kit.in-page.ts';
+import type { Appearance, ShellWindow, Windows } from '../../types/index.ts';
+import { closePanel, preparePanelKit } from './panel-kit.in-page.ts';
 import { PANEL_STYLE } from './style.ts';
 
 export interface PanelPlace {
@@ -15,12 +15,6 @@ export interface PanelHabits {
   readonly receivesTyping?: boolean;
   /** Answers only when the view that had the keyboard has it again: for what then acts on that view. */
   readonly waitsForKeyboard?: boolean;
-}
-
-/** What was typed since the panel was put aside comes along, in order. */
-async function goOnTyping(page: FramePage, typedIn: PageView | undefined): Promise<void> {
-  if (typedIn) await typedIn.receiveTyping();
-  else await page.call(returnKeyboard);
 }
 
 /** Menus, questions and file choosers, drawn by the shell itself over a window's pages. */
@@ -54,26 +48,20 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
     const id = `panel-${++lastId}`;
     const close = () => void page.call(closePanel, id).catch(ignoreGone);
     const typedIn = page.window.views.find(({ state }) => state.focused);
-    let answer: Answer | undefined;
     signal?.addEventListener('abort', close);
     try {
       await page.call(preparePanelKit, PANEL_STYLE, appearance.dark);
       const isThere = receivesTyping ? await page.receiveTyping() : undefined;
-      const answering = panel(page, id);
+      const answer = panel(page, id);
       isThere?.().catch(ignoreGone);
-      answer = await answering;
-      return answer;
+      return await answer;
     } catch (error) {
       if (hasCode(error, 'gone')) return undefined;
       throw error;
     } finally {
       signal?.removeEventListener('abort', close);
-      if (own) await own.destroy();
-      else if (answer === undefined) void goOnTyping(page, typedIn).catch(ignoreGone);
-      else {
-        const hasKeyboard = typedIn?.focus().catch(ignoreGone);
-        if (waitsForKeyboard) await hasKeyboard;
-      }
+      const putAway = own ? own.destroy() : typedIn?.focus().catch(ignoreGone);
+      if (own || waitsForKeyboard) await putAway;
     }
   }
 
