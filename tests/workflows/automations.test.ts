@@ -123,8 +123,17 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   const shell = await (await application.firstWindow()).page();
   const review = shell.getByRole('dialog', { name: 'Run Market report?' });
   await review.getByText('This automation only reads information.').waitFor();
-  await press(shell, 'Run automation');
-  await review.waitFor({ state: 'hidden' });
+  // A press doesn't count while the question still moves, as it may shortly after a start.
+  await vi.waitUntil(async () => {
+    await review
+      .getByRole('button', { name: 'Run automation' })
+      .click({ timeout: 5_000 })
+      .catch(() => {});
+    return review.waitFor({ state: 'hidden', timeout: 2_000 }).then(
+      () => true,
+      () => false,
+    );
+  });
   await shell.locator('.task-input').waitFor();
   expect(service.requestsTo('/ai/operations/generateMarketIntelligenceReportWithAI')).toEqual([]);
 
