@@ -158,7 +158,12 @@ test('a call under way when the runtime died is not made again, and nobody is to
   restart();
   const { task } = (await get('/api/task-history/thread-0001')).body;
   const { result, messages } = membersOf(task);
-  expect(result).toMatchObject({ status: 'blocked', outcomeUnknown: true, pendingTask: null });
+  // So says the new runtime and, where it got to it, the one that ended.
+  expect(result).toMatchObject({
+    status: 'blocked',
+    pendingTask: null,
+    execution: { reason: 'execution_outcome_unknown', outcomeUnknown: true },
+  });
   expect(membersOf(listOf(messages).at(-1)).text).toContain('The action may have completed');
   expect(await runtime.approve(asked)).toMatchObject({ proposal: { state: 'unknown' } });
   expect(server.methods.filter((method) => method === 'tools/call')).toHaveLength(1);
