@@ -41,8 +41,11 @@ test('what opens by itself leaves the page the keyboard, and Escape brings it ba
   expect(await ui.evaluate(() => document.activeElement?.localName)).toBe('body');
   expect(await changes.jsonValue()).toEqual([]);
   await question.getByRole('button', { name: 'Dismiss permission request' }).click();
-  // The click takes the keyboard along, and gives it back a moment later: perhaps in the midst of what follows.
+  // The click takes the keyboard along, and gives it back two frames later. That must not come after what follows.
   await expect.poll(() => changes.jsonValue()).toContain('keyboard');
+  await ui.evaluate(
+    () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))),
+  );
   await expect.poll(whoTypes).toBe('the letter, native');
 
   // Twice: the second one must not lead away from the page.
