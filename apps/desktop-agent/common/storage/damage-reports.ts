@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events';
 import { renameSync } from 'node:fs';
 
 import type { PersonalData } from '#shared/damaged-data.ts';
+import { takeCopy } from './second-copy.ts';
 
 const reports = new EventEmitter<{ damaged: [data: PersonalData] }>();
 
@@ -10,10 +11,15 @@ export function reportDamage(data: PersonalData): void {
   reports.emit('damaged', data);
 }
 
-/** Moves a damaged file out of the way of the next one. What it held is named only where the person will miss it. */
-export function setAsideSync(file: string, holds: PersonalData | null): void {
+/**
+ * Moves a damaged file out of the way of the next one. True when its copy has taken its place, and is to be read
+ * instead. Otherwise what it held is named, where the person will miss it.
+ */
+export function setAsideSync(file: string, holds: PersonalData | null): boolean {
   renameSync(file, `${file}.corrupt-${Date.now()}`);
+  if (takeCopy(file)) return true;
   if (holds) reportDamage(holds);
+  return false;
 }
 
 /** Of every store in this process. */

@@ -5,9 +5,10 @@ import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 
 import { retryWhileBusy } from './atomic-write.ts';
+import { onDamage } from './damage-reports.ts';
 import {
   readVersionedStore,
   updateVersionedStore,
@@ -98,6 +99,24 @@ describe('a damaged file', () => {
 
     await add('new');
     expect((await readVersionedStore(file, options)).notes).toEqual(['new']);
+  });
+
+  test('costs nothing where a copy is kept, and everything only when both are damaged', async () => {
+    const heard = vi.fn();
+    onDamage(heard);
+    const copied: typeof options = { ...options, holds: 'todos', keepsCopy: true };
+    await writeVersionedStore(file, { notes: ['removed'] }, copied);
+    await writeVersionedStore(file, { notes: ['mine'] }, copied);
+    expect(await readFile(`${file}.copy`, 'utf8')).not.toContain('removed');
+    await writeFile(file, '');
+    const add = ({ notes }: Notes) => ({ notes: [...notes, 'next'] });
+    expect((await updateVersionedStore(file, copied, add)).notes).toEqual(['mine', 'next']);
+    expect(heard).not.toHaveBeenCalled();
+
+    await writeFile(file, '');
+    await writeFile(`${file}.copy`, '');
+    expect((await readVersionedStore(file, copied)).notes).toEqual([]);
+    expect(heard).toHaveBeenCalledExactlyOnceWith('todos');
   });
 
   test('is never confused with the sound one written while it was read', async () => {

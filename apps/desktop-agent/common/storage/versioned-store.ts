@@ -6,6 +6,7 @@ import type { PersonalData } from '#shared/damaged-data.ts';
 import { atomicWrite, atomicWriteJson } from './atomic-write.ts';
 import { reportDamage } from './damage-reports.ts';
 import { createFileQueue } from './file-queue.ts';
+import { keepCopy, takeCopy } from './second-copy.ts';
 import { STORE_TOO_NEW } from './storage-trouble.ts';
 import { withToldSecrets, writeWithoutSecrets } from './told-secrets.ts';
 
@@ -19,6 +20,8 @@ export interface VersionedStoreOptions<Document extends object> {
   createDefault?: () => Document;
   /** Brings a stored document to the current version. Also called for current ones, so it may tidy them. */
   migrate?: (document: Record<string, unknown>, storedVersion: number) => object;
+  /** The file alone holds all of it, and the person could not have it again: a copy stands in when it is damaged. */
+  keepsCopy?: boolean;
   /** The person writes there in their own words: what is secret in them is kept apart from the file. */
   tellsSecrets?: boolean;
   /** Throws to refuse a document. */
@@ -73,7 +76,10 @@ async function save<Document extends object>(
 ): Promise<Stored<Document>> {
   const document = stamp(structuredClone(value), options);
   options.validate?.(document);
-  const write = (written: object) => atomicWriteJson(file, written);
+  const write = async (written: object) => {
+    await atomicWriteJson(file, written);
+    if (options.keepsCopy) await keepCopy(file);
+  };
   await (options.tellsSecrets ? writeWithoutSecrets(file, document, write) : write(document));
   return document;
 }
@@ -84,8 +90,7 @@ async function loadOrStartAfresh<Document extends object>(
 ): Promise<Stored<Document>> {
   const document = await load(file, options);
   if (document) return document;
-  await quarantine(file, options);
-  return createDefault(options);
+  return (await quarantine(file, options)) ? loadOrStartAfresh(file, options) : createDefault(options);
 }
 
 /** Null for a damaged file. */
@@ -191,13 +196,16 @@ async function backUpOnce(backup: string, bytes: Uint8Array): Promise<void> {
   if (!exists) await atomicWrite(backup, bytes);
 }
 
-async function quarantine(file: string, { holds }: { holds: PersonalData | null }): Promise<void> {
+/** True when the file's copy has taken its place. */
+async function quarantine(file: string, { holds }: { holds: PersonalData | null }): Promise<boolean> {
   try {
     await rename(file, `${file}.corrupt-${Date.now()}`);
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') throw error;
-    return;
+    return false;
   }
   console.debug(`Set aside a damaged file: ${basename(file)}`);
+  if (takeCopy(file)) return true;
   if (holds) reportDamage(holds);
+  return false;
 }

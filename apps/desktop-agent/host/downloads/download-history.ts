@@ -19,6 +19,7 @@ const LONGEST_REASON = 5_000;
 const STORE: VersionedStoreOptions<{ entries: unknown }> = {
   version: 1,
   holds: 'downloads',
+  keepsCopy: true,
   createDefault: () => ({ entries: [] }),
 };
 

@@ -32,6 +32,7 @@ const MOST_BYTES = 100 * 1024 * 1024;
 const STORE: VersionedStoreOptions<{ texts: unknown }> = {
   version: 1,
   holds: 'unsent',
+  keepsCopy: true,
   createDefault: () => ({ texts: [] }),
 };
 

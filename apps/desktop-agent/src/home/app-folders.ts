@@ -41,6 +41,7 @@ export function createAppFolders(rootDir: string) {
   const store = openStore<StoredFolders>(rootDir, 'app-folders.local.json', {
     version: 2,
     holds: 'folders',
+    keepsCopy: true,
     createDefault: () => documentOf(readFiling({})),
     migrate: (stored) => documentOf(readFiling(stored)),
   });

@@ -17,6 +17,7 @@ export function createBookmarks(rootDir: string) {
   const store = openStore(rootDir, 'bookmarks.local.json', {
     version: 1,
     holds: 'bookmarks',
+    keepsCopy: true,
     createDefault: () => readBookmarks({}),
     migrate: readBookmarks,
   });

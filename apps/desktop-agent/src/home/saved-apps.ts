@@ -56,6 +56,7 @@ export function createSavedAppLibrary(
   const store = openStore(rootDir, 'saved-apps.local.json', {
     version: 6,
     holds: 'apps',
+    keepsCopy: true,
     createDefault: () => readLibrary({}),
     migrate: readLibrary,
   });

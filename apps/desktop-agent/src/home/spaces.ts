@@ -44,6 +44,7 @@ export function createSpaces(rootDir: string) {
   const store = openStore<StoredSpaces>(rootDir, FILE_NAME, {
     version: 2,
     holds: 'spaces',
+    keepsCopy: true,
     createDefault: () => ({ ...readSpaces({}, 0), defaultsInitialized: true }),
     migrate: readSpaces,
   });

@@ -42,6 +42,7 @@ export function createTodos(rootDir: string, prepare: PrepareTodoGroundwork) {
   const store = openStore(rootDir, 'todos.local.json', {
     version: 3,
     holds: 'todos',
+    keepsCopy: true,
     createDefault: () => readQueue({}),
     migrate: readQueue,
   });

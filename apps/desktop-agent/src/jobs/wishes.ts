@@ -30,6 +30,7 @@ const MOST_CONVERSATIONS = 20;
 const store: VersionedStoreOptions<WishesDocument> = {
   version: 1,
   holds: 'jobSearch',
+  keepsCopy: true,
   tellsSecrets: true,
   createDefault: () => ({ conversations: [] }),
   validate({ conversations }) {

@@ -33,6 +33,7 @@ const EPOCH = new Date(0).toISOString();
 const STORE: VersionedStoreOptions<NotesFile> = {
   version: 2,
   holds: 'meetings',
+  keepsCopy: true,
   createDefault: () => ({ notes: [] }),
   migrate: ({ notes }) => ({ notes: Array.isArray(notes) ? notes.flatMap(readNote) : notes }),
   validate({ notes }) {

@@ -23,6 +23,7 @@ export function openKeyedStore<Entry>(
   const options: VersionedStoreOptions<Document<Entry>> = {
     ...more,
     version: 1,
+    keepsCopy: true,
     createDefault: () => ({ connections: {} }),
     validate({ connections }) {
       if (!isRecord(connections)) throw new Error(invalid);

@@ -46,6 +46,7 @@ const HOSTED_API = 'https://public-api.wordpress.com/wp/v2/sites/';
 const STORE: VersionedStoreOptions<PublishingStore> = {
   version: 1,
   holds: 'connections',
+  keepsCopy: true,
   createDefault: () => ({ connections: {}, attempts: {} }),
   validate({ connections, attempts }) {
     if (!isRecord(connections) || !isRecord(attempts))

@@ -30,7 +30,7 @@ test('keeps what was set, for the owner alone', () => {
   expect(open().read()).toEqual({ themeMode: 'dark', dictationEnabled: false });
   expect(stored()).toEqual({ version: 1, values: { themeMode: 'dark', dictationEnabled: false } });
   expect(statSync(file).mode & 0o777).toBe(0o600);
-  expect(readdirSync(folder)).toEqual(['ui-preferences.json']);
+  expect(readdirSync(folder)).toEqual(['ui-preferences.json', 'ui-preferences.json.copy']);
 });
 
 test('cuts long texts, but refuses those that would be worth nothing then', () => {
@@ -74,6 +74,12 @@ test.each(['{"version":1,', 'null', '[]', '{"version":1,"values":[]}'])(
     expect(readdirSync(folder)).toEqual([expect.stringMatching(/^ui-preferences\.json\.corrupt-\d+$/)]);
   },
 );
+
+test('damage costs no choice that was saved', () => {
+  open().setString('themeMode', 'dark');
+  writeFileSync(file, '');
+  expect(open().read()).toEqual({ themeMode: 'dark' });
+});
 
 test('what holds after damage holds for good', () => {
   writeFileSync(file, '{"version":1,');

@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 
 import { atomicWriteSync } from '#common/storage/atomic-write-sync.ts';
 import { setAsideSync } from '#common/storage/damage-reports.ts';
+import { keepCopySync } from '#common/storage/second-copy.ts';
 import { STORE_TOO_NEW } from '#common/storage/storage-trouble.ts';
 import { isUiPreferenceKey, UI_PREFERENCES } from '#shared/app/ui-preferences.ts';
 import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
@@ -74,6 +75,7 @@ export function createUiPreferenceStore(
   function write(values: PreferenceValues): void {
     const document = { version: UI_PREFERENCE_STORE_VERSION, values };
     atomicWriteSync(file, `${JSON.stringify(document, null, 2)}\n`);
+    keepCopySync(file);
   }
 
   function sanitizeValues(values: Readonly<Record<string, unknown>>): PreferenceValues {
@@ -91,7 +93,7 @@ export function createUiPreferenceStore(
   function setAside(): PreferenceValues {
     const { afterDamage } = keys;
     try {
-      setAsideSync(file, 'settings');
+      if (setAsideSync(file, 'settings')) return read();
       if (afterDamage) write(afterDamage);
     } catch {}
     return afterDamage ?? {};

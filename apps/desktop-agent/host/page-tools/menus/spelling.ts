@@ -15,6 +15,7 @@ const CHECKED_WORD = /^[a-z'’]{2,24}$/i;
 const STORE: VersionedStoreOptions<{ words: unknown }> = {
   version: 1,
   holds: 'words',
+  keepsCopy: true,
   createDefault: () => ({ words: [] }),
 };
 

@@ -25,6 +25,7 @@ export interface CredentialFile {
 const SECURE_CREDENTIAL_STORE: VersionedStoreOptions<CredentialItems> = {
   version: 1,
   holds: 'credentials',
+  keepsCopy: true,
   createDefault: () => ({ items: {} }),
   migrate: ({ items }) => ({ items: typeof items === 'object' && items !== null ? items : {} }),
   validate({ items }) {

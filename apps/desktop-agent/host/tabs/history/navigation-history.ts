@@ -15,6 +15,7 @@ const LONGEST_FAVICON_URL = 4_096;
 const STORE: VersionedStoreOptions<{ entries: readonly unknown[] }> = {
   version: 1,
   holds: 'history',
+  keepsCopy: true,
   createDefault: () => ({ entries: [] }),
   migrate: ({ entries }) => ({ entries: listOf(entries) }),
 };

@@ -39,6 +39,7 @@ const LEFT: LeftPageChannel = 'orvan-browser-page:left';
 const STORE: VersionedStoreOptions<{ pages?: unknown; sealed?: unknown }> = {
   version: 1,
   holds: 'unsent',
+  keepsCopy: true,
   createDefault: () => ({ pages: [] }),
 };
 

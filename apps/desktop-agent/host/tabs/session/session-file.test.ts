@@ -11,7 +11,7 @@ function openStore(contents?: string) {
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const file = join(folder, 'browser-session.json');
   if (contents !== undefined) writeFileSync(file, contents);
-  const others = () => readdirSync(folder).filter((name) => name !== 'browser-session.json');
+  const others = () => readdirSync(folder).filter((name) => !/\.json(\.copy)?$/.test(name));
   return {
     store: createBrowserSessionStateStore(file),
     file,
@@ -117,6 +117,17 @@ test.each([
   expect(others()).toEqual([expect.stringMatching(name)]);
   expect(others().map(text)).toEqual([contents]);
   expect(store.read()).toEqual(sessionAt('two'));
+});
+
+test('a damaged file costs nothing, and what is no longer in the session is nowhere else', () => {
+  const { store, file, others } = openStore();
+  store.write(sessionAt('cleared'));
+  store.write(sessionAt('kept'));
+  expect(readFileSync(`${file}.copy`, 'utf8')).not.toContain('cleared');
+  writeFileSync(file, '{"version":5,"tabs":[');
+  expect(store.read()).toEqual(sessionAt('kept'));
+  expect(others()).toEqual([expect.stringMatching(/\.corrupt-\d+$/)]);
+  expect(store.read()).toEqual(sessionAt('kept'));
 });
 
 test('the same session is written once, unless somebody has touched the file', async () => {

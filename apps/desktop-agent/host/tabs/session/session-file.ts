@@ -4,6 +4,7 @@ import { dirname } from 'node:path';
 
 import { atomicWriteSync, temporaryNameFor } from '#common/storage/atomic-write-sync.ts';
 import { setAsideSync } from '#common/storage/damage-reports.ts';
+import { keepCopySync } from '#common/storage/second-copy.ts';
 import { isIntegerWithin, membersOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import { createSequence } from '#shared/sequence.ts';
@@ -13,7 +14,7 @@ export const BROWSER_SESSION_STATE_VERSION = 5;
 
 /** The file of one profile's open tabs. A crash at any moment leaves one whole session in it. */
 export interface BrowserSessionStateStore {
-  /** Never fails: a file that cannot be read is set aside, and counts as empty. */
+  /** Never fails: a file that cannot be read is set aside, and counts as empty when its copy is damaged, too. */
   read(): BrowserSessionState;
   /** The file is in place when it returns. Every save still under way is given up. */
   write(state: BrowserSessionState): void;
@@ -37,16 +38,18 @@ export function createBrowserSessionStateStore(file: string): BrowserSessionStat
       isForeign = !isIntegerWithin(Number(found.version), 1, BROWSER_SESSION_STATE_VERSION);
       if (!isForeign) return sanitizeState(found);
     } catch (error) {
-      if (errorCode(error) !== 'ENOENT') setAside();
+      if (errorCode(error) !== 'ENOENT' && setAside()) return read();
     }
     return sanitizeState(undefined);
   }
 
-  function setAside(): void {
+  /** True when there is a copy to be read instead. */
+  function setAside(): boolean {
     try {
-      setAsideSync(file, 'tabs');
+      return setAsideSync(file, 'tabs');
     } catch {
       // The next save replaces it, or tells why it cannot.
+      return false;
     }
   }
 
@@ -93,6 +96,7 @@ export function createBrowserSessionStateStore(file: string): BrowserSessionStat
     if (isForeign && identityOf(file)) copyFileSync(file, `${file}.backup-${Date.now()}`);
     isForeign = false;
     replaceFile();
+    keepCopySync(file);
     const identity = identityOf(file);
     if (identity) committed = { text, identity };
   }

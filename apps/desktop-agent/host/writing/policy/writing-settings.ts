@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 
 import { atomicWriteSync } from '#common/storage/atomic-write-sync.ts';
 import { setAsideSync } from '#common/storage/damage-reports.ts';
+import { keepCopySync } from '#common/storage/second-copy.ts';
 import { type EveryMember, isOneOf, isRecord, listOf, membersOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
@@ -142,7 +143,7 @@ export function createSettingsFile(path: string): SettingsFile {
     try {
       const stored = parseJson(readFileSync(path, 'utf8'));
       if (isRecord(stored)) return stored;
-      setAsideSync(path, 'settings');
+      if (setAsideSync(path, 'settings')) return load();
     } catch (error) {
       if (errorCode(error) !== 'ENOENT') unreadable = error;
     }
@@ -154,6 +155,7 @@ export function createSettingsFile(path: string): SettingsFile {
     save(settings) {
       if (unreadable) throw unreadable;
       atomicWriteSync(path, JSON.stringify(settings));
+      keepCopySync(path);
     },
   } satisfies SettingsFile);
 }

@@ -36,6 +36,7 @@ const LONGEST_LINK = 500;
 const store: VersionedStoreOptions<ScheduleDocument> = {
   version: 1,
   holds: 'jobSearch',
+  keepsCopy: true,
   tellsSecrets: true,
   createDefault: () => ({ schedule: null, notifications: [] }),
   validate({ notifications }) {

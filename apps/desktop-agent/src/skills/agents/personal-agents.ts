@@ -246,6 +246,7 @@ function openList<Item extends { readonly id: string }>(file: string, name: stri
   const store: VersionedStoreOptions<Record<string, unknown>> = {
     version: 1,
     holds: 'agents',
+    keepsCopy: true,
     tellsSecrets: true,
     createDefault: () => ({ [name]: [] }),
     migrate: (stored, version) => (version === 0 ? { [name]: listOf(stored[name]) } : stored),

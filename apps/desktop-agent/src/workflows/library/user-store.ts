@@ -27,6 +27,7 @@ type Workflows = readonly WorkflowDefinition[];
 const USER_STORE: VersionedStoreOptions<{ workflows: Workflows }> = {
   version: 3,
   holds: 'automations',
+  keepsCopy: true,
   createDefault: () => ({ workflows: [] }),
   migrate: ({ workflows }) => ({
     workflows: dedupeUserWorkflows(listOf(workflows).filter(isRecord) as unknown as Workflows),

@@ -14,6 +14,7 @@ const MOST_RUNS = 200;
 const WORKFLOW_RUN_STORE: VersionedStoreOptions<{ runs: readonly WorkflowRun[] }> = {
   version: 1,
   holds: 'runs',
+  keepsCopy: true,
   createDefault: () => ({ runs: [] }),
   migrate: ({ runs }) => ({ runs: listOf(runs).filter(isRecord) }),
 };
