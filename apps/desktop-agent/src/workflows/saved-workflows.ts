@@ -44,14 +44,18 @@ export interface SavedWorkflows {
   executeBackendWorkflowPlan(turn: BackendPlanTurn): Promise<AgentTurnResult | null>;
 }
 
-/** A run whose next step waits for approval. */
+/** A run whose next step waits for approval, or for the answer to its question. */
 export interface WaitingRun {
   /** What the person calls it. */
   readonly name: string;
   /** That step, as if a turn had proposed it. */
   readonly task: PendingTask;
-  /** The step can be approved no more. */
-  giveUp(why: 'refused' | 'replaced'): Promise<void>;
+  /** Whether anything is left to do after it. Then nothing outside the run can take its place. */
+  readonly hasMore: boolean;
+  /** Goes on with the run, the step as it is planned now. Null when the plan is for something else. */
+  goOn(planned: PlannedTurn, turn: { readonly message: string }): Promise<AgentTurnResult | null>;
+  /** The step can be approved no more. False when it was decided meanwhile. */
+  giveUp(why: 'refused' | 'replaced'): Promise<boolean>;
 }
 
 export interface ReplayOptions {

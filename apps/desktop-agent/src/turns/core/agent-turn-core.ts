@@ -54,7 +54,11 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
 
     const { planned } = plan;
     if (planned.refuses_pending) await turn.endRefusedTask();
-    if (planned.relationship === 'continue_pending') resumeAITaskScope(turn.pendingTask?.aiTaskId);
+    if (planned.relationship === 'continue_pending') {
+      resumeAITaskScope(turn.pendingTask?.aiTaskId);
+      const goneOn = await turn.goOnWithRun(planned);
+      if (goneOn) return goneOn;
+    }
     const replayed = await replayChosenWorkflow(planned, turn);
     if (replayed) return replayed;
     const outcome = await followPlan({ ...plan, runtime, turn }, work);

@@ -47,6 +47,7 @@ const QUIET_TURN: Omit<AgentTurnOptions, 'rootDir' | 'message'> = {
   withBrowserPageLock: (_page, work) => work(),
   acquireBrowserPageLock: async () => () => {},
   captureStableBrowserPage: (_page, read) => read(),
+  goOnWithRun: async () => null,
   replaySavedWorkflow: async () => null,
   resolveGenericBrowserTurn: null,
   resumeConnectedProviderTurn: null,

@@ -5,6 +5,7 @@ import type { BackgroundJob } from '../../execution/background-jobs.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { logAction } from '../../storage/action-log.ts';
+import type { WaitingRun } from '../../workflows/contract.ts';
 import { isSameTask } from '../approvals/proposals.ts';
 import { redactKeptText } from '../redaction/message.ts';
 import { storedForm } from '../redaction/task-history-entry.ts';
@@ -22,15 +23,21 @@ export async function commitOutcome(
   services: RuntimeServices,
 ): Promise<TurnOutcome> {
   const { turn, inputs } = prepared;
-  const { result: shaped, thread } = await turn.clock.time('Response preparation', async () => {
+  const {
+    result: shaped,
+    thread,
+    replaced,
+  } = await turn.clock.time('Response preparation', async () => {
     const result = await shapeResult(prepared, executed, services);
     // A turn that was stopped has been answered already, and must change nothing any more.
     throwIfRequestCancelled(turn.signal);
-    return { result, thread: await updateThread(prepared, result, services) };
+    // Nothing outside an automation can stand for a step that others follow.
+    const taken = goesOnWithTask(result) && !inputs.waitingRun?.hasMore;
+    const replaced = taken && (await endProposals(prepared, result, services));
+    return { result, replaced, thread: await updateThread(prepared, result, services) };
   });
   const requestTimings = turn.clock.timings();
   const { pendingTask } = shaped;
-  const replaced = goesOnWithTask(shaped) && inputs.waitingRun;
   const result = {
     ...(replaced ? withNote(shaped, `“${replaced.name}” no longer waits: this takes its place.`) : shaped),
     // The thread has it as it was typed. Whoever reads the answer needs no secret of it.
@@ -57,11 +64,9 @@ async function updateThread(
 ) {
   const { turn, inputs } = prepared;
   const { threadState, waitingRun } = inputs;
-  const goesOn = goesOnWithTask(result);
-  if (goesOn) await endProposals(prepared, result, services);
   const patch = threadPatch(result);
   // An automation that still waits keeps its step itself.
-  if (!goesOn && waitingRun && isSameTask(patch.pendingTask ?? null, waitingRun.task))
+  if (!goesOnWithTask(result) && waitingRun && isSameTask(patch.pendingTask ?? null, waitingRun.task))
     patch.pendingTask = null;
   // Whatever else was proposed is then what the next message may mean.
   if (patch.pendingTask === null) patch.pendingTask = await services.proposals.proposedTask(turn.threadId);
@@ -82,19 +87,20 @@ function goesOnWithTask({ details, status }: AgentTurnResult): boolean {
   return relationship === 'continue_pending' && isOneOf(status, ['completed', 'needs_input']);
 }
 
-/** A step whose task went on in another way can be approved no more. */
+/** A step whose task went on in another way can be approved no more. Gives the automation that this has ended. */
 async function endProposals(
   { turn: { threadId }, inputs: { threadState, waitingRun } }: PreparedTurn,
   { execution }: AgentTurnResult,
   { proposals }: Pick<RuntimeServices, 'proposals'>,
-): Promise<void> {
+): Promise<WaitingRun | null> {
   const { pendingTask } = threadState;
   // It may have been decided in another window meanwhile.
-  if (waitingRun) return waitingRun.giveUp('replaced').catch(() => undefined);
+  if (waitingRun) return (await waitingRun.giveUp('replaced').catch(() => false)) ? waitingRun : null;
   // A new proposal has taken the place of the old one already.
   if (pendingTask && execution?.reason !== 'permission_required') {
     await proposals.withdrawTask(threadId, pendingTask, 'replaced');
   }
+  return null;
 }
 
 /** Talk does nothing that a log of actions could tell. */

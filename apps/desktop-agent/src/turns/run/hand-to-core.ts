@@ -85,12 +85,17 @@ function createCallbacks(
   const replaySavedWorkflow: TurnCallbacks['replaySavedWorkflow'] = ({ id }) =>
     replayChosenWorkflow(prepared, services, id, onBrowserWork);
   const endRefusedTask = async () => {
-    await prepared.inputs.waitingRun?.giveUp('refused');
+    const { waitingRun } = prepared.inputs;
+    if (waitingRun && !(await waitingRun.giveUp('refused')))
+      refused.push(`“${waitingRun.name}” no longer waited: it was decided elsewhere meanwhile.`);
     refused.push(...(await refuseTask(prepared.turn, prepared.inputs.threadState.pendingTask, services)));
   };
+  const goOnWithRun: TurnCallbacks['goOnWithRun'] = async (planned) =>
+    (await prepared.inputs.waitingRun?.goOn(planned, prepared.inputs)) ?? null;
   if (prepared.turn.privateSession) {
     return {
       endRefusedTask,
+      goOnWithRun,
       replaySavedWorkflow,
       resolveGenericBrowserTurn: null,
       resumeConnectedProviderTurn: null,
@@ -99,6 +104,7 @@ function createCallbacks(
   }
   return {
     endRefusedTask,
+    goOnWithRun,
     replaySavedWorkflow,
     resolveGenericBrowserTurn: createGenericBrowserTurn(prepared, services, onBrowserWork),
     resumeConnectedProviderTurn: (request) => askConnectedProvider(prepared, services, request),

@@ -1,4 +1,5 @@
-import type { JsonRecord } from '#shared/checks.ts';
+import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { codedError } from '#shared/coded-error.ts';
 import {
   isPendingApproval,
   type PendingApproval,
@@ -20,6 +21,7 @@ import {
   failureResult,
   type StopState,
   stepRunOf,
+  withdrawApproval,
   workflowApprovalHash,
 } from './run-record.ts';
 import { createRunStore } from './run-store.ts';
@@ -45,10 +47,20 @@ export interface ResumeOptions extends SkillCalls {
   readonly refused?: boolean;
   /** The same, as something newer is to be approved in its place. */
   readonly replaced?: boolean;
+  /** What the person wants of the step that waits now: the answer to its question, or a correction. */
+  readonly correction?: StepCorrection;
   /** Failed steps run again. */
   readonly retry?: boolean;
   /** The workflow as it is saved now. */
   readonly workflowDefinition?: WorkflowDefinition | null;
+}
+
+/** What was to be decided has been decided meanwhile, perhaps in another window. */
+export const NO_LONGER_WAITS = 'WORKFLOW_STEP_DECIDED';
+
+export interface StepCorrection {
+  readonly stepId: string;
+  readonly inputs: JsonRecord;
 }
 
 export type RunEngine = ReturnType<typeof createRunEngine>;
@@ -113,13 +125,15 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
     const { inputs, approved = false, retry } = options;
     const run = await loadWorkflowRun(runId);
     if (!run) throw new Error('Workflow run was not found.');
+    // Whoever corrects a step that has been decided meanwhile must hear that, also when the run has ended.
+    if (options.correction) correctStep(run, options.correction, options.approvalToken);
     if (run.failure?.outcomeUnknown) return run;
     if (run.stepRuns.some(isInterruptedWrite)) return failByError(run, unknownExecutionOutcome());
     repairLegacyWorkflowSnapshot(run, options.workflowDefinition);
 
     const failed = run.stepRuns.filter(({ status }) => status === 'failed');
     if (run.status === 'completed' || (!retry && run.status === 'failed')) return run;
-    if (options.refused || options.replaced) return settle(run, refuseApproval(run, options));
+    if (options.refused || options.replaced) return settle(run, giveUpSteps(run, options));
     if (!retry && failed[0]) {
       const message = failed[0].message || 'This step failed. Retry explicitly to continue.';
       return settle(run, { ...failedStepState(failed[0], message), failure: run.failure });
@@ -186,12 +200,41 @@ function changeInputs(run: WorkflowRun, inputs: JsonRecord): void {
 
 function askedApproval({ pending }: WorkflowRun, token: string | undefined): PendingApproval {
   if (isPendingApproval(pending) && pending.token === token) return pending;
-  throw new Error('Workflow approval is invalid or expired.');
+  throw codedError(NO_LONGER_WAITS, 'Workflow approval is invalid or expired.');
+}
+
+/** The steps that wait for approval, or the one that has asked something. */
+function waitingSteps(
+  run: WorkflowRun,
+  token: string | undefined,
+): Pick<WorkflowStepRun, 'id' | 'skillId' | 'name'>[] {
+  const { pending } = run;
+  const asking = pending && 'stepId' in pending && !token ? pending.stepId : null;
+  return asking ? [stepRunOf(run, asking)] : [...askedApproval(run, token).steps];
+}
+
+/** What the step has from the inputs of the run changes there, for other steps may use it, too. */
+function correctStep(run: WorkflowRun, { stepId, inputs }: StepCorrection, token: string | undefined): void {
+  if (!waitingSteps(run, token).some(({ id }) => id === stepId))
+    throw codedError(NO_LONGER_WAITS, 'This step no longer waits.');
+  const own: JsonRecord = {};
+  const shared: JsonRecord = {};
+  const step = run.workflow.steps.find(({ id }) => id === stepId);
+  for (const [name, value] of Object.entries(inputs)) {
+    const [, bound] = /^\$inputs\.(\w+)$/.exec(textOf(step?.inputs?.[name])) ?? [];
+    if (bound) shared[bound] = value;
+    else own[name] = value;
+  }
+  run.workflow.steps = run.workflow.steps.map((one) =>
+    one === step ? { ...one, inputs: { ...one.inputs, ...own } } : one,
+  );
+  withdrawApproval(run, stepId);
+  changeInputs(run, shared);
 }
 
 /** Only an explicit retry asks again. */
-function refuseApproval(run: WorkflowRun, { approvalToken, replaced }: ResumeOptions): StopState {
-  const { steps } = askedApproval(run, approvalToken);
+function giveUpSteps(run: WorkflowRun, { approvalToken, replaced }: ResumeOptions): StopState {
+  const steps = waitingSteps(run, approvalToken);
   const names = steps.map(({ name, skillId }) => `“${name || skillId}”`).join(' and ');
   const message = replaced
     ? `Something newer took the place of ${names}, so nothing of that was done.`

@@ -109,7 +109,7 @@ const PLAN_STATUS: Record<WorkflowStepRun['status'], PlanStep['status']> = {
 };
 
 /** A turn's result is kept in the task history, so it is made of the redacted run. */
-function runResult(live: WorkflowRun, turn: { message: string; startedAt: string }, fallback: string) {
+export function runResult(live: WorkflowRun, turn: { message: string; startedAt: string }, fallback: string) {
   const run = redactSensitiveWorkflowOutputs(live);
   const ok = run.status === 'completed';
   const needsUserInput = run.status === 'needs_input' || run.status === 'needs_approval';

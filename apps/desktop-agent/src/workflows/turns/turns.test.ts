@@ -2,11 +2,12 @@ import { expect, test } from 'vitest';
 
 import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { PendingApproval, WorkflowDefinition } from '#shared/workflows/contract.ts';
+import type { PendingApproval, WorkflowDefinition, WorkflowRun } from '#shared/workflows/contract.ts';
 import { conversationPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
 import { createRun } from '../runs/run-record.ts';
 import type { BackendPlan, BackendPlanTurn } from '../saved-workflows.ts';
 import { openTestWorkflows } from '../testing/open-test-workflows.ts';
+import { approval } from '../testing/test-skills.ts';
 import { executeBackendWorkflowPlan } from './backend-plan.ts';
 import { findWaitingRun } from './waiting-run.ts';
 
@@ -32,15 +33,20 @@ test('a message in the words of a saved workflow runs it, and its secrets stay o
   expect(JSON.stringify(body)).not.toContain('s3cret');
 });
 
-test.each<[string, JsonRecord, string]>([
+test.each<[string, JsonRecord, string, string?]>([
   ['one more beside it leaves it waiting', { relationship: 'new_task' }, 'needs_approval'],
-  ['a correction takes its place', { relationship: 'continue_pending' }, 'failed'],
+  ['a correction takes its place', { relationship: 'continue_pending' }, 'failed', 'no longer waits'],
   ['a no gives it up', { refuses_pending: true }, 'failed'],
-])('what an automation asks is known to the next message: %s', async (_what, details, status) => {
-  const { save, run, get, post, service } = await openTestWorkflows();
+  ['a correction comes too late', { relationship: 'continue_pending' }, 'completed'],
+  ['a no comes too late', { refuses_pending: true }, 'completed', 'decided elsewhere'],
+])('what an automation asks is known to the next message: %s', async (_what, details, status, told) => {
+  const { save, run, resume, get, post, service } = await openTestWorkflows();
   const { id } = await save({ name: 'Write it', steps: [{ skillId: 'create', inputs: { text: 'Hi' } }] });
-  const { id: waitingRunId } = await run(id);
-  service.reply('planConversationTurn', ({ facts }) => {
+  const waiting = await run(id);
+  const { id: waitingRunId } = waiting;
+  service.reply('planConversationTurn', async ({ facts }) => {
+    // In another window, while this is planned.
+    if (status === 'completed') await resume(waiting, approval(waiting));
     expect(facts).toMatchObject({ pendingTask: { action: 'create', text: 'Hi' } });
     const [action, task] = ['create_workspace_file', { path: 'note.txt', content: 'Hello' }];
     return {
@@ -51,15 +57,57 @@ test.each<[string, JsonRecord, string]>([
     };
   });
   const messages = [{ role: 'assistant', text: 'Approve it.', waitingRunId }];
-  await post('/api/agent-turn', { message: 'Say Hello', threadId: crypto.randomUUID(), messages });
+  const { body } = await post('/api/agent-turn', {
+    message: 'Say Hello',
+    threadId: crypto.randomUUID(),
+    messages,
+  });
   expect((await get(`/api/workflow-runs/${waitingRunId}`)).body.run).toMatchObject({ status });
+  expect(/no longer waits|decided elsewhere/.exec(String(body.assistantMessage))?.[0]).toBe(told);
+});
+
+test('a message corrects the step that waits and answers its question, and the automation goes on with the rest', async () => {
+  const { save, run, resume, get, post, service, execute } = await openTestWorkflows();
+  const steps = [
+    { skillId: 'invite', inputs: { text: 'Tea', to: '$inputs.guest' } },
+    { skillId: 'create', inputs: { text: '$inputs.guest' } },
+  ];
+  const { id } = await save({ name: 'Invite and note', steps });
+  const started = await run(id, { guest: 'ada@x.io' });
+  async function say(to: string) {
+    service.reply('planConversationTurn', () => {
+      const task = { title: 'Tea', attendees: to, startsAt: '2030-01-01T09:00', durationMinutes: 30, to };
+      const details = { relationship: 'continue_pending' };
+      const plan = { status: 'ready', effect: 'state_change', action: 'send_calendar_invite' } as const;
+      return { result: { ok: true, data: conversationPlan({ ...plan, task, details }) } };
+    });
+    const messages = [{ role: 'assistant', text: 'Well?', waitingRunId: started.id }];
+    const { body } = await post('/api/agent-turn', { message: to, threadId: crypto.randomUUID(), messages });
+    return { body, now: (await get(`/api/workflow-runs/${started.id}`)).body.run as WorkflowRun };
+  }
+
+  const corrected = await say('bob@x.io');
+  expect(corrected.body.execution).toMatchObject({ workflowRunId: started.id, reason: 'approval' });
+  expect(corrected.now.inputs).toEqual({ guest: 'bob@x.io' });
+
+  execute.mockResolvedValueOnce({ ok: false, needsUserInput: true, message: 'Who else?' });
+  expect(await resume(started, approval(corrected.now))).toMatchObject({ status: 'needs_input' });
+  const answered = await say('eva@x.io');
+  expect(answered.now).toMatchObject({ status: 'needs_approval', inputs: { guest: 'eva@x.io' } });
+
+  expect(await resume(started, approval(answered.now))).toMatchObject({ status: 'completed' });
+  expect(execute.mock.calls.map(([{ inputs }]) => inputs)).toEqual([
+    { text: 'Tea', to: 'bob@x.io' },
+    { text: 'Tea', to: 'eva@x.io' },
+    { text: 'eva@x.io' },
+  ]);
 });
 
 test('an invitation that waits is known with what its guests read, which no correction fills in', async () => {
   const { services } = await openTestWorkflows();
   const steps = [{ id: 'a', skillId: 'invite', inputs: { text: 'Tea' } }];
   const run = createRun({ id: 'x', steps } as WorkflowDefinition, {}, null);
-  const pending = { type: 'approval', token: 't' } as PendingApproval;
+  const pending = { type: 'approval', token: 't', steps: [{ id: 'a' }] } as unknown as PendingApproval;
   const engine = { getWorkflowRun: async () => ({ ...run, status: 'needs_approval', pending }) } as never;
   const waiting = await findWaitingRun(engine, services, [run.id]);
   expect(waiting?.task).toEqual({ action: 'send_calendar_invite', text: 'Tea', content: '' });

@@ -1,18 +1,30 @@
-// A run that waits for approval, as a turn of its conversation knows it.
+// A run that waits for the person, as a turn of its conversation knows it.
+import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { errorCode } from '#shared/coded-error.ts';
+import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import { isReadByOthers } from '#shared/turns/action-definitions.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
-import { isPendingApproval, type WorkflowRun } from '#shared/workflows/run.ts';
-import { textForOthers } from '../../planner/text-for-others.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
+import { isPendingApproval, type WorkflowRun, type WorkflowStep } from '#shared/workflows/contract.ts';
+import { plannedAction } from '../../planner/planned-action.ts';
+import { plannedTextForOthers, textForOthers } from '../../planner/text-for-others.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { resolveStepInputs } from '../runs/bindings.ts';
-import type { RunEngine } from '../runs/run-engine.ts';
+import { NO_LONGER_WAITS, type ResumeOptions, type RunEngine } from '../runs/run-engine.ts';
 import { syncTodoWithWorkflowRun, type TodoServices } from '../runs/run-todo.ts';
 import { createSkillCalls, type SkillCallTools } from '../runs/skill-calls.ts';
 import type { WaitingRun } from '../saved-workflows.ts';
+import { runResult } from './composed-turns.ts';
 
 type Services = SkillCallTools & TodoServices & Pick<RuntimeServices, 'agentsAndSkills'>;
 
-/** The last of the runs that waits for approval of its last step. With steps after it, nothing else can stand for it. */
+interface OpenStep {
+  readonly id: string;
+  readonly skill: SkillManifest;
+  readonly inputs: JsonRecord;
+}
+
+/** The last of the runs that waits for what a message can tell. */
 export async function findWaitingRun(
   engine: RunEngine,
   services: Services,
@@ -20,33 +32,103 @@ export async function findWaitingRun(
 ): Promise<WaitingRun | null> {
   for (const runId of runIds.toReversed()) {
     const run = await engine.getWorkflowRun(runId).catch(() => null);
-    if (run?.status !== 'needs_approval' || !isPendingApproval(run.pending)) continue;
-    const { token: approvalToken } = run.pending;
-    const task = await taskOf(run, services);
-    return (
-      task && {
-        task,
-        name: run.workflowName,
-        async giveUp(why) {
-          const how = { ...createSkillCalls(services), [why]: true, approvalToken };
-          await syncTodoWithWorkflowRun(services, await engine.resumeWorkflowRun(runId, how));
-        },
-      }
-    );
+    const ids = run ? waitingStepIds(run) : [];
+    if (run && ids.length > 0) return waitingRun(engine, services, run, ids);
   }
   return null;
 }
 
-async function taskOf(run: WorkflowRun, { agentsAndSkills }: Services): Promise<PendingTask | null> {
-  const [open, ...others] = run.stepRuns.filter(
-    ({ status }) => status !== 'completed' && status !== 'skipped',
-  );
-  const step = run.workflow.steps.find(({ id }) => id === open?.id);
-  if (!step || step.forEach || others.length > 0) return null;
+/** Connections are made in their own way, and not by a message. */
+function waitingStepIds({ pending, status }: WorkflowRun): readonly string[] {
+  if (isPendingApproval(pending)) return status === 'needs_approval' ? pending.steps.map(({ id }) => id) : [];
+  const isQuestion = status === 'needs_input' && pending?.stepId && !pending.integration;
+  return isQuestion && pending.stepId ? [pending.stepId] : [];
+}
+
+async function waitingRun(
+  engine: RunEngine,
+  services: Services,
+  run: WorkflowRun,
+  waitingIds: readonly string[],
+): Promise<WaitingRun | null> {
+  const { id: runId, pending, workflowName: name } = run;
+  const steps = await openSteps(run, waitingIds, services);
+  const [first] = steps;
+  if (!first) return null;
+  const approvalToken = isPendingApproval(pending) ? pending.token : undefined;
+
+  async function resume(how: Partial<ResumeOptions>): Promise<WorkflowRun> {
+    const resumed = await engine.resumeWorkflowRun(runId, {
+      ...createSkillCalls(services),
+      ...how,
+      approvalToken,
+    });
+    await syncTodoWithWorkflowRun(services, resumed);
+    return resumed;
+  }
+
+  return {
+    name,
+    task: taskOf(first),
+    hasMore: run.stepRuns.some(
+      ({ id, status }) => id !== first.id && status !== 'completed' && status !== 'skipped',
+    ),
+    async goOn(planned, { message }) {
+      const step = steps.find(({ skill }) => skill.action === plannedAction(planned));
+      if (!step || listOf(planned.task_plan?.steps).length > 0) return null;
+      const turn = { message, startedAt: new Date().toISOString() };
+      const question = planned.status === 'needs_input' && textOf(planned.assistant_message);
+      if (question) return runResult({ ...run, message: question }, turn, question);
+      if (planned.status !== 'ready') return null;
+      try {
+        const correction = { stepId: step.id, inputs: inputsOf(planned, step) };
+        return runResult(await resume({ correction }), turn, name);
+      } catch (error) {
+        if (errorCode(error) === NO_LONGER_WAITS) return null;
+        throw error;
+      }
+    },
+    async giveUp(why) {
+      try {
+        return (await resume({ [why]: true })).failure?.reason === 'approval_refused';
+      } catch (error) {
+        if (errorCode(error) === NO_LONGER_WAITS) return false;
+        throw error;
+      }
+    },
+  };
+}
+
+async function openSteps(
+  run: WorkflowRun,
+  ids: readonly string[],
+  { agentsAndSkills }: Services,
+): Promise<OpenStep[]> {
   const { skills } = await agentsAndSkills.loadSkillRegistry();
-  const skill = skills.find(({ id }) => id === step.skillId);
-  if (!skill) return null;
-  const { action } = skill;
-  const inputs = resolveStepInputs(step, skill, run);
+  const open = (step: WorkflowStep): OpenStep[] => {
+    const skill = skills.find(({ id }) => id === step.skillId);
+    // The items of a list have no place in one task.
+    if (!skill || step.forEach || !ids.includes(step.id)) return [];
+    return [{ id: step.id, skill, inputs: resolveStepInputs(step, skill, run) }];
+  };
+  return run.workflow.steps.flatMap(open);
+}
+
+function taskOf({ skill: { action }, inputs }: OpenStep): PendingTask {
   return { ...inputs, ...(isReadByOthers(action) && { content: textForOthers(inputs) }), action };
+}
+
+/** What the plan changes of the step: only what the step can be told, so that all of it is shown for approval. */
+function inputsOf(planned: PlannedTurn, { skill, inputs }: OpenStep): JsonRecord {
+  const names = new Set([...Object.keys(membersOf(skill.inputSchema?.properties)), ...Object.keys(inputs)]);
+  if (skill.action === 'send_calendar_invite') names.add('addGoogleMeet');
+  const told: JsonRecord = { ...planned.task };
+  if (isReadByOthers(skill.action)) told.description = plannedTextForOthers(planned) || undefined;
+  return Object.fromEntries(
+    [...names].flatMap((name) => {
+      const value = told[name];
+      const isNew = value != null && value !== '' && JSON.stringify(value) !== JSON.stringify(inputs[name]);
+      return isNew ? [[name, value]] : [];
+    }),
+  );
 }
