@@ -214,7 +214,7 @@ export const HOST_METHODS = {
   getRecentlyClosed: { channel: 'orvan-browser:recently-closed', internal: true },
   reopenRecentlyClosed: {
     channel: 'orvan-browser:recently-closed-reopen',
-    takes: ['number'],
+    takes: ['number', 'options'],
     internal: true,
   },
   clearHistory: { channel: 'orvan-browser:history-clear', internal: true },

@@ -99,8 +99,11 @@ export interface TabsContract extends AreaContract {
     revealMediaPage(provider: string): RevealedMediaPage;
 
     getRecentlyClosed(): Ok<{ entries: readonly RecentlyClosedEntry[] }>;
-    /** Takes the tab off that list and pushes it as `reopenTab`. */
-    reopenRecentlyClosed(index: number): Done;
+    /**
+     * Takes the tab off that list and pushes it as `reopenTab`. With its window, if it closed with one, all tabs of that
+     * come back there instead.
+     */
+    reopenRecentlyClosed(index: number, options?: { readonly withWindow?: boolean }): Done;
     /** Seven at most, and none for a private tab. */
     getAddressSuggestions(
       query: string,

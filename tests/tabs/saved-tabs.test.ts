@@ -180,6 +180,37 @@ test('after a quit each window has its own tabs again', async ({ launch }) => {
   await page.getByRole('tab', { name: 'News' }).waitFor();
 });
 
+test('a window that was closed comes back whole, also after a quit', async ({ launch }) => {
+  await using site = await startTestSite({
+    '/news': '<title>News</title>',
+    '/map': '<title>Map</title>',
+    '/tide': '<title>Tide</title>',
+  });
+  const first = launch();
+  await openTabs(first, [`${site.origin}/news`, `${site.origin}/map`]);
+  const map = (await listed(first)).at(-1);
+  await (await first.firstWindow()).evaluate(async (id) => {
+    await (globalThis as unknown as HostInPage).orvanBrowser.detachPage(id);
+  }, map?.id ?? '');
+  const apart = await (await secondWindow(first)).page();
+  await apart.getByRole('tab', { name: 'Map', selected: true }).waitFor();
+  const url = `${site.origin}/tide`;
+  await apart.evaluate((url) => window.orvanBrowser?.create?.({ url, activate: false }), url);
+  await apart.getByRole('tab', { name: 'Tide' }).waitFor();
+  await apart.evaluate(() => void window.orvanBrowser?.closeWindow?.());
+  await expect.poll(async () => (await first.windows()).length, PATIENTLY).toBe(1);
+  await first.quit();
+
+  const again = launch();
+  const page = await (await again.firstWindow()).page();
+  await page.getByRole('tab', { name: 'News' }).waitFor();
+  await page.keyboard.press('Control+Shift+T');
+  const back = await (await vi.waitUntil(() => secondWindow(again).catch(() => undefined), PATIENTLY)).page();
+  await back.getByRole('tab', { name: 'Map', selected: true }).waitFor();
+  expect(await back.locator('.browser-tab .browser-tab-title').allTextContents()).toEqual(['Map', 'Tide']);
+  expect(await page.getByRole('tab', { name: 'Tide' }).count()).toBe(0);
+});
+
 test('after a quit the same tabs stand there, the one on screen too, and none of a task that was closed', async ({
   launch,
   service,

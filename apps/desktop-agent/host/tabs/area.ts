@@ -135,6 +135,7 @@ export function create(host: Host): HostArea<Tabs> {
     pageList,
     navigation,
     dialogs: shell.dialogs,
+    openWindow: (bounds, fill) => host.areas.windows.openWindowFor(bounds, fill),
     engineIsLost: () => !shell.application.engine,
   });
   const restoring = createTabRestoring({ ...ground, views, pageList, navigation });

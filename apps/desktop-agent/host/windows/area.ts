@@ -121,6 +121,7 @@ export function create(host: Host): HostArea<AppWindows> {
       ...windows,
       bringWindowsBack: lostWindows.bringWindowsBack,
       openSavedWindows: lostWindows.openSavedWindows,
+      openWindowFor: lostWindows.openWindowFor,
       workspace,
       draggedOut,
       commands,

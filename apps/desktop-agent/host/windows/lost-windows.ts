@@ -1,7 +1,8 @@
-// Brings windows back, each with its tabs: at a start, and when the engine has died and taken them all along.
+// Brings windows back, each with its tabs: at a start, when the engine has died and taken them all along, and when the
+// person wants one back that they closed.
 import { pause } from '#common/schedule.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import type { PageView, ShellWindow } from '#shell/types/index.ts';
+import type { Bounds, PageView, ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../app/host-log.ts';
 import type { HostEvents } from '../bridge/host-events.ts';
 import type { SavedWindow, Tabs } from '../tabs/contract.ts';
@@ -21,6 +22,8 @@ export interface LostWindows {
   bringWindowsBack(): Promise<void>;
   /** Those that were open beside the first, which lists all saved tabs so far. Never fails. */
   openSavedWindows(): Promise<void>;
+  /** A window in front with the tabs that `fill` lists in it; that gives the one to be shown. False when it didn't open. */
+  openWindowFor(bounds: Bounds, fill: (window: ShellWindow) => string): Promise<boolean>;
 }
 
 export function createLostWindows(parts: {
@@ -46,7 +49,7 @@ export function createLostWindows(parts: {
   const warn = (error: unknown) => hostLog.warn(`A window could not be opened again: ${errorMessage(error)}`);
 
   async function bringBack({ bounds, pageIds, selectedId, inFront }: SavedWindow): Promise<void> {
-    const { get, moveToWindow, listOpenBrowserPages, emitOpenBrowserPages } = parts.tabs();
+    const { get, moveToWindow, listOpenBrowserPages } = parts.tabs();
     const listed = new Set(listOpenBrowserPages(registry.primary).map(({ id }) => id));
     const returning = pageIds.filter((id) => listed.has(id));
     const [inUse] = workspace.workspaceWindows;
@@ -62,15 +65,31 @@ export function createLostWindows(parts: {
       const tab = get(id);
       if (tab) await moveToWindow(tab, window);
     }
-    emitOpenBrowserPages();
-    events.pushToPage(window.page, 'pages', listOpenBrowserPages(window));
-    events.pushToPage(window.page, 'activatePage', shown);
+    select(window, shown);
     if (!inUse?.state.visible) return;
     // The engine loads nothing in a window that is wholly covered, so it lies in front until its tab is there.
     for (let waited = 0; waited < SHOWN_LIMIT_MS && !isShown(shown); waited += 50) await pause(50);
     // Whoever has begun to work in the first window meanwhile stays there.
     if (inFront && !used.has(inUse)) await parts.draggedOut().bringToFront(window);
     else await inUse.focus();
+  }
+
+  function select(window: ShellWindow, shown: string): void {
+    const { listOpenBrowserPages, emitOpenBrowserPages } = parts.tabs();
+    emitOpenBrowserPages();
+    events.pushToPage(window.page, 'pages', listOpenBrowserPages(window));
+    events.pushToPage(window.page, 'activatePage', shown);
+  }
+
+  async function openWindowFor(bounds: Bounds, fill: (window: ShellWindow) => string): Promise<boolean> {
+    const window = await parts.draggedOut().open(bounds);
+    if (!window) return false;
+    const shown = fill(window);
+    // The window's page begins in the Space of this one, as soon as it hears of any tab.
+    workspace.updateContext(window, { activeBrowserViewId: shown });
+    select(window, shown);
+    await parts.draggedOut().bringToFront(window);
+    return true;
   }
 
   function follow(page: PageView): void {
@@ -91,6 +110,7 @@ export function createLostWindows(parts: {
 
   return Object.freeze({
     openSavedWindows,
+    openWindowFor,
     follow,
     windowCloses() {
       if (!parts.engineIsLost()) return;

@@ -63,7 +63,7 @@ export interface WindowTabs {
   /** Moves the tabs of a window that is about to close into another one. Never fails. */
   handOver(from: ShellWindow, to: ShellWindow): Promise<void>;
   /** A window has closed, and these tabs with it. */
-  closed(pageIds: readonly string[]): void;
+  closed(pageIds: readonly string[], window: ShellWindow): void;
 }
 
 export function createShellWindows(parts: {
@@ -102,7 +102,7 @@ export function createShellWindows(parts: {
     window.guardClose(createSingleFlight(() => leaveInTurn(window)));
     window.on('closed', () => {
       listeners.tell('leaving', window);
-      tabs.closed(workspace.windowClosed(window));
+      tabs.closed(workspace.windowClosed(window), window);
     });
     registerWorkspaceWindow(window);
     return window;
@@ -247,8 +247,8 @@ export function tabsOfWindows(tabs: () => Tabs, dialogs: Pick<Dialogs, 'message'
       const listed = inWindow(from).filter((tab) => tab.userVisible);
       await Promise.allSettled(listed.map((tab) => moveToWindow(tab, to)));
     },
-    closed(pageIds) {
-      tabs().pagesClosed(pageIds);
+    closed(pageIds, window) {
+      tabs().pagesClosed(pageIds, window);
       tabs().emitOpenBrowserPages();
     },
   };

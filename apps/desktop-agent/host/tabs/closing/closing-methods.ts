@@ -1,4 +1,4 @@
-import { listOf, textOf } from '#shared/checks.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { MainIpc } from '../../bridge/main-ipc.ts';
 import type { WorkspaceWindows } from '../../windows/contract.ts';
 import type { PageList } from '../page-list.ts';
@@ -21,7 +21,9 @@ export function answerClosingMethods(
     return { ok: await tabs.minimizeBrowserPage(textOf(id)), pages: tabs.listOpenBrowserPages(window) };
   });
   ipc.handle('orvan-browser:recently-closed', () => ({ ok: true, entries: tabs.recentlyClosed() }));
-  ipc.handle('orvan-browser:recently-closed-reopen', (_, index) => ({
-    ok: tabs.reopenRecentlyClosed(workspace.current, Number(index ?? Number.NaN)),
-  }));
+  ipc.handle('orvan-browser:recently-closed-reopen', async (_, given, options) => {
+    const index = Number(given ?? Number.NaN);
+    const reopened = membersOf(options).withWindow === true && (await tabs.reopenClosedWindow(index));
+    return { ok: reopened || tabs.reopenRecentlyClosed(workspace.current, index) };
+  });
 }

@@ -83,7 +83,7 @@ export interface LeftPages {
   /** The tab's page is about to be loaded again without being left. */
   losesPage(tab: Tab): void;
   /** The tab was made for a page that another had when it was closed. */
-  reopens(tab: Tab, url: string): void;
+  reopens(tab: Pick<Tab, 'id' | 'incognito'>, url: string): void;
   /** Only what is on screen stays. */
   forgetPast(): void;
   /** Before the saved tabs load. Later calls for the same profile do nothing. */

@@ -2,7 +2,7 @@
 import { pause, scheduleQuietly } from '#common/schedule.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
-import { spaceOfPage } from '#shared/tabs/pages.ts';
+import { type ClosedTabSnapshot, spaceOfPage } from '#shared/tabs/pages.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../../app/host-log.ts';
 import type { ProfileMember } from '../../profile/local-profile.ts';
@@ -180,6 +180,11 @@ function hasLoaded({ view }: Tab): Promise<void> {
       resolve();
     }
   });
+}
+
+/** A closed tab that is listed again. Its page is made when it is shown. */
+export function recordOfClosed({ returning, ...page }: ClosedTabSnapshot): MinimizedTabRecord {
+  return recordFor({ ...page, ...returning, tabId: null, active: false });
 }
 
 function recordFor(saved: SessionTabRecord): MinimizedTabRecord {

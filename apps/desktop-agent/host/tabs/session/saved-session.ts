@@ -56,6 +56,8 @@ export interface SavedWindow {
 export interface ClosedTab {
   readonly snapshot: ClosedTabSnapshot;
   readonly closedAt: number;
+  /** It closed with its window, at the same moment as all others there. */
+  readonly window?: { readonly bounds: Bounds; readonly wasShown: boolean };
 }
 
 export interface BrowserSessionState {
@@ -95,14 +97,19 @@ export function sanitizeState(value: unknown): BrowserSessionState {
 
 function sanitizeWindow(value: unknown, tabs: readonly SessionTabRecord[]): SavedWindow | undefined {
   const { bounds: given, pageIds: ids, selectedId, inFront } = membersOf(value);
-  const { x, y, width, height } = membersOf(given);
-  const bounds = { x: Number(x), y: Number(y), width: Number(width), height: Number(height) };
-  const isSound = Object.values(bounds).every(Number.isSafeInteger) && bounds.width > 0 && bounds.height > 0;
+  const bounds = soundBounds(given);
   const pageIds = listOf(ids)
     .map(textOf)
     .filter((id) => tabs.some(({ tabId }) => tabId === id));
-  if (!isSound || pageIds.length === 0) return undefined;
+  if (!bounds || pageIds.length === 0) return undefined;
   return { bounds, pageIds, selectedId: textOf(selectedId), inFront: inFront === true };
+}
+
+function soundBounds(value: unknown): Bounds | undefined {
+  const { x, y, width, height } = membersOf(value);
+  const bounds = { x: Number(x), y: Number(y), width: Number(width), height: Number(height) };
+  const isSound = Object.values(bounds).every(Number.isSafeInteger) && bounds.width > 0 && bounds.height > 0;
+  return isSound ? bounds : undefined;
 }
 
 function sanitizeTab(value: unknown, earlier: readonly SessionTabRecord[]): SessionTabRecord | undefined {
@@ -139,7 +146,9 @@ function sanitizeTab(value: unknown, earlier: readonly SessionTabRecord[]): Sess
 }
 
 function sanitizeClosedTab(value: unknown): ClosedTab | undefined {
-  const { snapshot, closedAt } = membersOf(value);
+  const { snapshot, closedAt, window } = membersOf(value);
+  const { bounds: given, wasShown } = membersOf(window);
+  const bounds = soundBounds(given);
   const { returning, ...page } = membersOf(snapshot);
   const tab = sanitizeTab({ ...page, ...membersOf(returning) }, []);
   if (!tab || tab.url === BLANK_URL || !Number.isSafeInteger(closedAt)) return undefined;
@@ -154,6 +163,7 @@ function sanitizeClosedTab(value: unknown): ClosedTab | undefined {
       ...savedAppOf(tab),
     },
     closedAt: Number(closedAt),
+    ...(bounds && { window: { bounds, wasShown: wasShown === true } }),
   };
 }
 

@@ -94,7 +94,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
       workspace.registry.register(window);
       workspace.activateWorkspaceWindow(window);
       tabs.attachWindow(window);
-      window.on('closed', () => tabs.pagesClosed(workspace.windowClosed(window)));
+      window.on('closed', () => tabs.pagesClosed(workspace.windowClosed(window), window));
       return window;
     },
     pushed: <Event extends TypedEvent>(window: ShellWindow, event: Event) =>

@@ -58,7 +58,8 @@ export function createClosedTabs(page: PageParts) {
     const own = closed.filter((tab) => {
       const index = left.findIndex((entry) => isSame(tab, entry));
       if (index >= 0) left.splice(index, 1);
-      return index >= 0 || tab.taskId !== '' || tab.internal;
+      const wasClosedHere = tab.place !== undefined;
+      return index >= 0 || (wasClosedHere && (tab.taskId !== '' || tab.internal));
     });
     const others = left.map(({ index, url, title, spaceId, taskOwnerId, closedAt }) => ({
       ...{ id: `closed-${index}-${url}`, url, title, iconUrl: '', spaceId },
@@ -68,18 +69,22 @@ export function createClosedTabs(page: PageParts) {
   }
 
   /** In its own Space. */
-  async function reopenClosedTab(which: { readonly id: string; readonly closedAt?: number }): Promise<void> {
+  async function reopenClosedTab(
+    which: { readonly id: string; readonly closedAt?: number },
+    options?: { readonly withWindow: boolean },
+  ): Promise<void> {
     const tab = closed.find(({ id, closedAt }) => id === which.id && closedAt === which.closedAt);
     // The host tells this page to open it, and no longer offers it.
-    if (!tab || (await reopenByHost(tab))) return;
+    if (!tab || (await reopenByHost(tab, options))) return;
     await returnToSpace(page, tab.spaceId);
     if ((await reopen(page, tab)) !== false) keep(closed.filter((other) => other !== tab));
   }
 
+  /** A window that was closed comes back whole. */
   async function reopenLast(): Promise<void> {
     await catchUp();
     const [last] = closed;
-    if (last) await reopenClosedTab(last);
+    if (last) await reopenClosedTab(last, { withWindow: true });
   }
 
   return Object.freeze({
@@ -139,13 +144,15 @@ export async function returnToSpace({ stores, chromeSources }: PageParts, spaceI
 }
 
 /** False for a tab that the host doesn't remember, such as that of a task without a page. */
-async function reopenByHost(tab: RecentlyClosedTab): Promise<boolean> {
+async function reopenByHost(
+  tab: RecentlyClosedTab,
+  options?: { readonly withWindow: boolean },
+): Promise<boolean> {
   const { getRecentlyClosed, reopenRecentlyClosed } = window.orvanBrowser ?? {};
   const known = await getRecentlyClosed?.().catch(() => undefined);
   const entry = known?.entries.find((one) => isSame(tab, one));
-  return (
-    entry !== undefined && (await reopenRecentlyClosed?.(entry.index).catch(() => undefined))?.ok === true
-  );
+  if (!entry) return false;
+  return (await reopenRecentlyClosed?.(entry.index, options).catch(() => undefined))?.ok === true;
 }
 
 function reopen(page: PageParts, tab: RecentlyClosedTab): Promise<unknown> {
