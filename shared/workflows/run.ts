@@ -98,6 +98,8 @@ export interface PendingInput {
   readonly itemIndex?: number;
   /** The service that has to be connected. */
   readonly integration?: string | null;
+  /** The permissions that Google has to be asked for, and the app that they are for. */
+  readonly googleAccess?: { readonly service: string; readonly permissions: readonly string[] };
 }
 
 export interface PendingApproval {

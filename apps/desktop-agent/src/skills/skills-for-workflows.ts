@@ -56,6 +56,9 @@ export interface SkillExecutionResult {
   readonly needsUserInput?: boolean;
   readonly missingFields?: readonly unknown[];
   readonly integration?: string | null;
+  /** What Google has to be asked for first, and the app that needs it. */
+  readonly requiredPermissions?: unknown;
+  readonly loginService?: string | null;
 
   readonly status?: string | number;
   readonly outcomeUnknown?: boolean;

@@ -1,4 +1,4 @@
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { type JsonRecord, listOf, textOf } from '#shared/checks.ts';
 import { requiresApproval } from '#shared/risk-levels.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type {
@@ -241,8 +241,17 @@ function noteSensitiveFields(
   ];
 }
 
-function requestOf({ reason, missingFields = [], integration = null }: SkillExecutionResult): PendingInput {
-  return { type: reason || 'skill_input', fields: missingFields.map(textOf), integration };
+function requestOf(result: SkillExecutionResult): PendingInput {
+  const { reason, missingFields = [], integration = null, requiredPermissions, loginService } = result;
+  const permissions = listOf(requiredPermissions).map(textOf);
+  return {
+    type: reason || 'skill_input',
+    fields: missingFields.map(textOf),
+    integration,
+    ...(permissions.length > 0 && {
+      googleAccess: { service: textOf(loginService) || 'Google', permissions },
+    }),
+  };
 }
 
 function messageOf(result: SkillExecutionResult, { name }: SkillManifest): string {

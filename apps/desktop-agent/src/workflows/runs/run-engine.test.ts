@@ -161,6 +161,14 @@ test('a missing detail is asked for without offering to connect the app', async 
   expect(called()).toEqual([]);
 });
 
+test('a step that Google refuses tells which permission it lacks', async () => {
+  const { start, executeSkill } = await openEngine();
+  const lacking = { requiredPermissions: ['gmail'], loginService: 'Gmail' };
+  executeSkill.mockResolvedValueOnce({ ok: false, needsUserInput: true, ...lacking });
+  const googleAccess = { service: 'Gmail', permissions: ['gmail'] };
+  expect((await start([step('a', 'read')])).pending).toMatchObject({ googleAccess });
+});
+
 test('setup is asked for before anything runs, and a failed read runs again only when that is asked for', async () => {
   const { start, resume, preflightSkill, executeSkill, called } = await openEngine();
   preflightSkill

@@ -126,7 +126,8 @@ export function runResult(live: WorkflowRun, turn: { message: string; startedAt:
       detail: forEach ? `Run for each item from ${forEach}.` : `Run ${skillId}.`,
       status: PLAN_STATUS[run.stepRuns[place]?.status ?? 'pending'],
     })),
-    executableCommand: turn.message,
+    // To send the request again would start a second run beside the one that waits.
+    ...(!needsUserInput && { executableCommand: turn.message }),
     execution: {
       ok,
       action: 'composed_workflow',

@@ -38,11 +38,9 @@ export async function findWaitingRun(
   return null;
 }
 
-/** Connections are made in their own way, and not by a message. */
 function waitingStepIds({ pending, status }: WorkflowRun): readonly string[] {
   if (isPendingApproval(pending)) return status === 'needs_approval' ? pending.steps.map(({ id }) => id) : [];
-  const isQuestion = status === 'needs_input' && pending?.stepId && !pending.integration;
-  return isQuestion && pending.stepId ? [pending.stepId] : [];
+  return status === 'needs_input' && pending?.stepId ? [pending.stepId] : [];
 }
 
 async function waitingRun(

@@ -25,7 +25,9 @@ const POLL_MS = 2_000;
 /** What a run waits for that may be gone by now. */
 const RESUMABLE = [
   'calendar_conflicts_changed',
+  'gmail_login_required',
   'google_calendar_login_required',
+  'google_workspace_login_required',
   'google_workspace_account_changed',
 ] as const;
 const STILL_RUNNING =

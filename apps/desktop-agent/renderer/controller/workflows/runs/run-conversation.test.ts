@@ -146,6 +146,19 @@ test('Calendar is connected through its setbacks, and the run then goes on', asy
   expect(openExternalAuthorizationUrl).toHaveBeenCalledTimes(3);
 });
 
+test('a step that lacks a permission of Google asks for just that, by the name of its app', async () => {
+  const { drive, asked, posted } = converse([
+    { authorizationUrl: 'https://sign-in.example/' },
+    { connected: true, email: 'me@mail.example', permissions: { gmail: true } },
+    done,
+  ]);
+  const googleAccess = { service: 'Gmail', permissions: ['gmail'] };
+  const pending = { type: 'google_workspace_login_required', fields: [], googleAccess };
+  expect(await drive(runOf('needs_input', pending))).toBe(done.run);
+  expect(asked.map(({ title }) => title)).toEqual(['Connect Gmail', 'Finish connecting Gmail']);
+  expect(posted[0]).toEqual(['start', { permissions: ['gmail'] }]);
+});
+
 test('a sign-in that the user gives up is cancelled, and the run keeps waiting', async () => {
   const { drive, posted } = converse([{ authorizationUrl: 'https://sign-in.example/' }, {}], ['', null]);
   await drive(runOf('needs_input', { type: 'google_workspace_account_changed' }));

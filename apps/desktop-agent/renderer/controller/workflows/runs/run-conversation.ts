@@ -12,7 +12,7 @@ import type { ApiGlobal } from '../../../contracts/globals/api.ts';
 import type { TaskInputOptions } from '../../../contracts/tasks/answers/task-input.ts';
 import type { TaskInteractionOwner } from '../../../contracts/tasks/conversation/task-output.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { CONNECTION_STYLE, connectCalendar } from './calendar-connection.ts';
+import { CONNECTION_STYLE, connectGoogle, type GoogleConnection } from './google-connection.ts';
 import { approvalCard, isWaiting } from './run-result.ts';
 
 type Routes = WorkflowsContract['routes'];
@@ -138,12 +138,13 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     if (isPendingApproval(pending)) return status === 'needs_approval' ? approve(run, pending) : null;
     if (status !== 'needs_input' || !pending) return null;
     if (CALENDAR_STOPS.includes(pending.type)) return connect();
+    if (pending.googleAccess) return connect({ access: pending.googleAccess });
     if (pending.integration) await offerSetup(run, pending.integration);
     return null;
   }
 
-  async function connect(options?: { changeAccount: boolean }): Promise<Resumption | null> {
-    return (await connectCalendar({ ...sources, ask, isCurrent: isOpen }, options)) ? {} : null;
+  async function connect(options?: GoogleConnection): Promise<Resumption | null> {
+    return (await connectGoogle({ ...sources, ask, isCurrent: isOpen }, options)) ? {} : null;
   }
 
   async function approve(run: WorkflowRun, pending: PendingApproval): Promise<Resumption | null> {

@@ -4,6 +4,7 @@ import type {
   TaskInputOptions,
 } from '../../../../contracts/tasks/answers/task-input.ts';
 import { createInertApi } from '../../../../testing/inert-api.ts';
+import { surfaceState } from '../../../core/surface-state.ts';
 import { createTaskInputFeature } from './task-input.tsx';
 import { createTaskInputInteraction } from './task-input-interaction.ts';
 
@@ -69,4 +70,19 @@ test('a field stays the same while its task is shown again, and comes back after
   expect(host.querySelector('input')).toBeNull();
   question.activate('a');
   expect(host.querySelector('input')).not.toBeNull();
+});
+
+test.each<[string, TaskInputOptions, boolean]>([
+  ['one field', { inputFields: [{ name: 'city' }] }, true],
+  ['two fields', { inputFields: [{ name: 'city' }, { name: 'day' }] }, false],
+  ['nothing but buttons', { confirmLabel: 'Connect' }, false],
+])('the message box invites an answer only where it takes one: %s', async (_what, options, isTaken) => {
+  const composer = surfaceState('taskComposer');
+  composer.patch('command', { placeholder: 'Reply here…' });
+  const { question, answered } = ask(options);
+  expect(composer.get('command').placeholder).toBe(isTaken ? 'Reply here…' : 'Answer above to go on…');
+  question.activate('b');
+  expect(composer.get('command').placeholder).toBe('Reply here…');
+  question.close('a');
+  await answered;
 });

@@ -7,11 +7,14 @@ import type {
   TaskInputFeature,
   TaskInputOptions,
 } from '../../../../contracts/tasks/answers/task-input.ts';
+import { brandText } from '../../../core/brand-text.ts';
 import { flushSync } from '../../../core/flush-sync.ts';
+import { surfaceState } from '../../../core/surface-state.ts';
 import { DialogCard } from '../../../dialog/dialog-card.tsx';
 
 const DEFAULT_SLOT = '__default__';
 const DRAFT_DELAY_MS = 150;
+const ANSWER_ABOVE = 'Answer above to go on…';
 export const DISMISSED: TaskInputAnswer = Object.freeze({ confirmed: false, value: '', values: {} });
 
 /** Holds the question of each task, and draws that of the task on screen into `host`. */
@@ -23,6 +26,7 @@ export function createTaskInputFeature(host: HTMLElement | null): TaskInputFeatu
   let sessionOf: Parameters<TaskInputFeature['bindTaskSessions']>[0] = () => null;
   let shown: string | null = DEFAULT_SLOT;
   let drawn: PendingTaskInput | undefined;
+  let invitation = '';
 
   const slotOf = (taskId?: string) => taskId || shown || DEFAULT_SLOT;
   const requestOf = (taskId: string) => sessionOf(taskId)?.pendingInput ?? held.get(taskId);
@@ -42,6 +46,7 @@ export function createTaskInputFeature(host: HTMLElement | null): TaskInputFeatu
     const taskId = shown;
     const request = taskId ? requestOf(taskId) : undefined;
     drawn = request ?? undefined;
+    inviteTyping(!request || takesText(request.options));
     if (!taskId || !request || request.options.useComposer) return;
     const answer = (given: TaskInputAnswer) => {
       // The card goes, and must not take the keyboard along.
@@ -57,6 +62,15 @@ export function createTaskInputFeature(host: HTMLElement | null): TaskInputFeatu
     const handlers = { onConfirm: answer, onCancel: () => answer(DISMISSED), onDraftChange: keepDraft };
     flushSync(() => render(<DialogCard {...request.options} {...handlers} inline />, host));
     host.scrollIntoView?.({ block: 'nearest' });
+  }
+
+  /** The message box must not ask for what it would refuse. Afterwards it says again what it said before. */
+  function inviteTyping(isTaken: boolean): void {
+    const composer = surfaceState('taskComposer');
+    const { placeholder = brandText('Message {{BRAND_NAME}}…') } = composer.get('command');
+    if (isTaken !== (placeholder === ANSWER_ABOVE)) return;
+    if (!isTaken) invitation = placeholder;
+    composer.patch('command', { placeholder: isTaken ? invitation : ANSWER_ABOVE });
   }
 
   function finish(taskId: string, request: PendingTaskInput, answer: TaskInputAnswer): void {
@@ -125,7 +139,7 @@ export function createTaskInputFeature(host: HTMLElement | null): TaskInputFeatu
     canAnswer(taskId, text) {
       const request = requestOf(taskId);
       if (!request?.isCurrent()) return null;
-      return Boolean(request.options.onMessage) || typedAnswer(request.options, text.trim()) !== null;
+      return takesText(request.options, text.trim());
     },
     submitText(text, taskId, messageId) {
       const slot = slotOf(taskId);
@@ -201,6 +215,10 @@ function withoutSecrets(options: TaskInputOptions): TaskInputOptions {
     ),
   };
   return JSON.parse(JSON.stringify(kept)) as TaskInputOptions;
+}
+
+function takesText(options: TaskInputOptions, text = 'anything'): boolean {
+  return Boolean(options.onMessage) || typedAnswer(options, text) !== null;
 }
 
 /** Null when a line of text cannot answer the question. */
