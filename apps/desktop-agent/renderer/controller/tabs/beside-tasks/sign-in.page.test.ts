@@ -38,6 +38,30 @@ test('a sign-in that is over before its tab is known leads back to where it bega
   expect(closeOpenBrowserPage).toHaveBeenCalledWith('sign-in');
 });
 
+test('every task that waits for Google hears of a sign-in that another place began', async () => {
+  const submitResult = vi.fn();
+  const asked = { google: 'google_workspace', other: undefined };
+  const describe = (taskId: keyof typeof asked) => ({ options: { authorizationProvider: asked[taskId] } });
+  vi.stubGlobal('OrvanRenderer', { getFeature: () => ({ describe, submitResult }) });
+  const resources = {
+    browserLinkReturnTasks: new Map(),
+    browserLinkReturnPages: new Map(),
+    openingSignIns: new Set(),
+  };
+  const page = {
+    stores: {
+      browser: { resources, snapshot: () => ({ activeBrowserViewId: 'elsewhere' }) },
+      tabs: { pages: () => Object.keys(asked).map((taskId) => ({ taskId })) },
+    },
+    browserEvents: { tell: () => {} },
+    browser: { closeOpenBrowserPage: () => {} },
+  } as unknown as PageParts;
+  const loadState = { navigation: 1, phase: 'ready', recoveryRequired: false } as const;
+  const tab = { id: 'sign-in', loadState };
+  await createSignIn(page).completeOAuthCallback({ ok: true, provider: 'google_workspace' }, tab);
+  expect(submitResult.mock.calls).toEqual([[{ confirmed: true }, 'google']]);
+});
+
 test.for([
   ['browser_login_required', 1],
   ['provider_authentication_required', 0],

@@ -215,6 +215,7 @@ async function completeOAuthCallback(
     return true;
   }
 
+  if (provider === 'google_workspace') answerOtherTasks(page, taskId);
   // Begun on Home, which is no page.
   if (!taskId && !openerId) {
     if (isActive) await page.browser.openExistingBrowserPage(HOME_TAB_ID);
@@ -224,9 +225,20 @@ async function completeOAuthCallback(
   browserLinkReturnTasks.delete(pageId);
   if (isActive) await goBack();
   await page.browser.closeOpenBrowserPage(pageId);
-  const asked = taskId ? feature('taskInput').describe(taskId)?.options : undefined;
-  if (taskId && membersOf(asked).authorizationProvider === provider)
+  if (taskId && waitsForSignIn(taskId, provider))
     feature('taskInput').submitResult({ confirmed: true }, taskId);
   else if (taskId && provider === 'connected_provider') goOn(taskId);
   return true;
+}
+
+function waitsForSignIn(taskId: string, provider: string): boolean {
+  return membersOf(feature('taskInput').describe(taskId)?.options).authorizationProvider === provider;
+}
+
+/** Google's sign-in is one for all, and a later one ends those that other tasks had begun. */
+function answerOtherTasks({ stores }: PageParts, taskId: string | undefined): void {
+  for (const other of stores.tabs.pages()) {
+    if (other.taskId !== taskId && waitsForSignIn(other.taskId, 'google_workspace'))
+      feature('taskInput').submitResult({ confirmed: true }, other.taskId);
+  }
 }

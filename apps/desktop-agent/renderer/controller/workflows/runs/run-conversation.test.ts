@@ -90,6 +90,16 @@ test('nothing is asked in another task, and nothing is resumed without a yes', a
   expect([(await drive(invitation('t'))).status, posted]).toEqual(['needs_approval', []]);
 });
 
+test('an approval from another window counts while this one shows another task', async () => {
+  const { drive, posted, taskLifecycle } = converse([done]);
+  taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async () => {
+    taskLifecycle.isCurrentTaskInteraction.mockReturnValue(false);
+    return true;
+  });
+  expect(await drive(invitation('t'))).toBe(done.run);
+  expect(posted).toEqual([['resume', { runId: 'r', approved: true, approvalToken: 't' }]]);
+});
+
 test('Cancel ends the run, and so may what is written in place of an answer', async () => {
   const { drive, posted, taskLifecycle } = converse(Array(3).fill({ run: runOf('failed') }));
   taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onRefuse }) => {

@@ -127,8 +127,9 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     if (isWaiting(run) && isOnScreen()) await turn.onWaiting?.(run);
     if (!isOnScreen()) return run;
     const how = await answer(run);
-    if (!how || !isOnScreen()) return run;
-    turn.onResuming?.();
+    // The answer may have come from another window, or from a sign-in, while the user looks elsewhere.
+    if (!how || !isOpen()) return run;
+    if (isOnScreen()) turn.onResuming?.();
     return drive(await resume(run.id, how));
   }
 
