@@ -88,8 +88,8 @@ export function create({ areas, bridge }: Host): HostArea {
       });
 
       mainIpc.handle('orvan-browser:stop-meeting-audio', async () => {
-        const last = await recorder.stop();
-        return { ok: true, ...(last?.error && { error: last.error }) };
+        const error = await recorder.stop();
+        return { ok: true, ...(error && { error }) };
       });
 
       mainIpc.handle('orvan-browser:capture-meeting-captions', async (_, id) => {

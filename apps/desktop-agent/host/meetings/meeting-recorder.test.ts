@@ -10,10 +10,12 @@ const NEXT = 'https://meet.google.com/new-call-now';
 function openPage(url: string) {
   const { on, emit } = createEmitter<ViewEvents>();
   const stop = vi.fn(async () => {});
-  const view = { on, state: { url }, recordSound: () => ({ stop }) } as unknown as PageView;
+  const recordSound = vi.fn((_: { slice(piece: object): void }) => ({ stop }));
+  const view = { on, state: { url }, recordSound } as unknown as PageView;
   return {
     view,
     stop,
+    hear: () => recordSound.mock.lastCall?.[0].slice({ bytes: new Uint8Array(), from: 0 }),
     go: (event: 'committed' | 'navigated-in-page', to: string) =>
       emit(event, { url: to, mainFrame: true, httpStatus: 200 } as never),
   };
@@ -36,3 +38,15 @@ test.each(['committed', 'navigated-in-page'] as const)(
     expect(tab.stop).toHaveBeenCalled();
   },
 );
+
+test('trouble is over with the next piece that is written down, and is told at the end', async () => {
+  const transcribe = vi.fn(async () => '').mockRejectedValueOnce(new Error('Busy'));
+  const recorder = createMeetingRecorder({ transcribe, append: async () => {} });
+  const tab = openPage(MEETING);
+  await recorder.start(tab.view, MEETING, 'n1', openPage('').view);
+  tab.hear();
+  await expect.poll(() => recorder.state?.error).toBe('Busy');
+  tab.hear();
+  await expect.poll(() => recorder.state).toEqual({ noteId: 'n1', ended: false });
+  expect(await recorder.stop()).toBe('Busy');
+});

@@ -18,6 +18,8 @@ export interface MeetingRecorderTools {
 export function createMeetingRecorder({ transcribe, append }: MeetingRecorderTools) {
   let sound: SoundRecording | undefined;
   let state: MeetingRecording | undefined;
+  /** Why some of the sound is missing in the note. */
+  let loss: string | undefined;
   const inTurn = createSequence();
   let stopWatching: (() => void) | undefined;
 
@@ -27,22 +29,25 @@ export function createMeetingRecorder({ transcribe, append }: MeetingRecorderToo
         const text = (await transcribe(noteId, bytes)).trim();
         const capturedAt = new Date(from).toISOString();
         if (text) await append(noteId, { speaker: 'Meeting audio', text, capturedAt });
+        if (state) state = { noteId: state.noteId, ended: state.ended };
       } catch (error) {
-        const told = error instanceof Error && error.message;
-        if (state) state = { ...state, error: told || 'Meeting audio transcription paused.' };
+        loss = (error instanceof Error && error.message) || 'Meeting audio transcription paused.';
+        if (state) state = { ...state, error: loss };
       }
     });
   }
 
-  async function stop(): Promise<MeetingRecording | undefined> {
+  /** Gives why some of the sound could not be written down. */
+  async function stop(): Promise<string | undefined> {
     stopWatching?.();
     stopWatching = undefined;
     await sound?.stop();
     sound = undefined;
     await inTurn(() => {});
-    const last = state;
+    const told = loss;
     state = undefined;
-    return last;
+    loss = undefined;
+    return told;
   }
 
   return Object.freeze({

@@ -50,6 +50,7 @@ const LOOK_EVERY_MS = 3000;
 const CAPTIONS_EVERY_MS = 1500;
 const OFFER_DELAY_MS = 1800;
 const ABSENCES_THAT_END = 3;
+const RECORDING = 'Recording and transcribing this meeting tab’s audio…';
 const FINISHING = 'Finishing your notes…';
 const NOT_FINISHED = 'Could not finish meeting notes.';
 
@@ -153,7 +154,7 @@ async function record(page: MeetingPage, hasConsent: boolean): Promise<void> {
   store.patch({
     activeId: note.id,
     hasTrouble: false,
-    status: 'Recording and transcribing this meeting tab’s audio…',
+    status: RECORDING,
   });
   watch(pageId, note.id, Math.min(policy.recordingLimitMs, left));
   announce('Taking notes. You find them under Meeting notes in the profile menu.');
@@ -166,6 +167,7 @@ let lastPageId = '';
 /** Ends the notes when the meeting, its sound or the time allowed for it is over. */
 function watch(pageId: string, noteId: string, limitMs: number): void {
   let absences = 0;
+  let hasToldTrouble = false;
   const isOver = () => store.snapshot().activeId !== noteId;
   const look = async () => {
     const seen = await inspect(pageId);
@@ -175,13 +177,17 @@ function watch(pageId: string, noteId: string, limitMs: number): void {
     if (ended || absences >= ABSENCES_THAT_END) return void finish();
     await reload().catch(() => undefined);
     if (isOver()) return;
+    store.patch({ hasTrouble: error !== undefined });
     const count = store.snapshot().notes.find(({ id }) => id === noteId)?.transcript.length ?? 0;
     if (error) {
       const reason = /[.!?…]$/.test(error) ? error : `${error}.`;
       tell(`${reason} Recording continues; Finish & save will process the final chunk.`);
-      if (!store.snapshot().hasTrouble) announce(store.snapshot().status);
-      store.patch({ hasTrouble: true });
-    } else if (count > 0) tell(`${pluralize(count, 'transcript segment')} saved locally · Recording audio`);
+      if (!hasToldTrouble) announce(store.snapshot().status);
+      hasToldTrouble = true;
+    } else
+      tell(
+        count > 0 ? `${pluralize(count, 'transcript segment')} saved locally · Recording audio` : RECORDING,
+      );
   };
   const timers = [
     setInterval(look, LOOK_EVERY_MS),
