@@ -1,3 +1,4 @@
+import { pluralize } from '#shared/text/pluralize.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { BrowserProfileSelect } from './browser-profile-select.tsx';
 import { actionLabel, needsAction, stateLabel, stepName } from './progress-texts.ts';
@@ -67,11 +68,13 @@ export function PasswordSteps(props: {
         </div>
       ))}
       {!running &&
-        chosen.filter(isSettled).map((step) => (
-          <p key={step.id}>
-            <strong>{step.groupLabel}</strong> {step.message}
-          </p>
-        ))}
+        chosen
+          .filter((step) => isSettled(step) || (isSeveral && step.state === 'error'))
+          .map((step) => (
+            <p key={step.id}>
+              <strong>{step.groupLabel}</strong> {step.message}
+            </p>
+          ))}
       {!running && next && chosen.length === 0 && <p>Choose a browser to import its passwords.</p>}
       <div className="ui-actions">
         {(running || open.length > 0) && (
@@ -100,7 +103,7 @@ export function PasswordSteps(props: {
           ))}
       </div>
       <span className="visually-hidden" aria-live="polite">
-        {steps.filter(({ state }) => state === 'complete').length} browsers finished.
+        {pluralize(steps.filter(({ state }) => state === 'complete').length, 'browser')} finished.
       </span>
     </>
   );

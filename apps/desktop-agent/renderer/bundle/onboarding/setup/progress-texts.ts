@@ -73,7 +73,8 @@ export function statusLine(
   );
   if (failed) {
     const isOnly = isPasswordGroup && group.jobs.length === 1;
-    const text = isOnly ? `${failed.groupLabel} passwords pending` : failed.message;
+    // The whole message stands below.
+    const text = isOnly ? `${failed.groupLabel} passwords pending` : stateLabel(failed);
     return { text, detail: failed.message, isAlert: true };
   }
   const canceled = isPasswordGroup && passwords.find((step) => step.state === 'permission' && step.canceled);

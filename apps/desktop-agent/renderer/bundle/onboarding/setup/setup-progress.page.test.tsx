@@ -55,3 +55,17 @@ test('the card stays while it tells where the verification link lies', async () 
   expect(document.body.textContent).toContain('Open the verification link in /mail/link.txt.');
   vi.useRealTimers();
 });
+
+test('the card says whole why a password file was refused', async () => {
+  const jobs = createBrowserSetupJobs();
+  render(<BrowserSetupProgress jobs={jobs} />, document.body);
+  const message = 'Couldn’t import this file. Choose a password CSV.';
+  const passwords = (id: string): SetupJob => ({
+    ...bookmarks(id),
+    kind: 'passwords',
+    run: async () => ({ needsAttention: true, message }),
+  });
+  await act(() => jobs.start(['Chrome', 'Edge'].map(passwords)));
+  expect(document.querySelector('[role=alert]')?.textContent).toBe('Needs attention');
+  expect([...document.querySelectorAll('p')].map((line) => line.textContent)).toContain(`Chrome ${message}`);
+});
