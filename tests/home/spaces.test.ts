@@ -154,4 +154,10 @@ test('Home offers a newcomer quick actions and an invitation link', { timeout },
 
   // Nothing is connected, so there is no menu of it.
   expect(await page.getByRole('button', { name: 'Connected' }).count()).toBe(0);
+
+  // Home is also what a new task begins on.
+  await page.keyboard.press('Control+n');
+  await page.locator('.is-task-draft').waitFor();
+  await button(page, 'Ask any website').click();
+  await page.getByRole('tab', { name: 'Ask about a website' }).waitFor();
 });

@@ -15,7 +15,7 @@ export interface HomeSubmission {
   syncHomeComposerIntent(): void;
   runHomeTask(message: string, options?: HomeTaskOptions): Promise<TaskResult | null>;
   runHomeMusicExample(command: string, query: string): Promise<void>;
-  /** One quick start at a time, and only from Home itself. */
+  /** One quick start at a time, and only from Home, which also shows for a new task. */
   runHomeQuickStart<Outcome>(launch: () => Promise<Outcome>): Promise<Outcome | null>;
   resetHomeQuickStartState(): void;
 }
@@ -170,14 +170,14 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
     runHomeTask,
     async runHomeMusicExample(command: string, query: string) {
       if (!command.trim() || !query.trim()) return;
-      const isActive = () => page.assistant.isDefaultHomeSurface();
+      const isActive = () => page.assistant.isNewTaskComposerSurface();
       // It is shown in the field, which may hold what the person is writing.
       const isFree = !startInput?.value;
       if (isFree && !(await starter.demonstrate(command.trim(), { isActive }))) return;
       await page.music.playFromQuery(query.trim());
     },
     async runHomeQuickStart<Outcome>(launch: () => Promise<Outcome>) {
-      if (isQuickStartPending || !page.assistant.isDefaultHomeSurface()) return null;
+      if (isQuickStartPending || !page.assistant.isNewTaskComposerSurface()) return null;
       isQuickStartPending = true;
       try {
         return await launch();
