@@ -5,7 +5,10 @@ import type { SpaceDeparture } from './spaces.ts';
 export interface TodoOperations {
   openTasksPage(): Promise<void>;
   /** The to-do is named by the first turn only. */
-  taskBegan(taskId: string, todoId?: string): Promise<void>;
+  taskBegan(
+    taskId: string,
+    turn: { readonly todoId?: string | undefined; readonly message: string },
+  ): Promise<void>;
   taskEnded(taskId: string, result: TaskResult): Promise<void>;
   taskCancelled(taskId: string): Promise<void>;
 }

@@ -43,13 +43,16 @@ export function createTodoOperations(page: PageParts): TodoOperations {
     if (await page.turns.resetSession()) page.stores.view.startInput?.focus();
   }
 
+  /** The to-dos that were open when their conversation was asked something more, as they stood then. */
+  const followUps = new Map<string, Promise<FollowUp | undefined>>();
+
   async function reportOn(
     taskId: string,
     status: ReportedTodoStatus,
-    { todoId, error }: { readonly todoId?: string; readonly error?: string } = {},
+    { todoId, error }: { readonly todoId?: string; readonly error?: string | null | undefined } = {},
   ): Promise<void> {
-    const id = todoId || (await openTodoOf(taskId));
-    if (id) await todos.report(id, status, { taskHistoryId: taskId, error });
+    const id = todoId || (await openTodoOf(taskId))?.id;
+    if (id) await todos.report(id, status, { taskHistoryId: taskId, error: error ?? undefined });
   }
 
   todos.configure({
@@ -71,25 +74,52 @@ export function createTodoOperations(page: PageParts): TodoOperations {
 
   return Object.freeze<TodoOperations>({
     openTasksPage,
-    async taskBegan(taskId, todoId) {
-      await reportOn(taskId, 'running', { todoId });
+    async taskBegan(taskId, { todoId, message }) {
+      const followUp = todoId ? undefined : openTodoOf(taskId).then((todo) => todo && { todo, message });
+      if (followUp) followUps.set(taskId, followUp);
+      const id = todoId || (await followUp)?.todo.id;
+      if (id) await reportOn(taskId, 'running', { todoId: id });
     },
     async taskEnded(taskId, result) {
+      const followUp = await followUps.get(taskId)?.catch(() => undefined);
+      followUps.delete(taskId);
+      if (followUp && isAside(followUp, result)) {
+        const { id, status, error } = followUp.todo;
+        const before = status === 'failed' || status === 'needs_input' ? status : 'pending';
+        return reportOn(taskId, before, { todoId: id, error });
+      }
       const status = statusOf(result);
       const error = status === 'failed' ? result.assistantMessage || result.error : undefined;
       await reportOn(taskId, status, { todoId: textOf(result.execution?.todoId), error });
     },
     async taskCancelled(taskId) {
+      followUps.delete(taskId);
       await reportOn(taskId, 'pending');
     },
   });
 }
 
+interface FollowUp {
+  readonly todo: TodoRecord;
+  readonly message: string;
+}
+
 /** A conversation works on its to-do until that is done, however many turns it takes. */
-async function openTodoOf(taskId: string): Promise<string | undefined> {
+async function openTodoOf(taskId: string): Promise<TodoRecord | undefined> {
   // Another window may have ticked it off.
   const { todos } = await window.OrvanApi.json('/api/todos');
-  return todos.find((todo) => todo.taskHistoryId === taskId && todo.status !== 'done')?.id;
+  return todos.find((todo) => todo.taskHistoryId === taskId && todo.status !== 'done');
+}
+
+/**
+ * Who asks why it failed, or says thank you, gets words, and the to-do is no nearer to its end. Words do end it when it
+ * waited for an answer, when it is asked for once more, or when it was stopped and is told to go on.
+ */
+function isAside({ todo, message }: FollowUp, result: TaskResult): boolean {
+  if (result.mode !== 'chat' || statusOf(result) !== 'done') return false;
+  if (result.details?.data?.relationship === 'continue_pending' || message.trim() === todo.title)
+    return false;
+  return todo.status === 'failed' || todo.status === 'needs_input' || /[?？؟]\s*$/.test(message);
 }
 
 function statusOf(result: TaskResult): ReportedTodoStatus {

@@ -58,7 +58,7 @@ export function createTurnBeginning(page: TaskExecutionCollaborators, parts: Tur
 
   /** Neither a lost entry of the history nor a to-do that does not answer keeps the turn from running. */
   function persistWorkingTurn(
-    { privateSession, options, isFollowUp }: PreparedTurn,
+    { privateSession, options: { todoId }, isFollowUp, displayText: message }: PreparedTurn,
     entry: TaskHistoryEntry,
     working: TaskResult,
   ): Promise<unknown> {
@@ -66,7 +66,7 @@ export function createTurnBeginning(page: TaskExecutionCollaborators, parts: Tur
     taskTabs.setSnapshot(entry.id, { ...saved, streamingText: '', privateSession } as TaskTabSnapshot);
     return Promise.allSettled([
       // How a private turn ends is told to nobody, so neither is its beginning.
-      !privateSession && (options.todoId || isFollowUp) && page.todos.taskBegan(entry.id, options.todoId),
+      !privateSession && (todoId || isFollowUp) && page.todos.taskBegan(entry.id, { todoId, message }),
       !privateSession && history.saveTaskHistory({ ...saved, result: history.historySafeResult(working) }),
     ]);
   }

@@ -1,0 +1,39 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { TodoRecord } from '#shared/home/contract.ts';
+import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
+import type { PageParts } from '../page-parts.ts';
+import { createTodoOperations } from './todos.ts';
+
+function openQueue(standing: Partial<TodoRecord>) {
+  const todo = { id: 'todo', title: 'Order badges', taskHistoryId: 'task', error: null, ...standing };
+  const report = vi.fn(async (_id: string, status: string, { error = null }: { error?: string | null }) => {
+    Object.assign(todo, { status, error });
+  });
+  vi.stubGlobal('OrvanRenderer', { getFeature: () => ({ configure() {}, report }) });
+  vi.stubGlobal('OrvanApi', { json: async () => ({ todos: [{ ...todo }] }) });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const page = { stores: {}, documents: { onRoute() {} }, document: { isInternal: true } };
+  return { todo, operations: createTodoOperations(page as unknown as PageParts) };
+}
+
+const words = (relationship = 'new_task') =>
+  ({ ok: true, mode: 'chat', status: 'completed', details: { data: { relationship } } }) as TaskResult;
+const deed: TaskResult = { ok: true, mode: 'agent_turn', status: 'completed' };
+
+test.each([
+  ['failed', 'Why not?', words(), 'failed'],
+  ['failed', 'Thank you', words(), 'failed'],
+  ['failed', 'Order badges', words(), 'done'],
+  ['failed', 'Go on', deed, 'done'],
+  ['needs_input', 'How much is it?', words('related_request'), 'needs_input'],
+  ['needs_input', 'The blue ones', words('continue_pending'), 'done'],
+  ['pending', 'What have you done so far?', words(), 'pending'],
+  ['pending', 'Go on', words(), 'done'],
+] as const)('a to-do that is %s and then hears "%s"', async (status, message, result, expected) => {
+  const error = status === 'failed' ? 'The shop is closed.' : null;
+  const { todo, operations } = openQueue({ status, error });
+  await operations.taskBegan('task', { message });
+  expect(todo.status).toBe('running');
+  await operations.taskEnded('task', result);
+  expect(todo).toMatchObject({ status: expected, error: expected === 'failed' ? error : null });
+});
