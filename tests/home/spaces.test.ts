@@ -158,6 +158,6 @@ test('Home offers a newcomer quick actions and an invitation link', { timeout },
   // Home is also what a new task begins on.
   await page.keyboard.press('Control+n');
   await page.locator('.is-task-draft').waitFor();
-  await button(page, 'Ask any website').click();
+  await page.getByText('Ask any website').click();
   await page.getByRole('tab', { name: 'Ask about a website' }).waitFor();
 });
