@@ -108,7 +108,7 @@ export function approvalRequest(
     confirmation,
     ...request,
     ...(prepared.length > 0 && {
-      confirmation: { ...confirmation, message: messages.join('\n\n') },
+      confirmation: { ...confirmation, message: [...new Set(messages)].join('\n\n') },
     }),
   };
 }

@@ -71,12 +71,20 @@ test('a message corrects the step that waits and answers its question, and the a
   const steps = [
     { skillId: 'invite', inputs: { text: 'Tea', to: '$inputs.guest' } },
     { skillId: 'create', inputs: { text: '$inputs.guest' } },
+    { skillId: 'invite', inputs: { text: 'Cake', to: 'zoe@x.io' } },
   ];
   const { id } = await save({ name: 'Invite and note', steps });
   const started = await run(id, { guest: 'ada@x.io' });
-  async function say(to: string) {
+  async function say(to: string, text = 'Tea') {
     service.reply('planConversationTurn', () => {
-      const task = { title: 'Tea', attendees: to, startsAt: '2030-01-01T09:00', durationMinutes: 30, to };
+      const task = {
+        title: 'Tea',
+        attendees: to,
+        startsAt: '2030-01-01T09:00',
+        durationMinutes: 30,
+        to,
+        text,
+      };
       const details = { relationship: 'continue_pending' };
       const plan = { status: 'ready', effect: 'state_change', action: 'send_calendar_invite' } as const;
       return { result: { ok: true, data: conversationPlan({ ...plan, task, details }) } };
@@ -89,9 +97,10 @@ test('a message corrects the step that waits and answers its question, and the a
   const corrected = await say('bob@x.io');
   expect(corrected.body.execution).toMatchObject({ workflowRunId: started.id, reason: 'approval' });
   expect(corrected.now.inputs).toEqual({ guest: 'bob@x.io' });
+  const { now } = await say('ian@x.io', 'Cake');
 
   execute.mockResolvedValueOnce({ ok: false, needsUserInput: true, message: 'Who else?' });
-  expect(await resume(started, approval(corrected.now))).toMatchObject({ status: 'needs_input' });
+  expect(await resume(started, approval(now))).toMatchObject({ status: 'needs_input' });
   const answered = await say('eva@x.io');
   expect(answered.now).toMatchObject({ status: 'needs_approval', inputs: { guest: 'eva@x.io' } });
 
@@ -100,6 +109,7 @@ test('a message corrects the step that waits and answers its question, and the a
     { text: 'Tea', to: 'bob@x.io' },
     { text: 'Tea', to: 'eva@x.io' },
     { text: 'eva@x.io' },
+    { text: 'Cake', to: 'ian@x.io' },
   ]);
 });
 

@@ -72,7 +72,7 @@ async function waitingRun(
       ({ id, status }) => id !== first.id && status !== 'completed' && status !== 'skipped',
     ),
     async goOn(planned, { message }) {
-      const step = steps.find(({ skill }) => skill.action === plannedAction(planned));
+      const step = meantStep(steps, planned);
       if (!step || listOf(planned.task_plan?.steps).length > 0) return null;
       const turn = { message, startedAt: new Date().toISOString() };
       const question = planned.status === 'needs_input' && textOf(planned.assistant_message);
@@ -110,6 +110,16 @@ async function openSteps(
     return [{ id: step.id, skill, inputs: resolveStepInputs(step, skill, run) }];
   };
   return run.workflow.steps.flatMap(open);
+}
+
+/** Of several steps that do the same, the one with which the plan has most in common. */
+function meantStep(steps: readonly OpenStep[], planned: PlannedTurn): OpenStep | undefined {
+  const told: JsonRecord = planned.task ?? {};
+  const common = ({ inputs }: OpenStep) =>
+    Object.keys(inputs).filter((name) => String(inputs[name]) === String(told[name])).length;
+  return steps
+    .filter(({ skill }) => skill.action === plannedAction(planned))
+    .toSorted((one, other) => common(other) - common(one))[0];
 }
 
 function taskOf({ skill: { action }, inputs }: OpenStep): PendingTask {
