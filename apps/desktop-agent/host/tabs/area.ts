@@ -135,7 +135,8 @@ export function create(host: Host): HostArea<Tabs> {
     pageList,
     navigation,
     dialogs: shell.dialogs,
-    openWindow: (bounds, fill) => host.areas.windows.openWindowFor(bounds, fill),
+    keyOf: (window) => host.areas.windows.draggedOut.keyOf(window),
+    openWindow: (place, fill) => host.areas.windows.openWindowFor(place, fill),
     engineIsLost: () => !shell.application.engine,
   });
   const restoring = createTabRestoring({ ...ground, views, pageList, navigation });

@@ -13,6 +13,11 @@ import type { WorkspaceWindows } from './workspace-windows.ts';
 /** For a page that never comes up. */
 const SHOWN_LIMIT_MS = 5_000;
 
+interface WindowPlace {
+  readonly bounds: Bounds;
+  readonly key: string;
+}
+
 export interface LostWindows {
   /** A window's own page, or that of a tab: whether the person works in it. */
   follow(page: PageView): void;
@@ -23,7 +28,7 @@ export interface LostWindows {
   /** Those that were open beside the first, which lists all saved tabs so far. Never fails. */
   openSavedWindows(): Promise<void>;
   /** A window in front with the tabs that `fill` lists in it; that gives the one to be shown. False when it didn't open. */
-  openWindowFor(bounds: Bounds, fill: (window: ShellWindow) => string): Promise<boolean>;
+  openWindowFor(place: WindowPlace, fill: (window: ShellWindow) => string): Promise<boolean>;
 }
 
 export function createLostWindows(parts: {
@@ -81,12 +86,20 @@ export function createLostWindows(parts: {
     events.pushToPage(window.page, 'activatePage', shown);
   }
 
-  async function openWindowFor(bounds: Bounds, fill: (window: ShellWindow) => string): Promise<boolean> {
-    const window = await parts.draggedOut().open(bounds);
+  async function openWindowFor(
+    { bounds, key }: WindowPlace,
+    fill: (window: ShellWindow) => string,
+  ): Promise<boolean> {
+    let shown = '';
+    const window = await parts.draggedOut().open(bounds, {
+      key,
+      prepare(opened) {
+        shown = fill(opened);
+        // The window's page begins in the Space of this one.
+        workspace.updateContext(opened, { activeBrowserViewId: shown });
+      },
+    });
     if (!window) return false;
-    const shown = fill(window);
-    // The window's page begins in the Space of this one, as soon as it hears of any tab.
-    workspace.updateContext(window, { activeBrowserViewId: shown });
     select(window, shown);
     await parts.draggedOut().bringToFront(window);
     return true;

@@ -53,8 +53,12 @@ export function createTabClosing(parts: {
   readonly session: TabSession;
   readonly leftPages: Pick<LeftPages, 'reopens'>;
   readonly workspace: Pick<WorkspaceWindows, 'selectedPageIdOf'>;
+  readonly keyOf: (window: ShellWindow) => string;
   /** Opens one for the tabs that `fill` puts into it; that gives the one to be shown. False when it didn't open. */
-  readonly openWindow: (bounds: Bounds, fill: (window: ShellWindow) => string) => Promise<boolean>;
+  readonly openWindow: (
+    place: { readonly bounds: Bounds; readonly key: string },
+    fill: (window: ShellWindow) => string,
+  ) => Promise<boolean>;
   readonly spare: SpareView;
   readonly incognitoSessions: Pick<IncognitoSessions, 'clearIfUnused'>;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
@@ -148,10 +152,10 @@ export function createTabClosing(parts: {
   function closeWithWindow(pageIds: readonly string[], window: ShellWindow): void {
     const order = store.ordered().map(({ id }) => id);
     const shownId = parts.workspace.selectedPageIdOf(window);
-    const { bounds } = window.state;
+    const together = { bounds: window.state.bounds, key: parts.keyOf(window) };
     const closedAt = Date.now();
     for (const id of pageIds.toSorted((one, other) => order.indexOf(one) - order.indexOf(other)))
-      void closeBrowserPage(id, { closedAt, window: { bounds, wasShown: id === shownId } });
+      void closeBrowserPage(id, { closedAt, window: { ...together, wasShown: id === shownId } });
   }
 
   function closedAtIndex(index: number): ClosedTab | undefined {
@@ -162,7 +166,7 @@ export function createTabClosing(parts: {
   async function reopenClosedWindow(index: number): Promise<boolean> {
     const last = closedAtIndex(index);
     if (!last?.window) return false;
-    return parts.openWindow(last.window.bounds, (window) => {
+    return parts.openWindow(last.window, (window) => {
       const together = session.recentlyClosed.filter((tab) => closedTogether(tab, last)).toReversed();
       const records = together.map(({ snapshot }) => {
         const record = recordOfClosed(snapshot);

@@ -57,7 +57,12 @@ export interface ClosedTab {
   readonly snapshot: ClosedTabSnapshot;
   readonly closedAt: number;
   /** It closed with its window, at the same moment as all others there. */
-  readonly window?: { readonly bounds: Bounds; readonly wasShown: boolean };
+  readonly window?: {
+    readonly bounds: Bounds;
+    readonly wasShown: boolean;
+    /** Its page finds its conversations again by it. */
+    readonly key: string;
+  };
 }
 
 export interface BrowserSessionState {
@@ -147,7 +152,7 @@ function sanitizeTab(value: unknown, earlier: readonly SessionTabRecord[]): Sess
 
 function sanitizeClosedTab(value: unknown): ClosedTab | undefined {
   const { snapshot, closedAt, window } = membersOf(value);
-  const { bounds: given, wasShown } = membersOf(window);
+  const { bounds: given, wasShown, key } = membersOf(window);
   const bounds = soundBounds(given);
   const { returning, ...page } = membersOf(snapshot);
   const tab = sanitizeTab({ ...page, ...membersOf(returning) }, []);
@@ -163,7 +168,7 @@ function sanitizeClosedTab(value: unknown): ClosedTab | undefined {
       ...savedAppOf(tab),
     },
     closedAt: Number(closedAt),
-    ...(bounds && { window: { bounds, wasShown: wasShown === true } }),
+    ...(bounds && { window: { bounds, wasShown: wasShown === true, key: shortText(key) } }),
   };
 }
 

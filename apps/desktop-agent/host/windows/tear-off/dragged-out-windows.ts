@@ -1,4 +1,6 @@
 // The windows that are made for a tab or a task that leaves its own.
+import { randomUUID } from 'node:crypto';
+
 import type { Bounds, Screens, ShellWindow } from '#shell/types/index.ts';
 import type { Frontend } from '../../processes/frontend.ts';
 import type { ShellWindows } from '../shell-windows.ts';
@@ -10,7 +12,17 @@ const FOCUS_RETRY_MS = 120;
 
 export interface DraggedOutWindows {
   /** A new window whose page is ready and has no tab yet. Undefined, leaving nothing behind, when it didn't load. */
-  open(bounds: Bounds, options?: { readonly inactive?: boolean }): Promise<ShellWindow | undefined>;
+  open(
+    bounds: Bounds,
+    options?: {
+      readonly inactive?: boolean;
+      readonly key?: string;
+      /** Before its page asks for the tabs. */
+      readonly prepare?: (window: ShellWindow) => void;
+    },
+  ): Promise<ShellWindow | undefined>;
+  /** By which its page keeps what only that page knows of. One that is opened with it again has the same. */
+  keyOf(window: ShellWindow): string;
   /** Loads the UI into any window again, as that window needs it. */
   fill(window: ShellWindow): Promise<void>;
   bringToFront(window: ShellWindow): Promise<void>;
@@ -29,15 +41,21 @@ export function createDraggedOutWindows(parts: {
 }): DraggedOutWindows {
   const { workspace, screens } = parts;
   const draggedOut = new WeakSet<ShellWindow>();
+  const keys = new WeakMap<ShellWindow, string>();
   const closing = new WeakSet<ShellWindow>();
 
-  async function open(bounds: Bounds, { inactive = false } = {}): Promise<ShellWindow | undefined> {
+  async function open(
+    bounds: Bounds,
+    { inactive = false, key = '', prepare }: Parameters<DraggedOutWindows['open']>[1] = {},
+  ): Promise<ShellWindow | undefined> {
     let window: ShellWindow | undefined;
     try {
       window = await parts.windows.createWindow({ primary: false, bounds, shown: true, inactive });
       draggedOut.add(window);
+      keys.set(window, key || randomUUID());
       keepWindowOnDisplay(window, screens);
       if (parts.platform === 'darwin') joinFullScreenSpace(window);
+      prepare?.(window);
       await fill(window);
       return window;
     } catch (failure) {
@@ -80,14 +98,16 @@ export function createDraggedOutWindows(parts: {
     return { ok: true };
   }
 
+  const keyOf = (window: ShellWindow) => keys.get(window) ?? '';
   const isDraggedOutWindow = (window: ShellWindow) =>
     !window.state.closed && draggedOut.has(window) && !isLast(window);
   const fill = (window: ShellWindow) =>
-    parts.frontend.loadFrontend(window, { tabOnly: isDraggedOutWindow(window) });
+    parts.frontend.loadFrontend(window, { tabOnly: isDraggedOutWindow(window), key: keyOf(window) });
 
   return Object.freeze({
     open,
     fill,
+    keyOf,
     bringToFront,
     isDraggedOutWindow,
     closeEmptyDraggedOutWindow,

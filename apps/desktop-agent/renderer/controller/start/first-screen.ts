@@ -26,7 +26,9 @@ async function showFirstScreen(page: PageParts): Promise<void> {
     if (document.documentElement.dataset.orvantaTabWindow) return void (await showSelectedPage(page));
     // What is restored, and what the user opens first, belongs to the active Space.
     await page.spaces.whenLoaded();
-    await page.history.restoreLastWorkspaceSession();
+    // The task shown last may have been that of another window.
+    const selected = await findSelectedPage(page);
+    if (!selected || selected.taskOwnerId) await page.history.restoreLastWorkspaceSession();
     const isOvertaken = browser.snapshot().workspaceNavigationEpoch !== epoch;
     // Whoever has pressed Home meanwhile is there, and wants to stay.
     const hasChosenHome = workspace.snapshot().selectedTabId === HOME_TAB_ID;
@@ -46,16 +48,19 @@ async function showFirstScreen(page: PageParts): Promise<void> {
  * without one, or when it cannot be shown.
  */
 async function showSelectedPage(page: PageParts): Promise<boolean> {
-  const { browser, workspace } = page.stores;
-  const surface = await window.orvanBrowser?.getSurfacePresentation?.().catch(() => null);
-  const shownId = surface?.nativePageId;
-  const selected = browser
-    .snapshot()
-    .openBrowserPageState.find(({ id, active }) => (shownId ? id === shownId : active));
+  const selected = await findSelectedPage(page);
   if (!selected) return false;
-  workspace.setTaskSwitcherCollapsed(true);
+  page.stores.workspace.setTaskSwitcherCollapsed(true);
   return page.browser.openExistingBrowserPage(selected.id).then(
     () => true,
     () => false,
   );
+}
+
+async function findSelectedPage({ stores: { browser } }: PageParts) {
+  const surface = await window.orvanBrowser?.getSurfacePresentation?.().catch(() => null);
+  const shownId = surface?.nativePageId;
+  return browser
+    .snapshot()
+    .openBrowserPageState.find(({ id, active }) => (shownId ? id === shownId : active));
 }

@@ -62,7 +62,8 @@ export function createKeptTaskTabs({ stores: { tabs, workspace } }: PageParts, o
      */
     restore({ takesAll }: { readonly takesAll: boolean }): void {
       feature('auditLog').onCleared(forgetDeletedTasks);
-      const known = sessionStorage.getItem(WINDOW_KEY);
+      // A window that was closed and is opened again is given its former one.
+      const known = sessionStorage.getItem(WINDOW_KEY) ?? new URLSearchParams(location.search).get('key');
       windowId = known ?? crypto.randomUUID();
       sessionStorage.setItem(WINDOW_KEY, windowId);
       const stored = read();
