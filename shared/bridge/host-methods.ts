@@ -211,6 +211,7 @@ export const HOST_METHODS = {
     internal: false,
   },
   getHistory: { channel: 'orvan-browser:history', takes: ['options'], internal: true },
+  getWindowKeys: { channel: 'orvan-browser:window-keys', internal: false },
   getRecentlyClosed: { channel: 'orvan-browser:recently-closed', internal: true },
   reopenRecentlyClosed: {
     channel: 'orvan-browser:recently-closed-reopen',

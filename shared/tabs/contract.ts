@@ -98,6 +98,8 @@ export interface TabsContract extends AreaContract {
     /** Finds the tab of a music service's player, for the caller to select. */
     revealMediaPage(provider: string): RevealedMediaPage;
 
+    /** Of the other windows, also of those that are still to come back: what their pages keep is theirs. */
+    getWindowKeys(): Ok<{ keys: readonly string[] }>;
     getRecentlyClosed(): Ok<{ entries: readonly RecentlyClosedEntry[] }>;
     /**
      * Takes the tab off that list and pushes it as `reopenTab`. With its window, if it closed with one, all tabs of that

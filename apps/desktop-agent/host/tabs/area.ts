@@ -75,6 +75,7 @@ export function create(host: Host): HostArea<Tabs> {
     store,
     workspace,
     surfaceOf,
+    keyOf: (window) => host.areas.windows.draggedOut.keyOf(window),
     tellPerson(notice) {
       const window = workspace.current;
       if (window) events.pushToWindow(window, 'orvan-window:notice', notice);
@@ -211,6 +212,7 @@ export function create(host: Host): HostArea<Tabs> {
     },
     saveTabs: session.checkpointBrowserSessionForShutdown,
     awaitedWindows: session.awaitedWindows,
+    windowKeys: session.windowKeys,
     windowIsBack: session.windowIsBack,
     attachWindow,
   } satisfies Tabs);

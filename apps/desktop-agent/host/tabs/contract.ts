@@ -48,7 +48,7 @@ export interface Tabs
     TabMinimizing,
     TabDiscarding,
     Pick<TabRestoring, 'restoreBrowserSessionState'>,
-    Pick<TabSession, 'suspendBrowserSessionSaves' | 'awaitedWindows' | 'windowIsBack'>,
+    Pick<TabSession, 'suspendBrowserSessionSaves' | 'awaitedWindows' | 'windowKeys' | 'windowIsBack'>,
     Pick<PageViews, 'createBrowserView' | 'removeTab' | 'reviveMinimizedBrowserPage'>,
     Pick<TabLinks, 'presentLinkedBrowserPage' | 'openLinkFromInternalPage'>,
     Pick<SpareView, 'scheduleBrowserViewPoolRefill'> {

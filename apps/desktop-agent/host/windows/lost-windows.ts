@@ -27,8 +27,11 @@ export interface LostWindows {
   bringWindowsBack(): Promise<void>;
   /** Those that were open beside the first, which lists all saved tabs so far. Never fails. */
   openSavedWindows(): Promise<void>;
-  /** A window in front with the tabs that `fill` lists in it; that gives the one to be shown. False when it didn't open. */
-  openWindowFor(place: WindowPlace, fill: (window: ShellWindow) => string): Promise<boolean>;
+  /**
+   * A window in front with the tabs that `fill` lists in it; that gives the one to be shown. When it doesn't open, the
+   * first window has them.
+   */
+  openWindowFor(place: WindowPlace, fill: (window: ShellWindow) => string): Promise<void>;
 }
 
 export function createLostWindows(parts: {
@@ -53,19 +56,25 @@ export function createLostWindows(parts: {
   const used = new WeakSet<ShellWindow>();
   const warn = (error: unknown) => hostLog.warn(`A window could not be opened again: ${errorMessage(error)}`);
 
-  async function bringBack({ bounds, pageIds, selectedId, inFront }: SavedWindow): Promise<void> {
+  async function bringBack({ bounds, pageIds, selectedId, inFront, key }: SavedWindow): Promise<void> {
     const { get, moveToWindow, listOpenBrowserPages } = parts.tabs();
     const listed = new Set(listOpenBrowserPages(registry.primary).map(({ id }) => id));
     const returning = pageIds.filter((id) => listed.has(id));
     const [inUse] = workspace.workspaceWindows;
-    const window =
-      returning.length > 0 ? await parts.draggedOut().open(bounds, { inactive: true }) : undefined;
-    if (!window) return;
+    if (returning.length === 0) return;
     const shown = returning.find((id) => id === selectedId) ?? returning[0] ?? '';
-    // One that still waits for its page gets it where it belongs.
+    const window = await parts.draggedOut().open(bounds, {
+      inactive: true,
+      key,
+      prepare(opened) {
+        // One that still waits for its page gets it where it belongs.
+        for (const id of returning) if (!get(id)) registry.assign(id, opened);
+        // The window's page begins in the Space of this one.
+        workspace.updateContext(opened, { activeBrowserViewId: shown });
+      },
+    });
+    if (!window) return;
     for (const id of returning) registry.assign(id, window);
-    // The window's page begins in the Space of this one, as soon as it hears of any tab.
-    workspace.updateContext(window, { activeBrowserViewId: shown });
     for (const id of returning) {
       const tab = get(id);
       if (tab) await moveToWindow(tab, window);
@@ -89,7 +98,7 @@ export function createLostWindows(parts: {
   async function openWindowFor(
     { bounds, key }: WindowPlace,
     fill: (window: ShellWindow) => string,
-  ): Promise<boolean> {
+  ): Promise<void> {
     let shown = '';
     const window = await parts.draggedOut().open(bounds, {
       key,
@@ -99,10 +108,9 @@ export function createLostWindows(parts: {
         workspace.updateContext(opened, { activeBrowserViewId: shown });
       },
     });
-    if (!window) return false;
+    if (!window) return parts.tabs().emitOpenBrowserPages();
     select(window, shown);
     await parts.draggedOut().bringToFront(window);
-    return true;
   }
 
   function follow(page: PageView): void {

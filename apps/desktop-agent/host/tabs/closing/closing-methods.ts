@@ -2,6 +2,7 @@ import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { MainIpc } from '../../bridge/main-ipc.ts';
 import type { WorkspaceWindows } from '../../windows/contract.ts';
 import type { PageList } from '../page-list.ts';
+import type { TabSession } from '../session/tab-session.ts';
 import type { TabStore } from '../tab-store.ts';
 import type { TabClosing } from './closing.ts';
 import type { TabMinimizing } from './minimizing.ts';
@@ -9,7 +10,7 @@ import type { TabMinimizing } from './minimizing.ts';
 /** The methods through which pages put tabs away and get closed ones back. */
 export function answerClosingMethods(
   ipc: MainIpc,
-  tabs: TabClosing & TabMinimizing & PageList & Pick<TabStore, 'get'>,
+  tabs: TabClosing & TabMinimizing & PageList & Pick<TabStore, 'get'> & Pick<TabSession, 'windowKeys'>,
   workspace: Pick<WorkspaceWindows, 'current'>,
 ): void {
   ipc.handle('orvan-browser:ask-to-leave-pages', async (_, ids) => {
@@ -20,6 +21,7 @@ export function answerClosingMethods(
     const window = workspace.current;
     return { ok: await tabs.minimizeBrowserPage(textOf(id)), pages: tabs.listOpenBrowserPages(window) };
   });
+  ipc.handle('orvan-browser:window-keys', () => ({ ok: true, keys: tabs.windowKeys() }));
   ipc.handle('orvan-browser:recently-closed', () => ({ ok: true, entries: tabs.recentlyClosed() }));
   ipc.handle('orvan-browser:recently-closed-reopen', async (_, given, options) => {
     const index = Number(given ?? Number.NaN);

@@ -54,11 +54,11 @@ export function createTabClosing(parts: {
   readonly leftPages: Pick<LeftPages, 'reopens'>;
   readonly workspace: Pick<WorkspaceWindows, 'selectedPageIdOf'>;
   readonly keyOf: (window: ShellWindow) => string;
-  /** Opens one for the tabs that `fill` puts into it; that gives the one to be shown. False when it didn't open. */
+  /** Opens one for the tabs that `fill` puts into it; that gives the one to be shown. */
   readonly openWindow: (
     place: { readonly bounds: Bounds; readonly key: string },
     fill: (window: ShellWindow) => string,
-  ) => Promise<boolean>;
+  ) => Promise<void>;
   readonly spare: SpareView;
   readonly incognitoSessions: Pick<IncognitoSessions, 'clearIfUnused'>;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
@@ -166,7 +166,7 @@ export function createTabClosing(parts: {
   async function reopenClosedWindow(index: number): Promise<boolean> {
     const last = closedAtIndex(index);
     if (!last?.window) return false;
-    return parts.openWindow(last.window, (window) => {
+    await parts.openWindow(last.window, (window) => {
       const together = session.recentlyClosed.filter((tab) => closedTogether(tab, last)).toReversed();
       const records = together.map(({ snapshot }) => {
         const record = recordOfClosed(snapshot);
@@ -181,6 +181,7 @@ export function createTabClosing(parts: {
       session.commitBrowserSessionTopology();
       return records[together.findIndex((tab) => tab.window?.wasShown)]?.id ?? records[0]?.id ?? '';
     });
+    return true;
   }
 
   function reopenRecentlyClosed(window: ShellWindow | undefined, index: number): boolean {

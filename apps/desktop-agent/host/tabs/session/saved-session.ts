@@ -51,6 +51,8 @@ export interface SavedWindow {
   readonly selectedId: string;
   /** The person was in this one last. */
   readonly inFront: boolean;
+  /** Its page finds its conversations again by it. */
+  readonly key: string;
 }
 
 export interface ClosedTab {
@@ -60,7 +62,6 @@ export interface ClosedTab {
   readonly window?: {
     readonly bounds: Bounds;
     readonly wasShown: boolean;
-    /** Its page finds its conversations again by it. */
     readonly key: string;
   };
 }
@@ -101,13 +102,13 @@ export function sanitizeState(value: unknown): BrowserSessionState {
 }
 
 function sanitizeWindow(value: unknown, tabs: readonly SessionTabRecord[]): SavedWindow | undefined {
-  const { bounds: given, pageIds: ids, selectedId, inFront } = membersOf(value);
+  const { bounds: given, pageIds: ids, selectedId, inFront, key } = membersOf(value);
   const bounds = soundBounds(given);
   const pageIds = listOf(ids)
     .map(textOf)
     .filter((id) => tabs.some(({ tabId }) => tabId === id));
   if (!bounds || pageIds.length === 0) return undefined;
-  return { bounds, pageIds, selectedId: textOf(selectedId), inFront: inFront === true };
+  return { bounds, pageIds, selectedId: textOf(selectedId), inFront: inFront === true, key: shortText(key) };
 }
 
 function soundBounds(value: unknown): Bounds | undefined {

@@ -20,6 +20,7 @@ function start(folder: string) {
     store,
     workspace,
     surfaceOf: () => undefined,
+    keyOf: ({ id }) => `window ${id}`,
     tellPerson: (notice) => notices.push(notice),
   });
   const openWindow = (id: number) => {
@@ -51,7 +52,7 @@ test('a window that is not back yet stays in the session, and the first one keep
   const folder = mkdtempSync(join(tmpdir(), 'orvan-session-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const saved = () => JSON.parse(readFileSync(join(folder, 'browser-session.json'), 'utf8'));
-  const other = { bounds: BOUNDS, pageIds: ['b'], selectedId: 'b', inFront: true };
+  const other = { bounds: BOUNDS, pageIds: ['b'], selectedId: 'b', inFront: true, key: 'window 2' };
 
   const earlier = start(folder);
   earlier.add('a', earlier.first);

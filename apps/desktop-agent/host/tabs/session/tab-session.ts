@@ -39,6 +39,8 @@ export interface TabSession {
   keepRecentlyClosed(closed: readonly ClosedTab[]): void;
   /** Those that were open beside the first one when the session was saved, and are not back yet. */
   awaitedWindows(): readonly SavedWindow[];
+  /** Those of all windows that are open, will come back, or may be opened again. */
+  windowKeys(): readonly string[];
   /** It is among the open ones, or could not be opened. */
   windowIsBack(window: SavedWindow): void;
   /** From now on the file is that of another profile, which has not been read yet. */
@@ -49,6 +51,7 @@ export function createTabSession(parts: {
   readonly store: TabStore;
   readonly workspace: Pick<WorkspaceWindows, 'registry' | 'selectedPageIdOf' | 'workspaceWindows'>;
   readonly surfaceOf: (window: ShellWindow) => Pick<SurfaceCoordinator, 'presentation'> | undefined;
+  readonly keyOf: (window: ShellWindow) => string;
   readonly tellPerson: (notice: string) => void;
 }): TabSession {
   const { store, workspace } = parts;
@@ -109,6 +112,7 @@ export function createTabSession(parts: {
         pageIds: registry.pageIdsOf(window),
         selectedId: workspace.selectedPageIdOf(window),
         inFront: window === front,
+        key: parts.keyOf(window),
       }));
     const ids = new Set(awaited.flatMap(({ pageIds }) => pageIds));
     // One that is just coming back may not have all its tabs yet.
@@ -193,6 +197,10 @@ export function createTabSession(parts: {
       scheduleBrowserSessionStateSave();
     },
     awaitedWindows: () => awaited,
+    windowKeys() {
+      const gone = [...awaited, ...recentlyClosed.flatMap(({ window = [] }) => window)];
+      return [...workspace.registry.windows.map(parts.keyOf), ...gone.map(({ key }) => key)];
+    },
     windowIsBack(window) {
       awaited = awaited.filter((other) => other !== window);
       scheduleBrowserSessionStateSave();

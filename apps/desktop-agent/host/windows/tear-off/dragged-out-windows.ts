@@ -60,7 +60,10 @@ export function createDraggedOutWindows(parts: {
       return window;
     } catch (failure) {
       parts.warn(failure);
-      await window?.destroy();
+      if (!window) return undefined;
+      // What was to be in it goes to the first window instead of closing.
+      for (const id of workspace.registry.pageIdsOf(window)) workspace.registry.release(id);
+      await window.destroy();
       return undefined;
     }
   }

@@ -21,7 +21,7 @@ async function showFirstScreen(page: PageParts): Promise<void> {
   try {
     // Their places are among the pages.
     await page.browser.refreshOpenBrowserPages();
-    page.tabStrip.restoreTaskTabs();
+    await page.tabStrip.restoreTaskTabs();
     // The host is about to bring what such a window was made for, unless this page was loaded again.
     if (document.documentElement.dataset.orvantaTabWindow) return void (await showSelectedPage(page));
     // What is restored, and what the user opens first, belongs to the active Space.

@@ -36,6 +36,7 @@ test.each([
       },
       assistant: { isDefaultHomeSurface: () => true },
       browser: { renderOpenBrowserPages() {} },
+      tabStrip: { ownTaskFor: (taskId: string) => taskId },
     } as never as PageParts,
     { read: () => 'last', isShown: () => false, forget } as never as LastTask,
   );

@@ -65,7 +65,7 @@ export function createTaskRestore(page: PageParts, lastTask: LastTask): TaskRest
   }
 
   async function restoreLastWorkspaceSession(): Promise<void> {
-    const taskId = lastTask.read();
+    const taskId = page.tabStrip.ownTaskFor(lastTask.read());
     if (!taskId || !page.assistant.isDefaultHomeSurface()) return;
     // Nobody asked for this task just now, so a failure leads to Home and not to a card about it.
     const outcome = await restore(taskId, { taskTab: true, reopenEvidence: true });

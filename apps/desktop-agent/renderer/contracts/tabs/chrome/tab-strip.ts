@@ -90,7 +90,9 @@ export interface TabStripController extends TabStripOperations {
   iconsFor(page: Pick<PageListEntry, 'url' | 'faviconUrl' | 'internal'>): TabIcons;
   getTaskInteraction(taskId: string): PendingTaskInteraction | undefined;
   /** Lists the tasks that were open before this page, or the application, was left. */
-  restoreTaskTabs(): void;
+  restoreTaskTabs(): Promise<void>;
+  /** The task that this window showed last, given the one that any window did. Empty without one. */
+  ownTaskFor(lastTaskId: string): string;
   /** Brings back the tab that was closed last, in whatever window. */
   reopenLastClosed(): Promise<void>;
   /** The host has this closed tab opened again: it leaves the list of them. Gives the place that it had here. */

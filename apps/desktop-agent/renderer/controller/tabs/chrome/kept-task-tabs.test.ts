@@ -32,11 +32,12 @@ test('open tasks are listed again after a start, but nothing of those that are p
     const tabs = new TaskTabs();
     const workspace = new WorkspaceStateStore();
     const kept = createKeptTaskTabs({ stores: { tabs, workspace } } as unknown as PageParts, () => {});
-    kept.restore({ takesAll: true });
+    kept.restore({ takesAll: true, otherWindows: ['beside'] });
     return {
       tabs,
       workspace,
       remember: (strip: readonly object[] = []) => kept.remember(strip as readonly BrowserTabView[]),
+      ownTaskFor: kept.ownTaskFor,
       order: (spaceId: string | null) => kept.putAmong(['web', 'last'], spaceId),
       titles: () => tabs.pages().map(({ title }) => title),
     };
@@ -57,7 +58,14 @@ test('open tasks are listed again after a start, but nothing of those that are p
   first.workspace.activateSpace('other');
   first.remember([{ id: 'there' }, { id: 'too' }, { taskId: 'Trip' }]);
 
+  // Another window comes back by itself, with the task that was on screen last.
+  const [task] = Object.values<object[]>(JSON.parse(stored))[0] ?? [];
+  const beside = { ...task, id: 'Tide', title: 'Tide' };
+  stored = JSON.stringify({ ...JSON.parse(stored), beside: [beside] });
+
   const second = start();
+  expect([second.ownTaskFor('Tide'), second.ownTaskFor('Trip')]).toEqual(['Trip', 'Trip']);
+  expect(JSON.parse(stored)).toMatchObject({ beside: [beside] });
   expect(second.titles()).toEqual(['Trip']);
   expect(second.order(null)).toEqual(['web', second.tabs.url('Trip'), 'last']);
   expect(second.order('other')).toEqual(['web', 'last']);

@@ -18,6 +18,7 @@ const KeptTask = v.object({
   place: v.number(),
   /** Its Space shows it when the person comes back there. */
   isShownFirst: v.optional(v.boolean(), false),
+  isOnScreen: v.optional(v.boolean(), false),
 });
 type KeptTask = v.InferOutput<typeof KeptTask>;
 
@@ -33,6 +34,8 @@ export function createKeptTaskTabs({ stores: { tabs, workspace } }: PageParts, o
   /** Empty until the list has been put back: what is there before that must not replace it. */
   let windowId = '';
   let kept: readonly KeptTask[] = [];
+  /** The task that was on screen when the window was left. */
+  let leftTaskId = '';
   /** The revisions of the tasks that were deleted while their tabs were open. Only what is saved anew is kept again. */
   const deleted = new Map<string, number | undefined>();
 
@@ -58,19 +61,32 @@ export function createKeptTaskTabs({ stores: { tabs, workspace } }: PageParts, o
   return Object.freeze({
     /**
      * Lists the tasks again, without loading them. A page that is loaded anew takes what its window had; after a start
-     * `takesAll` gives the first window those of all.
+     * `takesAll` gives the first window those of all but the other windows that come back.
      */
-    restore({ takesAll }: { readonly takesAll: boolean }): void {
+    restore({
+      ownKey,
+      takesAll,
+      otherWindows,
+    }: {
+      /** Of a window that was there before, and is opened again. */
+      readonly ownKey?: string | null;
+      readonly takesAll: boolean;
+      readonly otherWindows: readonly string[];
+    }): void {
       feature('auditLog').onCleared(forgetDeletedTasks);
-      // A window that was closed and is opened again is given its former one.
-      const known = sessionStorage.getItem(WINDOW_KEY) ?? new URLSearchParams(location.search).get('key');
+      const known = sessionStorage.getItem(WINDOW_KEY) ?? ownKey;
       windowId = known ?? crypto.randomUUID();
       sessionStorage.setItem(WINDOW_KEY, windowId);
       const stored = read();
       const isFirst = !known && takesAll;
-      kept = isFirst ? Object.values(stored).flat() : (stored[windowId] ?? []);
-      if (isFirst) setUiPreference('openTaskTabs', JSON.stringify({ [windowId]: kept }));
+      const { left = [], theirs = [] } = Object.groupBy(Object.entries(stored), ([id]) =>
+        otherWindows.includes(id) ? 'theirs' : 'left',
+      );
+      kept = isFirst ? left.flatMap(([, tasks]) => tasks) : (stored[windowId] ?? []);
+      if (isFirst)
+        setUiPreference('openTaskTabs', JSON.stringify({ ...Object.fromEntries(theirs), [windowId]: kept }));
 
+      leftTaskId = kept.find((task) => task.isOnScreen)?.id ?? '';
       for (const { id, title, spaceId, minimized, isShownFirst } of kept) {
         if (tabs.get(id)) continue;
         const tab = tabs.open(id, title, { spaceId, privateSession: false });
@@ -78,6 +94,12 @@ export function createKeptTaskTabs({ stores: { tabs, workspace } }: PageParts, o
         tab.minimized = minimized;
         if (isShownFirst) workspace.rememberTab(spaceId ?? GENERAL_SPACE_KEY, tab.id);
       }
+    },
+
+    ownTaskFor(lastTaskId: string): string {
+      const { [windowId]: _, ...others } = read();
+      const isElsewhere = Object.values(others).some((tasks) => tasks.some(({ id }) => id === lastTaskId));
+      return isElsewhere ? leftTaskId : lastTaskId;
     },
 
     /** The order of a Space that has these pages. */
@@ -111,7 +133,8 @@ export function createKeptTaskTabs({ stores: { tabs, workspace } }: PageParts, o
           // It may be the task's own words.
           const safeTitle = maskTypedSecrets(title).slice(0, LONGEST_TITLE);
           const isShownFirst = workspace.rememberedTab(spaceId ?? GENERAL_SPACE_KEY) === tabId;
-          return { id, title: safeTitle, spaceId, minimized, place, isShownFirst };
+          const isOnScreen = workspace.snapshot().selectedTabId === tabId;
+          return { id, title: safeTitle, spaceId, minimized, place, isShownFirst, isOnScreen };
         })
         .slice(-MOST_KEPT);
       if (JSON.stringify(now) === JSON.stringify(kept)) return;

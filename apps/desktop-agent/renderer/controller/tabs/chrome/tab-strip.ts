@@ -264,14 +264,20 @@ export function createTabStrip(page: PageParts): TabStripController {
     pushTabOrder,
     iconsFor: (listed) => tabIcons(page.chromeSources, listed),
     getTaskInteraction: (taskId) => getTaskInteraction(page, taskId),
-    restoreTaskTabs() {
-      keptTasks.restore({ takesAll: !tabWindow.isTabOnly() });
+    async restoreTaskTabs() {
+      const others = await window.orvanBrowser?.getWindowKeys?.().catch(() => undefined);
+      keptTasks.restore({
+        ownKey: new URLSearchParams(location.search).get('key'),
+        takesAll: !tabWindow.isTabOnly(),
+        otherWindows: others?.keys ?? [],
+      });
       orders.clear();
       browser.patch({
         browserTabOrder: firstOrderOf(orderedSpaceId, browser.snapshot().openBrowserPageState),
       });
       render();
     },
+    ownTaskFor: keptTasks.ownTaskFor,
     reopenLastClosed: closedTabs.reopenLast,
     tabReopened(tab) {
       const place = closedTabs.reopened(tab);
