@@ -82,14 +82,15 @@ export function mcpSessionFetch(request: FetchLike): FetchLike {
   };
 }
 
-/** As servers say it that are older than the rule to answer 404. */
+/** As servers say it that are older than the rule to answer 404. With SSE the session stands in the address. */
 async function saysSessionExpired(response: Response, init: RequestInit | undefined): Promise<boolean> {
-  if (response.status !== 400 || !new Headers(init?.headers).has('mcp-session-id')) return false;
-  const text = await response.clone().text();
-  return /\b(invalid|no valid|unknown|expired) session\b|\bsession (id )?(not found|(is |has )?(invalid|expired))\b/i.test(
-    text,
-  );
+  const isInSession = ['tools/list', 'tools/call'].includes(methodOf(init));
+  if (!isInSession || ![400, 503].includes(response.status)) return false;
+  return SESSION_IS_GONE.test(await response.clone().text());
 }
+
+const SESSION_IS_GONE =
+  /\b(invalid|no valid|unknown|expired) session|\bsession ?(id )?(not found|(is |has )?(invalid|expired))\b|\bno (active )?(sse )?(connection|transport) (found )?for session/i;
 
 /**
  * Opens no stream for what a server says unasked. Nobody listens to it, and it would renew tokens outside the

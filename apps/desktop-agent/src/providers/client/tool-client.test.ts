@@ -87,12 +87,18 @@ test('a write that comes to an ended session is made once, in a new one', async 
   await client.listProviderTools(connection);
   server.endSessions();
   expect((await client.callProviderTool(connection, 'add_note', { text: 'a' })).result?.isError).toBe(false);
-  // As servers say it that follow an early example.
-  server.interfere('tools/call', (response) =>
-    response.writeHead(400).end('{"error":{"message":"Bad Request: No valid session ID provided"}}'),
-  );
-  await client.callProviderTool(connection, 'add_note', { text: 'b' });
-  expect(server.calls.map((call) => call.arguments.text)).toEqual(['a', 'b']);
+  // As servers say it that follow an early example, or speak SSE.
+  const refusals = [
+    [400, '{"error":{"message":"Bad Request: No valid session ID provided"}}'],
+    [400, 'No transport found for sessionId'],
+    [503, 'No active SSE connection for session 4365c8eb'],
+  ] as const;
+  for (const [status, words] of refusals) {
+    server.interfere('tools/call', (response) => response.writeHead(status).end(words));
+    await client.callProviderTool(connection, 'add_note', { text: words });
+  }
+  const told = refusals.map(([, words]) => words);
+  expect(server.calls.map((call) => call.arguments.text)).toEqual(['a', ...told]);
 });
 
 test.for([
