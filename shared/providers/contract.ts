@@ -94,7 +94,7 @@ export interface ProvidersContract extends AreaContract {
       Ok<{ connections: readonly ListedConnection[] }>
     >;
     'POST /api/mcp/connections/connect-direct': SiteRoute<
-      { endpoint: string; origin?: string | null; transport?: string },
+      { endpoint: string; origin?: string | null; transport?: string; name?: string },
       SiteMcpConnectionStatus
     >;
     'POST /api/mcp/connections/start': ServerRoute;

@@ -179,11 +179,12 @@ export interface SiteMcpConnections {
   discover(origin: string, options?: { readonly refresh?: boolean }): Promise<McpDiscovery<SiteMcpServer>>;
   search(query: string): Promise<McpDiscovery<FoundMcpServer>>;
   start(origin: string, serverId: string): Promise<SiteMcpConnectionStatus>;
-  /** `transport` is what a search has found. Of a typed address it is not known. */
+  /** `transport` and `name` are what a search has found. Of a typed address they are not known. */
   connectDirect(
     endpoint: string,
     origin?: string | null,
     transport?: string,
+    name?: string,
   ): Promise<SiteMcpConnectionStatus>;
   /** Never holds a sign-in link. */
   status(origin: string, serverId: string): Promise<SiteMcpConnectionStatus>;

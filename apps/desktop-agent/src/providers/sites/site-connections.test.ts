@@ -291,6 +291,20 @@ test('a server that has left the transport of its listing is connected by the on
   ]);
 });
 
+test('an app that a search found answers to the name of its listing, but takes no other app’s', async () => {
+  const { internet, providers, services } = await open();
+  const connect = async (endpoint: string) => {
+    serveMcp(internet, { endpoint });
+    await providers.sites.connectDirect(endpoint, null, '', 'Task Buddy');
+  };
+  const meant = async () =>
+    matchingConnectedMcp(await services.connectedProviders.listConnectedApps(), { service: 'Task Buddy' });
+  await connect('https://mcp.tbuddy.io/mcp');
+  expect(await meant()).toMatchObject({ domain: 'tbuddy.io' });
+  await connect('https://mcp.example.org/mcp');
+  expect(await meant()).toMatchObject({ domain: 'tbuddy.io' });
+});
+
 test('a request for Jira means the connection to Atlassian', async () => {
   const { providers, services } = await open();
   const [reviewed] = providers.directory.bundledProviderConnectionsForSearch('Jira');

@@ -8,6 +8,7 @@ import type { McpDiscovery, SiteMcpConnectionStatus, SiteMcpServer } from '#shar
 import { discoveryDomain } from '#shared/web/discovery-domain.ts';
 import { canonicalSiteHost } from '#shared/web/site-key.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
+import { isConnectionOf } from '../../planner/connections/match-connection.ts';
 import { siteMcpConnectionId } from '../directory.ts';
 import { entryOf } from '../keyed-store.ts';
 import type { SiteMcpConnections } from '../types.ts';
@@ -97,7 +98,12 @@ export function createSiteMcpConnections(
     return approve(siteMcpDescriptor(found.domain, server), undefined);
   }
 
-  async function connectDirect(address: string, origin?: string | null, transport?: string): Promise<Status> {
+  async function connectDirect(
+    address: string,
+    origin?: string | null,
+    transport?: string,
+    name = '',
+  ): Promise<Status> {
     const { href: endpoint, hostname, port } = readEndpoint(address);
     const endpointDomain = connectionDomain(endpoint);
     if (!endpointDomain) throw refusedAddress('Enter a public HTTPS MCP server URL.');
@@ -114,6 +120,8 @@ export function createSiteMcpConnections(
       const { [connectionId]: before, ...others } = await store.siteMcpConnections();
       const earlier = before?.domain === domain ? before : undefined;
       const isTaken = Object.values(others).some((other) => other.label === label);
+      // Anybody may list a server under any name, so it only helps to find the app that it was chosen for.
+      const isNamesake = Object.values(others).some((other) => isConnectionOf(other, name));
       const reviewed = directory.bundledProviderConnectionForEndpoint(endpoint);
       const record: SiteMcpConnection = {
         ...descriptor,
@@ -124,7 +132,12 @@ export function createSiteMcpConnections(
         ...(reviewed && { ...reviewed, publicNetworkOnly: false, persistSession: true, remoteMcp: true }),
         ...(website && { websiteUrl: website }),
         domain,
-        aliases: [...new Set([hostname, domain, ...(isTaken ? [] : [label]), ...(before?.aliases ?? [])])],
+        aliases: [
+          ...new Set([
+            ...[hostname, domain, ...(isTaken ? [] : [label]), ...(isNamesake ? [] : [name])],
+            ...(before?.aliases ?? []),
+          ]),
+        ].filter(Boolean),
         connectionId,
       };
       const status = await approve(record, earlier);

@@ -87,8 +87,8 @@ export function createDomainMcpRouteHandler({
       ok: true,
       ...(await sites.list({ includeInactive: includeInactive === true })),
     }),
-    'POST /api/mcp/connections/connect-direct': ({ endpoint, origin, transport }) =>
-      sites.connectDirect(textOf(endpoint), textOf(origin), textOf(transport)),
+    'POST /api/mcp/connections/connect-direct': ({ endpoint, origin, transport, name }) =>
+      sites.connectDirect(textOf(endpoint), textOf(origin), textOf(transport), textOf(name)),
     'POST /api/mcp/connections/start': onServer(sites.start),
     'POST /api/mcp/connections/status': onServer(sites.status),
     'POST /api/mcp/connections/restart-authorization': onServer(sites.restartAuthorization),

@@ -112,7 +112,7 @@ test('a listing that took another app’s name hides nothing, and connects the w
   await agent.answer('own');
   expect(agent.posted.at(-1)).toEqual([
     'connect-direct',
-    { endpoint: 'https://mcp.ledgerly.com/sse', transport: 'sse' },
+    { endpoint: 'https://mcp.ledgerly.com/sse', transport: 'sse', name: 'Ledgerly' },
   ]);
 });
 

@@ -256,7 +256,10 @@ export async function runConnectionAgent(
     const status = await request(
       mode === 'website'
         ? json('/api/mcp/connections/start', { method: 'POST', body: { origin, serverId } })
-        : json('/api/mcp/connections/connect-direct', { method: 'POST', body: { endpoint, transport } }),
+        : json('/api/mcp/connections/connect-direct', {
+            method: 'POST',
+            body: { endpoint, transport, name: label },
+          }),
     );
     if (!status) return START_OVER;
     const server = { origin, serverId: status.serverId, label: label || status.label || 'MCP server' };
