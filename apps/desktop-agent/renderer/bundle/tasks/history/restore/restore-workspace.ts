@@ -1,3 +1,4 @@
+import { membersOf, textOf } from '#shared/checks.ts';
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskRestoreOptions } from '../../../../contracts/tasks/conversation/operations.ts';
 import type {
@@ -9,7 +10,7 @@ import { AT_END, conversationPlace } from '../../../../page/utilities/conversati
 import { formatClockTime } from '../../../../page/utilities/format-utils.ts';
 import { registry } from '../../../core/registry.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
-import { withDecisions } from '../../answers/approvals/proposals.ts';
+import { proposals, withDecisions } from '../../answers/approvals/proposals.ts';
 import { isTurnRunHere, type LoadedTask, type RestorableTask, tabOptions } from './load-task.ts';
 import { createResultReconciler, type ReconciledTask } from './reconcile-result.ts';
 import { createInteractionRestore } from './restore-interactions.ts';
@@ -194,7 +195,17 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     });
     view.messages?.toggleAttribute('aria-busy', false);
     if (result.status === 'working') followTurn(entry, loaded.execution, result.execution?.agentName);
+    else if (isApprovedStepRunHere(entry.id, result)) {
+      taskView.setTaskState('Working', 'is-working');
+      conversation.appendRespondingMessage(result.execution?.agentName);
+    }
     taskView.setTaskPresentation({ threadHistory: hasFollowUps() });
+  }
+
+  /** The result is still the one that asked for it. */
+  function isApprovedStepRunHere(taskId: string, { execution }: TaskResult): boolean {
+    const { approvalToken } = membersOf(execution?.permission);
+    return isTurnRunHere(page, taskId) && proposals.get(textOf(approvalToken))?.state === 'runs';
   }
 
   const hasFollowUps = () =>

@@ -5,6 +5,7 @@ import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskRestorePage } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import { registerFeature } from '../../../core/registry.ts';
+import { proposals } from '../../answers/approvals/proposals.ts';
 import { openTestEngine } from '../../engine/testing/open-test-engine.ts';
 import { createTaskHistoryRestore } from './create-task-history-restore.ts';
 
@@ -301,6 +302,23 @@ it('leaves the keyboard to whoever writes before all of the task is there', asyn
   claim();
   expect(await opening).toBe(true);
   expect(document.activeElement).toBe(composer);
+});
+
+it('shows a task at work whose approved step still runs', async () => {
+  const execution = { reason: 'permission_required', permission: { approvalToken: 'step' } };
+  const asking: Saved = { ...working, result: { status: 'needs_input', execution } };
+  const { restore, page, shown } = openRestore({ a: asking });
+  const isAtWork = async () => {
+    await restore('a');
+    return shown.some(({ transient }) => transient);
+  };
+  const step = { approvalToken: 'step', threadId: 'a', privateSession: false, note: null };
+  page.taskExecutionScopes.start('a', 'workspace', { turnId: 'turn' });
+  expect(await isAtWork()).toBe(false);
+  proposals.hear({ ...step, state: 'runs' });
+  expect(await isAtWork()).toBe(true);
+  proposals.hear({ ...step, state: 'done' });
+  expect(await isAtWork()).toBe(false);
 });
 
 it('says that a task is gone, unless something newer was asked for', async () => {
