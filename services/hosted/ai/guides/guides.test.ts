@@ -172,6 +172,12 @@ test.each<[object, string]>([
   expect(() => plan(reply)).toThrow(fault);
 });
 
+test('a step like the one that waits must say whether it takes its place', () => {
+  const waiting = { ...everything, pendingTask: { action: browse.action } };
+  expect(() => plan({ steps: [browse] }, waiting)).toThrow('relationship is missing');
+  expect(plan({ steps: [write] }, waiting)).toMatchObject({ relationship: 'new_task' });
+});
+
 test.each<[string, object, object, JsonRecord?]>([
   ['browsing only reads', { steps: [browse] }, { goal: { effect: 'read' }, request_kind: 'information' }],
   [

@@ -245,6 +245,12 @@ function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): 
       `answer says that something was done, but nothing was. Give the steps that do it, or only a ${ANSWER} step when words are all that is wanted.`,
     );
   }
+  if (!isQuestion && mayReplacePending(plan, steps, facts)) {
+    throw new UnfitReply(
+      'relationship is missing. Does this take the place of pendingTask ("continue_pending"), or come beside it ("new_task")?',
+      { ...plan, relationship: 'new_task' },
+    );
+  }
   // A control character is what JSON has left of a formula: such an answer is written again, as prose.
   if (isAnswered && answer.trim() && !/[^\P{Cc}\n]/u.test(answer))
     return answeredPlan(facts, answer, withoutAbsent({ refuses_pending: plan.refuses_pending }));
@@ -280,6 +286,20 @@ function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): 
     } satisfies PlanMembers),
   });
   return { result: { ok: true, data } };
+}
+
+/** A correction that is taken for something new leaves the person with two reviews, and both can be approved. */
+function mayReplacePending(
+  { relationship, refuses_pending }: Plan,
+  steps: readonly Step[],
+  facts: JsonRecord,
+) {
+  const { action } = membersOf(facts.pendingTask);
+  return (
+    !relationship &&
+    !refuses_pending &&
+    steps.some((step) => step.action !== ANSWER && step.action === action)
+  );
 }
 
 /** Calls a connected app as the application does, where the model calls it as people do: Postbox is mcp.postbox.com. */
