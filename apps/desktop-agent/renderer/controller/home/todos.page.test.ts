@@ -16,8 +16,10 @@ function openQueue(standing: Partial<TodoRecord>) {
   return { todo, operations: createTodoOperations(page as unknown as PageParts) };
 }
 
-const words = (relationship = 'new_task') =>
-  ({ ok: true, mode: 'chat', status: 'completed', details: { data: { relationship } } }) as TaskResult;
+const words = (relationship = 'new_task', refuses_pending = false) => {
+  const details = { data: { relationship, refuses_pending } };
+  return { ok: true, mode: 'chat', status: 'completed', details } as TaskResult;
+};
 const deed: TaskResult = { ok: true, mode: 'agent_turn', status: 'completed' };
 
 test.each([
@@ -26,6 +28,7 @@ test.each([
   ['failed', 'Order badges', words(), 'done'],
   ['failed', 'Go on', deed, 'done'],
   ['needs_input', 'How much is it?', words('related_request'), 'needs_input'],
+  ['needs_input', 'Forget it', words('new_task', true), 'pending'],
   ['needs_input', 'The blue ones', words('continue_pending'), 'done'],
   ['pending', 'What have you done so far?', words(), 'pending'],
   ['pending', 'Go on', words(), 'done'],
@@ -36,4 +39,12 @@ test.each([
   expect(todo.status).toBe('running');
   await operations.taskEnded('task', result);
   expect(todo).toMatchObject({ status: expected, error: expected === 'failed' ? error : null });
+});
+
+test('a to-do whose automation is called off stays as the automation left it', async () => {
+  const { todo, operations } = openQueue({ status: 'needs_input' });
+  await operations.taskBegan('task', { message: 'Forget it' });
+  todo.status = 'failed';
+  await operations.taskEnded('task', words('new_task', true));
+  expect(todo.status).toBe('failed');
 });

@@ -85,7 +85,10 @@ export function createTodoOperations(page: PageParts): TodoOperations {
       followUps.delete(taskId);
       if (followUp && isAside(followUp, result)) {
         const { id, status, error } = followUp.todo;
-        const before = status === 'failed' || status === 'needs_input' ? status : 'pending';
+        // An automation that was called off has said itself how its to-do stands.
+        if ((await openTodoOf(taskId))?.status !== 'running') return;
+        const waits = status === 'needs_input' && result.details?.data?.refuses_pending !== true;
+        const before = status === 'failed' || waits ? status : 'pending';
         return reportOn(taskId, before, { todoId: id, error });
       }
       const status = statusOf(result);
