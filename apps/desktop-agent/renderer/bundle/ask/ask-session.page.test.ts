@@ -204,6 +204,22 @@ test('a follow-up is asked about its own page while another one is on screen, bu
   ]);
 });
 
+test('a follow-up is no answer to a question that came after it', async () => {
+  const { session, send, turns } = openSession();
+  const asking = await send('Make a list');
+  await session.runAssistantTask('Then a poem', ON_PAGE);
+  asking.answer({ ok: true, status: 'needs_input', assistantMessage: 'What should it say?' });
+  await asking.done;
+  expect([session.drainBrowserAssistantFollowUps(), session.thread().queue.length]).toEqual([false, 1]);
+
+  const answered = await send('Milk');
+  answered.answer({ ok: true, status: 'completed', assistantMessage: 'Made.' });
+  await answered.done;
+  expect(session.drainBrowserAssistantFollowUps()).toBe(true);
+  await vi.waitUntil(() => turns.length === 3, { interval: 1 });
+  expect(turns[2]!.body).toMatchObject({ message: 'Then a poem' });
+});
+
 test('what is written and not sent stays beside its page in a new chat, and when the conversation is opened again', async () => {
   const { session, send } = openSession();
   const turn = await send('One');

@@ -37,5 +37,6 @@ export { isLongAnswer } from './conversation/messages/is-long-answer.ts';
 export { checkedExport } from './engine/turn/turn-results.ts';
 export { createResultReconciler } from './history/restore/reconcile-result.ts';
 export { normalizeRestoredConversationHistory } from './history/restore/restored-conversation.ts';
+export { asksInWords } from './results/asks-in-words.ts';
 export { compactVoiceModeText } from './results/messages/voice-result.ts';
 export { resultApprovalToken, resultNeedsApproval } from './results/result-approval.ts';

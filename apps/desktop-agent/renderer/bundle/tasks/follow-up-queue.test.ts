@@ -74,7 +74,21 @@ it('goes on in the tab of a task that its user left, and drops what waits with t
 });
 
 it.each([
-  ['asks its user something', { status: 'needs_input' }],
+  ['for what an action lacks', { reason: 'clarification_required', needsUserInput: true }],
+  ['on a website', { reason: 'browser_input_required', needsUserInput: true }],
+])('what was written before a question (%s) waits until that is answered', async (_, execution) => {
+  const { queue, state, ran } = openQueue();
+  queue.enqueue('a', 'one');
+  Object.assign(state, { isWorking: false, result: { status: 'needs_input', execution } });
+  expect(queue.drain()).toBe(false);
+  state.result = { status: 'completed' };
+  expect(queue.drain()).toBe(true);
+  await settled();
+  expect(ran).toEqual(['one']);
+});
+
+it.each([
+  ['asks for a sign-in', { status: 'needs_input', execution: { needsLogin: true } }],
   [
     'waits for an approval',
     { status: 'blocked', execution: { reason: 'permission_required', permission: { approvalToken: 'a' } } },

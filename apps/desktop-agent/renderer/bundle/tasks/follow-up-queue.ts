@@ -6,6 +6,7 @@ import type {
 import type { TaskResult, TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
 import { reviewToken } from './answers/approvals/pending-approval.ts';
 import { isAnsweredByPage } from './engine/turn/local-executor.ts';
+import { asksInWords } from './results/asks-in-words.ts';
 
 interface Waiting {
   readonly entries: QueuedFollowUp[];
@@ -17,8 +18,11 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
 
   const waitingFor = (taskId: string) => task.session(taskId)?.followUps as Waiting | undefined;
   const isSeen = (taskId: string) => task.currentId() === taskId && task.isShown();
-  const mayRun = (taskId: string, waiting: Waiting) =>
-    !isDisposed && waitingFor(taskId) === waiting && (isSeen(taskId) || goesOnUnseen(task.result(taskId)));
+  function mayRun(taskId: string, waiting: Waiting): boolean {
+    if (isDisposed || waitingFor(taskId) !== waiting) return false;
+    const result = task.result(taskId);
+    return isSeen(taskId) ? !asksInWords(result) : goesOnUnseen(result);
+  }
 
   function drain(taskId: string | null = task.currentId()): boolean {
     const waiting = taskId ? waitingFor(taskId) : undefined;

@@ -20,7 +20,13 @@ import { sendPageEvent } from '../../../page/utilities/page-events.ts';
 import { normalizedHttpUrl } from '../../../page/utilities/url-utils.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { feature, registry } from '../../core/registry.ts';
-import { askedStep, checkedExport, generatedImageForResult, withDecisions } from '../../tasks/contract.ts';
+import {
+  askedStep,
+  asksInWords,
+  checkedExport,
+  generatedImageForResult,
+  withDecisions,
+} from '../../tasks/contract.ts';
 import { HOME_VIEW_ID, type PageThreadSources } from '../conversations/page-threads.ts';
 import { statusOf } from '../conversations/saved-chats.ts';
 import { threadKeyForUrl } from '../conversations/thread-keys.ts';
@@ -214,7 +220,8 @@ export function createAskTurns(
     const { task, chatKey, queue } = threads.get(viewId);
     const isOnScreen = viewId === view.viewId();
     const isThere = isOnScreen || page.stores.browser.listedPage(viewId) !== undefined;
-    if (!isThere || queue.length === 0 || task?.status === 'working') return false;
+    if (!isThere || queue.length === 0 || task?.status === 'working' || asksInWords(task?.result))
+      return false;
     // While tabs change, the address may for a moment still be that of the page before.
     if (chatKey !== threadKeyForUrl(view.readablePageUrl(viewId))) return false;
     const handedBack = meantForOtherPages(viewId);
