@@ -7,6 +7,7 @@ export {
 export { codexResumeCommand } from './answers/actions/codex-resume-command.ts';
 export * from './answers/actions/recovery-actions.ts';
 export { ServiceAccessGuide } from './answers/actions/service-access-guide.tsx';
+export { actionsForFile, writtenFileOf } from './answers/actions/written-file-actions.ts';
 export { ActionReview } from './answers/approvals/action-review.tsx';
 export { DecidedProposal } from './answers/approvals/approval-card.tsx';
 export {

@@ -12,8 +12,8 @@ const taskOf = (execution: object, more?: Partial<AskTask>) =>
     ...more,
   }) as AskTask;
 
-function latest(task: AskTask) {
-  const messages = [{ role: 'assistant', text: 'Said.' }] as const;
+function latest(task: AskTask, message = {}) {
+  const messages = [{ role: 'assistant', text: 'Said.', ...message }] as const;
   const thread = { threadId: 'chat', startedAt: '', messages, task, draft: '', queue: [], chatKey: '' };
   const [answer] = settledMessages({
     thread,
@@ -24,6 +24,11 @@ function latest(task: AskTask) {
   });
   return [answer?.text, ...(answer?.actions ?? []).map(({ label }) => label)];
 }
+
+test('a file that was made can be opened', () => {
+  const made = taskOf({ ok: true, path: '/a/list', bytes: 4 }, { status: 'completed' });
+  expect(latest(made, { writtenFile: '/a/list' })).toEqual(['Said.', 'Open', 'Show in folder']);
+});
 
 const signIn = { ok: false, needsLogin: true, loginService: 'Notes', url: 'https://notes.example/oauth' };
 const phase = (phase: 'waiting' | 'connected' | 'failed') => ({ authorization: { phase } });

@@ -12,6 +12,7 @@ import type {
 } from '../../../contracts/tasks/conversation/conversation.ts';
 import { isPageSignIn } from '../../../page/workspace/sign-in-pages.ts';
 import {
+  actionsForFile,
   askedStepOf,
   browserDestinationActions,
   browserFallbackOffered,
@@ -73,7 +74,7 @@ function answerViewModel(id: string, message: SavedMessage, view: AskPanelView):
     browserActionTrace: listOf(message.browserActionTrace),
     generatedImage: generatedImageForResult(null, message.generatedImage),
     decision: savedDecision(message.decision),
-    actions: listOf(message.actions).filter(isRecord),
+    actions: [...actionsForFile(message.writtenFile), ...listOf(message.actions).filter(isRecord)],
     approvalOwner: earlierApproval(message, view),
   };
 }

@@ -26,6 +26,7 @@ import {
   checkedExport,
   generatedImageForResult,
   withDecisions,
+  writtenFileOf,
 } from '../../tasks/contract.ts';
 import { HOME_VIEW_ID, type PageThreadSources } from '../conversations/page-threads.ts';
 import { statusOf } from '../conversations/saved-chats.ts';
@@ -179,6 +180,7 @@ export function createAskTurns(
       browserActionTrace: execution?.browserActionTrace,
       generatedImage: generatedImageForResult(execution, null) ?? undefined,
       ...askedStep(task.command, page.history.historySafeResult(result)),
+      writtenFile: writtenFileOf(execution) || undefined,
       actions: suggests ? page.resultFormat.directAnswerFollowUpActions(result) : [],
     };
   }

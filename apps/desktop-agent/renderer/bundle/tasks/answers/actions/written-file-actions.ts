@@ -4,10 +4,15 @@ import type { MessageAction } from '../../../../contracts/tasks/conversation/con
 
 const OPEN = 'open_written_file';
 
-/** For a file that the agent has written: its folder is one that nobody would find. */
-export function writtenFileActions(execution: Partial<TaskExecution> | null | undefined): MessageAction[] {
+/** The path of the file that the agent has written, else the empty text. */
+export function writtenFileOf(execution: Partial<TaskExecution> | null | undefined): string {
   const isWritten = execution?.ok === true && execution.bytes !== undefined;
-  return isWritten ? actionsForFile(execution.path) : [];
+  return isWritten ? textOf(execution.path) : '';
+}
+
+/** For such a file: its folder is one that nobody would find. */
+export function writtenFileActions(execution: Partial<TaskExecution> | null | undefined): MessageAction[] {
+  return actionsForFile(writtenFileOf(execution));
 }
 
 /** None without a path. */

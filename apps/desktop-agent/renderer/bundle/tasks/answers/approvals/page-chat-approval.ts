@@ -9,6 +9,7 @@ import type {
   RevisionOutcome,
 } from '../../../../contracts/tasks/answers/chat-action-approval.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { writtenFileOf } from '../actions/written-file-actions.ts';
 import { approvalPreviewUnavailable } from './approval-preview.ts';
 import {
   askedStep,
@@ -101,6 +102,7 @@ export function createPageChatApproval(): PageChatApprovalFeature {
     const answer = {
       ...{ role: 'assistant' as const, text, route, pdfExportable: ok, browserActionTrace },
       ...askedStep(executableCommand, chat.historySafeResult(result)),
+      writtenFile: writtenFileOf(execution) || undefined,
     };
     const messages = [...withDecision(entry), answer];
     chat.publish(entry, { ...entry.task, status, result, displayMessage: text }, messages);
