@@ -29,13 +29,31 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
         .catch(reportError);
   }
 
+  /** A failure that is tried again is no longer the place to do so: what comes of it offers that anew. */
+  function dropRetry(messageId: string | undefined, command: string): void {
+    const isRetry = (action: MessageAction) => action.primary === true && action.command === command;
+    const messages = page.conversation.conversationMessages();
+    if (!messages.some(({ id, actions }) => id === messageId && actions?.some(isRetry))) return;
+    page.conversation.setConversationMessages(
+      messages.map((message) =>
+        message.id === messageId
+          ? { ...message, actions: message.actions?.filter((action) => !isRetry(action)) }
+          : message,
+      ),
+    );
+  }
+
   /** What is suggested under an answer is the next thing to ask. */
   function launchCommand(button: HTMLElement, { command, browserMode }: MessageAction): void {
     const url = urlFromOpenCommand(command);
     if (url) return void page.browser.openCommandUrl(url, browserMode).catch(reportError);
     // A second click, which asks nothing again, has given the button the keyboard once more.
     leaveUsedButton(document.getElementById('command'));
-    if (command && !isQueued(page, command)) pressOnce(button, () => askNext(page, command));
+    if (!command || isQueued(page, command)) return;
+    pressOnce(button, () => {
+      dropRetry(button.dataset.ownerMessageId, command);
+      return askNext(page, command);
+    });
   }
 
   feature('answerContent').configure({
