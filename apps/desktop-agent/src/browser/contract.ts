@@ -14,6 +14,6 @@ export type { CapturePage, SourceDocument } from './reading/page-source.ts';
 export { pauseUnlessCancelled, readBrowserContext } from './safety/bounded-read.ts';
 export { assertBrowserPageUnprotected } from './safety/page-safety.ts';
 export { type RunPlanStep, StepRefused, type StepStage } from './steps/plan-steps.ts';
-export { openAddress } from './steps/task-pages.ts';
+export { notOpened, openAddress } from './steps/task-pages.ts';
 export { withHelper } from './targets/shown.in-page.ts';
 export type * from './types.ts';

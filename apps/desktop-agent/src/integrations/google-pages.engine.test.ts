@@ -234,6 +234,10 @@ test('an invitation is filled into Calendar’s form, and saved only with every 
   expect([review.reason, sent]).toEqual(['permission_required', []]);
   expect(await approve(review)).toMatchObject({ ok: true, message: 'Calendar invitation sent for “Party”.' });
   expect(sent).toEqual(['Party|Apr 1, 2027|11:30pm|Apr 2, 2027|12:30am|bob@example.com|cy@example.com']);
+
+  google.answer(`${CALENDAR}r/eventedit`, 204);
+  const message = expect.stringContaining('I couldn’t open calendar.google.com.');
+  expect(await invite('bob@example.com')).toMatchObject({ ok: false, retryable: true, message });
 });
 
 test('an open conversation is read with its own headers and frames, and with nothing around it', async () => {

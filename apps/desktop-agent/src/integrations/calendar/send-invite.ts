@@ -1,7 +1,7 @@
 // The action `send_calendar_invite`: with the Google grant where this build can ask for one, else in Calendar's form.
 import { type JsonRecord, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import { type BrowserAutomation, openAddress } from '../../browser/contract.ts';
+import { type BrowserAutomation, notOpened, openAddress } from '../../browser/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { textForOthers } from '../../planner/text-for-others.ts';
 import type { BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
@@ -83,10 +83,14 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
     const page = await browser.createPage(runtime, { owner: 'task' });
     const { browserPageOperations, runProvidedSandboxPlan, runApprovedSandboxPlan } = tools.automation();
     return browserPageOperations.run(page, async () => {
-      await openAddress(runtime, page, new URL(formUrl));
+      try {
+        await openAddress(runtime, page, new URL(formUrl));
+      } catch (error) {
+        await page.close().catch(() => {});
+        return notOpened(SEND_INVITE, error);
+      }
       if (!showsCalendar(page)) {
         await page.close().catch(() => {});
-
         return { ok: false, action: SEND_INVITE, ...signInRequest() };
       }
       const plan = calendarInviteDraftPlan({ ...fields, start }, page.url());
