@@ -55,6 +55,11 @@ test.each(withFormats)(
     const draft = `<p>We ${link('recieve')} it on <strong>monday</strong>, see ${link('teh plan')}.</p><p>Bye!</p>`;
     const { site, view, openEditor, rewrite } = await openWritingPage({
       '/': await editorPage(name, [], draft),
+      '/short': await editorPage(
+        name,
+        [],
+        '<p>Their are <strong>two</strong> thing.</p><p>See you tomorow</p>',
+      ),
     });
     await view.load(`${site.origin}/`);
     await view.focus();
@@ -66,9 +71,9 @@ test.each(withFormats)(
     await view.evaluate(`${select(' it on')} getSelection().collapseToEnd()`);
     const editor = await openEditor();
     const fix = (text: string) =>
-      text.replace('recieve', 'receive').replace('monday', 'Monday').replace('teh', 'the');
+      text.replace('We recieve', 'They receive').replace('monday', 'Monday').replace('teh', 'the');
     const answer = await rewrite(editor, fix, 'draft');
-    expect(answer).toEqual({ ok: true, mode: 'draft', insert: false, words: 3 });
+    expect(answer).toEqual({ ok: true, mode: 'draft', insert: false, words: 4 });
     await vi.waitFor(async () => expect(await formatted()).toEqual(['receive', 'Monday', 'the plan']));
     expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
     await vi.waitFor(async () => expect(await formatted()).toEqual(['recieve', 'monday', 'teh plan']));
@@ -83,6 +88,13 @@ test.each(withFormats)(
       expect(await formatted()).toEqual(['recieve', 'monday', 'teh plan']);
       expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
     }
+
+    await view.load(`${site.origin}/short`);
+    await vi.waitFor(async () => expect(await formatted()).toEqual(['two']));
+    await view.evaluate(`${select('thing')} getSelection().collapseToEnd()`);
+    const longer = () => 'Only two things need a change: the price.\n\nShall we talk?\n\nBest, Bo';
+    expect(await rewrite(await openEditor(), longer, 'draft')).toMatchObject({ ok: true });
+    expect(await formatted()).toEqual(['two']);
   },
 );
 

@@ -587,21 +587,32 @@ export function createTextEntry(
   }
 
   /**
-   * Editors give a new text the link and format of what stands left of it. Where those begin or end with the old words,
-   * the new ones go in behind its first letter, which goes when they are there, unless they begin with it, too.
+   * Editors give a new text the link and format of what stands left of it, or right of it at a line's start. Where those
+   * begin or end with the old words, the new ones go in behind its first letter, which goes when they are there, unless
+   * they begin with it, too.
    */
   function withinFormat(field: FieldHandle, edit: Edit): Edit[] {
     const { start, end, text: old, replacement } = edit;
     const parts = text.modelIn(field)?.parts ?? [];
-    const part = parts.find(({ from, to }) => from === start && end <= to);
-    const beside = [part, parts.find(({ to }) => to === start)];
-    const isAtBorder = part && beside.some((each) => each?.node.parentElement?.closest(INLINE_FORMATS));
+    const isFormatted = (part?: TextPart) => Boolean(part?.node.parentElement?.closest(INLINE_FORMATS));
+    const part = parts.find(({ from }) => from === start);
+    const beside = [part, parts.find(({ to }) => to === start), parts.find(({ from }) => from === end)];
+    // A longer text would be on the format that it only begins with.
+    const isAtBorder = part && (end <= part.to || !isFormatted(part)) && beside.some(isFormatted);
     if (!old || !replacement || !isAtBorder) return [edit];
     const [first = ''] = old;
-    const rest = { start: start + first.length, end, text: old.slice(first.length) };
-    if (replacement.startsWith(first)) return [{ ...rest, replacement: replacement.slice(first.length) }];
+    // The first letter keeps a space behind the words in its place.
+    const [space = ''] = /[^\S\n]*$/.exec(old.slice(first.length)) ?? [];
+    const kept = replacement.trim() && replacement.endsWith(space) ? space.length : 0;
+    const fresh = replacement.slice(0, replacement.length - kept);
+    const rest = {
+      start: start + first.length,
+      end: end - kept,
+      text: old.slice(first.length, old.length - kept),
+    };
+    if (fresh.startsWith(first)) return [{ ...rest, replacement: fresh.slice(first.length) }];
     return [
-      { ...rest, replacement },
+      { ...rest, replacement: fresh },
       { start, end: rest.start, text: first, replacement: '' },
     ];
   }
