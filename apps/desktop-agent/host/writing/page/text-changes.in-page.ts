@@ -167,7 +167,9 @@ export function createTextChanges(
       isCalledOff: () => mine.isCalledOff,
     });
     if (typeof written === 'string') return refuse(written);
-    const { text: after, steps, selection, isFormatMoved } = written;
+    const { text: after, steps, isFormatMoved } = written;
+    // A second change of the same words no longer finds them selected.
+    const selection = scope.mode === 'selection' ? scope : written.selection;
 
     const isPlaced = subject && subjectField?.value.trim() === '';
     const caret = isInsertion || scope.mode !== 'selection' ? undefined : text.caret(field);

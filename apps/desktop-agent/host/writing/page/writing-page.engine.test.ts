@@ -40,6 +40,7 @@ test('a rewrite changes exactly the text that was captured, and undo brings it b
     expect(await view.evaluate(read)).toBe('One TWOS three.\n\nFour five.');
     expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
     expect(await view.evaluate(read)).toBe('One TWO three.\n\nFour five.');
+    expect(await editor.ask({ type: 'summary', choice: 'auto' })).toMatchObject(summary);
     await view.press({ key: 'z', control: true });
     expect(await view.evaluate(read)).toBe(before);
     expect(await editor.ask({ type: 'undo' })).toEqual({ ok: false, reason: 'nothing' });
