@@ -91,7 +91,10 @@ export function rewriteGuide({ facts }: OperationQuestion): OperationGuide<'rewr
   const room = roomFor(textOf(source), action, length, Number(most ?? Number.POSITIVE_INFINITY));
   const isRequest = REQUESTS.includes(action);
   const form = {
-    text: told(text, 'Nothing but the text: no word about it, and no quotation marks around it.'),
+    text: told(
+      text,
+      'Nothing but the text: no word about it, and no quotation marks around it. It is plain text: no ** or # for bold words or headings, unless the text has them.',
+    ),
     ...(action === 'format_email' && { 'subject?': told(remark, 'Its subject, in one line.') }),
   };
   return guide({
