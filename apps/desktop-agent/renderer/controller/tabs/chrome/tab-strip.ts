@@ -1,3 +1,4 @@
+import { createSequence } from '#shared/sequence.ts';
 import { type PageListEntry, spaceOfPage } from '#shared/tabs/pages.ts';
 import type {
   BrowserTabView,
@@ -46,6 +47,9 @@ export function createTabStrip(page: PageParts): TabStripController {
   let chosen: { readonly tabId: string } | undefined;
   /** Of tabs that the person opened without a link. */
   const leftForNew = new Map<string, string>();
+  const closesInTurn = createSequence();
+  /** How often a tab was to close and stayed. */
+  let timesKept = 0;
   const trail = createTabTrail((tabId) => {
     const linkedFrom = browser.listedPage(tabId)?.openerId ?? browser.resources.linkedPageOpeners.get(tabId);
     return linkedFrom ? (tabs.forNative(linkedFrom)?.id ?? linkedFrom) : leftForNew.get(tabId);
@@ -71,7 +75,16 @@ export function createTabStrip(page: PageParts): TabStripController {
 
   async function close(tabId: string): Promise<void> {
     const tab = rendered.find(({ id }) => id === tabId);
-    if (tab && (await closedTabs.mayClose([tab]))) await closedTabs.close(tab).catch(reportError);
+    if (!tab) return;
+    const isClosed = (await closedTabs.mayClose([tab])) && (await closedTabs.close(tab).catch(reportError));
+    if (!isClosed) timesKept += 1;
+  }
+
+  async function closeShown(): Promise<void> {
+    const shown = activeTab();
+    const isOnItsWay = meant && (!shown || shown.isPending || shown.id === meant.leftId);
+    const tab = meant && isOnItsWay ? await tabFrom(meant) : shown;
+    if (tab && !tab.isPending && !browser.resources.exitingBrowserTabIds.has(tab.id)) await close(tab.id);
   }
 
   /** The tab that an opening has led to. The person may have gone on to another one by then, which is no part of it. */
@@ -230,11 +243,10 @@ export function createTabStrip(page: PageParts): TabStripController {
         if (meant === mine) meant = undefined;
       }
     },
-    async closeActiveBrowserTab() {
-      const shown = activeTab();
-      const isOnItsWay = meant && (!shown || shown.isPending || shown.id === meant.leftId);
-      const tab = meant && isOnItsWay ? await tabFrom(meant) : shown;
-      if (tab && !tab.isPending && !browser.resources.exitingBrowserTabIds.has(tab.id)) close(tab.id);
+    /** Pressed three times it closes three tabs, however fast. Whoever keeps one has changed their mind about the rest. */
+    closeActiveBrowserTab() {
+      const before = timesKept;
+      return closesInTurn(() => (before === timesKept ? closeShown() : undefined));
     },
     reorderActiveBrowserTab(offset) {
       const before = order();

@@ -267,6 +267,30 @@ test.each([
   await last.waitFor();
 });
 
+test('Ctrl+W pressed twice closes two tabs, also while the host still asks the first page', async () => {
+  const page = await openSite(BESIDE);
+  await page.evaluate(async () => {
+    const host = window.orvanBrowser ?? {};
+    let listed = (await host.listPages?.())?.pages ?? [];
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const closedPages: string[] = [];
+    Object.assign(host, {
+      listPages: async () => ({ ok: true, pages: listed }),
+      beginSurfacePresentation: async () => ({ token: '' }),
+      askToLeavePages: () => promise.then(() => ({ ok: true })),
+      async closePage(id: string) {
+        closedPages.push(id);
+        listed = listed.filter((one) => one.id !== id);
+        return { ok: true, pages: listed };
+      },
+    });
+    Object.assign(window, { goOn: resolve, closedPages });
+  });
+  for (const action of ['close', 'close']) await push(page, 'tabCommand', { action });
+  await page.evaluate('goOn()');
+  await expect.poll(() => page.evaluate('closedPages')).toEqual(['one', 'two']);
+});
+
 /** The host takes a moment to make room for a web page. */
 function slowHost(): void {
   const { promise, resolve } = Promise.withResolvers<void>();
