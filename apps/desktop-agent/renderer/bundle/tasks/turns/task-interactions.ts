@@ -182,7 +182,10 @@ export function createTaskInteractions(
       const taskId = given ?? currentTaskId();
       if (taskId !== currentTaskId()) return;
       const pending = pendingOf(taskId);
-      if (pending) showPending(pending);
+      if (pending) {
+        showPending(pending);
+        pending.options.onShownAgain?.();
+      }
       // The card of the task that was here before.
       else if (cardTaskId !== taskId) hideCard();
     },

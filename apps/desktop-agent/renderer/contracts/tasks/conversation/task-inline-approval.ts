@@ -33,6 +33,8 @@ export interface InlineApprovalOptions {
   readonly onRefuse?: () => void;
   /** The user wrote something in the task instead. Gives whether it was an answer, and nothing more is to be done. */
   readonly onReply?: (text: string) => Promise<boolean>;
+  /** The user is back at the task. What it asks may have been decided in another window. */
+  readonly onShownAgain?: () => void;
 }
 
 export interface InlineApproval extends InlineApprovalOptions {

@@ -90,6 +90,18 @@ test('nothing is asked in another task, and nothing is resumed without a yes', a
   expect([(await drive(invitation('t'))).status, posted]).toEqual(['needs_approval', []]);
 });
 
+test('a card that is shown again after another window has decided goes, and the run tells how it went', async () => {
+  const { drive, posted, taskLifecycle } = converse([done, done]);
+  taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onShownAgain }) => {
+    const { promise, resolve } = Promise.withResolvers<boolean>();
+    taskLifecycle.closeInlineTaskApproval.mockImplementation(resolve);
+    onShownAgain?.();
+    return promise;
+  });
+  expect(await drive(invitation('t'))).toBe(done.run);
+  expect(posted.at(-1)).toEqual(['resume', { runId: 'r' }]);
+});
+
 test('an approval from another window counts while this one shows another task', async () => {
   const { drive, posted, taskLifecycle } = converse([done]);
   taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async () => {

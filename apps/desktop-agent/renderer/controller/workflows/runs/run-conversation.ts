@@ -150,7 +150,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
 
   async function approve(run: WorkflowRun, pending: PendingApproval): Promise<Resumption | null> {
     const approvalToken = pending.token;
-    const chosen: { inputs?: JsonRecord; changeAccount?: true; refused?: true; refusedInWords?: true } = {};
+    const chosen: { inputs?: JsonRecord; changeAccount?: true; refused?: true; isDecided?: true } = {};
     let isAsking = true;
     /** A no ends the run, and a yes leaves it to the button. Anything else is heard first, while the run waits. */
     async function hear(reply: string): Promise<boolean> {
@@ -159,9 +159,18 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       if (!isAsking) return false;
       const isRefused = heard?.run.status === 'failed';
       const isAnswer = heard?.isAnswer === true;
-      if (isRefused) chosen.refusedInWords = true;
+      if (isRefused) chosen.isDecided = true;
       if (isRefused || !isAnswer) taskLifecycle.closeInlineTaskApproval(false, owner().taskId);
       return isAnswer;
+    }
+    /** Another window may have shown the task meanwhile, and been answered. */
+    async function checkStillAsked(): Promise<void> {
+      const url = `/api/workflow-runs/${encodeURIComponent(run.id)}` as const;
+      const stored = await api.json(url, { cache: 'no-store' }).catch(() => null);
+      const waits = isPendingApproval(stored?.run.pending) && stored.run.pending.token === approvalToken;
+      if (!stored || waits || !isAsking) return;
+      chosen.isDecided = true;
+      taskLifecycle.closeInlineTaskApproval(false, owner().taskId);
     }
     const isApproved = await taskLifecycle.openInlineTaskApproval(
       approvalCard(run, pending, {
@@ -170,11 +179,12 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
         onAlternate: () => Object.assign(chosen, { changeAccount: true }),
         onRefuse: () => Object.assign(chosen, { refused: true }),
         onReply: hear,
+        onShownAgain: () => void checkStillAsked(),
       }),
     );
     isAsking = false;
-    // The run has ended, and tells how.
-    if (chosen.refusedInWords) return {};
+    // The run tells how it went on.
+    if (chosen.isDecided) return {};
     if (chosen.inputs) return { inputs: chosen.inputs };
     if (chosen.changeAccount) return connect({ changeAccount: true });
     if (chosen.refused) return { refused: true, approvalToken };

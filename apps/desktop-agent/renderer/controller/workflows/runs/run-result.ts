@@ -91,6 +91,7 @@ export function approvalCard(
     onAlternate(): void;
     onRefuse(): void;
     onReply(text: string): Promise<boolean>;
+    onShownAgain(): void;
   },
 ): InlineApprovalOptions {
   const names = steps.flatMap(({ name }) => name?.trim() || []).join(' and ') || 'This automation';
@@ -110,6 +111,7 @@ export function approvalCard(
     tone: confirmation?.tone,
     onRefuse: ways.onRefuse,
     onReply: ways.onReply,
+    onShownAgain: ways.onShownAgain,
     ...(isRecord(draft) && { editFields: calendarInviteEditFields(draft, stepInputs), onEdit: ways.onEdit }),
     ...(Boolean(accountEmail) && { alternateLabel: 'Change Google account', onAlternate: ways.onAlternate }),
   };
