@@ -49,7 +49,10 @@ async function restoreWaiting(
   task.patch({ currentTaskId: 'a' });
   Object.assign(tabs.open('a')?.session ?? {}, { inlineApproval });
   const entry = { id: 'a', pendingInteraction: { type: 'task-input', options } };
-  await createInteractionRestore(page, { host })(entry, () => true);
+  let isRestoring = true;
+  await createInteractionRestore(page, { host })(entry, () => isRestoring);
+  // Whoever looks at another task and comes back has begun something newer.
+  isRestoring = false;
   const answer = (given: Partial<TaskInputAnswer>) => asked.mock.lastCall?.[2](given);
   const epoch = () => tabs.session('a')?.interactionEpoch;
   return {

@@ -42,7 +42,7 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
       if (isConnecting && !isAskedElsewhere && !isElsewhere)
         void page.connections.beginMcpConnectionTask({ taskId: entry.id, isRestored: true });
       else if (question && (isAskedElsewhere || canGoOn(question)))
-        restoreQuestion(entry, question, isAskedElsewhere, isCurrent);
+        restoreQuestion(entry, question, isAskedElsewhere);
       // The window that shows the task may still be asking.
       else if (question && !isElsewhere) giveUpQuestion(entry.id, question, live.type === 'task-input');
     }
@@ -75,17 +75,16 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
     };
   }
 
+  /** The question outlives the restore: whoever looks elsewhere and comes back answers the same one. */
   function restoreQuestion(
-    entry: RestorableTask,
+    { id }: RestorableTask,
     options: TaskInputOptions,
     isAskedElsewhere: boolean,
-    isCurrent: IsCurrent,
   ): void {
-    registry.getFeature('taskInput')?.restore(entry.id, options, async (answer) => {
-      if (!isCurrent()) return;
-      if (!isAskedElsewhere) return resumePersistedTaskInput(entry.id, options, answer);
-      const taken = await host?.submitTaskInteraction?.(entry.id, answer).catch(() => null);
-      if (taken?.ok && isCurrent()) registry.getFeature('taskInput')?.close(entry.id);
+    registry.getFeature('taskInput')?.restore(id, options, async (answer) => {
+      if (!isAskedElsewhere) return resumePersistedTaskInput(id, options, answer);
+      const taken = await host?.submitTaskInteraction?.(id, answer).catch(() => null);
+      if (taken?.ok) registry.getFeature('taskInput')?.close(id);
     });
   }
 
