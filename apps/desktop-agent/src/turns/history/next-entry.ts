@@ -38,7 +38,7 @@ export function nextHistoryEntry(
     if (settles(stored, incoming)) return mergeCompletedHistoryTurn(stored, incoming);
     return withMessages(stored, joinConversations(stored.messages, incoming.messages));
   }
-  const isOpen = !preserveExecution || isConnecting(stored, incoming);
+  const isOpen = !preserveExecution || isConnecting(stored, incoming) || isSameRun(stored, incoming);
   if (isOpen || !hasSettledTurn(stored, incoming, lead)) return incoming;
   return { ...incoming, lastTurnId: stored.lastTurnId, result: stored.result };
 }
@@ -107,6 +107,13 @@ function hasSettledTurn(stored: TaskHistoryEntry, incoming: TaskHistoryEntry, le
 /** The connection agent runs in the page, and keeps in its result how far it has come. */
 function isConnecting(...entries: readonly TaskHistoryEntry[]): boolean {
   return entries.every(({ result }) => membersOf(result?.execution).action === 'mcp_connection_input');
+}
+
+/** An automation is driven by the page: after each thing that it waits for, its turn goes on. */
+function isSameRun({ result: waiting }: TaskHistoryEntry, { result }: TaskHistoryEntry): boolean {
+  const { workflowRunId } = membersOf(waiting?.execution);
+  const isNamed = Boolean(workflowRunId) && workflowRunId === membersOf(result?.execution).workflowRunId;
+  return isNamed && waiting?.status === 'needs_input';
 }
 
 const isWorking = ({ result }: TaskHistoryEntry) => result?.status === 'working';

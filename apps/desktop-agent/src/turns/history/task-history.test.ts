@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 
+import { membersOf } from '#shared/checks.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import { INTERRUPTED } from '#shared/turns/interrupted.ts';
 import { createTaskHistory, type TaskHistory } from './task-history.ts';
@@ -215,6 +216,22 @@ test('the connection agent, which runs in the page, keeps how far it has come', 
   expect(await history.saveTaskHistory(at('awaiting_login'), { preserveExecution: true })).toMatchObject({
     result: { execution: { mcpConnectionState: { stage: 'awaiting_login' } } },
   });
+});
+
+test('an automation, which the page drives, keeps what it waits for last, and its end', async () => {
+  const save = async (status: string, reason: string | null, workflowRunId = 'run') => {
+    const execution = { ok: false, action: 'composed_workflow', workflowRunId, reason };
+    const result = { ok: false, status, execution } as TaskHistoryEntry['result'];
+    const saved = entry({ revision: 5, lastTurnId: 'turn-one', result });
+    const { result: kept } = await history.saveTaskHistory(saved, { preserveExecution: true });
+    return [kept?.status, membersOf(kept?.execution).reason];
+  };
+  await save('needs_input', 'approval');
+  const login = ['needs_input', 'google_workspace_login_required'] as const;
+  expect(await save('blocked', null, 'other run')).toEqual(['needs_input', 'approval']);
+  expect(await save(...login)).toEqual(login);
+  expect(await save('completed', null)).toEqual(['completed', null]);
+  expect(await save(...login)).toEqual(['completed', null]);
 });
 
 test.each([
