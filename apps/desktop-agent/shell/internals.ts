@@ -59,6 +59,8 @@ export interface PageSessions {
   focusPretended(view: PageView): void;
   /** Until what it returns is called, links of the view's page are pressed by a program. */
   drive(view: PageView): () => void;
+  /** Waits while something that the person has typed is on its way from one view of the window to another. */
+  untilTyped(view: PageView, limitMs: number): Promise<void>;
   /**
    * Keeps every key but the loan's from the view's documents. What it returns gives the keyboard back to its owner, who
    * then gets all of them before any new one.

@@ -30,7 +30,10 @@ const LENT_LIMIT_MS = 1_000;
 /** The next loan must not begin among the person's keys, unless their own page hangs. */
 const RETURN_LIMIT_MS = 3_000;
 
-export function createKeyboard(views: Views, sessions: Pick<PageSessions, 'catchStrayKeys'>): Keyboard {
+export function createKeyboard(
+  views: Views,
+  sessions: Pick<PageSessions, 'catchStrayKeys' | 'untilTyped'>,
+): Keyboard {
   const inTurn = createSequence();
   let owner: PageView | undefined;
   let returnedAt = Number.NEGATIVE_INFINITY;
@@ -48,6 +51,7 @@ export function createKeyboard(views: Views, sessions: Pick<PageSessions, 'catch
     work: () => Promise<Result>,
     key?: string,
   ): Promise<Begun<Result>> {
+    await sessions.untilTyped(view, RETURN_LIMIT_MS);
     if (performance.now() - returnedAt > SETTLED_MS || owner?.window !== view.window)
       owner = views.all.find(({ window, state }) => window === view.window && state.focused);
     const giveBack = owner && owner !== view ? await takeFrom(owner, view, key) : undefined;

@@ -49,6 +49,7 @@ export function watchKeys(
   const modifier = /^(Control|Shift|Alt|AltGraph|Meta|CapsLock|NumLock|Fn)$/;
   const moving = /^(Arrow(Left|Right|Up|Down)|Home|End)$/;
   const unseen = new Set<string>();
+  let lastStrayAt = 0;
   /** Finds out whether the page has used the last key. The next one must not come before that is known. */
   let settleLast = () => {};
 
@@ -132,7 +133,9 @@ export function watchKeys(
 
   /** What it writes, also with the modifiers of a third level: there they mean nothing else. */
   function describeStray(event: KeyboardEvent, stray: number): ReportedKey {
-    const pressedAt = clockStart() + event.timeStamp;
+    // A page hears its keys in order, also those that are closer to each other than the clock can tell.
+    const pressedAt = Math.max(lastStrayAt, clockStart() + event.timeStamp);
+    lastStrayAt = pressedAt;
     const { index, key } = findRule(event);
     const press = { ...describe(event, -1, false, key), repeats: repeats(index), stray, pressedAt };
     return event.getModifierState('AltGraph')

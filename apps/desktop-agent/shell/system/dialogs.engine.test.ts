@@ -7,6 +7,8 @@ import { createPerson, type Person } from '../testing/person.ts';
 import { startTestShell, type TestShell } from '../testing/test-shell.ts';
 import type { Accelerator, ShellWindow } from '../types/index.ts';
 
+const SECONDS_BETWEEN_KEYS = 0.03;
+
 let started: TestShell;
 let window: ShellWindow;
 let person: Person;
@@ -50,6 +52,29 @@ test('what is typed right after the key that asks for a file dialog is the name 
   await person.key('Enter');
   expect(await saved).toBe(join(folder, 'my page'));
   expect(await page.evaluate('document.querySelector("input").value')).toBe('');
+});
+
+test('what is typed right after Escape in a menu goes to the page that had the keyboard', async () => {
+  const { page } = window;
+  await page.load('data:text/html,<input autofocus>');
+  await page.pointer({ type: 'click', x: 20, y: 20 });
+  await expect.poll(() => page.state.focused).toBe(true);
+  const items = [{ kind: 'command' as const, label: 'Copy', choose: () => {} }];
+  const shown = started.shell.menus.popup(items, { window, at: { x: 10, y: 10 } });
+  await expect.poll(person.read).toContain('Copy');
+  const { session } = insideOf(started.shell).framePages.any(window);
+  const beganAt = Date.now() / 1000;
+  // As the system sends them: nobody waits for what a key does.
+  const presses = ['Escape', ...'Copy that'].map((key, index) =>
+    session.send('Input.dispatchKeyEvent', {
+      type: 'keyDown',
+      key,
+      timestamp: beganAt + index * SECONDS_BETWEEN_KEYS,
+      ...(key === 'Escape' ? { windowsVirtualKeyCode: 27 } : { text: key }),
+    }),
+  );
+  await Promise.all([shown, ...presses]);
+  await expect.poll(() => page.evaluate('document.querySelector("input").value')).toBe('Copy that');
 });
 
 test('a question is answered by mouse and by keyboard, and closing it is the careful answer', async () => {

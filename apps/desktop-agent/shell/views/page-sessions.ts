@@ -5,6 +5,7 @@ import type { KeyboardLoan } from '../pages/keys.in-page.ts';
 import type { PageView, ShellWindow } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
 import { catchStrayKeys } from './stray-keys.ts';
+import { untilTyped } from './typing-ahead.ts';
 import type { OwnViews } from './views.ts';
 
 /** A partition can only be reached through one of its pages; one made for that goes when nobody has asked for long. */
@@ -101,6 +102,7 @@ export function createPageSessions(views: OwnViews, windows: () => readonly Shel
       liveOf(view).pretendsFocus = true;
     },
     drive: (view: PageView) => liveOf(view).leaving.drive(),
+    untilTyped: (view: PageView, limitMs: number) => untilTyped(liveOf(view), limitMs),
     catchStrayKeys: (view: PageView, owner: PageView, loan: KeyboardLoan) =>
       catchStrayKeys(liveOf(view), liveOf(owner), loan),
     addPartitionScript: views.sessions.addPartitionScript,

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { createEpoch, type Epoch } from '#shared/epoch.ts';
 import { ignoreGone } from '../engine/errors.ts';
 import type { ReportedKey } from '../pages/keys.in-page.ts';
@@ -12,6 +13,7 @@ const KEYBOARD_LIMIT_MS = { within: 10_000, intoWindow: 500 };
 /** A key that never arrives must not be pressed for ever. */
 const MOST_MISSES = 20;
 const PATIENCE_MS = 500;
+const LOOK_AGAIN_MS = 5;
 /** A page that hangs must not keep the others from what was typed; one that is only busy tells in time. */
 const TELLING_LIMIT_MS = 2_000;
 
@@ -115,6 +117,12 @@ export async function returnCaught(from: LiveView, to: LiveView, caught: readonl
   await receiveTyping(to);
 }
 
+/** Until all of it is where it was meant, its pages take any other key for one of the person's, too. */
+export async function untilTyped({ own }: LiveView, limitMs: number): Promise<void> {
+  for (const end = performance.now() + limitMs; underWay.has(own) && performance.now() < end; )
+    await sleep(LOOK_AGAIN_MS);
+}
+
 /** Whether the view has got the keyboard. Then its page has `first`, and all that was typed since, in order. */
 export async function receiveTyping(
   live: LiveView,
@@ -198,7 +206,7 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
       for (let next = strokes.shift(); next; next = strokes.shift()) {
         await pressKey(to, next, 'again');
         // One that was missed is pressed once more before the next. One that leads on takes the next along.
-        await Promise.all([hearFramePage(), isCommand(next) && ask(to, 'true')]);
+        await Promise.all([hearFramePage(), mayLeadOn(next) && ask(to, AFTER_PAGE)]);
         if (!isLatest()) return;
       }
       isOver =
@@ -222,7 +230,11 @@ async function release(
   return live.awaitsDocument || ask(live, releaseKeysProgram(keepers.get(live) ?? 0), timeoutMs);
 }
 
-const isCommand = ({ control, alt, meta }: KeyStroke) => control || alt || meta;
+const mayLeadOn = ({ key, control, alt, meta }: KeyStroke) =>
+  control || alt || meta || /^(Escape|F\d+)$/.test(key);
+
+/** A key that the page may use first is given to the host a moment after it was pressed. */
+const AFTER_PAGE = 'new Promise((resolve) => setTimeout(resolve, 0, true))';
 
 /** Runs it in all frames. False when one says no; one that says nothing doesn't object. */
 async function ask(live: LiveView, program: string, timeoutMs = PATIENCE_MS): Promise<boolean> {

@@ -33,7 +33,6 @@ export function runFindBar(host: PageConnection<FindBarChannel>): void {
     event.preventDefault();
     void search(!event.shiftKey, true);
   });
-  addEventListener('keydown', ({ key, isComposing }) => key === 'Escape' && !isComposing && close());
   document.getElementById('previous')?.addEventListener('click', () => search(false, true));
   document.getElementById('next')?.addEventListener('click', () => search(true, true));
   document.getElementById('close')?.addEventListener('click', close);

@@ -114,15 +114,16 @@ export function connectFindBar(
     bar.setVisible(endsFullscreen || !tab.htmlFullscreenWindow).catch(() => {});
   }
 
-  function close({ restorePageFocus = false } = {}): void {
+  async function close({ restorePageFocus = false } = {}): Promise<void> {
     const page = findTab?.view;
     // Keys would go on to a bar that nobody sees.
     const toPage = restorePageFocus && !writesBeside;
-    const keyboardTo = toPage ? page : bar?.state.focused ? bar.window.page : undefined;
+    const keyboard = toPage ? page?.receiveTyping() : bar?.state.focused && bar.window.page.focus();
+    const ended = [page?.stopFind(), bar?.setVisible(false), keyboard];
     forgetWriter();
-    void Promise.allSettled([page?.stopFind(), bar?.setVisible(false), keyboardTo?.focus()]);
     findTab = undefined;
     bar = undefined;
+    await Promise.allSettled(ended);
   }
 
   const ipc = createSurfaceIpc<FindBarChannel>(parts.ipc, ({ view }) => bars.has(view));
@@ -149,7 +150,11 @@ export function connectFindBar(
   parts.windows.listen({ focused: (window) => window !== findTab?.view.window && close() });
   parts.windows.addShortcut({
     chords: [{ key: 'Escape' }],
-    take: ({ view }) => (view === findTab?.view && !findTab.htmlFullscreenWindow ? 'with-page' : undefined),
+    leadsAway: true,
+    take({ view }) {
+      if (bars.has(view)) return 'before-page';
+      return view === findTab?.view && !findTab.htmlFullscreenWindow ? 'with-page' : undefined;
+    },
     run: () => close({ restorePageFocus: true }),
   });
   return showBrowserFindOverlay;

@@ -52,13 +52,20 @@ export function preparePanelKit(style: string, dark: boolean): void {
       };
       let acceptPresses: (() => void) | undefined;
       const opening = new AbortController();
+      // The engine closes it only a little later, and until it is gone it would get what is typed next.
+      dialog.addEventListener('keydown', ({ key, isComposing }) => {
+        if (key !== 'Escape' || isComposing) return;
+        dialog.close();
+        dialog.remove();
+      });
       dialog.addEventListener('close', () => {
         opening.abort();
         acceptPresses?.();
         dialog.remove();
         dimFrame();
-        // A panel that follows another at once comes before the host has heard where the keyboard went.
-        if (document.hasFocus()) scope.shellFrame?.returnKeyboard();
+        // A panel that follows another at once comes before the host has heard where the keyboard went. Whoever has put
+        // it aside may be typing already: the host brings that along with the keyboard.
+        if (given !== undefined && document.hasFocus()) scope.shellFrame?.returnKeyboard();
         resolve(given);
       });
       build({ dialog, answer });
@@ -113,4 +120,8 @@ export function preparePanelKit(style: string, dark: boolean): void {
 
 export function closePanel(id: string): void {
   (globalThis as PanelScope).shellPanels?.close(id);
+}
+
+export function returnKeyboard(): void {
+  (globalThis as PanelScope).shellFrame?.returnKeyboard();
 }

@@ -1,7 +1,8 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { hasCode, ignoreGone } from '../../engine/errors.ts';
 import type { FramePage, FramePages } from '../../internals.ts';
-import type { Appearance, ShellWindow, Windows } from '../../types/index.ts';
-import { closePanel, preparePanelKit } from './panel-kit.in-page.ts';
+import type { Appearance, PageView, ShellWindow, Windows } from '../../types/index.ts';
+import { closePanel, preparePanelKit, returnKeyboard } from './panel-kit.in-page.ts';
 import { PANEL_STYLE } from './style.ts';
 
 export interface PanelPlace {
@@ -15,6 +16,15 @@ export interface PanelHabits {
   readonly receivesTyping?: boolean;
   /** Answers only when the view that had the keyboard has it again: for what then acts on that view. */
   readonly waitsForKeyboard?: boolean;
+}
+
+/** Only a page that hangs takes longer to get the keyboard back. */
+const RETURN_LIMIT_MS = 1_000;
+
+/** What was typed since the panel was put aside comes along, in order. */
+async function goOnTyping(page: FramePage, typedIn: PageView | undefined): Promise<void> {
+  const returned = typedIn ? typedIn.receiveTyping() : page.call(returnKeyboard);
+  await Promise.race([returned.catch(ignoreGone), pause(RETURN_LIMIT_MS, undefined, { ref: false })]);
 }
 
 /** Menus, questions and file choosers, drawn by the shell itself over a window's pages. */
@@ -48,20 +58,27 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
     const id = `panel-${++lastId}`;
     const close = () => void page.call(closePanel, id).catch(ignoreGone);
     const typedIn = page.window.views.find(({ state }) => state.focused);
+    let answer: Answer | undefined;
     signal?.addEventListener('abort', close);
     try {
       await page.call(preparePanelKit, PANEL_STYLE, appearance.dark);
       const isThere = receivesTyping ? await page.receiveTyping() : undefined;
-      const answer = panel(page, id);
+      const answering = panel(page, id);
       isThere?.().catch(ignoreGone);
-      return await answer;
+      answer = await answering;
+      return answer;
     } catch (error) {
       if (hasCode(error, 'gone')) return undefined;
       throw error;
     } finally {
       signal?.removeEventListener('abort', close);
-      const putAway = own ? own.destroy() : typedIn?.focus().catch(ignoreGone);
-      if (own || waitsForKeyboard) await putAway;
+      if (own) await own.destroy();
+      // Another panel may follow at once, and would lose the keyboard to the page.
+      else if (answer === undefined) await goOnTyping(page, typedIn);
+      else {
+        const hasKeyboard = typedIn?.focus().catch(ignoreGone);
+        if (waitsForKeyboard) await hasKeyboard;
+      }
     }
   }
 
