@@ -14,6 +14,7 @@ import { followPage } from './follow-page.ts';
 import { createTabHistory } from './history/tab-history.ts';
 import { answerTabMethods } from './host-methods.ts';
 import { createInternalDocuments } from './internal/internal-documents.ts';
+import { createTabKeyboard } from './keyboard.ts';
 import { createTabLinks, installShellLinkRouting } from './links.ts';
 import { HIDE_ERROR_PAGE } from './load/error-page.ts';
 import { observeBrowserLoad } from './load/load-diagnostics.ts';
@@ -118,7 +119,8 @@ export function create(host: Host): HostArea<Tabs> {
     dialogs: shell.dialogs,
     isKnownSecure: (url) => history.knows(url.origin),
   });
-  const showing = createTabShowing({ ...ground, coordinators, pageList, navigation });
+  const keyboard = createTabKeyboard({ store, navigation });
+  const showing = createTabShowing({ ...ground, coordinators, pageList, navigation, keyboard });
   const arranging = createTabArranging({ ...ground, pageList });
   const links = createTabLinks({
     ...ground,
@@ -194,6 +196,7 @@ export function create(host: Host): HostArea<Tabs> {
     ...views,
     ...spare,
     ...navigation,
+    ...keyboard,
     ...showing,
     ...arranging,
     ...links,

@@ -3,6 +3,7 @@ import type { TabArranging } from './arranging.ts';
 import type { TabClosing } from './closing/closing.ts';
 import type { TabMinimizing } from './closing/minimizing.ts';
 import type { InternalDocuments } from './internal/internal-documents.ts';
+import type { TabKeyboard } from './keyboard.ts';
 import type { TabLinks } from './links.ts';
 import type { TabDiscarding } from './memory/discarding.ts';
 import type { TabNavigation } from './navigation.ts';
@@ -19,9 +20,9 @@ import type { TabLookup } from './tab-store.ts';
 
 export type { UnsentTextWorld } from './closing/unsent-text.in-page.ts';
 export { confirmClosing, holdsTypedText } from './closing/unsent-text.ts';
+export { transferBrowserFocusToShell } from './keyboard.ts';
 export { browserFileUrl } from './local-files.ts';
 export type { SavedWindow } from './session/saved-session.ts';
-export { transferBrowserFocusToShell } from './showing.ts';
 export type { SurfaceCoordinator } from './surface-coordinator.ts';
 export {
   browserPageAllowsHtmlFullscreen,
@@ -42,6 +43,7 @@ export interface Tabs
     PageList,
     TabOpening,
     TabNavigation,
+    TabKeyboard,
     TabShowing,
     TabArranging,
     TabClosing,

@@ -10,7 +10,7 @@ import type { ShellWindow } from '#shell/types/index.ts';
 import type { MainIpc } from '../bridge/main-ipc.ts';
 import type { WorkspaceWindows } from '../windows/contract.ts';
 import type { Tabs } from './contract.ts';
-import { transferBrowserFocusToShell } from './showing.ts';
+import { transferBrowserFocusToShell } from './keyboard.ts';
 import type { Tab } from './tab.ts';
 
 const PAGE_UNAVAILABLE = 'The active browser page is unavailable.';
@@ -90,7 +90,7 @@ function answerSurfaceMethods(ipc: MainIpc, scope: CallScope): void {
   ipc.handle('orvan-browser:focus-page', async () => {
     const tab = tabs.selectedIn(workspace.current);
     if (!tab?.view.state.visible || !tab.view.window.state.focused) return { ok: false };
-    return tabs.focusTab(tab).then(
+    return tabs.returnToTab(tab).then(
       () => ({ ok: true }),
       () => ({ ok: false }),
     );

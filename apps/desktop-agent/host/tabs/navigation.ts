@@ -3,7 +3,7 @@ import { errorCode } from '#shared/coded-error.ts';
 import { BLANK_URL, comparableBrowserUrl, isWebUrl } from '#shared/tabs/addresses.ts';
 import type { TabState } from '#shared/tabs/pages.ts';
 import type { ReloadMode, ZoomAction } from '#shared/tabs/requests.ts';
-import type { Dialogs, Partitions } from '#shell/types/index.ts';
+import type { Dialogs, LoadResult, Partitions } from '#shell/types/index.ts';
 import type { DocumentEnd } from './closing/unsent-text.in-page.ts';
 import { holdsTypedText } from './closing/unsent-text.ts';
 import { ABORTED_LOAD } from './load/load-state.ts';
@@ -62,6 +62,8 @@ export interface NavigationDetails {
 export interface TabNavigation {
   /** Sends the tab to a web page, a local file, `about:blank` or a `view-source:` address. */
   startBrowserViewNavigation(tab: Tab, url: string, details?: NavigationDetails): BrowserViewNavigation;
+  /** Its next document is on the way, perhaps not yet known to the engine. Until that is there the engine loses keys. */
+  awaitsDocument(tab: Tab): boolean;
   /** Gives up whatever the host was loading in the tab. Returns whether nothing newer has begun since. */
   beginBrowserViewNavigation(tab: Tab): () => boolean;
   /**
@@ -96,6 +98,8 @@ export function createTabNavigation(parts: {
 }): TabNavigation {
   const { store, pageList, listeners, partitions } = parts;
   const asked = new WeakSet<Tab>();
+  /** Sent to an address of which the engine has told nothing yet. */
+  const departing = new WeakSet<Tab>();
 
   function begin(tab: Tab, url = '', signIn = false): () => boolean {
     tab.loadState.cancelRecovery();
@@ -156,7 +160,7 @@ export function createTabNavigation(parts: {
     leaveSourceView(tab);
     const address = isFile ? await parts.localFiles.servedUrl(url, partitions.get(tab.partition)) : url;
     if (!isCurrent()) return 'aborted';
-    const result = await tab.view.load(address);
+    const result = await depart(tab, address);
     if (tab.view.state.closed) throw new Error(PAGE_CLOSED);
     if (result.ok && result.download) return 'download';
     if (tab.view.state.crashed) throw new Error('The page stopped working while it loaded.');
@@ -177,6 +181,23 @@ export function createTabNavigation(parts: {
     if (waitsForFirstDocument(tab)) tab.loadState.offerReload();
     throw new Error('The page navigation was stopped.');
   }
+
+  async function depart(tab: Tab, address: string): Promise<LoadResult> {
+    departing.add(tab);
+    const arrive = () => void departing.delete(tab);
+    const offs = [
+      tab.view.on('committed', ({ mainFrame }) => mainFrame && arrive()),
+      tab.view.on('navigated-in-page', ({ mainFrame }) => mainFrame && arrive()),
+      tab.view.on('loading', (isLoading) => isLoading || arrive()),
+    ];
+    return tab.view.load(address).finally(() => {
+      for (const off of offs) off();
+      arrive();
+    });
+  }
+
+  const awaitsDocument = (tab: Tab) =>
+    departing.has(tab) || (tab.view.state.loading && !tab.loadState.isCurrentDocument());
 
   /** In the place of the failed one, where Back would lead otherwise. */
   async function loadInsecurePage(tab: Tab, secureUrl: string): Promise<void> {
@@ -336,6 +357,7 @@ export function createTabNavigation(parts: {
 
   return Object.freeze({
     startBrowserViewNavigation,
+    awaitsDocument,
     beginBrowserViewNavigation: (tab: Tab) => begin(tab),
     restoreDiscardedBrowserView,
     mayLeavePage,

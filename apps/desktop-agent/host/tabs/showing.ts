@@ -11,6 +11,7 @@ import {
 import type { PageView, ShellWindow } from '#shell/types/index.ts';
 import type { HostEvents } from '../bridge/host-events.ts';
 import type { WorkspaceWindows } from '../windows/contract.ts';
+import { type TabKeyboard, transferBrowserFocusToShell } from './keyboard.ts';
 import type { TabNavigation } from './navigation.ts';
 import type { PageList } from './page-list.ts';
 import { createBrowserSurfaceCoordinator, type SurfaceCoordinator } from './surface-coordinator.ts';
@@ -32,8 +33,6 @@ export interface TabShowing {
   getBrowserSurfaceCoordinator(window: ShellWindow): SurfaceCoordinator;
   /** Shows the tab in its window at once. Whatever transition the UI had open there is stale from now on. */
   presentBrowserView(tab: Tab, options?: PresentOptions): void;
-  /** Gives a tab the keyboard, or as soon as it has a page for it. */
-  focusTab(tab: Tab): Promise<void>;
   /** Moves a tab's page; one in full screen goes on filling its window. */
   layOut(tab: Tab, bounds: ViewBounds | undefined): void;
   /** Parts of the window's page that are seen through whichever tab lies over them. */
@@ -47,8 +46,6 @@ export interface TabShowing {
   retainOutgoingView(outgoing: Tab, retire: () => void): () => void;
 }
 
-const FIRST_FRAME_MS = 1_000;
-
 /** Requests to the engine fail only for a view that has just gone, whose end is told by itself. */
 const unlessGone = (request: Promise<unknown>) => void request.catch(() => {});
 
@@ -60,6 +57,7 @@ export function createTabShowing(parts: {
   readonly pageList: PageList;
   readonly listeners: Pick<TabListeners, 'tell'>;
   readonly navigation: Pick<TabNavigation, 'restoreDiscardedBrowserView'>;
+  readonly keyboard: Pick<TabKeyboard, 'focusTab'>;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
 }): TabShowing {
   const { store, workspace, coordinators, pageList, listeners } = parts;
@@ -133,33 +131,8 @@ export function createTabShowing(parts: {
     // Showing a tab never takes the keyboard from another program.
     const takesKeyboard = focus && window.state.focused && !waitsForAddress;
     if (waitsForAddress) unlessGone(transferBrowserFocusToShell(window));
-    else if (takesKeyboard) unlessGone(focusTab(tab));
+    else if (takesKeyboard) unlessGone(parts.keyboard.focusTab(tab));
     listeners.tell('shown', tab, { focus: takesKeyboard });
-  }
-
-  async function focusTab(tab: Tab): Promise<void> {
-    const { view, loadState } = tab;
-    const awaitsDocument = view.state.loading && !loadState.isCurrentDocument();
-    if (!awaitsDocument && (view.state.url !== '' || keptUrl(tab) === BLANK_URL)) return view.focus();
-    // Until the document is there the engine loses keys. The window's page knows what to do with a shortcut.
-    const stops = [
-      view.on('committed', ({ mainFrame }) => mainFrame && handOn()),
-      // A download brings none.
-      view.on('loading', (isLoading) => isLoading || handOn()),
-    ];
-    function handOn(): void {
-      for (const stop of stops) stop();
-      unlessGone(handKeyboardOn(tab));
-    }
-    await view.window.page.focus();
-  }
-
-  async function handKeyboardOn(tab: Tab): Promise<void> {
-    const { window } = tab.view;
-    const isWaiting = () =>
-      store.selectedIn(window) === tab && tab.view.state.visible && window.page.state.focused;
-    await tab.view.call(nextFrame, [], { timeoutMs: FIRST_FRAME_MS }).catch(() => {});
-    if (isWaiting() && (await window.page.call(isAtRest, [])) && isWaiting()) await focusTab(tab);
   }
 
   function hideBrowserViews(
@@ -261,29 +234,9 @@ export function createTabShowing(parts: {
   return Object.freeze({
     getBrowserSurfaceCoordinator,
     presentBrowserView,
-    focusTab,
     layOut,
     setOpenings,
     raiseHostedOverlays,
     retainOutgoingView,
   });
-}
-
-/** Runs in a page that has only just begun, and may not hear keys before. */
-function nextFrame(): Promise<number> {
-  return new Promise((resolve) => requestAnimationFrame(resolve));
-}
-
-/** Runs in the window's page: nobody writes there, and nothing is open that a key could be meant for. */
-function isAtRest(): boolean {
-  const { activeElement } = document;
-  return activeElement?.matches(':is(body, button, a, [role="tab"]):not(dialog *, [popover] *)') ?? true;
-}
-
-/** Moves the keyboard from a tab to the window's own page, without activating the window. */
-export async function transferBrowserFocusToShell(window: ShellWindow): Promise<{ readonly ok: boolean }> {
-  return window.page.focus().then(
-    () => ({ ok: true }),
-    () => ({ ok: false }),
-  );
 }

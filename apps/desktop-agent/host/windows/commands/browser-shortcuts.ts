@@ -26,6 +26,7 @@ export interface ShortcutParts {
     | 'get'
     | 'selectedIn'
     | 'getBrowserSurfaceCoordinator'
+    | 'awaitsDocument'
     | 'focusTab'
     | 'browserPageZoom'
     | 'reloadBrowserPage'
@@ -111,7 +112,7 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
       run({ window, tab }) {
         events.pushToWindow(window, 'orvan-browser:exit-fullscreen');
         // A document that is there may have a use of its own for the key while its pictures are still coming.
-        if (tab?.view.state.loading && !tab.loadState.isCurrentDocument()) return tab.view.stop();
+        if (tab && tabs.awaitsDocument(tab)) return tab.view.stop();
       },
     },
     // By its place: with Shift the key has another name on every keyboard.

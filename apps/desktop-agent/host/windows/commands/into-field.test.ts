@@ -15,6 +15,7 @@ test('what is typed after two keys for other tabs goes to the one that is on scr
   } as unknown as ShellWindow;
   const tabs = {
     getBrowserSurfaceCoordinator: () => ({ keepKeyboard: () => () => {} }),
+    awaitsDocument: () => false,
     selectedIn: () => ({
       view: { state: { visible: true }, receiveTyping: async () => received.push(selected) },
     }),

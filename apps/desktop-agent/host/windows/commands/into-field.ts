@@ -54,7 +54,7 @@ const choices = new WeakMap<ShellWindow, Epoch>();
 /** The same for whatever tab the window's page has been asked to bring on screen. */
 export async function typeIntoChosenTab(
   window: ShellWindow,
-  tabs: Pick<Tabs, 'selectedIn' | 'getBrowserSurfaceCoordinator' | 'focusTab'>,
+  tabs: Pick<Tabs, 'selectedIn' | 'getBrowserSurfaceCoordinator' | 'awaitsDocument' | 'focusTab'>,
 ): Promise<void> {
   const { page } = window;
   const epoch = choices.get(window) ?? createEpoch();
@@ -68,7 +68,7 @@ export async function typeIntoChosenTab(
     const tab = tabs.selectedIn(window);
     if (!isLatest() || writesHere || !tab?.view.state.visible) return;
     // A page that is still to come can take no letters, and the window's page the shortcuts meanwhile.
-    if (tab.view.state.loading && !tab.loadState.isCurrentDocument()) await tabs.focusTab(tab);
+    if (tabs.awaitsDocument(tab)) await tabs.focusTab(tab);
     else await tab.view.receiveTyping();
   }
   await page.receiveTyping(undefined, chosen()).finally(isThere);

@@ -44,6 +44,8 @@ export function createKeyboard(page: PageParts): Keyboard {
 
   async function toWebPage(): Promise<boolean> {
     if (!showsWebPage()) return false;
+    // The host leaves the keyboard to whoever is in a field by then: they have come back to it.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     const answer = await host?.focusPage?.().catch(() => null);
     return answer?.ok === true;
   }

@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+
+import { startTestSite } from '#shell/testing/test-site.ts';
+import { openTestTabs, TAB_AREA } from './testing/open-test-tabs.ts';
+
+const LETTER = '<textarea autofocus></textarea>';
+
+test('the keyboard goes to whom it was asked for last, and never away from the address box or to a page that is still to come', async () => {
+  const asked = Promise.withResolvers<() => void>();
+  await using site = await startTestSite({
+    '/ui': '<input id="browser-address">',
+    '/letter': LETTER,
+    '/next': (_, response) => asked.resolve(() => response.end(LETTER)),
+  });
+  await using stage = await openTestTabs({ uiOrigin: site.origin });
+  const { host, tabs } = stage;
+  const { page } = await stage.openWindow();
+  await page.load(`${site.origin}/ui`);
+  await host.create({ url: `${site.otherOrigin}/letter`, bounds: TAB_AREA });
+  const tab = await stage.loaded(`${site.otherOrigin}/letter`);
+  const hasKeyboard = () => (page.state.focused ? 'window' : tab.view.state.focused && 'tab');
+  await expect.poll(hasKeyboard).toBe('tab');
+
+  await host.focusShell();
+  await expect.poll(hasKeyboard).toBe('window');
+  await Promise.all([host.focusPage(), host.focusShell()]);
+  expect(hasKeyboard()).toBe('window');
+  await page.evaluate('document.querySelector("input").focus()');
+  await host.focusPage();
+  expect(hasKeyboard()).toBe('window');
+
+  await page.evaluate('document.activeElement.blur()');
+  await host.focusPage();
+  await expect.poll(hasKeyboard).toBe('tab');
+
+  await host.focusShell();
+  await expect.poll(hasKeyboard).toBe('window');
+  const { completion } = tabs.startBrowserViewNavigation(tab, `${site.otherOrigin}/next`);
+  await host.focusPage();
+  const answer = await asked.promise;
+  expect(hasKeyboard()).toBe('window');
+  answer();
+  await completion;
+  await expect.poll(hasKeyboard).toBe('tab');
+});

@@ -1,0 +1,109 @@
+// Moves the keyboard of a window between its own page and the tab on screen. Whoever asked last gets it.
+import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import type { PageView, ShellWindow } from '#shell/types/index.ts';
+import type { TabNavigation } from './navigation.ts';
+import { keptUrl, type Tab } from './tab.ts';
+import type { TabStore } from './tab-store.ts';
+
+export interface TabKeyboard {
+  /** Gives a tab the keyboard, or as soon as it has a page for it. */
+  focusTab(tab: Tab): Promise<void>;
+  /**
+   * The same for whoever has done with the window's page, such as by Escape. What they have typed since comes along;
+   * when they are writing there again, such as after Ctrl+L, they keep the keyboard.
+   */
+  returnToTab(tab: Tab): Promise<void>;
+}
+
+const FIRST_FRAME_MS = 1_000;
+
+/** The view that each window's keyboard was last asked for. What was on its way elsewhere must not overrule that. */
+const wanted = new WeakMap<ShellWindow, PageView>();
+
+export function createTabKeyboard({
+  store,
+  navigation,
+}: {
+  readonly store: Pick<TabStore, 'selectedIn'>;
+  readonly navigation: Pick<TabNavigation, 'awaitsDocument'>;
+}): TabKeyboard {
+  const { awaitsDocument } = navigation;
+
+  async function focusTab(tab: Tab): Promise<void> {
+    const { view } = tab;
+    const { window } = view;
+    wanted.set(window, view);
+    if (!awaitsDocument(tab) && (view.state.url !== '' || keptUrl(tab) === BLANK_URL)) return view.focus();
+    // Until the document is there the engine loses keys. The window's page knows what to do with a shortcut.
+    const stops = [
+      view.on('committed', ({ mainFrame }) => mainFrame && handOn()),
+      view.on('navigated-in-page', ({ mainFrame }) => mainFrame && handOn()),
+      // A download brings none.
+      view.on('loading', (isLoading) => isLoading || handOn()),
+    ];
+    function handOn(): void {
+      for (const stop of stops) stop();
+      handKeyboardOn(tab).catch(() => {});
+    }
+    await window.page.focus();
+  }
+
+  async function handKeyboardOn(tab: Tab): Promise<void> {
+    const { view } = tab;
+    const { window } = view;
+    const isWaiting = () =>
+      store.selectedIn(window) === tab && view.state.visible && window.page.state.focused;
+    await view.call(nextFrame, [], { timeoutMs: FIRST_FRAME_MS }).catch(() => {});
+    if (isWaiting() && (await window.page.call(isAtRest, [])) && isWaiting()) await focusTab(tab);
+  }
+
+  async function returnToTab(tab: Tab): Promise<void> {
+    const { view } = tab;
+    const { window } = view;
+    const { page } = window;
+    // One that hangs would keep the window's page from its keys until it answers.
+    if (!page.state.focused || awaitsDocument(tab) || !view.state.responsive) return focusTab(tab);
+    wanted.set(window, view);
+    const decided = Promise.withResolvers<void>();
+    // The window's page keeps what is typed from here on, until it is known for whom that is.
+    const received = page.receiveTyping(undefined, decided.promise);
+    try {
+      const mayTake = await page.call(isAtRest, []).catch(() => true);
+      if (!mayTake) wanted.set(window, page);
+      if (wanted.get(window) !== view || store.selectedIn(window) !== tab) return;
+      // It may have been sent elsewhere meanwhile.
+      if (awaitsDocument(tab)) return await focusTab(tab);
+      await view.receiveTyping();
+      if (wanted.get(window) === page) await page.receiveTyping();
+    } finally {
+      decided.resolve();
+      await received;
+    }
+  }
+
+  return Object.freeze({ focusTab, returnToTab });
+}
+
+/** Moves the keyboard from a tab to the window's own page, without activating the window. */
+export async function transferBrowserFocusToShell(window: ShellWindow): Promise<{ readonly ok: boolean }> {
+  wanted.set(window, window.page);
+  return window.page.focus().then(
+    () => ({ ok: true }),
+    () => ({ ok: false }),
+  );
+}
+
+/** Runs in a page that has only just begun, and may not hear keys before. */
+function nextFrame(): Promise<number> {
+  return new Promise((resolve) => requestAnimationFrame(resolve));
+}
+
+/** Runs in the window's page: nobody writes there, and nothing is open that a key could be meant for. */
+function isAtRest(): boolean {
+  const { activeElement } = document;
+  return (
+    activeElement?.matches(
+      ':is(body, button, a, summary, [role="button"], [role="tab"]):not(dialog *, [popover] *)',
+    ) ?? true
+  );
+}
