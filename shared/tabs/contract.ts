@@ -125,7 +125,10 @@ export interface TabsContract extends AreaContract {
     surfaceState: SurfacePresentation;
     linkedPage: LinkedPageMessage;
     contextOpenLink: OpenLinkMessage;
-    /** The id of the tab to select. */
+    /**
+     * The id of the tab to select. Empty for the one that was on screen when the window was left, if only its page knows
+     * it.
+     */
     activatePage: string;
     selectionAction: SelectionAction;
     /** The person is typing in the selected tab, or the page gives reason to introduce a feature. */

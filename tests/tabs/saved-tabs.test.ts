@@ -180,7 +180,8 @@ test('after a quit each window has its own tabs again', async ({ launch }) => {
   await page.getByRole('tab', { name: 'News' }).waitFor();
 });
 
-test('a window that was closed comes back whole, also after a quit', async ({ launch }) => {
+test('a window that was closed comes back whole, also after a quit', async ({ launch, service }) => {
+  service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'It is 8,849 m high.'));
   await using site = await startTestSite({
     '/news': '<title>News</title>',
     '/map': '<title>Map</title>',
@@ -197,6 +198,11 @@ test('a window that was closed comes back whole, also after a quit', async ({ la
   const url = `${site.origin}/tide`;
   await apart.evaluate((url) => window.orvanBrowser?.create?.({ url, activate: false }), url);
   await apart.getByRole('tab', { name: 'Tide' }).waitFor();
+  await apart.locator('#browser-tab-new').click();
+  await apart.getByRole('tab', { name: 'New tab', selected: true }).waitFor();
+  await apart.locator('#start-command').click();
+  await say(apart, 'How high is Everest?', 'start-command');
+  await expect.poll(() => said(apart)).toEqual(['How high is Everest?', 'It is 8,849 m high.']);
   await apart.evaluate(() => void window.orvanBrowser?.closeWindow?.());
   await expect.poll(async () => (await first.windows()).length, PATIENTLY).toBe(1);
   await first.quit();
@@ -206,9 +212,10 @@ test('a window that was closed comes back whole, also after a quit', async ({ la
   await page.getByRole('tab', { name: 'News' }).waitFor();
   await page.keyboard.press('Control+Shift+T');
   const back = await (await vi.waitUntil(() => secondWindow(again).catch(() => undefined), PATIENTLY)).page();
-  await back.getByRole('tab', { name: 'Map', selected: true }).waitFor();
-  expect(await back.locator('.browser-tab .browser-tab-title').allTextContents()).toEqual(['Map', 'Tide']);
-  expect(await page.getByRole('tab', { name: 'Tide' }).count()).toBe(0);
+  await back.getByRole('tab', { name: 'How high is Everest?', selected: true }).waitFor();
+  const titles = (of: Page) => of.locator('.browser-tab .browser-tab-title').allTextContents();
+  expect(await titles(back)).toEqual(['Map', 'Tide', 'How high is Everest?']);
+  expect(await titles(page)).toEqual(['New tab', 'News']);
 });
 
 test('after a quit the same tabs stand there, the one on screen too, and none of a task that was closed', async ({

@@ -28,8 +28,8 @@ export interface LostWindows {
   /** Those that were open beside the first, which lists all saved tabs so far. Never fails. */
   openSavedWindows(): Promise<void>;
   /**
-   * A window in front with the tabs that `fill` lists in it; that gives the one to be shown. When it doesn't open, the
-   * first window has them.
+   * A window in front with the tabs that `fill` lists in it; that gives the one to be shown. Without one the page
+   * returns to its conversation. When the window doesn't open, the first one has the tabs.
    */
   openWindowFor(place: WindowPlace, fill: (window: ShellWindow) => string): Promise<void>;
 }
@@ -62,15 +62,14 @@ export function createLostWindows(parts: {
     const returning = pageIds.filter((id) => listed.has(id));
     const [inUse] = workspace.workspaceWindows;
     if (returning.length === 0) return;
-    const shown = returning.find((id) => id === selectedId) ?? returning[0] ?? '';
+    const shown = returning.find((id) => id === selectedId) ?? '';
     const window = await parts.draggedOut().open(bounds, {
       inactive: true,
       key,
       prepare(opened) {
         // One that still waits for its page gets it where it belongs.
         for (const id of returning) if (!get(id)) registry.assign(id, opened);
-        // The window's page begins in the Space of this one.
-        workspace.updateContext(opened, { activeBrowserViewId: shown });
+        beginWith(opened, shown || returning[0]);
       },
     });
     if (!window) return;
@@ -82,10 +81,15 @@ export function createLostWindows(parts: {
     select(window, shown);
     if (!inUse?.state.visible) return;
     // The engine loads nothing in a window that is wholly covered, so it lies in front until its tab is there.
-    for (let waited = 0; waited < SHOWN_LIMIT_MS && !isShown(shown); waited += 50) await pause(50);
+    for (let waited = 0; shown && waited < SHOWN_LIMIT_MS && !isShown(shown); waited += 50) await pause(50);
     // Whoever has begun to work in the first window meanwhile stays there.
     if (inFront && !used.has(inUse)) await parts.draggedOut().bringToFront(window);
     else await inUse.focus();
+  }
+
+  /** The window's page begins in the Space of this tab. */
+  function beginWith(window: ShellWindow, pageId = ''): void {
+    workspace.updateContext(window, { activeBrowserViewId: pageId });
   }
 
   function select(window: ShellWindow, shown: string): void {
@@ -104,8 +108,7 @@ export function createLostWindows(parts: {
       key,
       prepare(opened) {
         shown = fill(opened);
-        // The window's page begins in the Space of this one.
-        workspace.updateContext(opened, { activeBrowserViewId: shown });
+        beginWith(opened, shown || registry.pageIdsOf(opened)[0]);
       },
     });
     if (!window) return parts.tabs().emitOpenBrowserPages();

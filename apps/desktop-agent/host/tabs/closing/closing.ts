@@ -54,7 +54,7 @@ export function createTabClosing(parts: {
   readonly leftPages: Pick<LeftPages, 'reopens'>;
   readonly workspace: Pick<WorkspaceWindows, 'selectedPageIdOf'>;
   readonly keyOf: (window: ShellWindow) => string;
-  /** Opens one for the tabs that `fill` puts into it; that gives the one to be shown. */
+  /** Opens one for the tabs that `fill` puts into it; that gives the one to be shown, if it was a tab. */
   readonly openWindow: (
     place: { readonly bounds: Bounds; readonly key: string },
     fill: (window: ShellWindow) => string,
@@ -179,7 +179,7 @@ export function createTabClosing(parts: {
       });
       session.keepRecentlyClosed(session.recentlyClosed.filter((tab) => !together.includes(tab)));
       session.commitBrowserSessionTopology();
-      return records[together.findIndex((tab) => tab.window?.wasShown)]?.id ?? records[0]?.id ?? '';
+      return records[together.findIndex((tab) => tab.window?.wasShown)]?.id ?? '';
     });
     return true;
   }

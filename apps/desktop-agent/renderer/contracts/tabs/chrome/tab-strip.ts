@@ -93,6 +93,8 @@ export interface TabStripController extends TabStripOperations {
   restoreTaskTabs(): Promise<void>;
   /** The task that this window showed last, given the one that any window did. Empty without one. */
   ownTaskFor(lastTaskId: string): string;
+  /** For a window that comes back: the tab of the task that was on screen in it, or else its first one. */
+  tabLeftOnScreen(): string;
   /** Brings back the tab that was closed last, in whatever window. */
   reopenLastClosed(): Promise<void>;
   /** The host has this closed tab opened again: it leaves the list of them. Gives the place that it had here. */

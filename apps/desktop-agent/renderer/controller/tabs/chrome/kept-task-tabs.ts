@@ -96,6 +96,8 @@ export function createKeptTaskTabs({ stores: { tabs, workspace } }: PageParts, o
       }
     },
 
+    leftTaskId: () => leftTaskId,
+
     ownTaskFor(lastTaskId: string): string {
       const { [windowId]: _, ...others } = read();
       const isElsewhere = Object.values(others).some((tasks) => tasks.some(({ id }) => id === lastTaskId));

@@ -290,6 +290,7 @@ export function createTabStrip(page: PageParts): TabStripController {
       render();
     },
     ownTaskFor: keptTasks.ownTaskFor,
+    tabLeftOnScreen: () => tabs.get(keptTasks.leftTaskId())?.id ?? order()[0] ?? '',
     reopenLastClosed: closedTabs.reopenLast,
     tabReopened(tab) {
       const place = closedTabs.reopened(tab);

@@ -52,7 +52,9 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
     host.onNewTask?.(move(() => page.navigation.openNewTaskWorkspace())),
     host.onNewPrivateTask?.(move(() => page.navigation.openNewTaskWorkspace({ privateSession: true }))),
     host.onReopenTab?.(move((closed) => page.browser.openMeantTab(() => reopenTab(page, closed)))),
-    host.onActivatePage?.(move((pageId) => page.browser.openExistingBrowserPage(pageId))),
+    host.onActivatePage?.(
+      move((pageId) => page.browser.openExistingBrowserPage(pageId || page.tabStrip.tabLeftOnScreen())),
+    ),
     host.onOpenExternalUrl?.(
       followLink((url) => page.browser.openShortcutUrl(url, { reuseExisting: false, isOwedTab: true })),
     ),
