@@ -14,6 +14,11 @@ export interface Change {
   readonly toWhom?: readonly string[];
 }
 
+/** Whether an approved step has done nothing yet, and could do exactly the same after a sign-in or in a moment. */
+export function canStillRun({ ok, retryable, needsLogin, outcomeUnknown }: TaskExecution): boolean {
+  return !ok && !outcomeUnknown && (retryable === true || needsLogin === true);
+}
+
 /** Why the change may not be made yet. Null once the user has allowed exactly this one. */
 export async function withheldChange(
   permissions: Pick<Permissions, 'hasPermissionGrant'>,

@@ -31,7 +31,7 @@ export interface GoogleApps {
   runGoogleCalendarInvitePlan(plan: JsonRecord, options?: InviteOptions): Promise<TaskExecution>;
   /** The same for a conversation, where the invitation is reviewed anew when its time has been taken since. */
   sendReviewedInvitation(plan: JsonRecord): Promise<TaskExecution>;
-  runGmailSendPlan(plan: JsonRecord): Promise<TaskExecution>;
+  sendReviewedMail(plan: JsonRecord): Promise<TaskExecution>;
   /** Prepares a waiting invitation anew with the user's changes, under a token of its own. */
   reviseCalendarApproval(revision: {
     readonly approvalToken: string;

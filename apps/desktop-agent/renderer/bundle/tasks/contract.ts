@@ -3,6 +3,7 @@ export { directAnswerFollowUpActions } from './answers/actions/answer-actions.ts
 export {
   authorizationRecoveryActions,
   missingGooglePermissions,
+  reconnectGoogleActions,
 } from './answers/actions/authorization-actions.ts';
 export { codexResumeCommand } from './answers/actions/codex-resume-command.ts';
 export * from './answers/actions/recovery-actions.ts';

@@ -2,6 +2,7 @@
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { TaskResume } from '../../contracts/providers/calendar.ts';
 import type { ActionButton } from '../../contracts/tasks/conversation/conversation.ts';
+import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { askNext, isTurnWorking } from '../tasks/contract.ts';
 
@@ -20,8 +21,9 @@ export function captureResume(
 function captureTaskResume(page: PageParts, commandOf: CommandOf): TaskResume | null {
   const { task } = page.stores;
   const { currentTaskId, currentExecution: waiting, currentTaskCommand } = task.snapshot();
-  const command = waiting && commandOf(waiting, currentTaskCommand);
-  if (!currentTaskId || !command) return null;
+  if (!currentTaskId || !waiting) return null;
+  const command = commandOf(waiting, currentTaskCommand);
+  if (!command && !isApprovedStep(waiting)) return null;
   const options = page.browser.loginContinuationOptions();
   return {
     state() {
@@ -35,9 +37,13 @@ function captureTaskResume(page: PageParts, commandOf: CommandOf): TaskResume | 
       const { browserLinkReturnTasks } = page.stores.browser.resources;
       return [...browserLinkReturnTasks.values()].includes(currentTaskId);
     },
-    resume: () => void askNext(page, command, options).catch(reportError),
+    resume: () => (command ? void askNext(page, command, options).catch(reportError) : offerSending()),
   };
 }
+
+/** It waits as the person approved it, and nothing but their press sends it. */
+const isApprovedStep = ({ reason }: Partial<TaskExecution>) => reason === 'permission_required';
+const offerSending = () => feature('toast').show('Google is connected. You can send it now.');
 
 function captureAskResume({ pageChat }: PageParts): TaskResume | null {
   const asked = pageChat.askTask();
@@ -50,6 +56,9 @@ function captureAskResume({ pageChat }: PageParts): TaskResume | null {
       return now.lastTurnId === asked.lastTurnId ? 'waiting' : 'over';
     },
     isSigningIn: () => false,
-    resume: () => void pageChat.runAssistantTask(asked.command, options).catch(reportError),
+    resume: () =>
+      isApprovedStep(asked.result?.execution ?? {})
+        ? offerSending()
+        : void pageChat.runAssistantTask(asked.command, options).catch(reportError),
   };
 }

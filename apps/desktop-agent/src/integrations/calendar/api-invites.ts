@@ -55,6 +55,7 @@ interface Made {
 }
 
 const OVER = 'This meeting’s time has already passed. Check the date before you send the invitation.';
+const CALENDAR_ACCESS = { loginService: 'Google Calendar', requiredPermissions: ['calendar'] };
 const MEET_READS = 3;
 const MEET_PAUSE_MS = 500;
 const MOST_REMEMBERED = 200;
@@ -106,8 +107,7 @@ export function createApiInvites(account: GoogleAccount, calendar: CalendarEvent
       ...failure,
       action: SEND_INVITE,
       externalLogin: false,
-      loginService: 'Google Calendar',
-      requiredPermissions: ['calendar'],
+      ...CALENDAR_ACCESS,
       ...offer,
     };
   }
@@ -343,7 +343,11 @@ function notCreated(reply: GoogleReply): TaskExecution {
   }
   const message =
     'Google Calendar authorization expired. Reconnect Google Calendar, then retry the invitation.';
-  return { ...failed('google_calendar_authorization_expired', message), needsLogin: true };
+  return {
+    ...failed('google_calendar_authorization_expired', message),
+    needsLogin: true,
+    ...CALENDAR_ACCESS,
+  };
 }
 
 function googleCalendarCreateFailureMessage(reply: GoogleReply): string {

@@ -7,6 +7,7 @@ import type { RuntimeServices } from '../../runtime/services.ts';
 import { attachApprovalChallenge } from '../../turns/approvals/approval-challenge.ts';
 import { editedInvitation, taskOfInvitation } from '../../turns/approvals/edited-invitation.ts';
 import { moveOn } from '../../turns/approvals/move-on.ts';
+import { canStillRun } from '../approval.ts';
 import type { GoogleApps } from '../google-apps.ts';
 import type { ApiInvites } from './api-invites.ts';
 import { calendarInviteDraftFields, SEND_INVITE } from './invite-fields.ts';
@@ -48,8 +49,11 @@ export async function sendReviewedInvitation(invites: ApiInvites, plan: JsonReco
   const execution = await invites.runGoogleCalendarInvitePlan(plan);
   const message = textOf(execution.message);
   if (execution.reason === 'calendar_conflicts_changed') return reviewInvitation(invites, plan, message);
-  const event = execution.retryable === true && googleCalendarInvitationReview(plan);
-  return event ? { ...invitationApprovalRequest(plan, event, message), calendarApiPlan: plan } : execution;
+  const event = canStillRun(execution) && googleCalendarInvitationReview(plan);
+  if (!event) return execution;
+  const { loginService, requiredPermissions } = execution;
+  const signIn = { loginService, requiredPermissions };
+  return { ...invitationApprovalRequest(plan, event, message), ...signIn, calendarApiPlan: plan };
 }
 
 /** The old token is spent only once the new review stands, so that exactly one is valid however it ends. */

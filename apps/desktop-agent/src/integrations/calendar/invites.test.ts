@@ -152,7 +152,7 @@ test('an invitation whose time was taken after its review is reviewed again, wit
 });
 
 test('an invitation that could not be sent waits as the person left it, and is sent once they say so again', async () => {
-  const { turn, post, approve, server, sentEvents } = await openCalendar();
+  const { turn, post, approve, server, signIn, sentEvents } = await openCalendar();
   const { permission } = await turn({ action, task: { ...draft, startsAt: '2027-03-01 12:00' } });
   const { approvalToken } = membersOf(permission);
   const inputs = { title: 'Lunch', startsAt: '2027-03-01T16:00' };
@@ -170,6 +170,15 @@ test('an invitation that could not be sent waits as the person left it, and is s
     });
     expect(await sentEvents()).toEqual([]);
   }
+  server.expireAccessTokens();
+  server.interfere('POST /token', () => ({ status: 400, body: { error: 'invalid_grant' } }));
+  waiting = await approve(membersOf(waiting));
+  expect(waiting).toMatchObject({
+    reason: 'permission_required',
+    requiredPermissions: ['calendar'],
+    approvalPreview: { event: { title: 'Lunch' } },
+  });
+  await signIn(['calendar']);
   expect(await approve(membersOf(waiting))).toMatchObject({ ok: true });
   expect(await sentEvents()).toMatchObject([
     { summary: 'Lunch', start: { dateTime: '2027-03-01T15:00:00.000Z' } },

@@ -39,6 +39,29 @@ test('a mail is sent once after its approval, and reads back as it was reviewed'
   expect([mail.bcc, mail.text?.replaceAll('\r', '').trim(), others]).toEqual([undefined, plan.task.body, []]);
 });
 
+test('a mail that could not be sent waits as it was approved, and says what sending it takes', async () => {
+  const { turn, approve, server, signIn } = await openTestGoogle(['gmail']);
+  let waiting = await turn({ action: 'send_email', task: to(BOB) });
+  server.interfere(`POST ${MESSAGES}`, () => failure(429, 'Slow down'));
+  waiting = await approve(waiting);
+  server.expireAccessTokens();
+  server.interfere('POST /token', () => ({ status: 400, body: { error: 'invalid_grant' } }));
+  const lacksAccess = await approve(waiting);
+  expect([waiting, lacksAccess]).toMatchObject([
+    { reason: 'permission_required', message: expect.stringContaining('Slow down') },
+    {
+      reason: 'permission_required',
+      message: expect.stringMatching(/^Gmail needs to be reconnected/),
+      requiredPermissions: ['gmail'],
+      approvalPreview: { messages: [to(BOB)] },
+    },
+  ]);
+  expect(server.posted).toEqual([]);
+  await signIn(['gmail']);
+  expect(await approve(lacksAccess)).toMatchObject({ ok: true });
+  expect(server.posted).toHaveLength(1);
+});
+
 test('a message to two people is shown and sent as one for each', async () => {
   const { turn } = await openTestGoogle(['gmail']);
   const review = await turn({ action: 'send_email', task: to(`${BOB}, zoe@example.com`) });

@@ -4,6 +4,7 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import type { AgentTurnCore } from '../../turns/core/types.ts';
 import type { ActionRequest, ExecuteAction } from '../../turns/executors/action-executor.ts';
+import { canStillRun } from '../approval.ts';
 import type { SheetsApi } from '../docs/sheets-api.ts';
 import type { GoogleAccount } from '../google/account.ts';
 import { GOOGLE, gmailAccountUrl } from '../google/addresses.ts';
@@ -57,29 +58,7 @@ export function createSendEmail({
       };
     }
     if (parameters.approvedStateChange === true) return sending.runGmailSendPlan(plan);
-    const messages = listOf(plan.messages);
-    const what = messages.length === 1 ? 'this email' : `${messages.length} separate emails`;
-    return {
-      ok: false,
-      action,
-      reason: 'permission_required',
-      needsUserInput: true,
-      message: `Review ${what} from ${plan.accountEmail}. Nothing has been sent.`,
-      permission: {
-        action,
-        risk: 'sensitive_state_change',
-        domain: GOOGLE.gmailHost,
-        scope: textOf(plan.fingerprint),
-        label: `Send ${what}`,
-      },
-      subject: {
-        what: messages.length === 1 ? 'Send an email' : `Send ${messages.length} separate emails`,
-        where: `Gmail, from ${textOf(plan.accountEmail)}`,
-        toWhom: messages.map((message) => textOf(membersOf(message).recipient)),
-      },
-      approvalPreview: { kind: 'email_messages', messages },
-      gmailApiPlan: plan,
-    };
+    return reviewRequest(plan, `Review ${nameOf(plan)} from ${plan.accountEmail}. Nothing has been sent.`);
   }
 
   /** Without a grant the agent writes the mail on Gmail's page, and asks there before it presses Send. */
@@ -94,4 +73,43 @@ export function createSendEmail({
     // The turn knows which browser is the task's, and holds the lock of the tab that the user has open.
     return core().runKnownAction(runtime, 'sandboxed_browser_steps', inputs, turn);
   }
+}
+
+/** Sends what was approved. As long as nothing of it could be sent it waits as it is: asked for anew it would be written anew. */
+export async function sendReviewedMail(sending: GmailSending, plan: JsonRecord): Promise<TaskExecution> {
+  const execution = await sending.runGmailSendPlan(plan);
+  if (!canStillRun(execution)) return execution;
+  const { loginService, requiredPermissions } = execution;
+  return { ...reviewRequest(plan, textOf(execution.message)), loginService, requiredPermissions };
+}
+
+function nameOf({ messages }: JsonRecord): string {
+  const count = listOf(messages).length;
+  return count === 1 ? 'this email' : `${count} separate emails`;
+}
+
+function reviewRequest(plan: JsonRecord, message: string): TaskExecution {
+  const messages = listOf(plan.messages);
+  const action = messages.length === 1 ? 'send_email' : 'send_email_batch';
+  return {
+    ok: false,
+    action,
+    reason: 'permission_required',
+    needsUserInput: true,
+    message,
+    permission: {
+      action,
+      risk: 'sensitive_state_change',
+      domain: GOOGLE.gmailHost,
+      scope: textOf(plan.fingerprint),
+      label: `Send ${nameOf(plan)}`,
+    },
+    subject: {
+      what: messages.length === 1 ? 'Send an email' : `Send ${messages.length} separate emails`,
+      where: `Gmail, from ${textOf(plan.accountEmail)}`,
+      toWhom: messages.map((each) => textOf(membersOf(each).recipient)),
+    },
+    approvalPreview: { kind: 'email_messages', messages },
+    gmailApiPlan: plan,
+  };
 }

@@ -30,6 +30,8 @@ export type GmailSending = ReturnType<typeof createGmailSending>;
 /** Without the characters by which a header tells one address from the next, or from a name or a comment. */
 const PLAIN = String.raw`[^\s\p{Cc}@,;:<>()[\]\\"]+`;
 const ADDRESS = new RegExp(`^${PLAIN}@${PLAIN}\\.${PLAIN}$`, 'u');
+/** What a sign-in has to give before mail can be sent. */
+const GMAIL_ACCESS = { loginService: 'Gmail', requiredPermissions: ['gmail'] };
 
 /** One address in lower case, or the empty text. */
 export function emailAddressOf(value: unknown): string {
@@ -205,7 +207,7 @@ export function createGmailSending(account: GoogleAccount, productPolicy: Policy
       const lost = `The send result for ${message.recipient} is uncertain because the connection failed. Check Gmail Sent before retrying this message`;
       if (isOutcomeUnknown(error)) return uncertain('gmail_send_uncertain', lost);
       const text = 'Gmail could not authorize the next message. Nothing else was sent.';
-      return { ok: false, reason: 'gmail_authorization_failed', message: text };
+      return { ok: false, reason: 'gmail_authorization_failed', retryable: true, message: text };
     }
   }
 
@@ -217,7 +219,7 @@ export function createGmailSending(account: GoogleAccount, productPolicy: Policy
         'Gmail needs to be reconnected before sending. Nothing else was sent.',
       ));
     const message = 'Gmail could not authorize this message. Nothing else was sent.';
-    return { message, ...failure, ...signIn, loginService: 'Gmail', requiredPermissions: ['gmail'] };
+    return { message, ...failure, ...signIn, ...GMAIL_ACCESS };
   }
 
   return Object.freeze({ prepareGmailSend, runGmailSendPlan });
@@ -265,11 +267,19 @@ function refused(reply: GoogleReply): TaskExecution {
       needsLogin: true,
       needsUserInput: true,
       message,
+      ...GMAIL_ACCESS,
     };
   }
   const said = googleFailureText(reply);
   const reason = reply.status === 429 ? 'gmail_rate_limited' : 'gmail_api_failed';
-  return { ok: false, reason, message: `Gmail could not send the message${said ? `: ${said}` : '.'}` };
+  // A server that breaks down may have sent it first.
+  const retryable = reply.status < 500;
+  return {
+    ok: false,
+    reason,
+    retryable,
+    message: `Gmail could not send the message${said ? `: ${said}` : '.'}`,
+  };
 }
 
 function uncertain(reason: Reason, advice: string): TaskExecution {

@@ -13,7 +13,7 @@ import { createSheetsApi } from '../docs/sheets-api.ts';
 import { captureGmailMessagePage } from '../gmail/capture.ts';
 import { inspectGmailOneClick, sendGmailOneClick } from '../gmail/one-click.ts';
 import { createGmailSending, type GmailSending } from '../gmail/send.ts';
-import { createSendEmail } from '../gmail/send-email.ts';
+import { createSendEmail, sendReviewedMail } from '../gmail/send-email.ts';
 import type { GoogleApps } from '../google-apps.ts';
 import { isGmailSourceUrl } from '../google-source-urls.ts';
 import { createGoogleAccount, type GoogleAccount } from './account.ts';
@@ -79,7 +79,7 @@ export function createGoogle(
     },
     googleApps: {
       ...calendar.forTurns,
-      runGmailSendPlan: sending.runGmailSendPlan,
+      sendReviewedMail: (plan) => sendReviewedMail(sending, plan),
       readGoogleDocSource: docs.readGoogleDocSource,
       pageCaptureFor(url) {
         if (isGmailSourceUrl(url)) return captureGmailMessagePage;

@@ -68,9 +68,11 @@ export async function executeApprovalContinuation(
 }
 
 function withReasonToAskAgain(execution: TaskExecution, { plans }: ProposedStep): TaskExecution {
-  const { reason, calendarApiPlan } = execution;
-  // An invitation that could not be sent for now is still the approved one.
-  const isUnchanged = calendarApiPlan && calendarApiPlan === plans.calendarApiPlan;
+  const { reason, calendarApiPlan, gmailApiPlan } = execution;
+  // What could not be sent for now is still what was approved.
+  const isUnchanged =
+    (calendarApiPlan && calendarApiPlan === plans.calendarApiPlan) ||
+    (gmailApiPlan && gmailApiPlan === plans.gmailApiPlan);
   if (reason !== 'permission_required' || isUnchanged) return execution;
   return { ...execution, message: `${ASKED_AGAIN} ${execution.message ?? ''}`.trim() };
 }
@@ -129,7 +131,7 @@ async function runApprovedPlan(
         dynamicPrograms.runApprovedDynamicApiPlan(plan, { ...plans.inlineApiApprovalContext, ...google }),
     ],
     [plans.calendarApiPlan, googleApps.sendReviewedInvitation],
-    [plans.gmailApiPlan, googleApps.runGmailSendPlan],
+    [plans.gmailApiPlan, googleApps.sendReviewedMail],
   ];
   for (const [plan, run] of runners) if (plan) return run(plan);
   if (plans.approvedStep) return runApprovedAction(approval, plans.approvedStep, services);

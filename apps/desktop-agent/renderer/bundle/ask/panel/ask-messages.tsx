@@ -329,12 +329,9 @@ function answerOf({ message, view, handlers }: Drawn & { readonly message: AskMe
       data-pdf-exportable={message.pdfExportable ? 'true' : undefined}
     >
       <Author name={view.agentName} route={message.route} />
-      {/* The card of an invitation says all that its text would. */}
-      {waiting?.approvalPreview?.kind !== 'calendar_invitation' && (
-        <div role={message.authorizationStatus ? 'status' : undefined}>
-          <MarkdownBody text={toldText(message)} />
-        </div>
-      )}
+      <div role={message.authorizationStatus ? 'status' : undefined}>
+        <MarkdownBody text={toldText(message)} />
+      </div>
       <UiActionPlan steps={message.browserActionTrace} />
       {generatedImage && <GeneratedImage {...generatedImage} handlers={handlers} />}
       <ServiceAccessGuide guide={message.accessGuide} />

@@ -21,6 +21,7 @@ import {
   generatedImageForResult,
   isLongAnswer,
   missingGooglePermissions,
+  reconnectGoogleActions,
   recoveryActionsWithApiOption,
   reviewToken,
   savedDecision,
@@ -108,6 +109,7 @@ function latestAnswer(
     : (accessText(execution, accessGuide !== null) || answer.text) + hint(execution, recovery?.[0]);
   const actions = [
     ...codexHandoffActions(execution),
+    ...reconnectGoogleActions(execution),
     ...view.creditActions,
     ...(needsAccount
       ? [{ label: 'Restore account access', action: 'recover_hosted_access', primary: true }]

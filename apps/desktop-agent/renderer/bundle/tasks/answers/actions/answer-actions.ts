@@ -12,6 +12,7 @@ import {
   CONNECT_CALENDAR,
   connectGoogleAction,
   missingGooglePermissions,
+  reconnectGoogleActions,
 } from './authorization-actions.ts';
 import {
   browserDestinationActions,
@@ -196,7 +197,12 @@ const RULES: readonly Rule[] = [
         approvalPreview: preview,
         ...PRIMARY,
       };
-      return [approve, ...connectServiceActions(execution, retry), teach];
+      return [
+        approve,
+        ...reconnectGoogleActions(execution),
+        ...connectServiceActions(execution, retry),
+        teach,
+      ];
     },
   },
   {

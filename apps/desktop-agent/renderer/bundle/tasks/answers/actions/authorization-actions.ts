@@ -21,6 +21,14 @@ export function connectGoogleAction(label: string, googlePermissions: readonly G
   return { label, action: 'connect_google', googlePermissions, primary: true };
 }
 
+/** Beside a step that was approved and that Google did not let happen: it waits as it is. */
+export function reconnectGoogleActions(execution: TaskResult['execution']): readonly MessageAction[] {
+  const missing = execution?.reason === 'permission_required' ? missingGooglePermissions(execution) : [];
+  return missing.length > 0
+    ? [connectGoogleAction(`Reconnect ${execution?.loginService || 'Google'}`, missing)]
+    : [];
+}
+
 /** Reading the meetings must not ask for leave to change them. */
 export function asksToReadCalendar(execution: TaskResult['execution']): boolean {
   return (
