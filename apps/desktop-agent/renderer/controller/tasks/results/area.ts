@@ -4,6 +4,7 @@ import type {
   TaskWorkflowRecovery,
 } from '../../../contracts/tasks/answers/operations.ts';
 import type { TaskInputInteraction } from '../../../contracts/tasks/answers/task-input.ts';
+import { feature } from '../../feature.ts';
 import type { ControllerArea, PageParts } from '../../page-parts.ts';
 import { configureAnswers } from '../conversation/answer-handlers.ts';
 import { captureOutcome } from '../conversation/decided-outcome.ts';
@@ -41,6 +42,7 @@ function recoverWorkflows(page: PageParts): TaskWorkflowRecovery {
     api: window.OrvanApi,
     workflow: page.workflows,
     hasInlineApproval: (taskId) => Boolean(tabs.session(taskId)?.inlineApproval),
+    hasOpenQuestion: (taskId) => Boolean(feature('taskInput').describe(taskId)),
     waitingRuns: () =>
       page.conversation.conversationMessages().flatMap(({ waitingRunId }) => waitingRunId || []),
     renderResult: (result) => page.turns.renderResult(result),

@@ -12,7 +12,7 @@ afterEach(() => void vi.useRealTimers());
 
 /** The runtime answers with these runs one after another, and fails when it has no more. */
 function openRecovery(runs: JsonRecord[], waiting: string[] = [], decides = false) {
-  const session = { currentTaskId: 'task', sessionEpoch: 1 };
+  const session = { currentTaskId: 'task', sessionEpoch: 1, isAsked: false };
   const seen = { asked: [] as string[], put: [] as string[], shown: [] as unknown[], kept: [] as unknown[] };
   async function json(path: string): Promise<unknown> {
     seen.asked.push(path);
@@ -33,6 +33,7 @@ function openRecovery(runs: JsonRecord[], waiting: string[] = [], decides = fals
       },
     },
     hasInlineApproval: () => false,
+    hasOpenQuestion: () => session.isAsked,
     waitingRuns: () => waiting,
     renderResult: ({ assistantMessage }) => seen.shown.push(assistantMessage),
     tell: (text) => seen.shown.push(text),
@@ -73,6 +74,13 @@ test.each([
   await page.restorePendingWorkflowApproval(WAITING, 'task');
   expect(page.asked).toEqual(['/api/workflow-runs/r', '/api/workflows/resume']);
   expect(page.kept).toEqual(kept);
+});
+
+test('leaves a run to the question that its task still asks', async () => {
+  const page = openRecovery([{ status: 'needs_input', pending: { type: SIGN_IN } }]);
+  page.session.isAsked = true;
+  await page.restorePendingWorkflowApproval(WAITING, 'task');
+  expect(page.asked).toEqual([]);
 });
 
 test('asks again for what still waits after another question, and tells how it ended', async () => {

@@ -13,6 +13,8 @@ export interface WorkflowRecoverySources {
   readonly api: Pick<ApiGlobal, 'json'>;
   readonly workflow: Pick<WorkflowRunOperations, 'workflowRunTaskResult' | 'handleWorkflowRun'>;
   hasInlineApproval(taskId: string): boolean;
+  /** Whoever asked it takes the run on by themselves, such as after a sign-in in another tab. */
+  hasOpenQuestion(taskId: string): boolean;
   /** The runs that waited when the task on screen told of them. */
   waitingRuns(): readonly string[];
   renderResult(result: TaskResult): void;
@@ -100,7 +102,7 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
     const isCurrent = begin(taskId);
     if (!isCurrent() || sources.hasInlineApproval(taskId)) return;
     try {
-      if (latest) await pickUp(latest, taskId, isCurrent);
+      if (latest && !sources.hasOpenQuestion(taskId)) await pickUp(latest, taskId, isCurrent);
       // Something else was asked since: only what is still to be decided comes back.
       for (const runId of [...earlier].reverse()) {
         if (!isCurrent()) return;

@@ -87,18 +87,20 @@ const ENDINGS: Readonly<Record<string, string>> = {
 /** Without `access` it is the calendar's, to send invitations. */
 export interface GoogleConnection {
   readonly changeAccount?: boolean;
+  /** Why a step that was approved has not been done. */
+  readonly setback?: string;
   readonly access?: { readonly service: string; readonly permissions: readonly string[] };
 }
 
 /** True once the app is connected; false when the user stops. It never fails: a setback is said on the next card. */
 export async function connectGoogle(
   sources: GoogleConnectionSources,
-  { changeAccount = false, access }: GoogleConnection = {},
+  { changeAccount = false, access, setback }: GoogleConnection = {},
 ): Promise<boolean> {
   const { api, ask, isCurrent } = sources;
   const words = access ? wordsFor(access.service) : CALENDAR;
   const permissions = access?.permissions ?? ['calendar'];
-  let card = changeAccount ? SWITCH_ACCOUNT : words.connect;
+  let card = changeAccount ? SWITCH_ACCOUNT : { ...words.connect, ...(setback && { detail: setback }) };
   while (isCurrent() && (await ask({ ...CONNECTION_STYLE, ...card })).confirmed) {
     const started = await api
       .json('/api/connections/google-workspace/start', { method: 'POST', body: { permissions } })

@@ -168,6 +168,14 @@ test('Calendar is connected through its setbacks, and the run then goes on', asy
   expect(openExternalAuthorizationUrl).toHaveBeenCalledTimes(3);
 });
 
+test('who has approved an invitation is told why it was not sent before they connect again', async () => {
+  const { drive, asked } = converse([], [null]);
+  const message = 'Google Calendar needs to be reconnected. Nothing was sent.';
+  const more = { message, stepRuns: [{ id: 's', attempts: 1 }] };
+  await drive(runOf('needs_input', { type: 'google_calendar_login_required', stepId: 's' }, more));
+  expect(asked).toMatchObject([{ confirmLabel: 'Connect Google Calendar', detail: message }]);
+});
+
 test('a step that lacks a permission of Google asks for just that, by the name of its app', async () => {
   const { drive, asked, posted } = converse([
     { authorizationUrl: 'https://sign-in.example/' },

@@ -138,7 +138,10 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     const { status, pending } = run;
     if (isPendingApproval(pending)) return status === 'needs_approval' ? approve(run, pending) : null;
     if (status !== 'needs_input' || !pending) return null;
-    if (CALENDAR_STOPS.includes(pending.type)) return connect();
+    if (CALENDAR_STOPS.includes(pending.type)) {
+      const hasBegun = run.stepRuns.some(({ id, attempts }) => id === pending.stepId && attempts > 0);
+      return connect({ setback: hasBegun ? textOf(run.message) : '' });
+    }
     if (pending.googleAccess) return connect({ access: pending.googleAccess });
     if (pending.integration) await offerSetup(run, pending.integration);
     return null;

@@ -22,6 +22,7 @@ async function restoreWaiting(
   inlineApproval: PendingInlineApproval | null = null,
   options: TaskInputOptions = { title: 'Saved' },
   isExecutionOwner = false,
+  workflowRunId?: string,
 ) {
   const task = createTaskSessionState();
   const tabs = new TaskTabs();
@@ -46,7 +47,7 @@ async function restoreWaiting(
     },
     submitTaskInteraction,
   };
-  task.patch({ currentTaskId: 'a' });
+  task.patch({ currentTaskId: 'a', currentExecution: { workflowRunId } });
   Object.assign(tabs.open('a')?.session ?? {}, { inlineApproval });
   const entry = { id: 'a', pendingInteraction: { type: 'task-input', options } };
   let isRestoring = true;
@@ -74,12 +75,14 @@ it('asks a saved question again, and forgets it once the user has closed it', as
 });
 
 it.each([
-  [{ title: 'Connect Slack' }, ['This older question cannot be resumed. Start the agent again.']],
-  [{ title: 'When?', useComposer: true }, []],
+  [{ title: 'Connect Slack' }, undefined, ['This older question cannot be resumed. Start the agent again.']],
+  [{ title: 'Connect Slack' }, 'run', []],
+  [{ title: 'When?', useComposer: true }, undefined, []],
 ])(
-  'forgets the question %j, whose answer nobody could use, so that the next message is a turn',
-  async (options, said) => {
-    const { savePendingTaskInteraction, saidInTask } = await restoreWaiting(null, null, options);
+  'forgets the question %j of run %s, whose answer nobody could use, so that the next message is a turn',
+  async (options, runId, said) => {
+    const restored = await restoreWaiting(null, null, options, false, runId);
+    const { savePendingTaskInteraction, saidInTask } = restored;
     expect(asked).not.toHaveBeenCalled();
     expect(savePendingTaskInteraction).toHaveBeenCalledWith('a', null);
     expect(saidInTask).toEqual(said);

@@ -90,7 +90,9 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
 
   /** Who asked is gone, and nobody else could use the answer: the next message begins a turn as always. */
   function giveUpQuestion(taskId: string, { useComposer }: TaskInputOptions, isPublished: boolean): void {
-    if (!useComposer) page.conversation.appendMessage('assistant', NOT_RESUMED);
+    // An automation asks again by itself for what its run waits for.
+    const isOfRun = Boolean(task.snapshot().currentExecution?.workflowRunId);
+    if (!useComposer && !isOfRun) page.conversation.appendMessage('assistant', NOT_RESUMED);
     if (isPublished) host?.publishTaskInteraction?.(taskId, null).catch(() => null);
     void history.savePendingTaskInteraction(taskId, null);
   }
