@@ -3,6 +3,7 @@ import { type JsonRecord, textOf } from '#shared/checks.ts';
 import type { CalendarMeeting, CalendarMeetingsResult } from '#shared/integrations/calendar.ts';
 import { canReadCalendar } from '#shared/integrations/google.ts';
 import { meetingJoinUrlFromText } from '#shared/web/meeting-links.ts';
+import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
 import {
   type AccessFailure,
@@ -92,7 +93,9 @@ export function createCalendarApi(
     const day = googleCalendarDayBounds(dayOffset, timeZone, now);
     const email = need.expectedAccountEmail;
     const session = preferMcp ? await calendar.calendarMcpSession(email) : null;
-    const listing = await calendar.listEvents({ ...day, need, timeZone, session });
+    const listing = await calendar.listEvents({ ...day, need, timeZone, session }).catch(() => null);
+    throwIfRequestCancelled();
+    if (!listing) return NOT_REACHED;
     if (!listing.ok) return failedRead(listing.failure);
 
     const result = {
@@ -175,6 +178,13 @@ export function createCalendarApi(
   } satisfies CalendarApi);
 }
 
+const NOT_REACHED: CalendarMeetingsResult = Object.freeze({
+  ok: false,
+  retryable: true,
+  reason: 'google_calendar_api_failed',
+  message: 'Google Calendar could not be reached. Check your connection, then try again.',
+});
+
 function failedRead(failure: GoogleReply | AccessFailure): CalendarMeetingsResult {
   if (isAccessFailure(failure)) {
     return {
@@ -195,7 +205,7 @@ function failedRead(failure: GoogleReply | AccessFailure): CalendarMeetingsResul
   }
   const said = googleFailureText(failure);
   const message = `Google Calendar could not load meetings${said ? `: ${said}` : '.'}`;
-  return { ok: false, reason: 'google_calendar_api_failed', message };
+  return { ok: false, retryable: true, reason: 'google_calendar_api_failed', message };
 }
 
 /**

@@ -57,6 +57,8 @@ test('the day on which the clocks go back is read whole, and a holiday does not 
     ok: false,
     message: 'Google Calendar could not load meetings: Backend Error',
   });
+  server.interfere(`GET ${EVENTS}`, () => null);
+  expect((await read('day')).message).toMatch(/^Google Calendar could not be reached/);
   for (let page = 0; page < 10; page++) {
     server.interfere(`GET ${EVENTS}`, () => ({
       status: 200,
