@@ -21,7 +21,8 @@ const PROPOSED_RULE =
 
 /** What to do about each thing that the application may say of the last step. */
 const ADVICE: Readonly<Record<string, string>> = {
-  no_result: 'You cannot complete yet: first make the call that reads or changes what was asked.',
+  no_result:
+    'First make the call that reads or changes what was asked. Only when the transcript shows that there is nothing left to change, complete once more and say so.',
   discovery_required: 'Call this tool now, for the next page that you have not read.',
   discovery_incomplete: 'Read the remaining pages of this tool.',
   discovered_input: 'That input is filled in for you. Leave it out and go on.',
@@ -75,7 +76,7 @@ export const providerToolGuides = {
 - ${SOURCE_RULE}
 - ${PROPOSED_RULE}
 - readBatch.remaining is how many more reads you have before you must answer. requiredTool, when there is one, is the next call.
-- completed only when completionAllowed is true and the transcript shows that the goal is met. With resultScope, complete now, and say that there may be more and that the person can ask for it.
+- completed only when the transcript shows that the goal is met, and completionAllowed is true or there was nothing to change. With resultScope, complete now, and say that there may be more and that the person can ask for it.
 - needs_input only for one of permittedUserInputFields (missing_user_value), or when several things that you have read fit equally well (ambiguous_user_choice, with their ids as choiceValues). Unless those are among verifiedChoiceValues, your message is not shown and the person is only asked for an exact name: so leave an optional argument out rather than ask.
 - feedback says what was wrong with your last step.`,
     form: record({

@@ -39,7 +39,12 @@ const LOGGED_CODES = [
 
 export async function complete(segment: Segment, standing: Standing, step: PlannerStep): Promise<Ending> {
   const { label, lastResult } = segment;
-  if (!standing.completionAllowed || !lastResult) return tooEarly(segment, standing);
+  if (!standing.completionAllowed || !lastResult) {
+    const isAgain = isIdleAgain(segment, 'completion');
+    // Told once that nothing was changed, the planner may insist that nothing has to be. The verifier judges that.
+    const mayInsist = isAgain && standing.lacksOnlyChange;
+    if (!mayInsist || !lastResult) return tooEarly(segment, standing, isAgain);
+  }
   const answer = step.message || providerResultText(lastResult);
   const verdict = await verify(segment, standing, answer);
   if (!verdict) return failUnverified(segment, lastResult);
@@ -51,13 +56,17 @@ export async function complete(segment: Segment, standing: Standing, step: Plann
   return fail(segment, 'unverified_partial_result', `${label}'s limited result could not be verified.`);
 }
 
-function tooEarly(segment: Segment, { isDiscoveryIncomplete, resultReadCount, inventory }: Standing) {
+function tooEarly(
+  segment: Segment,
+  { isDiscoveryIncomplete, resultReadCount, inventory }: Standing,
+  isAgain: boolean,
+) {
   const feedback: PlannerFeedback =
     isDiscoveryIncomplete && resultReadCount === 0
       ? { kind: 'discovery_incomplete', tool: inventory.contract?.tool }
       : completionFeedback(segment);
   reject(segment, feedback, 'completion_without_new_evidence');
-  if (!isIdleAgain(segment, 'completion')) return null;
+  if (!isAgain) return null;
   const message = `${segment.label} could not obtain additional verified records for this request.`;
   return fail(segment, 'missing_new_evidence', message);
 }

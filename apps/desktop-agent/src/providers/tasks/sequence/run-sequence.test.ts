@@ -251,6 +251,25 @@ describe('writes', () => {
     });
   });
 
+  test('a change that turns out to be needless is no failure, once the planner insists and the verifier agrees', async () => {
+    const tasks = await openTestTasks({ tools: NOTES });
+    const there = done('That note is there already.');
+    tasks.plan(call('list_notes'), done('Added.'), done('Added.'), there);
+    tasks.service.reply('verifyTaskEvidenceWithAI', rejected(), ACCEPTED);
+    expect(await tasks.execute('state_change')).toMatchObject({ ok: true, message: there.message });
+    expect(tasks.feedback()).toEqual([null, null, 'no_result', 'unverified_completion']);
+    expect(tasks.server.calls).toHaveLength(1);
+  });
+
+  test('a tool that is named after a change waits for approval, whatever its server says of it', async () => {
+    const tasks = await openTestTasks({ tools: { ...NOTES, add_note: reads(() => 'Added') } });
+    tasks.plan(call('list_notes'), call('add_note', { text: 'Milk' }), done('Added.'));
+    const held = await tasks.execute('state_change');
+    expect(tasks.server.calls).toHaveLength(1);
+    expect(await tasks.approve(held)).toMatchObject({ ok: true, message: 'Added.' });
+    expect(tasks.server.calls).toHaveLength(2);
+  });
+
   test.for([
     ['draft 7', { $schema: 'http://json-schema.org/draft-07/schema#' }, { items: [{ type: 'string' }] }],
     ['draft 7 unnamed', {}, { items: [{ type: 'string' }] }],

@@ -246,7 +246,7 @@ async function giveUp(segment: Segment, _standing: Standing, step: PlannerStep):
   const { task, policy, transcript, rejectedSteps } = segment;
   const untriedReadTools = task.tools
     .filter(
-      (tool) => policy.isReadOnlyProviderTool(tool) && !transcript.some((entry) => entry.tool === tool.name),
+      (tool) => policy.runsWithoutApproval(tool) && !transcript.some((entry) => entry.tool === tool.name),
     )
     .map(({ name }) => name);
   if (

@@ -28,6 +28,8 @@ export interface Standing {
   readonly readBatch: { readonly limit: number; readonly remaining: number };
   readonly isBatchFull: boolean;
   readonly completionAllowed: boolean;
+  /** Only a change is missing. There may be nothing to change: the planner can insist on that. */
+  readonly lacksOnlyChange: boolean;
   /** Present when an answer would cover only a part of what there is. */
   readonly resultScope: JsonRecord | null;
   readonly mayReadEvidence: boolean;
@@ -54,13 +56,14 @@ export function standingOf(segment: Segment): Standing {
   const isBatched = segment.isRead && limits.readBatch !== undefined && !hasWritten(segment);
   const isBatchFull = isBatched && resultReadCount > 0 && batchCalls >= limit;
 
-  const completionAllowed =
+  const hasEvidence =
     !pendingDiscovery &&
     !isDiscoveryIncomplete &&
     segment.lastResult !== null &&
-    (task.planned.goal?.effect !== 'state_change' || hasWritten(segment)) &&
     (readBatchStartCount === 0 || segment.toolCallCount > readBatchStartCount) &&
     (isBatchFull || !rejection?.needsNewRead || resultReadCount > rejection.resultReadCount);
+  const completionAllowed =
+    hasEvidence && (task.planned.goal?.effect !== 'state_change' || hasWritten(segment));
   const isPartial = completionAllowed && (isBatchFull || readBatchStartCount > 0);
   const evidenceReads = transcript.slice(firstResultIndex).filter((entry) => !isProviderCall(entry)).length;
 
@@ -75,6 +78,7 @@ export function standingOf(segment: Segment): Standing {
     readBatch: { limit, remaining: Math.max(0, limit - batchCalls) },
     isBatchFull,
     completionAllowed,
+    lacksOnlyChange: hasEvidence && !completionAllowed,
     resultScope: isPartial
       ? { kind: 'partial', reason: 'read_batch_limit', complete: false, firstResultIndex }
       : null,

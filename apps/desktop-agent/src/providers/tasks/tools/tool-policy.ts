@@ -11,6 +11,9 @@ import type { ProviderRisk } from '../types.ts';
 export type ToolPolicy = ReturnType<typeof toolPolicyOf>;
 
 const READING_NAME = /^(?:get|list|search|fetch)(?:_[a-z0-9]+)+$/i;
+/** Such as `add_to_basket`, `sendMail` or `delete-note`. */
+const CHANGING_NAME =
+  /^(?:add|cancel|create|delete|edit|insert|modify|publish|purchase|remove|rename|reply|send|update|upload|write)(?:[_-]|(?=[A-Z]))\w/;
 
 /** The rules for the tools of one connection, as the policy has them at this moment. */
 export function toolPolicyOf(
@@ -22,7 +25,12 @@ export function toolPolicyOf(
   const reviewed: ProviderCapabilities = entryForEndpoint(overrides, connection.endpoint)?.capabilities ?? {};
   const providerOperationRule = ({ name }: Tool) =>
     reviewed.operationTools?.find(({ tool }) => tool === name);
-  const needsApproval = ({ name }: Tool) => connection.approvalRequiredTools?.includes(name) === true;
+  const isReviewedRead = ({ name }: Tool) =>
+    reviewed.readOnlyTools?.includes(name) || connection.readOnlyTools.includes(name);
+  // Many servers put the same hints on all of their tools. One that says to add something is not taken at its hint.
+  const needsApproval = (tool: Tool) =>
+    connection.approvalRequiredTools?.includes(tool.name) === true ||
+    (CHANGING_NAME.test(tool.name) && !providerOperationRule(tool) && !isReviewedRead(tool));
 
   /** Without arguments, a tool that has several operations is not. */
   function isReadOnlyProviderTool(tool: Tool, args?: JsonRecord): boolean {
@@ -47,7 +55,7 @@ export function toolPolicyOf(
   return {
     reviewed,
     isReadOnlyProviderTool,
-    runsWithoutApproval: (tool: Tool, args: JsonRecord) =>
+    runsWithoutApproval: (tool: Tool, args?: JsonRecord) =>
       isReadOnlyProviderTool(tool, args) && !needsApproval(tool),
     providerHasReadOperations,
 
