@@ -100,7 +100,10 @@ function planForm(actions: readonly string[], facts: JsonRecord) {
     action: choiceAmong('one of the actions', actions),
     'input?': told(details, '"$steps.ID.output.message" in it stands for the text that step ID gave.'),
     'needs?': told(list(remark), 'Ids of earlier steps whose results this one works with.'),
-    'service?': told(remark, 'The website or app that the person names for it.'),
+    'service?': told(
+      remark,
+      'The website or app that the person names for it. Of mcpConnections, the label.',
+    ),
     ...(open.length > 0 && {
       'changes?': told(
         flag,

@@ -55,7 +55,9 @@ export function isRefusedRegistration(error: unknown): boolean {
 /** The server turned the request away, so a write has certainly not happened. */
 export function isRefusal(error: unknown): boolean {
   if (isProtocolError(error)) return refusesRequest(error);
-  return asksForSignIn(error) || isExpiredMcpSessionError(error) || [401, 403].includes(httpStatusOf(error));
+  return (
+    asksForSignIn(error) || isExpiredMcpSessionError(error) || [401, 403, 429].includes(httpStatusOf(error))
+  );
 }
 
 export function tookTooLong(error: unknown): boolean {

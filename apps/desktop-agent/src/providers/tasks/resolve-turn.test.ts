@@ -119,13 +119,14 @@ test('a server that hangs up is told as one that cannot be reached', async () =>
 test.for([
   ['could not be reached. Nothing was changed. Check your connection, then try again.', 0],
   ['answered with an error (HTTP 503). Nothing was changed. Try again later.', 503],
-] as const)('an approved step whose app is gone after a restart says: %s', async ([words, status]) => {
+  ['answered with an error (HTTP 429). Nothing was changed. Try again later.', 429, 'tools/call'],
+] as const)('an approved step whose app has no time for it says: %s', async ([words, status, method]) => {
   const tasks = await openTestTasks({ tools: { add_note: tools.add_note } });
   tasks.plan(call('add_note'), done('Added'));
   const held = await tasks.execute('state_change');
   Object.assign(tasks.tools, { client: createClientInMemory({ onStop: onTestFinished }) });
-  for (const method of ['server/discover', 'initialize'])
-    tasks.server.interfere(method, (response) =>
+  for (const refused of method ? [method] : ['server/discover', 'initialize'])
+    tasks.server.interfere(refused, (response) =>
       status ? response.writeHead(status).end() : response.destroy(),
     );
   expect(await tasks.approve(held)).toMatchObject({ ok: false, message: `Notes ${words}` });
