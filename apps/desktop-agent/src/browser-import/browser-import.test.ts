@@ -70,6 +70,26 @@ test('an import without a policy waits for its ranking and keeps its own time', 
   expect(await readFile(store, 'utf8')).not.toContain('pendingHistory');
 });
 
+test('what was imported stays when the browser has since been emptied', async () => {
+  const { chrome, run } = await openTestImport();
+  const site = (index: number) => ({ name: `Site ${index}`, url: `https://site${index}.example/` });
+  async function importAll(...bookmarks: readonly { readonly name: string; readonly url: string }[]) {
+    await rm(chrome, { recursive: true, force: true });
+    await writeChromiumProfile(chrome, { bookmarks });
+    return run();
+  }
+  await importAll(...Array.from({ length: 500 }, (_, index) => site(index)));
+  const { imported, summary } = await importAll({ ...site(3), name: 'Renamed' }, site(500));
+  expect(imported.bookmarks).toBe(2);
+  expect(summary.counts.bookmarks).toBe(501);
+  expect(summary.bookmarks.slice(0, 3)).toMatchObject([
+    { title: 'Renamed' },
+    { title: 'Site 500' },
+    { title: 'Site 0' },
+  ]);
+  expect((await importAll()).summary.counts.bookmarks).toBe(501);
+});
+
 test('several sources merge: the newest names a page, and scores add up', async () => {
   const { chrome, edge, run, getBrowserImportStatus } = await openTestImport();
   await writeChromiumProfile(chrome, {

@@ -75,14 +75,21 @@ export function openImportEntries(rootDir: string) {
   return {
     read: async (): Promise<ImportEntry[]> => readEntries((await readVersionedStore(file, store)).imports),
 
-    /** In place of an earlier import of the same browser profile. */
+    /**
+     * In place of an earlier import of the same browser profile, whose bookmarks stay: people tidy up or give up a
+     * browser that they have moved out of.
+     */
     add: (entry: ImportEntry) =>
       change((stored) => {
-        const others = stored.filter((item) => {
+        const { earlier = [], others = [] } = Object.groupBy(stored, (item) => {
           const known = normalizeEntry(item);
-          return known?.source !== entry.source || known.profile.id !== entry.profile.id;
+          return known?.source === entry.source && known.profile.id === entry.profile.id
+            ? 'earlier'
+            : 'others';
         });
-        return [storedForm(entry), ...others].slice(0, MAX_IMPORT_SOURCES);
+        const kept = earlier.flatMap((item) => normalizeEntry(item)?.bookmarks ?? []);
+        const bookmarks = normalizeBookmarks([...entry.bookmarks, ...kept]);
+        return [storedForm({ ...entry, bookmarks }), ...others].slice(0, MAX_IMPORT_SOURCES);
       }),
 
     /** Looks at the file again, so that a newer import isn't lost. */
@@ -142,7 +149,8 @@ export function normalizeProfile(profile: JsonRecord | ImportedProfile): Importe
 }
 
 function normalizeBookmarks(stored: unknown): ImportedBookmark[] {
-  const bookmarks = createBookmarkCollector();
+  // An import has its limit; what several of them brought has none.
+  const bookmarks = createBookmarkCollector(Number.POSITIVE_INFINITY);
   for (const { url, title, folder } of listOf(stored).map(membersOf)) {
     bookmarks.add(textOf(url).trim(), title, [textOf(folder).trim()]);
   }
