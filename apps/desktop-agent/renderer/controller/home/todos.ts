@@ -33,7 +33,8 @@ export function createTodoOperations(page: PageParts): TodoOperations {
     // What has been done stands in the conversation that did it.
     if (workflowRunId && !(status === 'done' && taskHistoryId))
       return page.workflows.viewWorkflowRun(workflowRunId, { resume: status === 'needs_input' });
-    if (!taskHistoryId) return run(todo);
+    // Whoever looks at a to-do has not asked for it to be worked on.
+    if (!taskHistoryId) return;
     leaveTasksPage();
     return page.browser.openTaskDocument(taskHistoryId, { historyEntry: true });
   }

@@ -101,6 +101,24 @@ test('a double press deletes one to-do, not also the one that moved up', async (
   await expect.poll(deletions).toEqual([['/api/todos/delete', { method: 'POST', body: { id: 'Milk' } }]]);
 });
 
+test('the name of an update opens what was done, and starts nothing', async () => {
+  const rows = [
+    { id: 'Pay invoice', title: 'Pay invoice', status: 'done' },
+    { id: 'Order badges', title: 'Order badges', status: 'done', taskHistoryId: 'task' },
+  ];
+  const activity = rows.map(({ id, title }) => ({ id, todoId: id, title, type: 'completed' }));
+  vi.stubGlobal('OrvanApi', { json: async () => ({ todos: rows, activity }) });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const view = vi.fn();
+  todos.configure({ view } as unknown as TodoHandlers);
+  render(<TasksPage />, document.body);
+  await todos.refresh();
+  const names = () => Array.from(document.querySelectorAll('.todo-log-item a'), (link) => link.textContent);
+  await expect.poll(names).toEqual(['Order badges']);
+  document.querySelector<HTMLElement>('.todo-log-item a')?.click();
+  expect(view).toHaveBeenCalledExactlyOnceWith(rows[1]);
+});
+
 test('on a Sunday, this week began six days ago', () => {
   const isThisWeek = (dueDate: string) =>
     todoMatchesDueFilter({ dueDate } as TodoRecord, 'week', new Date(2026, 2, 1));

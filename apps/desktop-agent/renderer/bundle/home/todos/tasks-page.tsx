@@ -12,7 +12,13 @@ import { surfaceState } from '../../core/surface-state.ts';
 import { useWorkspaceView } from '../../core/workspace-view.ts';
 import { OptimisticTodoCard, TodoCard } from './todo-cards.tsx';
 import { addTodo, todoQueue } from './todo-queue.ts';
-import { computeTodoGroups, type DueFilter, taskAddress, todoMatchesDueFilter } from './todo-view.ts';
+import {
+  computeTodoGroups,
+  type DueFilter,
+  hasResult,
+  taskAddress,
+  todoMatchesDueFilter,
+} from './todo-view.ts';
 
 type StatusFilter = 'all' | 'active' | 'completed';
 
@@ -81,7 +87,9 @@ export function TasksPage() {
             <TodoCard key={todo.id} todo={todo} />
           ))}
           {adding.length === 0 && !isStale && shown.length === 0 && (
-            <li className="todo-empty">{EMPTY_MESSAGES[status]}</li>
+            <li className="todo-empty">
+              {groups[status].length > 0 ? 'Nothing is due in that time.' : EMPTY_MESSAGES[status]}
+            </li>
           )}
         </ul>
         <Activity />
@@ -198,7 +206,7 @@ function ActivityItem({ type, todoId, title, detail, at }: TodoActivityEntry) {
       <div className="todo-text">
         <span>
           <b>{ACTIVITY_LABELS[type] ?? 'Updated'}</b>{' '}
-          {todo ? (
+          {todo && hasResult(todo) ? (
             <a
               href={taskAddress(todoId)}
               title={taskAddress(todoId)}

@@ -8,6 +8,11 @@ export type DueFilter = 'all' | 'today' | 'week' | 'month';
 export const NO_TODOS = `Tasks you give ${BRAND_NAME} will appear here.`;
 
 export const taskAddress = (id: string) => `orvanta://tasks/${encodeURIComponent(id)}`;
+
+/** Somebody has worked on it, and where can be opened. */
+export const hasResult = ({ taskHistoryId, workflowRunId }: TodoRecord) =>
+  Boolean(taskHistoryId || workflowRunId);
+
 export function computeTodoGroups(todos: readonly TodoRecord[]) {
   const active = todos.filter(({ status }) => status !== 'done');
   const completed = todos.filter(({ status }) => status === 'done');
@@ -44,8 +49,7 @@ export function todoViewModel(todo: TodoRecord) {
   const isRunning = todo.status === 'running';
   const needsInput = todo.status === 'needs_input';
   const failed = todo.status === 'failed' || Boolean(todo.error);
-  const opensResult =
-    Boolean(todo.taskHistoryId || todo.workflowRunId) && (isDone || isRunning || needsInput);
+  const opensResult = hasResult(todo) && (isDone || isRunning || needsInput);
 
   function words(): [status: string, action: string] {
     if (isDone) return ['Completed', opensResult ? 'View result' : 'Run again'];
