@@ -43,14 +43,19 @@ export function create({ areas, bridge }: Host): HostArea {
     },
   });
 
-  /** A tab of the window's own that may be listened to: never a private one. */
+  const isRecording = () => recorder.state?.ended === false;
+  let recordedId = '';
+
+  /**
+   * A tab of the window's own that may be listened to: never a private one. The recorded one may have been moved to
+   * another window meanwhile.
+   */
   function meetingTab(window: ShellWindow | undefined, id: unknown): Tab | undefined {
     const tab = textOf(id) ? areas.tabs.get(textOf(id)) : areas.tabs.selectedIn(window);
-    const isFit = tab && !tab.incognito && areas.tabs.windowOf(tab) === window;
-    return isFit && supportedMeetingPageUrl(tab.currentUrl) ? tab : undefined;
+    if (!tab || tab.incognito || !supportedMeetingPageUrl(tab.currentUrl)) return undefined;
+    const isRecorded = isRecording() && tab.id === recordedId;
+    return isRecorded || areas.tabs.windowOf(tab) === window ? tab : undefined;
   }
-
-  const isRecording = () => recorder.state?.ended === false;
 
   /** They tell who speaks, and are there when the sound can't be had. */
   const turnCaptionsOn = ({ view }: Tab, isStart: boolean) =>
@@ -84,7 +89,9 @@ export function create({ areas, bridge }: Host): HostArea {
         }
         const tab = meetingTab(currentWindow(), pageId);
         const ok = tab && (await recorder.start(tab.view, textOf(url), textOf(noteId), asker.view));
-        return ok ? { ok } : { ok: false, error: 'Meeting audio capture is unavailable.' };
+        if (!ok) return { ok: false, error: 'Meeting audio capture is unavailable.' };
+        recordedId = tab.id;
+        return { ok };
       });
 
       mainIpc.handle('orvan-browser:stop-meeting-audio', async () => {

@@ -43,7 +43,7 @@ export function readCaptions(): MeetingCaption[] {
     const { width, height } = row.getBoundingClientRect();
     if (visibility === 'hidden' || display === 'none' || !(width > 0 && height > 0)) continue;
     const speaker = plain(row.querySelector(SPEAKER)) || 'Speaker';
-    const text = plain(row.querySelector(TEXT)) || plain(row);
+    const text = plain(row.querySelector(TEXT) ?? row);
     const isWord = /^(?:captions?|microphone|camera)$/i.test(text);
     const key = `${speaker}\n${text}`;
     if (!text || text.length > 1200 || isWord || seen.has(key)) continue;

@@ -44,10 +44,14 @@ function openWindow(recording?: object, meeting = MEETING): void {
   });
 }
 
-test('a note that another window is taking is not called interrupted', async () => {
+test('a note that another window is taking is not called interrupted, nor is another one offered', async () => {
   openWindow({ noteId: 'n1', ended: false });
   await meetingNotes.open();
   expect(meetingNotes.snapshot()).toMatchObject({ activeId: '', activeElsewhereId: 'n1' });
+  meetingNotes.schedulePermissionPrompt(MEETING);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(meetingNotes.snapshot().offer).toBeNull();
+  meetingNotes.schedulePermissionPrompt({});
 });
 
 test('a recording is over also when its note could not be finished', async () => {

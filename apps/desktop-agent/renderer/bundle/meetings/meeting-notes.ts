@@ -275,11 +275,13 @@ const offerNotes = createSingleFlight(async (): Promise<void> => {
   const seen = await inspect();
   const { activeId, offer } = store.snapshot();
   const call = seen?.ok && !activeId && !decided.has(seen.url ?? '') ? seen : null;
-  const isOffered = call?.inMeeting === true && offer?.url === call.url;
+  // Another window may be taking notes, perhaps of this very meeting.
+  const isFree = seen?.recording?.ended !== false;
+  const isOffered = isFree && call?.inMeeting === true && offer?.url === call.url;
   if (!isOffered) store.patch({ offer: null });
   if (!call) return;
   // The meeting's own question, whether it may use the microphone, comes first.
-  if (call.inMeeting && !isOffered && openPopovers.size === 0) {
+  if (call.inMeeting && isFree && !isOffered && openPopovers.size === 0) {
     if (!(await loadAgent()).enabled) return;
     // Whoever has turned to another tab meanwhile is asked when they come back.
     if ((await inspect())?.url === call.url) store.patch({ offer: call });
