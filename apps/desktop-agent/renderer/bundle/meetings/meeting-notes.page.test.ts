@@ -45,12 +45,16 @@ function openWindow(recording?: object, meeting = MEETING): void {
 }
 
 test('a note that another window is taking is not called interrupted, nor is another one offered', async () => {
-  openWindow({ noteId: 'n1', ended: false });
+  const recording = { noteId: 'n1', ended: false };
+  openWindow(recording);
   await meetingNotes.open();
   expect(meetingNotes.snapshot()).toMatchObject({ activeId: '', activeElsewhereId: 'n1' });
   meetingNotes.schedulePermissionPrompt(MEETING);
-  await vi.advanceTimersByTimeAsync(10_000);
-  expect(meetingNotes.snapshot().offer).toBeNull();
+  for (const ended of [false, true, false]) {
+    recording.ended = ended;
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(meetingNotes.snapshot().offer !== null).toBe(ended);
+  }
   meetingNotes.schedulePermissionPrompt({});
 });
 
