@@ -32,6 +32,8 @@ ${iconButton('close', 'close', 'Close find in page', 'Close find in page (Escape
 };
 
 const LOOK_AGAIN_MS = 250;
+const HAND_OVER_LIMIT_MS = 300;
+const HAND_OVER_STEP_MS = 5;
 const CONVERSATION = '#messages';
 
 /** A tab, or the window's own page with the task that stands in it. */
@@ -116,14 +118,21 @@ export function connectFindBar(
 
   async function close({ restorePageFocus = false } = {}): Promise<void> {
     const page = findTab?.view;
-    // Keys would go on to a bar that nobody sees.
+    const closing = bar;
     const toPage = restorePageFocus && !writesBeside;
-    const keyboard = toPage ? page?.receiveTyping() : bar?.state.focused && bar.window.page.focus();
-    const ended = [page?.stopFind(), bar?.setVisible(false), keyboard];
     forgetWriter();
     findTab = undefined;
     bar = undefined;
-    await Promise.allSettled(ended);
+    // Keys would go on to a bar that nobody sees.
+    const keyboard = toPage ? page?.receiveTyping() : closing?.state.focused && closing.window.page.focus();
+    await Promise.allSettled([page?.stopFind(), closing && hide(closing), keyboard]);
+  }
+
+  /** Hidden with the keyboard, it would leave that to the window's page for a moment, in the midst of a word. */
+  async function hide(closing: PageView): Promise<void> {
+    const end = performance.now() + HAND_OVER_LIMIT_MS;
+    while (closing.state.focused && performance.now() < end) await sleep(HAND_OVER_STEP_MS);
+    if (bar !== closing) await closing.setVisible(false);
   }
 
   const ipc = createSurfaceIpc<FindBarChannel>(parts.ipc, ({ view }) => bars.has(view));
