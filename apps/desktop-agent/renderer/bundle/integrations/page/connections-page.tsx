@@ -1,5 +1,5 @@
 import { CreditCard, Music, Plus, SquareKanban } from 'lucide-preact';
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { SignInTarget } from '../../../contracts/integrations/connecting.ts';
@@ -164,6 +164,11 @@ function SignInCard({ target, ...card }: CardProps & { readonly target: SignInTa
 function JiraCard({ isRequired }: { readonly isRequired: boolean }) {
   const [status, setStatus] = useState('');
   const [isSaving, setSaving] = useState(false);
+  const outcome = useRef<HTMLParagraphElement>(null);
+  // It stands below the fields, and mostly below the window.
+  useEffect(() => {
+    if (status) outcome.current?.scrollIntoView?.({ block: 'nearest' });
+  }, [status]);
   useEffect(() => {
     void refreshIntegrationStatus();
     return onPageEvent('connections-changed', refreshIntegrationStatus);
@@ -251,7 +256,9 @@ function JiraCard({ isRequired }: { readonly isRequired: boolean }) {
             </button>
             , then paste it here.
           </small>
-          <p role="status">{status}</p>
+          <p ref={outcome} role="status">
+            {status}
+          </p>
         </form>
       </details>
     </Card>

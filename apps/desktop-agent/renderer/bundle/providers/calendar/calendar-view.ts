@@ -68,11 +68,7 @@ export function showMeetings(result: CalendarMeetingsResult, day: Day, refreshin
   if (next) {
     const label = `${next.time} · ${next.title}`;
     showInSidebar(label, `Open Google Calendar. Next: ${label}.`, `Google Calendar · ${label}`);
-    const card = (shown: readonly MeetingView[]): CalendarCard => ({
-      next,
-      agenda: { status: 'ready', meetings: shown, dayLabel },
-    });
-    showCard(day, card(later.slice(0, 4)), card(later));
+    showCard(day, { next, agenda: { status: 'ready', meetings: later, dayLabel } });
     return;
   }
   const title = day === 0 && count ? 'No more meetings today' : 'No upcoming meetings';
