@@ -33,3 +33,8 @@ export function createStoppedTaskResult({
 export function isUserStoppedResult(result: unknown): boolean {
   return membersOf(membersOf(result).execution).reason === STOPPED_BY_USER;
 }
+
+/** What the runtime answers to the window that asked when the turn was stopped from another one. */
+export function isStoppedElsewhere(answer: unknown): boolean {
+  return membersOf(answer).reason === STOPPED_BY_USER;
+}

@@ -133,12 +133,15 @@ test('who asks the same twice has both answers in the conversation', async () =>
 
 test.each([
   ['stopped', 'completed', 'Half\n\n_Response stopped at your request._'],
+  ['stopped elsewhere', 'completed', 'Half\n\n_Response stopped at your request._'],
   ['refused', 'blocked', 'Half\n\n---\n\n**Incomplete draft — not verified.** Too long.'],
 ])('a turn that is %s keeps what it had written', async (how, status, text) => {
   const { session, send, said } = openSession();
   const turn = await send('Write');
   session.threads.updateTurn(session.thread().task!, { streamingText: 'Half' });
   if (how === 'stopped') session.stopAssistantGeneration();
+  else if (how === 'stopped elsewhere')
+    turn.answer({ reason: 'request_cancelled', error: 'Cancelled.' }, 499);
   else turn.answer({ error: 'Too long.' }, 400);
   await turn.done;
   expect([session.thread().task?.status, said()]).toEqual([status, ['Write', text]]);

@@ -218,6 +218,34 @@ test('Enter in an empty field stops nothing; the button does, whatever the answe
   expect(await page.locator('#command:focus').inputValue()).toBe('and then');
 });
 
+test('the stop button sends nothing that another window has left in the field', async () => {
+  const page = await openHome(() => {
+    let hear = () => {};
+    let texts: object[] = [];
+    const orvanBrowser = {
+      onUnsentTextsLeft: (listener: () => void) => {
+        hear = listener;
+      },
+      takeUnsentTexts: async () => ({ ok: true, texts: texts.splice(0) }),
+    };
+    const leaveText = (taskId: string) => {
+      texts = [{ taskId, text: 'half a thought' }];
+      hear();
+    };
+    Object.assign(window, { orvanBrowser, leaveText });
+  });
+  await type(page, 'something long');
+  const stop = page.getByRole('button', { name: 'Stop generating' });
+  await stop.waitFor();
+  const [{ threadId } = { threadId: '' }] = await told<{ threadId: string }[]>(page, 'asked');
+  await page.evaluate((id) => Reflect.get(window, 'leaveText')(id), threadId);
+  await page.getByRole('button', { name: 'Queue follow-up' }).waitFor();
+  await stop.click();
+  await answer(page);
+  await expect.poll(() => messages(page)).toEqual(['something long', 'Response stopped at your request.']);
+  expect(await page.locator('#command').inputValue()).toBe('half a thought');
+});
+
 test('a task goes on while the user is at Home, and a private one is never saved', async () => {
   const page = await openHome();
   await type(page, 'open');

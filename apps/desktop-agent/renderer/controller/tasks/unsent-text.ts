@@ -146,6 +146,8 @@ export function createUnsentText(page: PageParts): UnsentText {
     }
     composer.patch('command', { value: change(composer.get('command').value ?? '') });
     page.taskView.resizeFollowupComposer();
+    // While a turn runs, the button stops it only as long as there is nothing to send.
+    page.turns.syncWorkspaceGenerationControl();
   }
 
   function draftOfTask(): ChangeDraft | undefined {

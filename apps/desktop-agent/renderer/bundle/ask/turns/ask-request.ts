@@ -61,11 +61,11 @@ export async function sendAskRequest(
   const text = await response.text();
   const body = parseJson(text || '{}');
   if (ok && isRecord(body)) return body;
-  const { error, code } = membersOf(body);
+  const { error, code, reason } = membersOf(body);
   const said = isRecord(body)
     ? textOf(error) || brandText('{{BRAND_NAME}} could not run that task.')
     : text.trim().slice(0, LONGEST_RAW_ERROR) || `Voice service returned HTTP ${status}.`;
-  throw Object.assign(new Error(said), { status, code });
+  throw Object.assign(new Error(said), { status, code, reason });
 }
 
 function requestBody(page: AskSessionPage, turn: AskTurn): AgentTurnRequest {

@@ -2,7 +2,7 @@
 // by its id: which page is on screen by then doesn't matter.
 import { membersOf, textOf } from '#shared/checks.ts';
 import { askedText } from '#shared/tasks/asked-text.ts';
-import { createStoppedTaskResult, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
+import { createStoppedTaskResult, isStoppedElsewhere, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
 import { withTakenBack } from '#shared/tasks/unsent-text.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import { unfinishedAnswer } from '#shared/turns/interrupted.ts';
@@ -131,8 +131,8 @@ export function createAskTurns(
       }));
       return checkedExport(await sendAskRequest(page, turn, signal), exportable);
     } catch (failure) {
-      if (!signal.aborted) return failedAskResult(page, failure);
-      if (stopFollowing && !scope.lifecycle.cancelRequested) return WORKING;
+      if (!signal.aborted && !isStoppedElsewhere(failure)) return failedAskResult(page, failure);
+      if (signal.aborted && stopFollowing && !scope.lifecycle.cancelRequested) return WORKING;
       const { streamingText } = latest(turn);
       return createStoppedTaskResult({ message: stoppedAnswer(streamingText) });
     } finally {

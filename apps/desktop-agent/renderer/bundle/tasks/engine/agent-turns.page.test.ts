@@ -132,6 +132,20 @@ it('hands a turn that it can no longer follow to the runtime, and stops one of i
   expect(page.streaming.resumeServiceExecution).toHaveBeenCalledOnce();
 });
 
+it('keeps what was written of an answer that is stopped in another window', async () => {
+  const { engine, session, tabs } = openTestEngine(() => {
+    tabs.updateSnapshot(session.snapshot().currentTaskId ?? '', (stored) => ({
+      ...stored,
+      streamingText: 'Half',
+    }));
+    return { ok: false, status: 'blocked', reason: 'request_cancelled', error: 'The request was cancelled.' };
+  });
+  expect(await engine.runAgentTurn('One')).toMatchObject({
+    assistantMessage: 'Half\n\n_Response stopped at your request._',
+    execution: { reason: 'request_cancelled' },
+  });
+});
+
 it('tells the runtime that it still works on a turn of its own', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   onTestFinished(() => void vi.useRealTimers());

@@ -16,6 +16,8 @@ export type GenerationControl = Pick<
   | 'workspaceTurnFailure'
 >;
 
+const STOPPING = 'Stopping…';
+
 /** The send button while a turn runs, the user's stop, and the way back after a failure of the page. */
 export function createGenerationControl(page: TaskExecutionCollaborators): GenerationControl {
   const { taskSessionState, taskExecutionScopes, taskRuntime, taskView, conversation, view } = page;
@@ -31,6 +33,8 @@ export function createGenerationControl(page: TaskExecutionCollaborators): Gener
     syncWorkspaceGenerationControl() {
       const scope = taskExecutionScopes.current(currentTaskId());
       control.setWorkspaceGenerationRunning(scope?.controller.signal.aborted === false);
+      const hasEnded = !taskRuntime.workspaceTurns.has(currentTaskId() ?? '');
+      if (hasEnded && view.statusEl.textContent === STOPPING) view.statusEl.textContent = '';
       page.onPendingTurnChanged();
     },
     cancelServiceExecution(entry) {
@@ -55,7 +59,7 @@ export function createGenerationControl(page: TaskExecutionCollaborators): Gener
         taskExecutionScopes.cancel(taskId);
       }
       control.setWorkspaceGenerationRunning(false);
-      view.statusEl.textContent = 'Stopping…';
+      view.statusEl.textContent = STOPPING;
       return true;
     },
     runUiRecoverySteps(...steps) {

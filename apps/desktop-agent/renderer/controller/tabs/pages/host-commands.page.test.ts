@@ -35,3 +35,43 @@ test.for([
   expect(openNewBrowserTab.mock.lastCall).toMatchObject([{ url: 'https://a.example/', spaceId: 'work' }]);
   expect(openNewBrowserTab.mock.lastCall?.[0].disposition).toBe(disposition);
 });
+
+test('an answer that another window has written grows here without the task being opened anew', async () => {
+  const restoreTaskHistory = vi.fn();
+  const tabs = new TaskTabs();
+  let tell = async (_: object) => {};
+  const page = {
+    stores: {
+      browser: {},
+      tabs,
+      task: { snapshot: () => ({ currentTaskId: 'task' }) },
+      scopes: { current: () => ({}) },
+    },
+    browser: { selectedTaskOwnsSurface: () => true },
+    history: { restoreTaskHistory },
+    conversationChanges: {},
+    lifetime: { add: () => {}, listen: () => {} },
+  };
+  const onTaskState = (listener: typeof tell) => {
+    tell = listener;
+  };
+  listenForCommands(page as unknown as PageParts, { onTaskState } as unknown as HostBridge);
+  tabs.open('task', 'Task');
+
+  const restoredAfter = async (status: string, streamingText: string) => {
+    const snapshot = { lastTurnId: 'turn', result: { status }, streamingText };
+    await tell({ taskId: 'task', state: { snapshot } });
+    return restoreTaskHistory.mock.calls.length;
+  };
+  expect(await restoredAfter('working', '')).toBe(1);
+  expect(await restoredAfter('working', 'Half')).toBe(1);
+  expect(await restoredAfter('working', 'Half of it')).toBe(1);
+  // Told again without a word more, the turn asks something.
+  expect(await restoredAfter('working', 'Half of it')).toBe(2);
+  expect(await restoredAfter('completed', '')).toBe(3);
+  // What stands beside the task stays, and so does the field in which somebody writes.
+  expect(restoreTaskHistory).toHaveBeenLastCalledWith(
+    'task',
+    expect.objectContaining({ preserveBrowser: true }),
+  );
+});

@@ -16,6 +16,7 @@ const REFERRAL_FAILED = 'Could not claim this invitation.';
 
 export function listenForCommands(page: PageParts, host: HostBridge): void {
   const { browser } = page.stores;
+  const takeTaskState = createTaskStates(page);
 
   /** Nobody waits for a command, so its failure is told here. */
   function run<Given extends unknown[]>(command: (...given: Given) => unknown) {
@@ -74,7 +75,7 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
       move(() => page.documents.enterInternalPreferencesBrowser('preferences', 'voice')),
     ),
     host.onOpenTask?.(run((taskId) => openTask(page, host, taskId))),
-    host.onTaskState?.(run(({ taskId, state }) => takeTaskState(page, taskId, state?.snapshot))),
+    host.onTaskState?.(run(({ taskId, state }) => takeTaskState(taskId, state?.snapshot))),
     host.onConversationChanged?.(page.conversationChanges.hear),
     host.onExitFullscreen?.(() => {
       if (browser.snapshot().browserFullscreen) page.browser.setBrowserFullscreen(false);
@@ -171,14 +172,30 @@ async function openTask(page: PageParts, host: HostBridge, taskId: string): Prom
 }
 
 /** Another window runs the task, and tells how it stands. */
-async function takeTaskState(page: PageParts, taskId: string, snapshot: TaskTabSnapshot | undefined) {
-  const held = page.stores.tabs.get(taskId)?.snapshot;
-  // That window may not have heard yet what was added elsewhere.
-  if (!taskId || !snapshot || (snapshot.revision ?? 0) < (held?.revision ?? 0)) return;
-  page.stores.tabs.setSnapshot(taskId, snapshot);
-  // It must not take the screen from a page that the user has turned to.
-  if (page.stores.task.snapshot().currentTaskId === taskId && page.browser.selectedTaskOwnsSurface())
-    await page.history.restoreTaskHistory(taskId, { taskTab: true, reopenEvidence: false });
+function createTaskStates(page: PageParts) {
+  const { tabs, task, scopes } = page.stores;
+  /** The growing answers as they were told last. */
+  const toldTexts = new Map<string, string>();
+
+  return async function take(taskId: string, snapshot: TaskTabSnapshot | undefined): Promise<void> {
+    const held = tabs.get(taskId)?.snapshot;
+    // That window may not have heard yet what was added elsewhere.
+    if (!taskId || !snapshot || (snapshot.revision ?? 0) < (held?.revision ?? 0)) return;
+    const text = snapshot.streamingText ?? '';
+    const hasGrown = text !== '' && text !== toldTexts.get(taskId);
+    toldTexts.set(taskId, text);
+    const isSameTurn = snapshot.lastTurnId === held?.lastTurnId && held?.result?.status === 'working';
+    tabs.setSnapshot(taskId, snapshot);
+    // Since this window follows the turn, it shows the answer grow by itself.
+    if (hasGrown && isSameTurn && scopes.current(taskId, 'workspace')) return;
+    // It must not take the screen from a page that the user has turned to.
+    if (task.snapshot().currentTaskId === taskId && page.browser.selectedTaskOwnsSurface())
+      await page.history.restoreTaskHistory(taskId, {
+        taskTab: true,
+        preserveBrowser: true,
+        reopenEvidence: false,
+      });
+  };
 }
 
 async function redeemReferral(code: string): Promise<void> {

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createMessageScrolling } from './message-scrolling.ts';
 
 function place(element: Element | null, top: number, bottom: number): Element {
@@ -32,19 +32,28 @@ test.each([
   expect(scroller.scrollTop).toBe(scrollTop);
 });
 
-test.each([
-  ['goes on rising when the conversation got shorter', 900, 900, 922],
-  ['stays where the person has scrolled up to', 900, 1100, 900],
-])('a growing answer %s', (_name, scrollTop, furthest, expected) => {
+/** Gives what to call when the observed element has grown. */
+function growth(): () => void {
   let grow: () => void = () => undefined;
   class Observer {
     constructor(callback: () => void) {
       grow = callback;
     }
     observe() {}
-    disconnect() {}
+    disconnect() {
+      grow = () => undefined;
+    }
   }
   vi.stubGlobal('ResizeObserver', Observer);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  return () => grow();
+}
+
+test.each([
+  ['goes on rising when the conversation got shorter', 900, 900, 922],
+  ['stays where the person has scrolled up to', 900, 1100, 900],
+])('a growing answer %s', (_name, scrollTop, furthest, expected) => {
+  const grow = growth();
   document.body.innerHTML = '<main><p></p><p></p></main>';
   const scroller = place(document.querySelector('main'), 0, 800);
   Object.defineProperties(scroller, {
@@ -60,7 +69,33 @@ test.each([
   place(answer, 560, 810);
   grow();
   expect(scroller.scrollTop).toBe(expected);
-  vi.unstubAllGlobals();
+});
+
+test('an answer whose question is at the top grows on below, and takes along who scrolls to its end', () => {
+  const grow = growth();
+  document.body.innerHTML = '<main><p></p><p class="is-live-streaming"></p></main>';
+  const scroller = place(document.querySelector('main'), 0, 800);
+  let scrollHeight = 1000;
+  Object.defineProperties(scroller, {
+    scrollHeight: { get: () => scrollHeight },
+    clientHeight: { value: 800 },
+  });
+  const growTo = (height: number) => {
+    scrollHeight = height;
+    grow();
+    // The engine goes no further than to the end.
+    scroller.scrollTop = Math.min(scroller.scrollTop, height - 800);
+    return scroller.scrollTop;
+  };
+  const [question = null, answer = null] = document.querySelectorAll('p');
+  place(question, 0, 40);
+  scroller.scrollTop = 200;
+  scrollingIn(scroller).raiseGrowingAnswer(place(answer, 60, 900));
+  expect([growTo(1000), growTo(1400)]).toEqual([200, 200]);
+  scroller.scrollTop = 600;
+  expect([growTo(1500), growTo(1600)]).toEqual([700, 800]);
+  scroller.scrollTop = 500;
+  expect([growTo(1700), growTo(1800)]).toEqual([500, 500]);
 });
 
 test('at the end of a turn the approval that waits comes into view, not the message before it', () => {

@@ -5,6 +5,7 @@ const MARGIN = 12;
 const COMPOSER_MARGIN = 16;
 /** The engine itself moves a view by some pixels when a line in it changes. */
 const UNNOTICED = 8;
+const GROWING = '.is-live-streaming, .is-progressively-revealing';
 
 export interface MessageScrollingSources {
   readonly conversation: Pick<ConversationFeature, 'revealMessage' | 'lastMessageElement'>;
@@ -52,26 +53,43 @@ export function createMessageScrolling({
     scrollConversationMessageStartIntoView,
     scrollConversationMessageIntoView,
 
-    /** Lets an answer rise while it grows, until its question has reached the top or the user scrolls up. */
+    /**
+     * Lets an answer rise while it grows, until its question has reached the top or the user scrolls up. From then on only
+     * who scrolls down to its end is taken along.
+     */
     raiseGrowingAnswer(answer: Element | null | undefined) {
       const scroller = taskViewportScroller();
       if (!answer || !scroller) return;
       let expected: number | undefined;
+      let isRising = true;
+      /** The lowest place when this last looked. */
+      let end = 0;
       const growth = new ResizeObserver(() => {
+        if (!answer.isConnected) return growth.disconnect();
         // Whoever reads further up has not even seen it begin.
-        if (expected === undefined && isBelow(answer, scroller)) return growth.disconnect();
+        if (expected === undefined && isBelow(answer, scroller)) isRising = false;
         expected ??= scroller.scrollTop;
-        // A conversation that got shorter has moved by itself.
-        const reachable = Math.min(expected, scroller.scrollHeight - scroller.clientHeight);
-        const isScrolled = scroller.scrollTop < reachable - UNNOTICED;
-        const room = startOffset(answer.previousElementSibling ?? answer, scroller);
-        if (!answer.isConnected || isScrolled || room <= 0) return growth.disconnect();
-        const missing = missingPart(answer, scroller);
-        if (missing <= 0) return;
-        scroller.scrollTop += Math.min(room, missing);
-        expected = scroller.scrollTop;
+        const isFollowed = scroller.scrollTop > expected + UNNOTICED && scroller.scrollTop >= end - UNNOTICED;
+        if (isRising) isRising = rise(expected);
+        else if (!answer.matches(GROWING)) return growth.disconnect();
+        else if (isFollowed) scroller.scrollTop = scroller.scrollHeight;
+        end = scroller.scrollHeight - scroller.clientHeight;
       });
       growth.observe(answer);
+
+      function rise(from: number): boolean {
+        if (!answer || !scroller) return false;
+        // A conversation that got shorter has moved by itself.
+        const reachable = Math.min(from, scroller.scrollHeight - scroller.clientHeight);
+        const isScrolled = scroller.scrollTop < reachable - UNNOTICED;
+        const room = startOffset(answer.previousElementSibling ?? answer, scroller);
+        if (isScrolled || room <= 0) return false;
+        const missing = missingPart(answer, scroller);
+        if (missing <= 0) return true;
+        scroller.scrollTop += Math.min(room, missing);
+        expected = scroller.scrollTop;
+        return true;
+      }
     },
 
     /** Whoever reads must not be moved by what comes after. Null for who sees the end and no answer that grows. */

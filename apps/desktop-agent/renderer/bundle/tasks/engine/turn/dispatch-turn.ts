@@ -1,5 +1,5 @@
 import { textOf } from '#shared/checks.ts';
-import { createStoppedTaskResult, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
+import { createStoppedTaskResult, isStoppedElsewhere, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
 import { unfinishedAnswer } from '#shared/turns/interrupted.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
@@ -39,7 +39,8 @@ export function createTurnDispatch(page: TaskExecutionCollaborators, hold: TurnH
       isFollowed = true;
       if (options.execute) return { result: await hold.execute(turn, options.execute) };
       const result = await request(turn);
-      return { result: turn.record.cancelled ? stopped(turn) : withDraft(turn, result) };
+      const isStopped = turn.record.cancelled || isStoppedElsewhere(result);
+      return { result: isStopped ? stopped(turn) : withDraft(turn, result) };
     } catch (failure) {
       if (signal.aborted) return abortedOutcome(turn, isFollowed);
       if (isFollowed) return failedOutcome(turn, failure);

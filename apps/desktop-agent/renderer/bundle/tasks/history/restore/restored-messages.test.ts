@@ -47,6 +47,16 @@ test('every answer whose step still waits goes on asking, whatever was said afte
   expect(restoredActions(shown, lost)).toEqual(cards);
 });
 
+test('a question goes on offering what can be answered', () => {
+  const nextActions = [{ label: 'Yes, replace it', command: 'Yes, replace it', risk: 'draft' }];
+  const execution = { ok: false, reason: 'workspace_file_exists', needsUserInput: true, nextActions };
+  const shown = [
+    { role: 'user', text: 'Save it' },
+    { role: 'assistant', text: 'Replace it?' },
+  ];
+  expect(restoredActions(shown, { status: 'needs_input', execution })).toEqual([[], nextActions]);
+});
+
 /** What each message offers after it was saved and shown again. */
 function restoredActions(shown: readonly object[], result: object): unknown[] {
   const saved = savedConversation(shown as ConversationMessage[]);

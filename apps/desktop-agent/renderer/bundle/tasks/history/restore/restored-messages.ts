@@ -124,7 +124,11 @@ function actionsOf(result: TaskResult, lastRequest: string, resultFormat: Messag
   const { execution, executableCommand } = result;
   const ofFile = writtenFileActions(execution);
   if (ofFile.length > 0) return ofFile;
-  if (!execution || !offersActions(result, resultFormat.isTypedActionRetryResult(result))) return [];
+  if (!execution) return [];
+  if (!offersActions(result, resultFormat.isTypedActionRetryResult(result))) {
+    // What a question offers to answer with.
+    return result.status === 'needs_input' ? (listOf(execution.nextActions) as MessageAction[]) : [];
+  }
   return resultFormat.answerActionsForExecution({
     ...execution,
     executableCommand: execution.executableCommand || executableCommand || lastRequest,
