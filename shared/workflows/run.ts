@@ -120,6 +120,15 @@ export function isPendingApproval(
   return pending?.type === 'approval' && 'token' in pending;
 }
 
+/** What a run waits for that may be gone by now: it goes on as soon as it is resumed. */
+export const RESUMABLE_STOPS = [
+  'calendar_conflicts_changed',
+  'gmail_login_required',
+  'google_calendar_login_required',
+  'google_workspace_login_required',
+  'google_workspace_account_changed',
+] as const;
+
 /** The service that has to be connected before the run can go on, if any. */
 export function pendingIntegration({ pending }: WorkflowRun): string | null {
   return (pending && 'integration' in pending && pending.integration) || null;

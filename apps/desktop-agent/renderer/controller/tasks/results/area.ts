@@ -4,6 +4,7 @@ import type {
   TaskWorkflowRecovery,
 } from '../../../contracts/tasks/answers/operations.ts';
 import type { TaskInputInteraction } from '../../../contracts/tasks/answers/task-input.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { feature } from '../../feature.ts';
 import type { ControllerArea, PageParts } from '../../page-parts.ts';
 import { configureAnswers } from '../conversation/answer-handlers.ts';
@@ -32,8 +33,19 @@ export const tasksResultsArea: ControllerArea<TasksResultsParts> = {
     taskWorkflowRecovery: recoverWorkflows,
   },
   atStart: ['taskQuestions', 'answerActions'],
-  start: (page) => configureAnswers(page, page.results.outputCommandFromDetails),
+  start(page) {
+    configureAnswers(page, page.results.outputCommandFromDetails);
+    page.answerActions.offer({ go_on_with_run: () => goOnWithRun(page) });
+  },
 };
+
+function goOnWithRun({ stores: { task, tabs }, taskWorkflowRecovery }: PageParts): Promise<void> | undefined {
+  const { currentTaskId } = task.snapshot();
+  const result = tabs.get(currentTaskId)?.snapshot?.result;
+  return currentTaskId && result
+    ? taskWorkflowRecovery.restorePendingWorkflowApproval(result as TaskResult, currentTaskId)
+    : undefined;
+}
 
 function recoverWorkflows(page: PageParts): TaskWorkflowRecovery {
   const { task, tabs } = page.stores;

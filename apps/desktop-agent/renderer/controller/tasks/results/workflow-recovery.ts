@@ -1,6 +1,6 @@
 import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
 import { createEpoch } from '#shared/epoch.ts';
-import type { WorkflowRun } from '#shared/workflows/run.ts';
+import { RESUMABLE_STOPS, type WorkflowRun } from '#shared/workflows/run.ts';
 import type { ApiGlobal } from '../../../contracts/globals/api.ts';
 import type { TaskWorkflowRecovery } from '../../../contracts/tasks/answers/operations.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
@@ -24,14 +24,6 @@ export interface WorkflowRecoverySources {
 }
 
 const POLL_MS = 2_000;
-/** What a run waits for that may be gone by now. */
-const RESUMABLE = [
-  'calendar_conflicts_changed',
-  'gmail_login_required',
-  'google_calendar_login_required',
-  'google_workspace_login_required',
-  'google_workspace_account_changed',
-] as const;
 const STILL_RUNNING =
   'This automation hasn’t returned a result yet. I’m checking its status and will show the result here.';
 const INTERRUPTED = 'This automation was interrupted. Open it under Tasks to go on where it stopped.';
@@ -94,7 +86,8 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
 
   async function restorePendingWorkflowApproval(result: TaskResult, taskId: string): Promise<void> {
     const { execution, status } = result;
-    const isWaiting = status === 'needs_input' && isOneOf(execution?.reason, ['approval', ...RESUMABLE]);
+    const isWaiting =
+      status === 'needs_input' && isOneOf(execution?.reason, ['approval', ...RESUMABLE_STOPS]);
     const latest = isWaiting ? textOf(execution?.workflowRunId) : '';
     const earlier = new Set(sources.waitingRuns().filter((runId) => runId !== latest));
     // A turn that still works asks for what it needs, and ends with this.
@@ -117,7 +110,7 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
 
   async function pickUp(runId: string, taskId: string, isCurrent: () => boolean): Promise<void> {
     const isResumable = ({ status, pending }: WorkflowRun) =>
-      status === 'needs_input' && isOneOf(pending?.type, RESUMABLE);
+      status === 'needs_input' && isOneOf(pending?.type, RESUMABLE_STOPS);
     let { run, interrupted } = await read(runId);
     if (interrupted && isCurrent()) return sources.tell(INTERRUPTED);
     if (isCurrent() && isResumable(run)) run = await resume(runId);

@@ -168,6 +168,17 @@ test('Calendar is connected through its setbacks, and the run then goes on', asy
   expect(openExternalAuthorizationUrl).toHaveBeenCalledTimes(3);
 });
 
+test('who keeps their Google account after all is asked for the approval again', async () => {
+  const { drive, asked, posted, taskLifecycle } = converse([done], [null]);
+  taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onAlternate }) => {
+    onAlternate?.();
+    return false;
+  });
+  expect(await drive(invitation('t'))).toBe(done.run);
+  expect(asked).toMatchObject([{ title: 'Switch Google account' }]);
+  expect(posted).toEqual([['resume', { runId: 'r', approved: true, approvalToken: 't' }]]);
+});
+
 test('who has approved an invitation is told why it was not sent before they connect again', async () => {
   const { drive, asked } = converse([], [null]);
   const message = 'Google Calendar needs to be reconnected. Nothing was sent.';

@@ -189,7 +189,11 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     // The run tells how it went on.
     if (chosen.isDecided) return {};
     if (chosen.inputs) return { inputs: chosen.inputs };
-    if (chosen.changeAccount) return connect({ changeAccount: true });
+    if (chosen.changeAccount) {
+      const connected = await connect({ changeAccount: true });
+      // Who keeps the account has still to decide.
+      return connected ?? (isOnScreen() ? approve(run, pending) : null);
+    }
     if (chosen.refused) return { refused: true, approvalToken };
     return isApproved ? { approved: true, approvalToken } : null;
   }

@@ -37,6 +37,7 @@ export function workflowRunTaskResult(run: WorkflowRun): TaskResult {
   const { id, workflowId, todoId, status, pending } = run;
   const ok = status === 'completed';
   const needsLogin = pending?.type === 'google_calendar_login_required';
+  const access = pending && 'googleAccess' in pending ? pending.googleAccess : null;
   const failure = status === 'failed' ? 'workflow_execution_failed' : null;
   return {
     ok,
@@ -54,7 +55,7 @@ export function workflowRunTaskResult(run: WorkflowRun): TaskResult {
       pendingIntegration: pendingIntegration(run),
       needsLogin,
       needsUserInput: needsLogin,
-      loginService: needsLogin ? 'Google Calendar' : null,
+      loginService: needsLogin ? 'Google Calendar' : (access?.service ?? null),
       run,
     },
   };

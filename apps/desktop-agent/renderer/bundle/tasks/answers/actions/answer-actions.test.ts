@@ -42,6 +42,16 @@ test.each<[string, object | null, readonly string[]]>([
     { reason: 'gmail_login_required', loginService: 'Gmail', url: 'https://a.example/' },
     ['Authorize Gmail', 'I’ve authorized'],
   ],
+  [
+    'an approved mail that lacks access by now',
+    { reason: 'permission_required', permission, loginService: 'Gmail', requiredPermissions: ['gmail'] },
+    ['Approve', 'Reconnect Gmail'],
+  ],
+  [
+    'an automation that waits for a sign-in',
+    { reason: 'gmail_login_required', loginService: 'Gmail', workflowRunId: 'run' },
+    ['Connect Gmail'],
+  ],
   ['a missing connection', { reason: 'provider_connection_required', provider: 'Notes' }, ['Connect Notes']],
   [
     'a set-up link with a password',

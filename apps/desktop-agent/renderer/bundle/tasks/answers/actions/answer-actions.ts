@@ -2,6 +2,7 @@ import { isFilledText, isOneOf, isRecord, listOf, membersOf, textOf } from '#sha
 import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
+import { RESUMABLE_STOPS } from '#shared/workflows/run.ts';
 import type { AnswerActionsListControllerFeature } from '../../../../contracts/tasks/answers/result-features.ts';
 import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
 import { brandText } from '../../../core/brand-text.ts';
@@ -51,6 +52,12 @@ export function createAnswerActions(sources: Sources) {
   function answerActionsForExecution(execution: Execution | null | undefined): readonly MessageAction[] {
     const known = execution ?? {};
     if (known.reason === 'browser_navigation_required' && known.needsUserInput) return [];
+    // The run has what was entered and corrected, which no request in its place would.
+    if (known.workflowRunId && isOneOf(known.reason, RESUMABLE_STOPS)) {
+      const { loginService } = known;
+      const label = loginService ? `Connect ${loginService}` : 'Continue';
+      return [{ label, action: 'go_on_with_run', ...PRIMARY }];
+    }
     const facts = prepare(known);
     const handoff = codexHandoffActions(known);
     if (handoff.length > 0) return handoff;

@@ -55,6 +55,7 @@ function authorizationText(
     return `Authorize ${service} in ${place} using the verification code shown here. Then return to this task and choose “I’ve authorized”.`;
   }
   const wanted = execution?.loginService || 'this service';
+  if (execution?.workflowRunId) return `Connect ${wanted} to continue. The automation waits for it.`;
   return `Connect ${wanted} to continue. After authorizing access, return here and tell me when you’re done.`;
 }
 
