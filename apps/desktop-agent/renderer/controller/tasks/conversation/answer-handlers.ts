@@ -41,6 +41,7 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
           : message,
       ),
     );
+    ignoreSecondClick();
   }
 
   /** What is suggested under an answer is the next thing to ask. */
@@ -85,4 +86,15 @@ export function sharedAnswerHandlers(): ConversationHandlers {
     saveGeneratedImage: async (bytes, filename) => host?.saveGeneratedImage?.(bytes, filename),
     revealDownload: (path) => void host?.revealDownload?.(path),
   };
+}
+
+/** The second half of a double click meets whatever stands there now that the button is gone. */
+function ignoreSecondClick(): void {
+  const ignore = (event: MouseEvent) => {
+    if (event.detail < 2) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  for (const type of ['mousedown', 'click'] as const)
+    document.addEventListener(type, ignore, { capture: true, once: true });
 }
