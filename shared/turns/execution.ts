@@ -155,4 +155,6 @@ export interface NextAction {
   command: string;
   risk: 'read_only' | 'navigation' | 'draft';
   reason?: string;
+  /** The way on after a failure, under which mere suggestions are left out. */
+  primary?: true;
 }

@@ -24,7 +24,7 @@ import { type AccessFailure, type GoogleAccount, isAccessFailure } from '../goog
 import { GOOGLE } from '../google/addresses.ts';
 import { type ApiPreparationResult, GOOGLE_WORKSPACE_DISABLED } from '../google/oauth-config.ts';
 import { googleWorkspaceGrantedPermissions, googleWorkspaceHasPermissions } from '../google/permissions.ts';
-import { type GoogleReply, googleFailureText } from '../google/request.ts';
+import { type GoogleReply, googleFailureText, withGoogleWords } from '../google/request.ts';
 import {
   type CalendarEvent,
   type CalendarEvents,
@@ -362,8 +362,7 @@ function googleCalendarCreateFailureMessage(reply: GoogleReply): string {
   if (link && /has not been used|disabled/i.test(whole)) {
     return `Google Calendar API is disabled for this app. Enable it here: ${link} Then retry the invitation. Nothing was saved or sent.`;
   }
-  const said = googleFailureText(reply);
-  return `Google Calendar could not create the invitation${said ? `: ${said}` : '.'} Nothing was saved or sent.`;
+  return `${withGoogleWords('Google Calendar could not create the invitation', reply)} Nothing was saved or sent.`;
 }
 
 function failed(reason: Reason, message: string): TaskExecution {

@@ -117,7 +117,7 @@ test.each([
   const stopped = await gmail.runGmailSendPlan(plan!);
   expect(stopped).toMatchObject({ ...told, retryable: false, failed: [{ index: 1 }] });
   expect(stopped.message).toContain('Gmail sent 1 of 3 messages before stopping.');
-  expect(stopped.message).toContain(who);
+  expect(stopped.message).toContain(`. ${who}`);
   expect(stopped.pendingTask).toEqual(rest);
   expect(server.posted).toHaveLength(reached);
 });

@@ -11,7 +11,7 @@ import { type AccessFailure, type GoogleAccount, isAccessFailure } from '../goog
 import { GOOGLE } from '../google/addresses.ts';
 import { type ApiPreparationResult, GOOGLE_WORKSPACE_DISABLED } from '../google/oauth-config.ts';
 import { googleWorkspaceHasPermissions } from '../google/permissions.ts';
-import { type GoogleReply, googleFailureText } from '../google/request.ts';
+import { type GoogleReply, withGoogleWords } from '../google/request.ts';
 
 export interface GmailMessage {
   readonly recipient: string;
@@ -241,7 +241,7 @@ function stoppedHalfway(
     ...ends,
     ...(outcome.needsLogin && { reason: 'gmail_authorization_failed' }),
     pendingTask,
-    nextActions: [{ label: 'Send the rest', command, risk: 'draft' }],
+    nextActions: [{ label: 'Send the rest', command, risk: 'draft', primary: true }],
   };
 }
 
@@ -270,7 +270,6 @@ function refused(reply: GoogleReply): TaskExecution {
       ...GMAIL_ACCESS,
     };
   }
-  const said = googleFailureText(reply);
   const reason = reply.status === 429 ? 'gmail_rate_limited' : 'gmail_api_failed';
   // A server that breaks down may have sent it first.
   const retryable = reply.status < 500;
@@ -278,7 +277,7 @@ function refused(reply: GoogleReply): TaskExecution {
     ok: false,
     reason,
     retryable,
-    message: `Gmail could not send the message${said ? `: ${said}` : '.'}`,
+    message: withGoogleWords('Gmail could not send the message', reply),
   };
 }
 

@@ -44,6 +44,12 @@ export function jsonRecordOf(text: string): JsonRecord {
   }
 }
 
+/** Google's words after our own, as a sentence that others may follow. */
+export function withGoogleWords(text: string, reply: Pick<GoogleReply, 'data'>): string {
+  const said = googleFailureText(reply);
+  return `${text}${said && `: ${said}`}`.replace(/[.!?]?$/, (end) => end || '.');
+}
+
 /** What Google says of a failure, in one line. */
 export function googleFailureText({ data }: Pick<GoogleReply, 'data'>, longest = 240): string {
   const text = textOf(membersOf(data.error).message || data.error_description);

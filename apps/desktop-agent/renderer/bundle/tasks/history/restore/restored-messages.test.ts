@@ -55,6 +55,10 @@ test('a question goes on offering what can be answered', () => {
     { role: 'assistant', text: 'Replace it?' },
   ];
   expect(restoredActions(shown, { status: 'needs_input', execution })).toEqual([[], nextActions]);
+  // The same of what a failure has left to do.
+  const stopped = { ok: false, reason: 'gmail_rate_limited', nextActions };
+  const [, offered] = restoredActions(shown, { status: 'blocked', execution: stopped });
+  expect(offered).toEqual(expect.arrayContaining(nextActions));
 });
 
 /** What each message offers after it was saved and shown again. */

@@ -125,14 +125,15 @@ function actionsOf(result: TaskResult, lastRequest: string, resultFormat: Messag
   const ofFile = writtenFileActions(execution);
   if (ofFile.length > 0) return ofFile;
   if (!execution) return [];
-  if (!offersActions(result, resultFormat.isTypedActionRetryResult(result))) {
-    // What a question offers to answer with.
-    return result.status === 'needs_input' ? (listOf(execution.nextActions) as MessageAction[]) : [];
-  }
-  return resultFormat.answerActionsForExecution({
+  // What a question offers to answer with, and what is left to do after a failure.
+  const isOpen = result.status === 'needs_input' || execution.ok === false;
+  const next = isOpen ? (listOf(execution.nextActions) as MessageAction[]) : [];
+  if (!offersActions(result, resultFormat.isTypedActionRetryResult(result))) return next;
+  const offered = resultFormat.answerActionsForExecution({
     ...execution,
     executableCommand: execution.executableCommand || executableCommand || lastRequest,
   });
+  return [...offered, ...next.filter(({ command }) => !offered.some((one) => one.command === command))];
 }
 
 function offersActions({ execution, status }: TaskResult, isTypedRetry: boolean): boolean {
