@@ -10,6 +10,7 @@ import { engineGone, shellError } from './errors.ts';
 import { BLANK_PATH } from './frame-page-server.ts';
 import { ensureInstalled } from './installation.ts';
 import { canHaveSandbox, ENGINE_FOLDER } from './launch.ts';
+import { allowPointerLock } from './pointer-lock.ts';
 
 /** The oldest engine with everything the shell rests on. */
 const OLDEST_MAJOR_VERSION = 150;
@@ -50,8 +51,10 @@ export function createEngine(options: ShellOptions): Engine {
   /** When the engine was sent on its way. */
   let wasInUse = false;
 
-  function send(): Promise<EngineProcess> {
+  async function send(): Promise<EngineProcess> {
     wasInUse = isProfileInUse(options.folder);
+    // Only the first start writes, and everything else works if that fails.
+    if (!wasInUse) await allowPointerLock(options.folder).catch(() => {});
     return startEngineProcess(options, switches);
   }
 

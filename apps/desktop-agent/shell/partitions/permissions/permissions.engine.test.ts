@@ -39,7 +39,7 @@ afterAll(async () => {
 
 test('a page may what the host allows, and is told so before', async () => {
   const asked: string[] = [];
-  const allowed = new Set(['notifications', 'local-fonts']);
+  const allowed = new Set(['notifications', 'local-fonts', 'pointer-lock']);
   const offs = [
     permissions.answerCheck(({ permission }) => allowed.has(permission)),
     permissions.answerRequest(async ({ permission, origin }) => {
@@ -57,7 +57,10 @@ test('a page may what the host allows, and is told so before', async () => {
     'new Promise((done) => navigator.geolocation.getCurrentPosition(() => done(0), ({ code }) => done(code)))';
   const denied = 1;
   expect(await inPage(position)).toBe(denied);
-  const names = ['notifications', 'local-fonts', 'window-management', 'geolocation'];
+  const lock =
+    'document.body.requestPointerLock().then(() => document.pointerLockElement.tagName, String).finally(() => document.exitPointerLock())';
+  expect(await inPage(lock)).toBe('BODY');
+  const names = ['notifications', 'local-fonts', 'window-management', 'geolocation', 'pointer-lock'];
   expect(asked).toEqual(names.map((name) => `${name} ${site.origin}`));
   expect(
     await inPage("navigator.permissions.query({ name: 'geolocation' }).then(({ state }) => state)"),
