@@ -223,6 +223,13 @@ test('a pinch zooms by as much as it spreads, a wheel by one step a notch', asyn
   for (let times = 0; times < 25; times++) await turn(-1);
   await turn(100);
   await expect.poll(() => steps).toEqual(['in', 'in', 'out']);
+
+  // Where it comes to the window's own page instead, which would grow with all that is in it.
+  steps.length = 0;
+  const fingers = { x: 50, y: 50, scaleFactor: 1.5, gestureSourceType: 'mouse' } as const;
+  await insideOf(started.shell).sessions.session(view).send('Input.synthesizePinchGesture', fingers);
+  await expect.poll(() => steps).toContain('in');
+  expect(steps).not.toContain('out');
   off();
 });
 

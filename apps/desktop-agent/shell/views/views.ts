@@ -228,6 +228,7 @@ function tellFrameReport(
   const { events, state } = live;
   if (report.kind === 'load-aborted')
     tellFailure(live, { code: report.code, description: report.reason, url: report.url }, report.mainFrame);
+  if (report.kind === 'zoom') events.emit('zoom-requested', report.direction);
   if (report.kind === 'audible' && state.change({ audible: report.audible }))
     events.emit('audible', report.audible);
   if (report.kind === 'stray-key')

@@ -29,6 +29,7 @@ export type FrameReport =
       readonly mainFrame: boolean;
     }
   | { readonly kind: 'audible'; readonly view: string; readonly audible: boolean }
+  | { readonly kind: 'zoom'; readonly view: string; readonly direction: 'in' | 'out' }
   /** On its way from one view to the next, the keyboard is the frame page's for an instant. */
   | {
       readonly kind: 'stray-key';
@@ -165,6 +166,8 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
   /** How much of the light the panels' backdrop takes. */
   const DIMMING = 0.27;
   const HAND_OVER_MS = 100;
+  /** What a pinch by a tenth adds up to, as in the pages. */
+  const ZOOM_STEP = 10;
   const [header, main] = ['header', 'main'].map((name) => document.querySelector(name)) as [
     HTMLElement,
     HTMLElement,
@@ -412,6 +415,21 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
       });
     },
     true,
+  );
+  let pinched = 0;
+  addEventListener(
+    'wheel',
+    (event) => {
+      if (!event.ctrlKey) return;
+      // Two fingers on a touchpad reach this document first, and not the view below them: the whole window would grow.
+      event.preventDefault();
+      pinched += event.deltaY;
+      if (Math.abs(pinched) < ZOOM_STEP) return;
+      const [view] = [...views].find(([, element]) => element === event.target) ?? [];
+      if (view) tell({ kind: 'zoom', view, direction: pinched < 0 ? 'in' : 'out' });
+      pinched = 0;
+    },
+    { passive: false },
   );
   // The engine drops nothing into a view that this document, which holds the view, would not take itself.
   for (const type of ['dragover', 'drop']) addEventListener(type, (event) => event.preventDefault());
