@@ -159,9 +159,9 @@ export function isAsShown({ step, reviewed }: BrowserApproval, next: Step, now: 
   const isSame = sameBetween(reviewed, now, reviewed.earlier);
   const hasFields = filledFields(step, reviewed).length > 0;
   const [before, shown, is] = [
-    contentAround(step, reviewed.earlier.snapshot, hasFields),
-    contentAround(step, reviewed.snapshot, hasFields),
-    contentAround(next, now.snapshot, hasFields),
+    contentAround(step, reviewed.earlier, hasFields),
+    contentAround(step, reviewed, hasFields),
+    contentAround(next, now, hasFields),
   ];
   return shown.every((text, index) => text !== before[index] || isSame(text, is[index]!));
 }

@@ -33,6 +33,7 @@ const SUM =
 const LONGEST_WHOLE = 600;
 const MOST_LINES = 40;
 const LONGEST_LABEL = 80;
+const MOST_ADDRESSES = 20;
 /** Without a price, a longer text beside a filled form is no summary of it. */
 const LONGEST_REMARK = 300;
 
@@ -51,9 +52,9 @@ export function pressSummary(snapshot: string, control: string, hasFields = fals
     around.find((part) => hasPrice(part.text)) ??
     around.find((part) => part.text) ?? { text: '' };
   if (hasPrice(text)) return pricesOf(text);
-  // Of what the fields leave out, a day or a number matters.
+  // Of what the fields leave out, a day or a number matters, and who gets it, however much stands there.
   const isRemark = text.length <= LONGEST_REMARK && (item !== undefined || /\d/.test(text));
-  return hasFields && !isRemark ? '' : text;
+  return hasFields && !isRemark ? addressesOf(text) : text;
 }
 
 /** The nearest ones, which may not change under an approval. */
@@ -90,7 +91,11 @@ function lookAround(snapshot: string, control: string): Around[] {
  * What is chosen around the control without any field: pressed buttons, counters, and lists that open from a button, which
  * shows their value. Each with the words before it, that say what it is.
  */
-export function choicesBeside(snapshot: string, control: string): string {
+export function choicesBeside(
+  snapshot: string,
+  control: string,
+  isElsewhere: (reference: string) => boolean = () => false,
+): string {
   const parts = partsOf(snapshot);
   const pressed = parts.find(({ reference }) => reference === control);
   let whole = pressed?.above ?? null;
@@ -98,6 +103,7 @@ export function choicesBeside(snapshot: string, control: string): string {
   const told: string[] = [];
   let label = '';
   const isValue = (part: Part) => {
+    if (isRemovable(part)) return true;
     // A counter has a value, a message says something.
     if (part.isChosen || (part.role === 'status' && !/[.!?…。]\s*$/.test(part.text ?? ''))) return true;
     if (part.role !== 'button') return /^\d{1,4}$/.test(part.text?.trim() ?? '');
@@ -111,7 +117,10 @@ export function choicesBeside(snapshot: string, control: string): string {
     const text = part.text?.replace(/\s+/g, ' ').trim();
     // What a field offers and holds is told with the fields.
     const isInField = isFieldRole(part.role) || isFieldRole(part.above?.role ?? '');
+    // The words before a field are the field's.
+    if (isInField) label = '';
     if (!text || part === pressed || isInField || isWithin(part, ELSEWHERE)) continue;
+    if (part.reference && isElsewhere(part.reference)) continue;
     if (!isValue(part)) {
       if (part.role !== 'button' && part.role !== 'option') label = text;
       continue;
@@ -123,6 +132,14 @@ export function choicesBeside(snapshot: string, control: string): string {
 }
 
 const MOST_LISTS = 3;
+
+/** Somebody or something that was put into a field, with a button beside it that takes it out: "Remove Ada". */
+function isRemovable({ role, text, above }: Part): boolean {
+  const own = text?.trim();
+  if (!own || role === 'button') return false;
+  const beside = above?.inside ?? [];
+  return beside.some((one) => one.role === 'button' && one.name !== own && one.name?.includes(own));
+}
 
 function isWithin(part: Part, roles: ReadonlySet<string>): boolean {
   for (let one: Part | null = part; one; one = one.above) if (roles.has(one.role)) return true;
@@ -186,6 +203,12 @@ function linesOf(part: Part, pressed: Part, labels: ReadonlySet<string>): string
   return isLine && !hasBlocks && lines.join(' ').length <= LONGEST_LABEL
     ? [lines.join(' ')].filter(Boolean)
     : lines;
+}
+
+/** The lines nearest to a control at the end that name an address: "Reply to all: ada@example.com, bo@example.com". */
+function addressesOf(text: string): string {
+  const lines = text.split('\n').filter((line) => /\S@\S+\.\S/.test(line) && line.length <= LONGEST_REMARK);
+  return lines.slice(-MOST_ADDRESSES).join('\n');
 }
 
 /** Of a long text only the lines that name a price, and the two before each that say of what. */

@@ -184,3 +184,31 @@ test('the card of a booking shows what is chosen without any field, and its pric
   expect(choicesBeside(snapshot, 'e11')).toBe('Time: 15:00\nPeople: 3\nWindow');
   expect(pricesBeside(snapshot, 'e11')).toBe('€75');
 });
+
+const MAIL = `- main [ref=e1]:
+  - heading "New message" [ref=e2]
+  - table [ref=e3]:
+    - cell "To" [ref=e4]
+    - cell [ref=e5]:
+      - list [ref=e6]:
+        - listitem [ref=e7]:
+          - text: ada@example.com
+          - button "Remove ada@example.com" [ref=e8]: ×
+        - listitem [ref=e9]:
+          - text: All staff
+          - button "Remove All staff" [ref=e10]: ×
+      - combobox "To recipients" [ref=e11]
+  - textbox "Subject" [ref=e12]: Tea
+  - button "Send" [ref=e13]
+  - button "Donate 50 euros" [ref=e14]`;
+
+test('the card of a letter shows who gets it, and nothing of another form', () => {
+  const choices = choicesBeside(MAIL, 'e13', (reference) => reference === 'e14');
+  expect(choices).toBe('To: ada@example.com\nAll staff');
+  const reply = `- main [ref=e1]:
+  - paragraph [ref=e2]: ${'Dear all, '.repeat(50)}
+  - paragraph [ref=e3]: "Reply to all: ada@example.com, bo@example.com"
+  - textbox "Reply" [ref=e4]: Yes
+  - button "Send" [ref=e5]`;
+  expect(pressSummary(reply, 'e5', true)).toBe('Reply to all: ada@example.com, bo@example.com');
+});

@@ -54,7 +54,7 @@ export function commitmentSubject({ proposal, args }: Step, seen: SeenPage): Pro
 /** Who gets what is sent, which may be another site than the page's: by an embedded form, or by the form's address. */
 function receivingHost(args: Step['args'], { url, snapshot, forms, frames }: SeenPage): string {
   const reference = usedControl(args, snapshot);
-  const form = forms.find(({ references }) => references.includes(reference));
+  const form = formOf(forms, reference);
   const frame = frames[frameOf(reference)];
   return [form?.action, frame, url].map((address) => URL.parse(address ?? '')?.host).find(Boolean) ?? '';
 }
@@ -84,7 +84,7 @@ export function describeUnnamed(snapshot: string, reference: string | undefined)
 /** What is sent, and what it is about where the fields don't tell: the item, or what is ordered at which price. */
 export function reviewedContent(step: Step, seen: SeenPage) {
   const fields = filledFields(step, seen);
-  const [around, chosen] = contentAround(step, seen.snapshot, fields.length > 0);
+  const [around, chosen] = contentAround(step, seen, fields.length > 0);
   const told = chosen.split(/\n|: /);
   const about = around
     .split('\n')
@@ -98,10 +98,23 @@ export function reviewedContent(step: Step, seen: SeenPage) {
 }
 
 /** What the card shows beside the fields: what the step is about, and what is chosen there. */
-export function contentAround({ args }: Step, snapshot: string, hasFields: boolean) {
+export function contentAround(
+  { args }: Step,
+  { snapshot, forms }: Pick<SeenPage, 'snapshot' | 'forms'>,
+  hasFields: boolean,
+) {
   const control = usedControl(args, snapshot);
-  return [pressSummary(snapshot, control, hasFields), choicesBeside(snapshot, control)] as const;
+  const form = formOf(forms, control);
+  const isElsewhere = (reference: string) => isOfOther(form, formOf(forms, reference));
+  return [pressSummary(snapshot, control, hasFields), choicesBeside(snapshot, control, isElsewhere)] as const;
 }
+
+const formOf = (forms: SeenPage['forms'], reference: string) =>
+  forms.find(({ references }) => references.includes(reference));
+
+/** What stands in another form stays behind when this one is sent. */
+const isOfOther = (form: ReturnType<typeof formOf>, own: ReturnType<typeof formOf>) =>
+  Boolean(form && own && own !== form);
 
 /**
  * What the page's fields hold that may go with it, once the step has filled in its own. Passwords, codes and cards are
@@ -115,11 +128,9 @@ export function filledFields(
   const given = new Map(fields.map((field) => [field.target, String(field.value)]));
   if (proposal.tool === 'browser_type') given.set(target, text);
   const nodes = new Map(snapshotNodes(snapshot).map((node) => [node.reference, node]));
-  const formOf = (reference: string) => forms.find(({ references }) => references.includes(reference));
-  const form = formOf(usedControl(args, snapshot));
+  const form = formOf(forms, usedControl(args, snapshot));
   const filled = fieldState.flatMap((field) => {
-    const own = formOf(field.target);
-    if (form && own && own !== form) return [];
+    if (isOfOther(form, formOf(forms, field.target))) return [];
     const node = nodes.get(field.target);
     const value = shownValue(field, node?.role ?? '', given.get(field.target));
     const unnamed = field.control === 'contenteditable' ? 'Text' : 'Field';

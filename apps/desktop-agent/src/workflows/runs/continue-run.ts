@@ -2,7 +2,12 @@
 import { textOf } from '#shared/checks.ts';
 import { requiresApproval } from '#shared/risk-levels.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
-import type { ApprovalPreparation, WorkflowRun, WorkflowStep } from '#shared/workflows/contract.ts';
+import type {
+  ApprovalPreparation,
+  WorkflowRun,
+  WorkflowStep,
+  WorkflowStepRun,
+} from '#shared/workflows/contract.ts';
 import { runDependencySteps, type StepMode } from '../../execution/dependency-steps.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { executionProgress } from '../../execution/scope.ts';
@@ -72,7 +77,20 @@ export async function continueRun(continuation: Continuation): Promise<Partial<W
 
   Object.assign(run, { status: 'running', pending: null, message: `Running ${run.workflowName}.` });
   await continuation.save();
-  return (await runSteps(continuation, registry)) ?? completedState(run);
+  const stop = await runSteps(continuation, registry);
+  return stop ? withEarlierWrites(run, stop) : completedState(run);
+}
+
+/** A step that failed speaks only for itself, as in "Nothing was sent.". */
+function withEarlierWrites({ stepRuns }: WorkflowRun, stop: StopState): StopState {
+  const named = (steps: WorkflowStepRun[]) =>
+    steps.map(({ name, skillId }) => `“${name || skillId}”`).join(' and ');
+  const done = stepRuns.filter(({ status, effect }) => status === 'completed' && effect === 'write');
+  if (stop.status !== 'failed' || done.length === 0) return stop;
+  const failed = stepRuns.filter(({ status, message }) => status === 'failed' && message === stop.message);
+  const isNotDone = failed.length > 0 && !stop.failure?.outcomeUnknown;
+  const about = isNotDone ? `${named(failed)} could not be done: ` : '';
+  return { ...stop, message: `Done: ${named(done)}. ${about}${stop.message}` };
 }
 
 function skipInactiveSteps(run: WorkflowRun): WorkflowStep[] {

@@ -218,8 +218,27 @@ test('of two steps that stop together, the failure counts', async () => {
   });
 });
 
+test('a failure that speaks only for its own step is told with what was done before it', async () => {
+  const { start, resume, executeSkill } = await openEngine();
+  executeSkill.mockImplementation(async ({ step }) =>
+    step.id === 'mail' ? { ok: true } : { ok: false, message: 'Nothing was sent.' },
+  );
+  const steps = [
+    step('mail', 'create', {}, { name: 'Tell Bob' }),
+    step('invite', 'create', {}, { name: 'Invite Kim' }),
+  ];
+  const run = await start(steps);
+  expect((await resume(run, approval(run))).message).toBe(
+    'Done: “Tell Bob”. “Invite Kim” could not be done: Nothing was sent.',
+  );
+});
+
 test.each([
   ['throws', () => Promise.reject(new Error('Socket closed.'))],
+  [
+    'asks to look whether it arrived',
+    async () => ({ ok: false, needsUserInput: true, outcomeUnknown: true }),
+  ],
   [
     'is stopped inside another execution',
     async (stop: AbortController) => {

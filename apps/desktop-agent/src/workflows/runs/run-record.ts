@@ -147,6 +147,11 @@ export function failureResult(error: unknown): SkillExecutionResult & { readonly
   return { ok: false, message, error: message, retryable, outcomeUnknown, reason: execution?.reason };
 }
 
-export function needsInput({ needsUserInput, status }: Partial<SkillExecutionResult>): boolean {
-  return needsUserInput === true || status === 'needs_input';
+/** Whoever is to look whether a write arrived has no input to give: after an answer it would be made again. */
+export function needsInput({
+  needsUserInput,
+  status,
+  outcomeUnknown,
+}: Partial<SkillExecutionResult>): boolean {
+  return !outcomeUnknown && (needsUserInput === true || status === 'needs_input');
 }
