@@ -127,6 +127,8 @@ const Proposal = record({
   relationship: maybe(v.picklist(['new_task', 'continue_pending', 'related_request'])),
   /** The user does not want the task that waits any more. */
   refuses_pending: flag,
+  /** Nor anything else that was proposed to them and not done yet. */
+  refuses_all: flag,
   request_kind: text,
   risk: text,
   missing_fields: texts,

@@ -293,6 +293,12 @@ test.each<[string, object, object, JsonRecord?]>([
     { action: 'direct_answer', refuses_pending: true },
     { activePageContext: true, pendingTask: { action: browse.action } },
   ],
+  [
+    'whoever refuses everything refuses what waits',
+    { answer: 'All right.', refuses_all: true },
+    { refuses_pending: true, refuses_all: true },
+    { pendingTask: { action: browse.action } },
+  ],
 ])('%s', (_, reply, expected, facts) => {
   expect(plan(reply, { ...everything, ...facts })).toMatchObject(expected);
 });

@@ -82,7 +82,7 @@ function purpose(actions: readonly string[], facts: JsonRecord): string {
       actions.includes(BROWSE) &&
       `mcpConnections are apps that the person has connected, aliases their other names. For what their tools can do, plan one ${BROWSE} step with the app's label as service and without url_or_query. It makes as many calls as it needs.`,
     Boolean(facts.pendingTask) &&
-      'pendingTask waits for the person. When the message tells what it lacks, changes it or agrees to it, plan its action with the new input and set relationship to "continue_pending": that takes the place of pendingTask. One more beside it ("send it to Eva, too") is a "new_task". When they refuse it or call it off, set refuses_pending and answer them.',
+      'pendingTask waits for the person. When the message tells what it lacks, changes it or agrees to it, plan its action with the new input and set relationship to "continue_pending": that takes the place of pendingTask. One more beside it ("send it to Eva, too") is a "new_task". When they refuse it or call it off, set refuses_pending and answer them, and refuses_all, too, when they also refuse what was proposed before it ("no, neither", "forget it all").',
   ];
   return [
     "Plan what to do with the person's latest message. Keep the plan short.",
@@ -130,6 +130,7 @@ function planForm(actions: readonly string[], facts: JsonRecord) {
         '"related_request" is a side request, after which pendingTask goes on waiting.',
       ),
       'refuses_pending?': told(flag, 'The person no longer wants pendingTask: it is given up for good.'),
+      'refuses_all?': told(flag, 'Nor anything else that was proposed to them and is not done yet.'),
     }),
     ...(listOf(facts.savedWorkflows).length > 0 && {
       'saved_workflow_id?': told(
@@ -230,7 +231,9 @@ function wordsOf({ steps = [], answer = '', question = '', cannot = '' }: Plan) 
 
 const asks = (question: string) => /[?？؟;]/.test(question);
 
-function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): OperationResult {
+function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]): OperationResult {
+  // Whoever refuses everything refuses what waits.
+  const plan: Plan = written.refuses_all ? { ...written, refuses_pending: true } : written;
   const { answer, question, cannot } = wordsOf(plan);
   const steps = (plan.steps ?? []).map((step) => withKnownNames(withAppLabel(step, facts)));
   if (cannot.trim()) return refusedPlan(cannot);
@@ -256,7 +259,11 @@ function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): 
   }
   // A control character is what JSON has left of a formula: such an answer is written again, as prose.
   if (isAnswered && answer.trim() && !/[^\P{Cc}\n]/u.test(answer))
-    return answeredPlan(facts, answer, withoutAbsent({ refuses_pending: plan.refuses_pending }));
+    return answeredPlan(
+      facts,
+      answer,
+      withoutAbsent({ refuses_pending: plan.refuses_pending, refuses_all: plan.refuses_all }),
+    );
 
   const message = textOf(facts.message);
   const effect = isCompound ? strongestEffect(steps) : effectOf(only);
@@ -279,6 +286,7 @@ function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): 
       assistant_message: question,
       relationship: plan.relationship,
       refuses_pending: plan.refuses_pending,
+      refuses_all: plan.refuses_all,
       saved_workflow_id: plan.saved_workflow_id,
       workflow_required: plan.workflow_required,
       provider_selection:

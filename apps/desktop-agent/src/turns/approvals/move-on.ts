@@ -18,14 +18,15 @@ export async function refuseProposal(
   return refused;
 }
 
-/** The same, said in words: of whatever the thread waits for with this task. Gives what is to be said of the pages. */
+/** The same, said in words: of whatever the thread waits for with this task, or at all. Gives what is to be said of the pages. */
 export async function refuseTask(
   { threadId, privateSession }: Pick<ProposedStep, 'threadId' | 'privateSession'>,
   pendingTask: PendingTask | null,
   services: Threads,
+  isAll = false,
 ): Promise<string[]> {
-  if (!pendingTask) return [];
-  const notes = await services.proposals.withdrawTask(threadId, pendingTask, 'refused');
+  if (!pendingTask && !isAll) return [];
+  const notes = await services.proposals.withdrawTask(threadId, isAll ? null : pendingTask, 'refused');
   await moveOn({ threadId, privateSession, pendingTask }, null, services);
   return notes;
 }

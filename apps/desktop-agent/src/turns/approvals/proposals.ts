@@ -58,10 +58,10 @@ export interface Proposals {
   /** Ends the step that was bound to a page which has moved on. */
   withdrawPage(mcpApproval: string, isPressed?: boolean): Promise<void>;
   /**
-   * Ends whatever waits with a task of the thread, for a turn that itself tells what became of it. Gives what it has to
+   * Ends whatever waits with a task of the thread, or all that waits there, for a turn that itself tells what became of it. Gives what it has to
    * say of the pages.
    */
-  withdrawTask(threadId: string, task: PendingTask, state: Withdrawn): Promise<string[]>;
+  withdrawTask(threadId: string, task: PendingTask | null, state: Withdrawn): Promise<string[]>;
   standing(approvalToken: string): Promise<ProposalStanding | null>;
   /** Of a thread all that are known, the oldest first; else all that wait, but for those of private windows. */
   standings(threadId?: string): Promise<ProposalStanding[]>;
@@ -339,7 +339,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
     async withdrawTask(threadId, task, state) {
       await open();
       const waiting = threads.get(threadId)?.proposals.filter(isWaiting) ?? [];
-      const ended = waiting.filter(belongsTo(task));
+      const ended = task ? waiting.filter(belongsTo(task)) : waiting;
       const onPages = ended.filter(({ step }) => step.plans.sandboxPlan?.mcpApproval);
       for (const proposal of ended) await end(proposal, state);
       return onPages.flatMap(({ standing: { note } }) => note ?? []);

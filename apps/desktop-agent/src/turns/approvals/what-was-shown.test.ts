@@ -130,6 +130,14 @@ test.for(Object.entries(KINDS))('%s: what was shown is done once, or nothing is'
   });
   await approve(declined);
 
+  const both = talk('thread-both');
+  const neither = [await both.propose('refused-first'), await both.propose('refused-second')];
+  await both.say('No, neither', {
+    action: 'direct_answer',
+    details: { inline_answer: 'All right.', refuses_pending: true, refuses_all: true },
+  });
+  for (const token of neither) await approve(token);
+
   const late = await talk('thread-late').propose('after-restart');
   restart();
   for (const token of [late, late, twice, old, refused, declined]) await approve(token);

@@ -53,7 +53,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
     }
 
     const { planned } = plan;
-    if (planned.refuses_pending) await turn.endRefusedTask();
+    if (planned.refuses_pending) await turn.endRefusedTask(planned);
     if (planned.relationship === 'continue_pending') {
       resumeAITaskScope(turn.pendingTask?.aiTaskId);
       const goneOn = await turn.goOnWithRun(planned);

@@ -105,8 +105,8 @@ export interface AgentTurnOptions extends BrowserLocks, TurnCallbacks {
 
 /** What the core leaves to the turn around it. With null it goes on by itself. */
 export interface TurnCallbacks {
-  /** The person has refused the task that waits. That holds even if this turn is stopped before its answer. */
-  readonly endRefusedTask: () => Promise<void>;
+  /** The person has refused the task that waits, or all that was proposed to them. That holds even if this turn is stopped before its answer. */
+  readonly endRefusedTask: (refused: Pick<PlannedTurn, 'refuses_all'>) => Promise<void>;
   /** Has the automation that waits go on with its step as it is planned now. Null when the plan is not for it. */
   readonly goOnWithRun: (planned: PlannedTurn) => Promise<AgentTurnResult | null>;
   readonly replaySavedWorkflow: (candidate: { readonly id: string }) => Promise<AgentTurnResult | null>;

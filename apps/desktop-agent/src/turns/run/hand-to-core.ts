@@ -84,11 +84,12 @@ function createCallbacks(
 ): TurnCallbacks {
   const replaySavedWorkflow: TurnCallbacks['replaySavedWorkflow'] = ({ id }) =>
     replayChosenWorkflow(prepared, services, id, onBrowserWork);
-  const endRefusedTask = async () => {
+  const endRefusedTask: TurnCallbacks['endRefusedTask'] = async ({ refuses_all: isAll }) => {
     const { waitingRun } = prepared.inputs;
     if (waitingRun && !(await waitingRun.giveUp('refused')))
       refused.push(`“${waitingRun.name}” no longer waited: it was decided elsewhere meanwhile.`);
-    refused.push(...(await refuseTask(prepared.turn, prepared.inputs.threadState.pendingTask, services)));
+    const { pendingTask } = prepared.inputs.threadState;
+    refused.push(...(await refuseTask(prepared.turn, pendingTask, services, isAll === true)));
   };
   const goOnWithRun: TurnCallbacks['goOnWithRun'] = async (planned) =>
     (await prepared.inputs.waitingRun?.goOn(planned, prepared.inputs)) ?? null;
