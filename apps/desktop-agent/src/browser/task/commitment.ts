@@ -86,9 +86,12 @@ export function reviewedContent(step: Step, seen: SeenPage) {
   const fields = filledFields(step, seen);
   const [around, chosen] = contentAround(step, seen, fields.length > 0);
   const told = chosen.split(/\n|: /);
+  // Who gets it may stand there once more, with a word beside it: "To ada@example.com Cc".
+  const repeats = (line: string) =>
+    line.includes('@') && /^\s*\S*\s*$/.test(told.reduce((rest, one) => rest.replace(one, ''), line));
   const about = around
     .split('\n')
-    .filter((line) => !told.includes(line))
+    .filter((line) => !told.includes(line) && !repeats(line))
     .join('\n');
   return [
     ...(about ? [{ label: 'On the page', value: shortened(about) }] : []),

@@ -78,19 +78,29 @@ export async function continueRun(continuation: Continuation): Promise<Partial<W
   Object.assign(run, { status: 'running', pending: null, message: `Running ${run.workflowName}.` });
   await continuation.save();
   const stop = await runSteps(continuation, registry);
-  return stop ? withEarlierWrites(run, stop) : completedState(run);
+  return stop ? withOtherWrites(run, stop) : completedState(run);
 }
 
-/** A step that failed speaks only for itself, as in "Nothing was sent.". */
-function withEarlierWrites({ stepRuns }: WorkflowRun, stop: StopState): StopState {
-  const named = (steps: WorkflowStepRun[]) =>
+/** A step that failed speaks only for itself, as in "Nothing was sent.". Nothing goes on after an unconfirmed one. */
+function withOtherWrites({ stepRuns, workflow }: WorkflowRun, stop: StopState): StopState {
+  if (stop.status !== 'failed') return stop;
+  const named = (steps: readonly WorkflowStepRun[]) =>
     steps.map(({ name, skillId }) => `“${name || skillId}”`).join(' and ');
-  const done = stepRuns.filter(({ status, effect }) => status === 'completed' && effect === 'write');
-  if (stop.status !== 'failed' || done.length === 0) return stop;
-  const failed = stepRuns.filter(({ status, message }) => status === 'failed' && message === stop.message);
-  const isNotDone = failed.length > 0 && !stop.failure?.outcomeUnknown;
-  const about = isNotDone ? `${named(failed)} could not be done: ` : '';
-  return { ...stop, message: `Done: ${named(done)}. ${about}${stop.message}` };
+  const isWrite = ({ id }: WorkflowStepRun) =>
+    requiresApproval(workflow.steps.find((step) => step.id === id)?.risk);
+  const writes = (wanted: WorkflowStepRun['status']) =>
+    stepRuns.filter((stepRun) => stepRun.status === wanted && isWrite(stepRun));
+  const isUnknown = stop.failure?.outcomeUnknown === true;
+  const done = writes('completed');
+  const failed = isUnknown ? [] : writes('failed').filter(({ message }) => message === stop.message);
+  const left = isUnknown ? writes('pending') : [];
+  const parts = [
+    done.length > 0 && `Done: ${named(done)}.`,
+    done.length > 0 && failed.length > 0 && `${named(failed)} could not be done:`,
+    stop.message,
+    left.length > 0 && `Not done: ${named(left)}. Ask for it by itself if you still want it.`,
+  ];
+  return { ...stop, message: parts.filter(Boolean).join(' ') };
 }
 
 function skipInactiveSteps(run: WorkflowRun): WorkflowStep[] {

@@ -231,6 +231,10 @@ test('a failure that speaks only for its own step is told with what was done bef
   expect((await resume(run, approval(run))).message).toBe(
     'Done: “Tell Bob”. “Invite Kim” could not be done: Nothing was sent.',
   );
+
+  executeSkill.mockResolvedValue({ ok: false, outcomeUnknown: true, message: 'Look whether it arrived.' });
+  const lost = await start(steps);
+  expect((await resume(lost, approval(lost))).message).toContain('arrived. Not done: “Invite Kim”.');
 });
 
 test.each([
