@@ -67,7 +67,10 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
     const { text, next } = splitAtEnter(startInput?.value ?? '', atEnter);
     if (!text && files.length === 0) return;
     attachments.clear(files);
-    if (automation && files.length === 0) return void page.workflows.launchSavedWorkflow(automation);
+    if (automation && files.length === 0) {
+      leaveInField(next);
+      return void page.workflows.launchSavedWorkflow(automation);
+    }
 
     const message = text || FILES_ONLY_MESSAGE;
     if (launch) {

@@ -36,6 +36,10 @@ function runtime(): void {
     }
     if (path === '/api/workflows/match-recorded' && body.command === 'slow to begin')
       return new Promise(() => {});
+    if (path === '/api/workflows') {
+      const workflows = [{ id: 'daily', name: 'Daily report', source: 'user', steps: [] }];
+      return { status: 200, body: { ok: true, groups: [{ workflows }] } };
+    }
     if (path === '/api/agent-turn/expect') expected.push(path);
     if (path !== '/api/agent-turn') return { status: 200, body: { ok: true } };
     asked.push(body);
@@ -181,6 +185,15 @@ test('a follow-up leaves the screen to a tab that is opening, and runs meanwhile
 
   await page.getByRole('tab', { name: 'first' }).click();
   await expect.poll(() => messages(page)).toEqual(['first', 'To: first', 'second', 'To: second']);
+});
+
+test('the name that started an automation is not left on Home', async () => {
+  const page = await openHome();
+  await type(page, '@Daily report');
+  // The first Enter has chosen it from the list.
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.locator('#start-command').inputValue()).toBe('');
+  expect(await told(page, 'asked')).toEqual([]);
 });
 
 test("what is typed right after a click on Home's tab is in its composer", async () => {
