@@ -266,9 +266,13 @@ function eventContent({ title, description, attendees }: Invitation) {
 
 function refusalOf(
   availability: InviteAvailability,
-  { reviewedConflicts }: Invitation,
+  { reviewedConflicts, preparedAt, timing }: Invitation,
 ): TaskExecution | null {
   if (!availability.ok) return availability;
+  if (preparedAt < timing.endsAt && timing.endsAt <= Date.now()) {
+    const message = 'Its time passed while the invitation waited for your approval. Nothing was sent.';
+    return { ...failed('calendar_conflicts_changed', message), needsUserInput: true };
+  }
   const isReviewed = availability.conflicts?.every(({ startsAt, endsAt }) =>
     reviewedConflicts.some((seen) => seen.startsAt === startsAt && seen.endsAt === endsAt),
   );

@@ -27,6 +27,8 @@ export interface Invitation extends CalendarInviteFields {
   readonly addGoogleMeet: boolean;
   readonly onlyWarns: boolean;
   readonly reviewedConflicts: readonly BusyTime[];
+  /** Whoever sends it has been told how its time stood then. */
+  readonly preparedAt: number;
   readonly timing: CalendarInviteTiming;
 }
 
@@ -63,6 +65,7 @@ export function googleCalendarInvitePlan(draft: JsonRecord, accountEmail: string
     accountEmail,
     conflictPolicy: draft.conflictPolicy === 'warn' ? 'warn' : 'block',
     eventId: randomBytes(20).toString('hex'),
+    preparedAt: Date.now(),
     draft: {
       title: trimmed(draft.title),
       attendees: structuredClone(draft.attendees),
@@ -89,6 +92,7 @@ export function readInvitation(plan: JsonRecord): Invitation | null {
     reviewedConflicts: listOf(plan.reviewedConflicts)
       .map(membersOf)
       .map(({ startsAt, endsAt }) => ({ startsAt: textOf(startsAt), endsAt: textOf(endsAt) })),
+    preparedAt: Number(plan.preparedAt) || Date.now(),
     timing: calendarInviteEventTiming(draft, fields),
   };
 }

@@ -34,7 +34,8 @@ export async function reviewInvitation(
 ): Promise<TaskExecution> {
   const availability = await invites.checkGoogleCalendarInviteAvailability(plan, { preferMcp: true });
   if (!availability.ok) return availability;
-  const calendarApiPlan = { ...plan, reviewedConflicts: availability.conflicts ?? [] };
+  const reviewed = { reviewedConflicts: availability.conflicts ?? [], preparedAt: Date.now() };
+  const calendarApiPlan = { ...plan, ...reviewed };
   const event = googleCalendarInvitationReview(calendarApiPlan);
   if (!event) return { ...invalid('The invitation details could not be validated.'), action: SEND_INVITE };
   const message = [availability.warning, request].filter(Boolean).join('\n\n');

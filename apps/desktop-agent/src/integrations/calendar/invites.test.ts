@@ -260,6 +260,18 @@ test('an invitation that the tool server named itself is known again, and never 
   expect([events.length, server.posted]).toEqual([2, []]);
 });
 
+test('an invitation that has waited beyond its time is not sent before the person knows', async () => {
+  const { invites, plan, sentEvents } = await openCalendar();
+  const late = await plan({ startsAt: '2025-03-14 09:30' });
+  const reviewedBefore = { ...late, preparedAt: Date.parse('2025-03-13') };
+  expect(await invites.runGoogleCalendarInvitePlan(reviewedBefore)).toMatchObject({
+    reason: 'calendar_conflicts_changed',
+    message: expect.stringContaining('passed while the invitation waited'),
+  });
+  expect(await sentEvents()).toEqual([]);
+  expect(await invites.runGoogleCalendarInvitePlan(late)).toMatchObject({ ok: true });
+});
+
 test('an invitation to a time that is over is shown with a warning', async () => {
   const { turn } = await openCalendar();
   expect(await turn({ action, task: { ...draft, startsAt: '2025-03-14 09:30' } })).toMatchObject({

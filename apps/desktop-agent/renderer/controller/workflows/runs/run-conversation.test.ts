@@ -168,6 +168,15 @@ test('Calendar is connected through its setbacks, and the run then goes on', asy
   expect(openExternalAuthorizationUrl).toHaveBeenCalledTimes(3);
 });
 
+test('an invitation whose time was taken since its approval is put to the person again', async () => {
+  const { drive, posted } = converse([{ run: invitation('new') }, done]);
+  expect(await drive(runOf('needs_input', { type: 'calendar_conflicts_changed' }))).toBe(done.run);
+  expect(posted).toEqual([
+    ['resume', { runId: 'r' }],
+    ['resume', { runId: 'r', approved: true, approvalToken: 'new' }],
+  ]);
+});
+
 test('who keeps their Google account after all is asked for the approval again', async () => {
   const { drive, asked, posted, taskLifecycle } = converse([done], [null]);
   taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onAlternate }) => {

@@ -142,6 +142,8 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       const hasBegun = run.stepRuns.some(({ id, attempts }) => id === pending.stepId && attempts > 0);
       return connect({ setback: hasBegun ? textOf(run.message) : '' });
     }
+    // The calendar is not what it was: the run shows the invitation anew, and says why.
+    if (pending.type === 'calendar_conflicts_changed') return {};
     if (pending.googleAccess) return connect({ access: pending.googleAccess });
     if (pending.integration) await offerSetup(run, pending.integration);
     return null;
