@@ -13,6 +13,7 @@ import { validateThreadId } from '../thread/thread-id.ts';
 export const historyFileStore: VersionedStoreOptions<{ entry: TaskHistoryEntry | null }> = {
   version: 1,
   holds: 'tasks',
+  keepsCopy: true,
   createDefault: () => ({ entry: null }),
   // Early files held the bare entry.
   migrate: (document) => ('entry' in document ? document : { entry: document }),

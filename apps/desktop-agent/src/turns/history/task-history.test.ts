@@ -289,25 +289,26 @@ test('tasks are listed by site, newest first', async () => {
 });
 
 test('a list knows what has happened to the files since the last one', async () => {
-  const titles = async () => (await history.listTaskHistory()).map(({ title }) => title);
+  const titles = async () => (await history.listTaskHistory()).map(({ title }) => title).sort();
   const saveAs = (id: string, title: string, by = history) => by.saveTaskHistory(entry({ id, title }));
   const fileOf = (id: string) => join(rootDir, `data/task-history/${id}.json`);
   await saveAs('task-kept', 'Kept');
   await saveAs('task-gone', 'Gone');
   await saveAs('task-torn', 'Torn');
-  expect((await titles()).sort()).toEqual(['Gone', 'Kept', 'Torn']);
+  expect(await titles()).toEqual(['Gone', 'Kept', 'Torn']);
 
   await saveAs('task-kept', 'Renamed');
   await rm(fileOf('task-gone'));
   await writeFile(fileOf('task-torn'), '{"version": 1, "ent');
-  expect(await titles()).toEqual(['Renamed']);
+  // Its copy stands in.
+  expect(await titles()).toEqual(['Renamed', 'Torn']);
   expect(await readdir(join(rootDir, 'data/task-history'))).toContainEqual(
     expect.stringMatching(/^task-torn\.json\.corrupt-/),
   );
 
   // A turn may outlive the profile that it began in.
   await saveAs('task-kept', 'Done', createTaskHistory({ rootDir, labelForService: String }));
-  expect(await titles()).toEqual(['Done']);
+  expect(await titles()).toEqual(['Done', 'Torn']);
 });
 
 test('the task that was done stands in the place of the one that asked to be taught', async () => {
@@ -345,7 +346,8 @@ test('a secret typed into a message never lies on disk, and one stored earlier g
   await writeFile(file, JSON.stringify({ version: 1, entry: entry({ command: `api key ${secret}` }) }));
   await history.listTaskHistory();
   expect(await readFile(file, 'utf8')).not.toContain(secret);
-  expect(await readdir(join(rootDir, 'data/task-history'))).toEqual(['thread-1.json']);
+  expect(await readFile(`${file}.copy`, 'utf8')).not.toContain(secret);
+  expect(await readdir(join(rootDir, 'data/task-history'))).toHaveLength(2);
 });
 
 test('looking at an old entry never undoes what is saved meanwhile', async () => {
