@@ -23,6 +23,8 @@ export interface TabArranging {
   setPageSpace(pageId: string, spaceId: string | null): boolean;
   /** The page loads again there, hidden, with what was filled in; what stood in its editors is lost. Nothing is selected in its place. */
   moveToWindow(tab: Tab, window: ShellWindow): Promise<void>;
+  /** In their order, those without a page too: they get it there. `move` takes each of the others along. Never fails. */
+  moveAllToWindow(from: ShellWindow, to: ShellWindow, move: (tab: Tab) => Promise<void>): Promise<void>;
 }
 
 export function createTabArranging(parts: {
@@ -111,6 +113,19 @@ export function createTabArranging(parts: {
       } finally {
         saveAndPublish();
       }
+    },
+
+    async moveAllToWindow(from, to, move) {
+      const { registry } = workspace;
+      const moves = store.ordered().map((one) => {
+        if (registry.windowOf(one.id) !== from) return undefined;
+        if ('view' in one) return one.userVisible ? move(one) : undefined;
+        registry.assign(one.id, to);
+        store.moveToEnd([one.id]);
+        return undefined;
+      });
+      saveAndPublish();
+      await Promise.allSettled(moves);
     },
   } satisfies TabArranging);
 }

@@ -1,5 +1,5 @@
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 
 import { insideOf } from '#shell/shell.ts';
@@ -107,4 +107,33 @@ test('windows that are closed in quick succession keep their tabs for the next s
   const saved = await readFile(join(profile.activeProfileRoot(), 'data', 'browser-session.json'), 'utf8');
   const urls = JSON.parse(saved).tabs.map(({ url }: { url: string }) => url.at(-1));
   expect(urls.sort()).toEqual(['a', 'b', 'c']);
+});
+
+test('a window hands over the tabs that wait for their pages, and waits for no site itself', async () => {
+  let asked = 0;
+  await using site = await startTestSite({
+    '/once': (_, response) => void (asked++ || response.end('once')),
+  });
+  await using stage = await openTestTabs();
+  const { shell, tabs, workspace, profile } = stage;
+  const file = join(profile.activeProfileRoot(), 'data', 'browser-session.json');
+  const saved = ['a', 'b'].map((path) => ({ tabId: path, url: `${site.origin}/${path}` }));
+  await mkdir(dirname(file), { recursive: true });
+  await writeFile(file, JSON.stringify({ version: 5, tabs: saved }));
+  const { windows } = createTestWindows({
+    ...shell,
+    workspace,
+    tabs: tabsOfWindows(() => tabs, shell.dialogs),
+  });
+  const primary = await windows.createWindow();
+  const bounds = { x: 50, y: 50, width: 900, height: 600 };
+  const heir = await windows.createWindow({ primary: false, bounds });
+  tabs.restoreBrowserSessionState(primary);
+  await tabs.createNativeBrowserPage(primary, { url: `${site.origin}/once`, activate: false });
+  await stage.loaded(`${site.origin}/once`);
+
+  expect(await primary.close()).toBe(true);
+  const paths = tabs.listOpenBrowserPages(heir).map(({ url }) => new URL(url).pathname);
+  expect(paths).toEqual(['/a', '/b', '/once']);
+  expect(tabs.recentlyClosed()).toEqual([]);
 });

@@ -9,7 +9,7 @@ import { hostLog } from '../app/host-log.ts';
 import type { Theme } from '../app/theme.ts';
 import type { Tabs } from '../tabs/contract.ts';
 import type { OnboardingWindowPresentation } from './onboarding-window.ts';
-import { mayMoveAll } from './tear-off/tab-moves.ts';
+import { bringTab, mayMoveAll } from './tear-off/tab-moves.ts';
 import {
   atMost,
   FULL_WINDOW_MIN_SIZE,
@@ -242,11 +242,8 @@ export function tabsOfWindows(tabs: () => Tabs, dialogs: Pick<Dialogs, 'message'
     opened: (window) => tabs().attachWindow(window),
     askToLeave: (window) => tabs().askToLeave(tabs().inWindow(window), 'window'),
     askToMove: (window) => mayMoveAll(tabs().inWindow(window), window, dialogs),
-    async handOver(from, to) {
-      const { inWindow, moveToWindow } = tabs();
-      const listed = inWindow(from).filter((tab) => tab.userVisible);
-      await Promise.allSettled(listed.map((tab) => moveToWindow(tab, to)));
-    },
+    // A site that never answers must not hold the window open.
+    handOver: (from, to) => tabs().moveAllToWindow(from, to, (tab) => bringTab(tab, to, tabs())),
     closed(pageIds, window) {
       tabs().pagesClosed(pageIds, window);
       tabs().emitOpenBrowserPages();

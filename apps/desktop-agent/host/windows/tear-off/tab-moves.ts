@@ -70,24 +70,12 @@ export function createTabMoves(parts: {
     if (tabs.windowOf(tab) === window) return true;
 
     if (tab.taskOwnerId) parts.releaseTask(tab.taskOwnerId);
-    await arrive(tab, window);
+    await bringTab(tab, window, tabs).catch(parts.warn);
     if (!tabs.isLive(tab)) return false;
     // The page must know the tab before it is asked to select it.
     events.pushToPage(window.page, 'pages', tabs.listOpenBrowserPages(window));
     events.pushToPage(window.page, 'activatePage', tab.id);
     return true;
-  }
-
-  /** Settles when the view is there: a slow site is watched loading in its new window. */
-  async function arrive(tab: Tab, window: ShellWindow): Promise<void> {
-    const { promise: isLoading, resolve } = Promise.withResolvers<void>();
-    const stop = tab.view.on('navigation-started', () => tab.view.window === window && resolve());
-    const stillAwaited = tab.discardedPage || tab.currentUrl !== BLANK_URL ? '' : browserPageDestination(tab);
-    const moved = tabs.moveToWindow(tab, window).then(() => {
-      if (isWebUrl(stillAwaited) && tabs.isLive(tab)) tabs.startBrowserViewNavigation(tab, stillAwaited, {});
-    });
-    await Promise.race([moved.catch(parts.warn), isLoading]);
-    stop();
   }
 
   async function moveBrowserPageToNewWindow(tab: Tab, at?: Point, grab = GRAB_OFFSET): Promise<MoveResult> {
@@ -106,6 +94,21 @@ export function createTabMoves(parts: {
   }
 
   return Object.freeze({ refusalFor, mayReload, moveInto, moveBrowserPageToNewWindow });
+}
+
+/** Settles when the view is there: a slow site is watched loading in its new window. */
+export async function bringTab(
+  tab: Tab,
+  window: ShellWindow,
+  tabs: Pick<Tabs, 'moveToWindow' | 'isLive' | 'startBrowserViewNavigation'>,
+): Promise<void> {
+  const { promise: isLoading, resolve } = Promise.withResolvers<void>();
+  const stop = tab.view.on('navigation-started', () => tab.view.window === window && resolve());
+  const stillAwaited = tab.discardedPage || tab.currentUrl !== BLANK_URL ? '' : browserPageDestination(tab);
+  const moved = tabs.moveToWindow(tab, window).then(() => {
+    if (isWebUrl(stillAwaited) && tabs.isLive(tab)) tabs.startBrowserViewNavigation(tab, stillAwaited, {});
+  });
+  await Promise.race([moved, isLoading]).finally(stop);
 }
 
 /**
