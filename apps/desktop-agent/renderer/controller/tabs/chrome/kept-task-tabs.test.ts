@@ -38,7 +38,7 @@ test('open tasks are listed again after a start, but nothing of those that are p
       workspace,
       remember: (strip: readonly object[] = []) => kept.remember(strip as readonly BrowserTabView[]),
       ownTaskFor: kept.ownTaskFor,
-      order: (spaceId: string | null) => kept.putAmong(['web', 'last'], spaceId),
+      order: (spaceId: string | null, pageIds = ['web', 'last']) => kept.putAmong(pageIds, spaceId),
       titles: () => tabs.pages().map(({ title }) => title),
     };
   }
@@ -69,6 +69,13 @@ test('open tasks are listed again after a start, but nothing of those that are p
   expect(second.titles()).toEqual(['Trip']);
   expect(second.order(null)).toEqual(['web', second.tabs.url('Trip'), 'last']);
   expect(second.order('other')).toEqual(['web', 'last']);
+  // Tabs of a window that is not back yet may stand before it.
+  expect(second.order(null, ['theirs', 'web', 'last'])).toEqual([
+    'theirs',
+    'web',
+    second.tabs.url('Trip'),
+    'last',
+  ]);
   expect(second.workspace.rememberedTab(GENERAL_SPACE_KEY)).toBe(second.tabs.url('Trip'));
   second.tabs.open('Letter', 'Letter', {});
   second.tabs.setSnapshot('Letter', { revision: 1 });

@@ -16,6 +16,8 @@ const KeptTask = v.object({
   minimized: v.boolean(),
   /** In the strip of its Space, not counting Home: it may be closed, and stands in front after a start. */
   place: v.number(),
+  /** The tab before it there. After a start the strip also has the tabs of other windows, until those are back. */
+  after: v.optional(v.string(), ''),
   /** Its Space shows it when the person comes back there. */
   isShownFirst: v.optional(v.boolean(), false),
   isOnScreen: v.optional(v.boolean(), false),
@@ -107,11 +109,12 @@ export function createKeptTaskTabs({ stores: { tabs, workspace } }: PageParts, o
     /** The order of a Space that has these pages. */
     putAmong(pageIds: readonly string[], spaceId: string | null): readonly string[] {
       let order = pageIds;
-      for (const { id, place, ...task } of kept.toSorted((a, b) => a.place - b.place)) {
+      for (const { id, place, after, ...task } of kept.toSorted((a, b) => a.place - b.place)) {
         const tab = tabs.get(id);
         if (!tab || task.minimized || task.spaceId !== spaceId) continue;
         const others = order.filter((pageId) => pageId !== tab.nativeId);
-        order = insertTabAt(others, tab.id, place);
+        const index = others.indexOf(after) + 1;
+        order = insertTabAt(others, tab.id, index || place);
       }
       return order;
     },
@@ -132,11 +135,21 @@ export function createKeptTaskTabs({ stores: { tabs, workspace } }: PageParts, o
           const isAtHome = spaceId === workspace.snapshot().activeSpaceId;
           const index = isAtHome ? places.findIndex((tab) => tab.taskId === id) : -1;
           const place = index < 0 ? (before.get(id)?.place ?? places.length) : index;
+          const after = index < 0 ? before.get(id)?.after : places[index - 1]?.id;
           // It may be the task's own words.
           const safeTitle = maskTypedSecrets(title).slice(0, LONGEST_TITLE);
           const isShownFirst = workspace.rememberedTab(spaceId ?? GENERAL_SPACE_KEY) === tabId;
           const isOnScreen = workspace.snapshot().selectedTabId === tabId;
-          return { id, title: safeTitle, spaceId, minimized, place, isShownFirst, isOnScreen };
+          return {
+            id,
+            title: safeTitle,
+            spaceId,
+            minimized,
+            place,
+            after: after ?? '',
+            isShownFirst,
+            isOnScreen,
+          };
         })
         .slice(-MOST_KEPT);
       if (JSON.stringify(now) === JSON.stringify(kept)) return;
