@@ -180,7 +180,10 @@ test('after a quit each window has its own tabs again', async ({ launch }) => {
   await page.getByRole('tab', { name: 'News' }).waitFor();
 });
 
-test('a window that was closed comes back whole, also after a quit', async ({ launch, service }) => {
+test('a window that was closed comes back whole, also after a quit, and each conversation in its Space', async ({
+  launch,
+  service,
+}) => {
   service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'It is 8,849 m high.'));
   await using site = await startTestSite({
     '/news': '<title>News</title>',
@@ -193,11 +196,16 @@ test('a window that was closed comes back whole, also after a quit', async ({ la
   await (await first.firstWindow()).evaluate(async (id) => {
     await (globalThis as unknown as HostInPage).orvanBrowser.detachPage(id);
   }, map?.id ?? '');
+  const beside = await (await first.firstWindow()).page();
+  await say(beside, 'How deep is the sea?', 'start-command');
+  await expect.poll(() => said(beside)).toEqual(['How deep is the sea?', 'It is 8,849 m high.']);
   const apart = await (await secondWindow(first)).page();
   await apart.getByRole('tab', { name: 'Map', selected: true }).waitFor();
   const url = `${site.origin}/tide`;
   await apart.evaluate((url) => window.orvanBrowser?.create?.({ url, activate: false }), url);
   await apart.getByRole('tab', { name: 'Tide' }).waitFor();
+  await apart.getByRole('button', { name: 'Switch to Personal' }).click();
+  await apart.getByRole('tab', { name: 'Tide' }).waitFor({ state: 'detached' });
   await apart.locator('#browser-tab-new').click();
   await apart.getByRole('tab', { name: 'New tab', selected: true }).waitFor();
   await apart.locator('#start-command').click();
@@ -209,13 +217,16 @@ test('a window that was closed comes back whole, also after a quit', async ({ la
 
   const again = launch();
   const page = await (await again.firstWindow()).page();
+  await page.getByRole('tab', { name: 'How deep is the sea?', selected: true }).waitFor();
   await page.getByRole('tab', { name: 'News' }).waitFor();
   await page.keyboard.press('Control+Shift+T');
   const back = await (await vi.waitUntil(() => secondWindow(again).catch(() => undefined), PATIENTLY)).page();
   await back.getByRole('tab', { name: 'How high is Everest?', selected: true }).waitFor();
   const titles = (of: Page) => of.locator('.browser-tab .browser-tab-title').allTextContents();
-  expect(await titles(back)).toEqual(['Map', 'Tide', 'How high is Everest?']);
-  expect(await titles(page)).toEqual(['New tab', 'News']);
+  await expect.poll(() => titles(back)).toEqual(['How high is Everest?']);
+  await back.getByRole('button', { name: 'Switch to Work' }).click();
+  await expect.poll(() => titles(back)).toEqual(['Map', 'Tide']);
+  expect(await titles(page)).toEqual(['New tab', 'News', 'How deep is the sea?']);
 });
 
 test('after a quit the same tabs stand there, the one on screen too, and none of a task that was closed', async ({

@@ -67,6 +67,9 @@ export function createTaskRestore(page: PageParts, lastTask: LastTask): TaskRest
   async function restoreLastWorkspaceSession(): Promise<void> {
     const taskId = page.tabStrip.ownTaskFor(lastTask.read());
     if (!taskId || !page.assistant.isDefaultHomeSurface()) return;
+    // The Space used last may be that of another window, and the task would move there.
+    const tab = page.stores.tabs.get(taskId);
+    if (tab) await page.spaces.beginIn(tab.spaceId);
     // Nobody asked for this task just now, so a failure leads to Home and not to a card about it.
     const outcome = await restore(taskId, { taskTab: true, reopenEvidence: true });
     if (outcome === 'restored' || lastTask.read() !== taskId) return;

@@ -54,7 +54,7 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
     host.onNewPrivateTask?.(move(() => page.navigation.openNewTaskWorkspace({ privateSession: true }))),
     host.onReopenTab?.(move((closed) => page.browser.openMeantTab(() => reopenTab(page, closed)))),
     host.onActivatePage?.(
-      move((pageId) => page.browser.openExistingBrowserPage(pageId || page.tabStrip.tabLeftOnScreen())),
+      move((pageId) => (pageId ? page.browser.openExistingBrowserPage(pageId) : showTabLeftOnScreen(page))),
     ),
     host.onOpenExternalUrl?.(
       followLink((url) => page.browser.openShortcutUrl(url, { reuseExisting: false, isOwedTab: true })),
@@ -94,6 +94,15 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
     void (event.shiftKey ? newIncognitoTab() : newTab());
   }
   page.lifetime.listen(window, 'keydown', openTabOnShortcut, true);
+}
+
+/** In the Space where it was: a task that is opened elsewhere moves there. */
+async function showTabLeftOnScreen(page: PageParts): Promise<unknown> {
+  const { tabs } = page.stores;
+  const tabId = page.tabStrip.tabLeftOnScreen();
+  const task = tabs.get(tabs.taskId(tabId));
+  if (task) await page.spaces.beginIn(task.spaceId);
+  return page.browser.openExistingBrowserPage(tabId);
 }
 
 /** In its own Space. The screen is that of the person, who may have gone on to another one. */
