@@ -38,7 +38,9 @@ function start(folder: string) {
   const first = openWindow(1);
   const add = (id: string, window: ShellWindow, incognito = false) => {
     const url = `https://${id}.example/`;
-    store.addMinimized({ id, url, incognito, waiting: { minimized: false } } as MinimizedTabRecord, window);
+    const lastActivatedAt = store.ordered().length;
+    const record = { id, url, incognito, lastActivatedAt, waiting: { minimized: false } };
+    store.addMinimized(record as MinimizedTabRecord, window);
     workspace.updateContext(window, { activeBrowserViewId: id });
   };
   session.useFolder(folder);
@@ -52,16 +54,20 @@ test('a window that is not back yet stays in the session, and the first one keep
   const folder = mkdtempSync(join(tmpdir(), 'orvan-session-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const saved = () => JSON.parse(readFileSync(join(folder, 'browser-session.json'), 'utf8'));
-  const other = { bounds: BOUNDS, pageIds: ['b'], selectedId: 'b', inFront: true, key: 'window 2' };
+  const other = { bounds: BOUNDS, pageIds: ['c', 'b'], selectedId: 'b', inFront: true, key: 'window 2' };
 
   const earlier = start(folder);
   earlier.add('a', earlier.first);
-  earlier.add('b', earlier.openWindow(2));
+  const second = earlier.openWindow(2);
+  for (const id of ['c', 'b']) earlier.add(id, second);
+  earlier.add('private too', second, true);
   // Nothing is left of a private one, not even that it was on screen.
   earlier.store.spaces.lastActiveBrowserPageBySpace.set(GLOBAL_SPACE_KEY, 'a');
   earlier.add('private', earlier.first, true);
   earlier.session.checkpointBrowserSessionForShutdown();
-  expect(saved()).toMatchObject({ tabs: [{ tabId: 'a', active: true }, { active: false }] });
+  expect(saved()).toMatchObject({
+    tabs: [{ tabId: 'a', active: true }, { tabId: 'c', active: false }, { tabId: 'b' }],
+  });
   expect(saved().otherWindows).toEqual([other]);
 
   const { session, workspace, openWindow } = start(folder);
@@ -69,7 +75,7 @@ test('a window that is not back yet stays in the session, and the first one keep
   expect(saved().otherWindows).toEqual([other]);
   const [awaited] = session.awaitedWindows();
   const back = openWindow(2);
-  workspace.registry.assign('b', back);
+  for (const id of ['c', 'b']) workspace.registry.assign(id, back);
   workspace.updateContext(back, { activeBrowserViewId: 'b' });
   session.saveNow();
   expect(saved().otherWindows).toEqual([other]);

@@ -102,6 +102,15 @@ export function createTabSession(parts: {
     };
   }
 
+  /** The one selected. A private one doesn't come back, so it is the one looked at before. */
+  function returningTabOf(window: ShellWindow): string {
+    const selectedId = workspace.selectedPageIdOf(window);
+    const tabs = store.ordered().filter(({ id }) => workspace.registry.windowOf(id) === window);
+    if (!tabs.find(({ id }) => id === selectedId)?.incognito) return selectedId;
+    const others = tabs.filter(isWorthSaving).toSorted((a, b) => b.lastActivatedAt - a.lastActivatedAt);
+    return others[0]?.id ?? '';
+  }
+
   function otherWindows(): readonly SavedWindow[] {
     const { registry } = workspace;
     const front = workspace.workspaceWindows.find(registry.has);
@@ -110,7 +119,7 @@ export function createTabSession(parts: {
       .map((window) => ({
         bounds: window.state.bounds,
         pageIds: registry.pageIdsOf(window),
-        selectedId: workspace.selectedPageIdOf(window),
+        selectedId: returningTabOf(window),
         inFront: window === front,
         key: parts.keyOf(window),
       }));
