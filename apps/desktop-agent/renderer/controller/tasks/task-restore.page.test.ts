@@ -22,8 +22,9 @@ test.each([
   vi.stubGlobal('OrvanRenderer', { getFeature: (name: keyof typeof features) => features[name] });
   vi.stubGlobal('OrvanApi', { request: vi.fn() });
   const tabs = new TaskTabs();
-  tabs.open('last', 'My last task', {});
+  tabs.open('last', 'My last task', { spaceId: 'garden' });
   const forget = vi.fn();
+  const beginIn = vi.fn();
   const { restoreLastWorkspaceSession } = createTaskRestore(
     {
       stores: {
@@ -37,11 +38,13 @@ test.each([
       assistant: { isDefaultHomeSurface: () => true },
       browser: { renderOpenBrowserPages() {} },
       tabStrip: { ownTaskFor: (taskId: string) => taskId },
+      spaces: { beginIn },
     } as never as PageParts,
     { read: () => 'last', isShown: () => false, forget } as never as LastTask,
   );
   await restoreLastWorkspaceSession();
   expect([tabs.get('last') !== undefined, told.mock.calls.length]).toEqual(isLeft ? [true, 0] : [false, 1]);
+  expect(beginIn).toHaveBeenCalledWith('garden');
   // The next start opens something else either way.
   expect(forget).toHaveBeenCalledWith('last');
   vi.unstubAllGlobals();
