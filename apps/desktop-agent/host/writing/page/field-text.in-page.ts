@@ -113,10 +113,18 @@ export function createFieldText(
       lastBlock = block;
       if (!blocks.has(block)) blocks.set(block, text.length);
     }
+    /** What an empty editor says to whoever will write there lies over its text, and no press reaches it. */
+    function isHint(node: Node): boolean {
+      if (!(node instanceof HTMLElement) || node.isContentEditable) return false;
+      const own = node.closest('[contenteditable="false"]');
+      if (!own || !root.contains(own)) return false;
+      const { position, pointerEvents } = getComputedStyle(own);
+      return position === 'absolute' && pointerEvents === 'none';
+    }
     /** Browsers end a block with one that shows nothing. */
     function isTrailing(lineBreak: Node, block: Element): boolean {
       for (let node: Node | null = lineBreak; node && node !== block; node = node.parentNode)
-        if (node.nextSibling) return false;
+        for (let next = node.nextSibling; next; next = next.nextSibling) if (!isHint(next)) return false;
       return true;
     }
     function isIndentation(data: string, parent: Element): boolean {
@@ -134,7 +142,7 @@ export function createFieldText(
       }
       const [part, parent] = [node as Text, node.parentElement];
       const data = part.data.replace(FILLER, '');
-      if (!data || !parent || !isShown(parent) || isIndentation(data, parent)) continue;
+      if (!data || !parent || !isShown(parent) || isHint(parent) || isIndentation(data, parent)) continue;
       const block = blockOf(part, root);
       enter(block);
       const from = text.length;

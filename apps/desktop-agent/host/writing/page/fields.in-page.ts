@@ -29,8 +29,15 @@ export function createFields() {
   /** What has the keyboard, also inside of open shadow trees. */
   function focusedElement(): Element | null {
     let { activeElement } = document;
+    // A body counts as active in a frame that nobody is in, too, and some editors write in one.
+    if (activeElement === document.body && isFrameLeft()) return null;
     while (activeElement?.shadowRoot?.activeElement) activeElement = activeElement.shadowRoot.activeElement;
     return activeElement;
+  }
+
+  function isFrameLeft(): boolean {
+    const frame = window.frameElement;
+    return frame !== null && (frame.getRootNode() as Document | ShadowRoot).activeElement !== frame;
   }
 
   function hasBox(element: Element): boolean {

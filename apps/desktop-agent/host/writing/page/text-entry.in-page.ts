@@ -193,9 +193,10 @@ export function createTextEntry(
       place.setStartAfter(locked);
     } else {
       // An empty paragraph has a place in the text, but no text of its own.
+      const hasText = (block: Element) => model.parts.some(({ node }) => block.contains(node));
       const empty = [...model.blocks].filter(
         ([block, start]) =>
-          start === index && isEditable(block) && !lockedAround(block, root) && !block.textContent?.trim(),
+          start === index && isEditable(block) && !lockedAround(block, root) && !hasText(block),
       );
       const isBlank = model.parts.length === 0 && model.blocks.size === 0 && index === 0;
       const block = empty.length === 1 ? empty[0]?.[0] : isBlank ? root : undefined;

@@ -581,31 +581,55 @@ test('a new mail gets its subject where there is a field for it, and its text ab
   expect(await view.evaluate('field.innerText')).toMatch(/^Yes\.\n+Tomorrow\n+No\.\n+Ada/);
 });
 
-test("a field in a frame is offered however late the host knows it, and stays the panel's while the keyboard returns", async () => {
-  const { site, view, heard, world, openEditor } = await openWritingPage({
-    '/': `${STYLE}<input id="other"><iframe id="inner" src="/inner"></iframe>`,
-    '/inner': '<textarea id="field">Inside</textarea>',
+test('what an empty editor says to its writer is no text of theirs', async () => {
+  // The editor draws it over the place where the text will stand.
+  const hint =
+    '<span contenteditable="false" style="position: absolute; pointer-events: none">Write here</span>';
+  const { site, view, openEditor } = await openWritingPage({
+    '/': rich(`<p><span>\uFEFF<br></span>${hint}</p>`),
   });
   await view.load(`${site.origin}/`);
   await view.focus();
-  const goInside = 'inner.contentWindow.focus(); inner.contentDocument.getElementById("field").focus()';
-  world.isTab = false;
-  await view.evaluate(goInside);
-  await view.press({ key: 'A', alt: true, shift: true });
-  world.isTab = true;
+  await view.evaluate('field.focus()');
   const editor = await openEditor();
-  editor.announce(true);
-
-  // The page around it gets the keyboard back, and the field takes it from there.
-  const closings = () => heard.reports.filter(({ kind }) => kind === 'closed').length;
-  await view.evaluate('inner.blur(); window.focus()');
-  const focused = 'document.activeElement.localName + inner.contentDocument.activeElement.localName';
-  await vi.waitFor(async () => expect(await view.evaluate(focused)).toBe('iframetextarea'));
-  expect(closings()).toBe(0);
-  expect(await editor.ask({ type: 'summary', choice: 'draft' })).toMatchObject({ ok: true, words: 1 });
-  await view.evaluate('other.focus()');
-  await vi.waitFor(() => expect(closings()).toBe(1));
+  expect(await editor.ask({ type: 'summary', choice: 'auto' })).toMatchObject({ hasDraft: false, words: 0 });
+  const place = await editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'brief' });
+  const captureId = place.ok ? place.id : '';
+  expect(await editor.ask({ type: 'apply', captureId, text: 'See you.' })).toMatchObject({ ok: true });
 });
+
+test.each([
+  ['textarea', '<textarea id="field">Inside</textarea>'],
+  // As some editors do it: a body counts as focused wherever the keyboard is.
+  ['body', '<body id="field" contenteditable>Inside</body>'],
+])(
+  "a %s in a frame is offered however late the host knows it, and stays the panel's while the keyboard returns",
+  async (name, inner) => {
+    const { site, view, heard, world, openEditor } = await openWritingPage({
+      '/': `${STYLE}<input id="other"><iframe id="inner" src="/inner"></iframe>`,
+      '/inner': inner,
+    });
+    await view.load(`${site.origin}/`);
+    await view.focus();
+    const goInside = 'inner.contentWindow.focus(); inner.contentDocument.getElementById("field").focus()';
+    world.isTab = false;
+    await view.evaluate(goInside);
+    await view.press({ key: 'A', alt: true, shift: true });
+    world.isTab = true;
+    const editor = await openEditor();
+    editor.announce(true);
+
+    // The page around it gets the keyboard back, and the field takes it from there.
+    const closings = () => heard.reports.filter(({ kind }) => kind === 'closed').length;
+    await view.evaluate('inner.blur(); window.focus()');
+    const focused = 'document.activeElement.localName + inner.contentDocument.activeElement.localName';
+    await vi.waitFor(async () => expect(await view.evaluate(focused)).toBe(`iframe${name}`));
+    expect(closings()).toBe(0);
+    expect(await editor.ask({ type: 'summary', choice: 'draft' })).toMatchObject({ ok: true, words: 1 });
+    await view.evaluate('other.focus()');
+    await vi.waitFor(() => expect(closings()).toBe(1));
+  },
+);
 
 test('the toolbar asks for a person only, and in pages of one origin', async () => {
   const other = { origin: '' };
