@@ -19,8 +19,7 @@ export function createTaskHistory(page: PageParts): TaskHistoryServices {
 
   async function saveTaskHistory(entry: object): Promise<TaskHistoryEntry> {
     const hasArrived = page.unsentText.sending(entry as TaskTabSnapshot);
-    const stored = await saved.saveTaskHistory(window.OrvanApi.request, entry);
-    hasArrived();
+    const stored = await saved.saveTaskHistory(window.OrvanApi.request, entry, hasArrived);
     // From its first turn on, so that a page that is loaded in the middle of it goes on there.
     if (stored.id === task.snapshot().currentTaskId && tabs.get(stored.id)) lastTask.selectIfShown(stored.id);
     // Of a task elsewhere, only the list tells.

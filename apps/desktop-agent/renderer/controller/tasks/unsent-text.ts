@@ -300,6 +300,7 @@ export function createUnsentText(page: PageParts): UnsentText {
   }
   // What was meant for a task goes with it.
   feature('auditLog').onCleared(() => {
+    feature('taskHistoryMenu').forgetUnsavedTasks();
     for (const taskId of drafts.keys()) if (!tabs.get(taskId)) drafts.delete(taskId);
     keep();
   });

@@ -28,9 +28,14 @@ export interface TaskHistoryMenuFeature {
   /** Changes the value that it is given. */
   redactSensitiveWorkflowHistory(value: unknown): void;
   readLegacyTaskHistory(): unknown[];
-  /** One save of a task after the other, in the order of the calls. */
-  saveTaskHistory(apiRequest: ApiRequest, task: object): Promise<TaskHistoryEntry>;
+  /**
+   * One save of a task after the other, in the order of the calls. One that is refused is tried again: `whenSaved` also
+   * hears when that succeeds.
+   */
+  saveTaskHistory(apiRequest: ApiRequest, task: object, whenSaved?: () => void): Promise<TaskHistoryEntry>;
   taskHistoryUnsaved(taskId: string): boolean;
+  /** When the history is deleted: they must not come back. */
+  forgetUnsavedTasks(): void;
   /** Hands tasks that an older version kept in the page to the runtime. */
   migrateLegacyTaskHistory(apiRequest: ApiRequest): Promise<void>;
 }

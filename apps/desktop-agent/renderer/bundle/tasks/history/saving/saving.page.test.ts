@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { ApiRequest, ApiResponse } from '../../../../contracts/globals/api.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { historySafeResult } from './history-safe-result.ts';
@@ -63,15 +63,16 @@ it.each([
 });
 
 /** A runtime that refuses the tasks with these titles. */
-function openRuntime(...refused: readonly string[]) {
+function openRuntime(...titles: readonly string[]) {
+  const refused = new Set(titles);
   const taken: string[] = [];
   const request: ApiRequest = async (_path, options) => {
     const { task } = JSON.parse(String(options?.body));
-    const ok = !refused.includes(task.title);
+    const ok = !refused.has(task.title);
     taken.push(task.title);
     return { ok, status: ok ? 200 : 500, json: async () => ({ ok, task, error: 'Full.' }) } as ApiResponse;
   };
-  return { request, taken };
+  return { request, taken, refused };
 }
 
 it('saves a task in the order of its changes, also after one that failed', async () => {
@@ -94,6 +95,29 @@ it('saves a task in the order of its changes, also after one that failed', async
   expect(taskHistoryUnsaved('task')).toBe(true);
   // Once each time that it begins to fail.
   expect(warnings).toEqual(['This task isn’t saved. Full.', 'This task isn’t saved. Full.']);
+});
+
+it('tries a refused task again until the runtime takes it, but none of a history that was deleted', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { request, taken, refused } = openRuntime('task', 'other');
+  const { saveTaskHistory, taskHistoryUnsaved, forgetUnsavedTasks } = createTaskHistorySaves(() => {});
+  const whenSaved = vi.fn();
+  const save = (title: string) =>
+    saveTaskHistory(request, { id: title, title }, whenSaved).catch(() => undefined);
+  await save('task');
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(whenSaved).not.toHaveBeenCalled();
+  refused.delete('task');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(taken).toEqual(['task', 'task', 'task']);
+  expect(taskHistoryUnsaved('task')).toBe(false);
+  expect(whenSaved).toHaveBeenCalledOnce();
+
+  await save('other');
+  forgetUnsavedTasks();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(taken).toHaveLength(4);
 });
 
 it('tasks of an older version leave the page only when the runtime has them', async () => {

@@ -4,15 +4,25 @@ import { jsonText } from '#shared/contracts/routes.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { ApiRequest } from '../../../../contracts/globals/api.ts';
 
-/** Saves tasks in the runtime, and knows which of them it has not got yet. `warn` is told of each of those once. */
+const TRY_AGAIN_MS = 3_000;
+
+/**
+ * Saves tasks in the runtime, and knows which of them it has not got yet. `warn` is told of each of those once, and they
+ * are tried again until they are saved: a full disk may have room by then.
+ */
 export function createTaskHistorySaves(warn: (message: string) => void) {
   const pending = new Map<string, Promise<TaskHistoryEntry>>();
-  const failed = new Set<string>();
+  /** The newest state of each task that the runtime has refused. */
+  const failed = new Map<string, object>();
 
-  async function saveTaskHistory(apiRequest: ApiRequest, task: object): Promise<TaskHistoryEntry> {
+  async function saveTaskHistory(
+    apiRequest: ApiRequest,
+    task: object,
+    whenSaved = () => {},
+  ): Promise<TaskHistoryEntry> {
     const taskId = textOf(membersOf(task).id);
     if (!taskId) throw new Error('Task history requires an id.');
-    const save = saveAfter(pending.get(taskId), taskId, () => post(apiRequest, task));
+    const save = saveAfter(pending.get(taskId), taskId, task, { apiRequest, whenSaved });
     pending.set(taskId, save);
     try {
       return await save;
@@ -25,16 +35,22 @@ export function createTaskHistorySaves(warn: (message: string) => void) {
   async function saveAfter(
     earlier: Promise<unknown> | undefined,
     taskId: string,
-    save: () => Promise<TaskHistoryEntry>,
+    task: object,
+    { apiRequest, whenSaved }: { apiRequest: ApiRequest; whenSaved: () => void },
   ): Promise<TaskHistoryEntry> {
     await earlier?.catch(() => undefined);
     try {
-      const saved = await save();
+      const saved = await post(apiRequest, task);
       failed.delete(taskId);
+      whenSaved();
       return saved;
     } catch (failure) {
       if (!failed.has(taskId)) warn(`This task isn’t saved. ${errorMessage(failure)}`);
-      failed.add(taskId);
+      failed.set(taskId, task);
+      setTimeout(() => {
+        if (failed.get(taskId) === task && !pending.has(taskId))
+          saveTaskHistory(apiRequest, task, whenSaved).catch(() => {});
+      }, TRY_AGAIN_MS);
       throw failure;
     }
   }
@@ -42,6 +58,7 @@ export function createTaskHistorySaves(warn: (message: string) => void) {
   return Object.freeze({
     saveTaskHistory,
     taskHistoryUnsaved: (taskId: string) => pending.has(taskId) || failed.has(taskId),
+    forgetUnsavedTasks: () => failed.clear(),
   });
 }
 
