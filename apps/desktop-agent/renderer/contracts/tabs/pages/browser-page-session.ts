@@ -41,6 +41,14 @@ export interface OpeningBrowserPage {
   readonly previousPageIds: ReadonlySet<string>;
 }
 
+/** A blank tab that is being made, and waits for an address. */
+export interface PendingAddressEntry {
+  /** Under which it is presented until it has a page. */
+  readonly tabId: string;
+  /** Its page, once that is on screen. */
+  pageId?: string;
+}
+
 /** What the browser area shows and is doing. */
 export interface BrowserPageSessionSnapshot {
   readonly retainedTaskPresentation: RetainedTaskPresentation | null;
@@ -57,8 +65,8 @@ export interface BrowserPageSessionSnapshot {
   readonly activeBrowserViewId: string | null;
   readonly activeBrowserIncognito: boolean;
   readonly openingBrowserPage: OpeningBrowserPage | null;
-  /** A blank tab is being made: what is typed into the address box meanwhile stays. */
-  readonly pendingAddressEntry: { readonly tabId: string } | null;
+  /** What is typed into the address box meanwhile stays. */
+  readonly pendingAddressEntry: PendingAddressEntry | null;
   readonly browserOpening: boolean;
   /** Moves with every workspace navigation; what began before it gives up. */
   readonly workspaceNavigationEpoch: number;

@@ -111,7 +111,7 @@ export function createAddressBox(page: PageParts) {
   function tabInUse(): string {
     const { browserSurface: surface } = page;
     const coming = surface.isPending() ? surface.transition?.tabId : undefined;
-    return browser.snapshot().pendingAddressEntry?.tabId ?? coming ?? shownTabId(page);
+    return coming ?? shownTabId(page);
   }
 
   function keepTyped(): void {

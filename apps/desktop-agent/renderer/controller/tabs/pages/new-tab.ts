@@ -241,7 +241,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     if (options.returning) assistant.reopenPageChat(shown.id, url);
     if (taskContext) assistant.activateTaskConversationView(shown.id);
     browser.patch({ activeBrowserViewId: shown.id });
-    if (focus) takeTypedAddress(surfaceFor(taskOwnerId, url).tabId, shown.id);
+    if (focus) takeAddressEntry(surfaceFor(taskOwnerId, url).tabId, shown.id);
     page.browser.setBrowserWorkspaceVisible(true);
     if (taskOwnerId)
       tabs.bindBrowserContext(taskOwnerId, shown.id, isWebUrl(shown.url ?? '') ? shown.url : url);
@@ -253,8 +253,10 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
   }
 
   /** What was typed and opened meanwhile is none of it. */
-  function takeTypedAddress(awaitedId: string, pageId: string): void {
+  function takeAddressEntry(awaitedId: string, pageId: string): void {
     const { typedAddresses } = resources;
+    const { pendingAddressEntry } = browser.snapshot();
+    if (pendingAddressEntry) pendingAddressEntry.pageId = pageId;
     const typed = typedAddresses.get(awaitedId);
     typedAddresses.delete(awaitedId);
     if (typed) typedAddresses.set(pageId, typed);

@@ -50,9 +50,11 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     options: BrowserOpenOptions = {},
   ): Promise<boolean> {
     if (options.manualNavigation) {
-      const entry = browser.snapshot().pendingAddressEntry;
-      if (entry && page.browserSurface.isPending(entry)) return openInComingTab(address, title, options);
+      // Back in the box, an address that is being opened would count as one that is still typed.
       page.addressFocus.release();
+      const { pendingAddressEntry: entry } = browser.snapshot();
+      if (entry && page.browserSurface.isPending({ tabId: entry.tabId }))
+        return openInComingTab(address, title, options);
       abandonTaskRestores(page);
     }
     if (feature('agentDocument').parseUrl(address)) return feature('agentDocument').open(address);

@@ -197,7 +197,8 @@ function createAddressBox(page: PageParts): (address: string) => void {
     // A new tab has no address of its own: what stands in the box by the time it is there has been typed for it.
     const isEntryPending =
       pendingAddressEntry !== null &&
-      (address === '' || page.browserSurface.isPending({ tabId: pendingAddressEntry.tabId, mode: 'native' }));
+      ((address === '' && pendingAddressEntry.pageId === tabId) ||
+        page.browserSurface.isPending({ tabId: pendingAddressEntry.tabId, mode: 'native' }));
     const isSameTab = tabId === last.tabId;
     const hasMoved = isSameTab && address !== last.address;
     last = { address, tabId };

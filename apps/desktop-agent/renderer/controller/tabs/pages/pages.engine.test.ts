@@ -188,6 +188,32 @@ test('an address that is typed before its new tab is there stays, wherever the k
   expect(await page.inputValue('#browser-address')).toBe(SITE);
 });
 
+test('an address that was opened before its new tab is there does not stand in the blank tab that was chosen since', async () => {
+  const page = await openSite();
+  await page.evaluate(async () => {
+    const host = window.orvanBrowser;
+    const pages = (await host?.listPages?.())?.pages ?? [];
+    const blank = { ...pages[0], id: 'blank', url: 'about:blank', title: '' };
+    const { promise, resolve } = Promise.withResolvers<object>();
+    const listPages = async () => ({ ok: true, pages: [...pages, blank] });
+    Object.assign(host ?? {}, { create: () => new Promise(() => {}), focusShell: () => promise, listPages });
+    Object.assign(window, { giveKeyboard: () => resolve({ ok: true }) });
+  });
+  await push(page, 'state', { url: SITE });
+  const other = page.locator('[data-browser-page-id="blank"] [role="tab"]');
+  await other.waitFor();
+  await page.keyboard.press('Control+t');
+  const box = page.locator('#browser-address');
+  await box.fill(`${SITE}next`);
+  await page.keyboard.press('Enter');
+  // The host's answer to the new tab comes late, and must not lead back into the box.
+  await page.evaluate('giveKeyboard()');
+  expect(await page.locator('#browser-address:focus').count()).toBe(0);
+  await other.click();
+  await page.locator('#browser-address:focus').waitFor();
+  expect(await box.inputValue()).toBe('');
+});
+
 test('an address is opened without its password, and never taken for a tab on the same site', async () => {
   const page = await openSite();
   await page.locator('#browser-address').fill('https://ann:secret@a.example/inside');
