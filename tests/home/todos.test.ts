@@ -58,6 +58,12 @@ test('a to-do is added, run, stopped, finished in its task, prepared and ticked 
   await card('Everest').getByRole('button', { name: 'View result' }).click();
   await page.locator('#messages').getByText('It is 8,849 m high.').waitFor();
 
+  // The tab of the conversation beneath the list leads back to its composer.
+  await page.locator('#sidebar-tasks').click();
+  await page.locator('#todo-input:focus').waitFor();
+  await page.getByRole('tab', { name: 'How high is Everest?' }).click();
+  await page.locator('#command:focus').waitFor();
+
   await page.getByRole('button', { name: 'Open profile and Control Center' }).click();
   await page.getByRole('menuitem', { name: 'Activity log' }).click();
   const browser = await application.browser();

@@ -42,10 +42,17 @@ export async function activateTask(
   if (isShown && task.snapshot().currentTaskId === taskId) {
     // The list of to-dos may have covered this very task.
     page.navigation.closeFullPageWorkspaceSurfaces();
+    if (options.focusPage !== false) leaveTabButton(page);
     page.taskLifecycle.drainQueuedFollowUps(taskId);
     void feature('agentDocument').activate(taskId);
   }
   return isShown;
+}
+
+/** What people type after they have pressed a task's tab is the next message. */
+function leaveTabButton({ keyboard }: PageParts): void {
+  if (!keyboard.showsWebPage() && document.activeElement?.matches('.browser-tab-open'))
+    document.getElementById('command')?.focus({ preventScroll: true });
 }
 
 /** Its conversation is still drawn, behind the browser. */
