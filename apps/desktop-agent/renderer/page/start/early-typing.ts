@@ -1,18 +1,37 @@
+import { shortcutKey } from '#shared/windows/shortcut-key.ts';
+
 const homeComposer = () => document.querySelector<HTMLTextAreaElement>('#start-command');
 
 /**
  * Keeps what a person types while the application opens and there is no field for it yet. The answer, called when the
- * first screen is there, writes it into Home's composer.
+ * first screen is there, writes it into Home's composer. A new tab opens only then, too, and gets what was typed for it.
  */
-export function keepEarlyTyping({ document }: Window): () => void {
+export function keepEarlyTyping(page: Window): () => void {
   let text = '';
-  const keep = (event: KeyboardEvent) => {
-    text = withKey(text, event) ?? text;
-  };
-  document.addEventListener('keydown', keep);
+  let newTab: { readonly key: KeyboardEvent; address: string; isEntered: boolean } | undefined;
+
+  function keep(event: KeyboardEvent): void {
+    if (isKeyForNewTab(event)) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      newTab = { key: event, address: '', isEntered: false };
+    } else if (!newTab) text = withKey(text, event) ?? text;
+    else if (event.key === 'Enter') newTab.isEntered = true;
+    else if (!newTab.isEntered) newTab.address = withKey(newTab.address, event) ?? newTab.address;
+  }
+
+  // Before the page's own shortcuts.
+  page.addEventListener('keydown', keep, true);
   return () => {
-    document.removeEventListener('keydown', keep);
+    page.removeEventListener('keydown', keep, true);
     write(text);
+    if (!newTab) return;
+    page.dispatchEvent(new KeyboardEvent('keydown', newTab.key));
+    const box = page.document.activeElement;
+    if (box?.id !== 'browser-address' || !newTab.address) return;
+    page.document.execCommand('insertText', false, newTab.address);
+    if (newTab.isEntered)
+      box.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
   };
 }
 
@@ -46,6 +65,12 @@ export async function keepTypingUntilHome<Result>(opening: Promise<Result>): Pro
   } finally {
     ending.abort();
   }
+}
+
+/** Ctrl+T, or with Shift and N for a private one. */
+export function isKeyForNewTab(event: KeyboardEvent): boolean {
+  if (!(event.metaKey || event.ctrlKey) || event.altKey || event.isComposing) return false;
+  return shortcutKey(event).toLowerCase() === (event.shiftKey ? 'n' : 't');
 }
 
 /** Undefined for a key that writes nothing. */

@@ -35,8 +35,11 @@ test('a ready runtime shows the first screen, and the host learns of it', async 
   );
 });
 
-test('what is typed before the first screen is there stands in its composer', async () => {
+test('what is typed before the first screen is there stands in its composer, and after Ctrl+T in the address box', async () => {
   const page = await pages.open({ path: '/brand-mark.svg', before: readyHost });
+  await page.addInitScript(() => {
+    Object.assign(window, { orvanBrowser: { create: () => new Promise(() => {}) } });
+  });
   const loaded = Promise.withResolvers<void>();
   await page.route('**/scripts/app.js*', async (route) => {
     await loaded.promise;
@@ -46,9 +49,12 @@ test('what is typed before the first screen is there stands in its composer', as
   await page.locator('html.is-runtime-pending').waitFor();
   await page.keyboard.type('Find  a hotell');
   await page.keyboard.press('Backspace');
+  await page.keyboard.press('Control+t');
+  await page.keyboard.type('a.example');
   loaded.resolve();
   await shellReady(page);
-  await page.waitForFunction(() => document.activeElement?.id === 'start-command');
+  await page.locator('#browser-address:focus').waitFor();
+  expect(await page.inputValue('#browser-address')).toBe('a.example');
   expect(await page.inputValue('#start-command')).toBe('Find  a hotel');
 });
 

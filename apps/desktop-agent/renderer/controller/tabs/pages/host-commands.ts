@@ -4,9 +4,9 @@ import { errorMessage } from '#shared/coded-error.ts';
 import { createSequence } from '#shared/sequence.ts';
 import { type ClosedTabSnapshot, type SelectionAction, spaceOfPage } from '#shared/tabs/pages.ts';
 import type { TabCommand } from '#shared/windows/contract.ts';
-import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { HostBridge } from '../../../contracts/globals/host.ts';
 import type { TaskTabSnapshot } from '../../../contracts/globals/task-tabs.ts';
+import { isKeyForNewTab } from '../../../page/start/early-typing.ts';
 import { directBrowserUrl, webSearchUrl } from '../../../page/utilities/url-utils.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -87,8 +87,7 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
 
   // The menu's commands come as these keys, too, in one queue with the typing that follows them.
   function openTabOnShortcut(event: KeyboardEvent): void {
-    if (!(event.metaKey || event.ctrlKey) || event.altKey || event.isComposing) return;
-    if (shortcutKey(event).toLowerCase() !== (event.shiftKey ? 'n' : 't')) return;
+    if (!isKeyForNewTab(event)) return;
     event.preventDefault();
     event.stopPropagation();
     void (event.shiftKey ? newIncognitoTab() : newTab());
