@@ -148,3 +148,21 @@ test('a key tells where the keyboard is, also when its document arrived there wi
     .send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' });
   await expect.poll(() => window.page.state.focused).toBe(true);
 });
+
+test('a page that only keeps what is typed leaves the keyboard to the view that is given it meanwhile', async () => {
+  await using pages = await openFieldInEach();
+  const { letter } = pages;
+  const { page } = pages.window;
+  await page.pointer({ type: 'click', x: 20, y: 10 });
+  await expect.poll(() => page.state.focused).toBe(true);
+
+  const work = page.evaluate('for (const end = Date.now() + 300; Date.now() < end; );');
+  const decided = Promise.withResolvers<void>();
+  const kept = page.receiveTyping(undefined, decided.promise);
+  await letter.focus();
+  await expect.poll(() => letter.state.focused).toBe(true);
+  await work;
+  decided.resolve();
+  await kept;
+  expect([page.state.focused, letter.state.focused]).toEqual([false, true]);
+});

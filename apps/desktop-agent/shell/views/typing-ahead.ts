@@ -127,19 +127,21 @@ export async function untilTyped({ own }: LiveView, limitMs: number): Promise<vo
 export async function receiveTyping(
   live: LiveView,
   first?: KeyStroke,
-  ready: Promise<unknown> = Promise.resolve(),
+  ready?: Promise<unknown>,
 ): Promise<boolean> {
-  const getsReady = ready.then(
+  const getsReady = Promise.resolve(ready).then(
     () => true,
     () => false,
   );
+  // It only keeps what is typed until then. Whoever is given the keyboard meanwhile must not lose it to this one.
+  const onlyKeeps = ready !== undefined && !first && live.view.state.focused;
   const typing = typingIn(live);
   const isLatest = typing.receivers.begin();
   typing.receiver = live;
   lastReceivers.set(live.own, live);
   if (!typing.keepers.has(live)) typing.keepers.set(live, 0);
   await ask(live, keepKeysProgram(KEYBOARD_LIMIT_MS.within));
-  const hasKeyboard = await takeKeyboard(live);
+  const hasKeyboard = onlyKeeps || (await takeKeyboard(live));
   if (!isLatest()) return hasKeyboard;
   if (first && hasKeyboard) await pressKey(live, first, 'again');
   const isReady = await getsReady;
