@@ -2,6 +2,7 @@ import { startTestSite } from '#shell/testing/test-site.ts';
 import { openAsk } from '../ask/ask-fixture.ts';
 import { expect } from '../fixture/test.ts';
 import { test } from '../page-tools/browsing-fixture.ts';
+import { drag } from './tear-off.ts';
 
 test('what opens by itself leaves the page the keyboard, and Escape brings it back there', async ({
   desk,
@@ -58,6 +59,32 @@ test('what opens by itself leaves the page the keyboard, and Escape brings it ba
       control.dispatchEvent(new KeyboardEvent('keydown', stroke));
     });
     await expect.poll(whoTypes).toBe('the letter, native');
+  }
+});
+
+test('the menu of a right click on a tab, and dragging it, give the keyboard back to its page', async ({
+  desk,
+}) => {
+  const { application, ui } = desk;
+  await using site = await startTestSite({ '/': '<title>Letter</title><textarea autofocus></textarea>' });
+  const letter = await desk.visit(`${site.origin}/`, 'Letter');
+  const isInLetter = () =>
+    ui.evaluate(async () => (await window.orvanBrowser?.getWindowState?.())?.shellFocused === false);
+  await letter.getByRole('textbox').click();
+  await expect.poll(isInLetter).toBe(true);
+  const tab = ui.getByRole('tab', { name: 'Letter' });
+  for (const use of [
+    async () => {
+      await tab.click({ button: 'right' });
+      await expect.poll(application.readDialog).toContain('New tab');
+      await application.pressKey('Escape');
+    },
+    () => drag(ui, 'Letter', { x: 400, y: 20 }),
+  ]) {
+    await ui.evaluate(() => window.orvanBrowser?.focusShell?.());
+    await expect.poll(isInLetter).toBe(false);
+    await use();
+    await expect.poll(isInLetter).toBe(true);
   }
 });
 

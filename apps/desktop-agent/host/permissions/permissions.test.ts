@@ -233,10 +233,11 @@ test('a device is chosen one at a time, and its kind is never granted as a whole
 
   const presses = ['Refresh devices', 'Scale'];
   const plugged: { id: string; name: string }[] = [];
-  async function popup(items: readonly MenuItem[]): Promise<void> {
+  async function popup(items: readonly MenuItem[]): Promise<boolean> {
     const label = presses.shift();
     for (const item of items) if (item.kind === 'command' && item.label === label) item.choose?.(undefined);
     plugged.push({ id: 'scale', name: 'Scale' });
+    return label !== undefined;
   }
   const typed = ['0420', '04\n20', ''];
   const devices = createBrowserDevicePermissions({

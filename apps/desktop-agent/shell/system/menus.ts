@@ -24,12 +24,14 @@ const MENU_KEY: ParsedAccelerator = { key: 'F10', control: false, alt: false, sh
 export function createMenus({ panels, keys, screens }: MenuParts): Menus {
   const popup = (items: readonly MenuItem[], options: PopupOptions) => show(items, options, false);
 
-  async function show(items: readonly MenuItem[], options: PopupOptions, byKey: boolean): Promise<void> {
+  async function show(items: readonly MenuItem[], options: PopupOptions, byKey: boolean): Promise<boolean> {
     const at = options.at ?? (await pointerIn(options.window));
     const shown = items.map(describe);
     const place = await panels.show(options, (page, id) => page.call(showMenu, id, shown, at, byKey));
     const item = place && findItem(items, place);
-    if (item?.kind === 'command') item.choose?.(options.window);
+    if (item?.kind !== 'command') return false;
+    item.choose?.(options.window);
+    return true;
   }
 
   async function pointerIn(window: ShellWindow) {

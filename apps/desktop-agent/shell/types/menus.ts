@@ -2,8 +2,8 @@ import type { Point } from './geometry.ts';
 import type { ShellWindow } from './window.ts';
 
 export interface Menus {
-  /** Settles when the menu has closed, after the chosen item's `choose` was called. */
-  popup(items: readonly MenuItem[], options: PopupOptions): Promise<void>;
+  /** Settles when the menu has closed, after the chosen item's `choose` was called; false when none was. */
+  popup(items: readonly MenuItem[], options: PopupOptions): Promise<boolean>;
   /**
    * The application's menu, with its accelerators. They count in every window, and only for keys that neither a key
    * rule nor the page wanted.

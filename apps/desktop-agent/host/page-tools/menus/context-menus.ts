@@ -22,7 +22,10 @@ const WORD_LIMIT_MS = 300;
 
 export function connectContextMenus(parts: {
   readonly shell: Pick<Shell, 'menus' | 'clipboard' | 'partitions'>;
-  readonly tabs: Pick<Tabs, 'listen' | 'navigateBrowserPage' | 'reloadBrowserPage'>;
+  readonly tabs: Pick<
+    Tabs,
+    'listen' | 'navigateBrowserPage' | 'reloadBrowserPage' | 'selectedIn' | 'returnToTab'
+  >;
   readonly windows: Pick<AppWindows, 'listen' | 'commands'>;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
   readonly clipboard: Pick<NativeClipboard, 'writeText'>;
@@ -44,18 +47,42 @@ export function connectContextMenus(parts: {
   });
   windows.listen({
     opened: (window) =>
-      window.page.on('context-menu', (request) => open(request, (it) => shellMenu(window, it))),
+      window.page.on('context-menu', (request) =>
+        open(
+          request,
+          (it) => shellMenu(window, it),
+          () => goOnInTab(window, request),
+        ),
+      ),
   });
 
-  function open(request: ContextMenuRequest, itemsFor: (request: ContextMenuRequest) => MenuItem[]): void {
+  function open(
+    request: ContextMenuRequest,
+    itemsFor: (request: ContextMenuRequest) => MenuItem[],
+    putAside?: () => Promise<void>,
+  ): void {
     const { frame, x, y } = request;
     const { window, state } = frame.view;
     // A frame tells the point only within itself; the menu then opens at the pointer.
     const at = { x: state.bounds.x + x * state.zoom, y: state.bounds.y + y * state.zoom };
     void runCommand(async () => {
       const items = itemsFor({ ...request, ...(await checkSpelling(request).catch(() => undefined)) });
-      await shell.menus.popup(items.map(unfailing), { window, ...(!frame.parent && { at }) });
+      const isChosen = await shell.menus.popup(items.map(unfailing), {
+        window,
+        ...(!frame.parent && { at }),
+      });
+      if (!isChosen) await putAside?.();
     });
+  }
+
+  /** A right click beside the tab has taken the keyboard from it, and left it with what was clicked. */
+  async function goOnInTab(
+    window: ShellWindow,
+    { editable, selectionText }: ContextMenuRequest,
+  ): Promise<void> {
+    const tab = tabs.selectedIn(window);
+    if (editable || selectionText || !tab?.view.state.visible || !window.state.focused) return;
+    await tabs.returnToTab(tab);
   }
 
   async function checkSpelling({ editable, frame }: ContextMenuRequest) {

@@ -55,11 +55,12 @@ export function createKeyboard(page: PageParts): Keyboard {
     return (await host?.focusShell?.(pageId ? { pageId } : undefined).catch(() => null)) ?? null;
   }
 
-  /** A click takes the keyboard along, and whoever reads or writes in the web page goes on doing so. */
-  async function giveBackAfterClick({ target, detail }: MouseEvent): Promise<void> {
+  /** A click or a drag takes the keyboard along, and whoever reads or writes in the web page goes on doing so. */
+  async function giveBackAfterMouse({ target, type, detail }: MouseEvent): Promise<void> {
     // A control that was pressed with a key keeps the keyboard, and so does text that may be about to be copied.
     const givesBack = belongsToWebPage ? `${BROWSER_BARS}, ${CONTROLS}` : BROWSER_BARS;
-    if (detail === 0 || !(target instanceof Element && target.closest(givesBack))) return;
+    const isByKey = type === 'click' && detail === 0;
+    if (isByKey || !(target instanceof Element && target.closest(givesBack))) return;
     const isLatest = claims.watch();
     // What the click has opened may take the focus a moment later.
     await nextFrame();
@@ -99,7 +100,8 @@ export function createKeyboard(page: PageParts): Keyboard {
   lifetime.listen(window, 'mousedown', ({ target }) => noteFieldBeside(target));
   lifetime.listen(window, 'mousedown', keepField);
   // Also of a click that a new question doesn't take.
-  lifetime.listen(window, 'click', giveBackAfterClick, { capture: true });
+  lifetime.listen(window, 'click', giveBackAfterMouse, { capture: true });
+  lifetime.listen(window, 'dragend', giveBackAfterMouse, { capture: true });
   for (const stop of [
     host?.onWindowState?.(followWindow),
     // Of the person's typing there, and of nothing else.
