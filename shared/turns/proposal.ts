@@ -38,6 +38,8 @@ export interface ProposalStanding {
   readonly threadId: string;
   /** The turn that came to the step. */
   readonly turnId: string;
+  /** Which of the person's messages that turn answered, the first being 1. Absent for a step that no turn came to. */
+  readonly question?: number;
   /** The task is one of a private window. */
   readonly privateSession: boolean;
   readonly state: ProposalState;

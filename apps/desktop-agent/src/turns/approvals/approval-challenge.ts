@@ -13,6 +13,7 @@ export interface ApprovalOrigin
     ProposedStep,
     | 'threadId'
     | 'turnId'
+    | 'question'
     | 'command'
     | 'privateSession'
     | 'activeBrowserUrl'
@@ -48,7 +49,7 @@ export async function attachApprovalChallenge(
 ): Promise<TaskExecution> {
   const { permission, reason } = execution;
   if (reason !== 'permission_required' || !permission) return execution;
-  const { threadId, turnId, command, privateSession, activePageContext, credentials } = origin;
+  const { threadId, turnId, question, command, privateSession, activePageContext, credentials } = origin;
   const { pendingTask = null, continuedTask = null, personalAgent } = origin;
   const hasEarlierSteps =
     origin.hasEarlierSteps === true ||
@@ -60,6 +61,7 @@ export async function attachApprovalChallenge(
   const step: ProposedStep = {
     threadId,
     turnId,
+    ...(question && { question }),
     command,
     privateSession,
     activePageContext,

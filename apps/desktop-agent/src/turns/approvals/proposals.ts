@@ -158,7 +158,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
 
   async function propose(step: ProposedStep, continuedTask: PendingTask | null = null) {
     await open();
-    const { threadId, turnId, privateSession, subject, hasEarlierSteps, plans } = step;
+    const { threadId, turnId, question, privateSession, subject, hasEarlierSteps, plans } = step;
     const key = buildPermissionKey(step.permission);
     const { proposals } = threadOf(threadId);
     const waiting = proposals.filter(isWaiting);
@@ -168,6 +168,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
     const standing: ProposalStanding = {
       ...{ approvalToken: createToken(), threadId, turnId, privateSession, state: 'waits' },
       ...{ subject, hasEarlierSteps, proposedAt: timestamp(), settledAt: null, note: null },
+      ...(question && { question }),
       expiresAt: deadlineOf(plans, now()),
     };
     const proposal = { standing, step };

@@ -49,6 +49,8 @@ export interface ProposedStep {
   readonly threadId: string;
   /** Empty for a step that no turn came to. */
   readonly turnId: string;
+  /** As in `ProposalStanding`. */
+  readonly question?: number;
   readonly command: string;
   readonly privateSession: boolean;
   readonly permission: PermissionRequest;

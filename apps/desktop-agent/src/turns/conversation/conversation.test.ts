@@ -6,7 +6,7 @@ import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
 import { createActionPrompts } from '../../planner/action-prompts.ts';
 import { conversationSourceAt, orderedAssistantSources } from './assistant-sources.ts';
 import { getCurrentTime } from './current-time.ts';
-import { withDecidedProposals } from './decided-proposals.ts';
+import { questionNumber, withDecidedProposals } from './decided-proposals.ts';
 import {
   mergePlannedPendingTask,
   normalizePendingTaskRelationship,
@@ -170,21 +170,27 @@ test('the time is told in a zone that exists', () => {
   expect(getCurrentTime({ timeZone: 'Asia/Nowhere' }).timeZone).toBe(getCurrentTime().timeZone);
 });
 
-test('who does after all what they refused is not told to have refused it since', () => {
-  const note = 'Discarded. This was not sent.';
-  const refused = { state: 'refused', note, subject: { what: 'Press “Order”', where: 'shop', toWhom: [] } };
-  const say = (...texts: string[]) =>
-    texts.map((text, at) => ({ role: at % 2 ? ('assistant' as const) : ('user' as const), text }));
-  const told = (texts: string[], ...others: object[]) =>
-    withDecidedProposals(say(...texts), [refused, ...others] as unknown as ProposalStanding[]).map(
-      ({ text }) => text,
-    );
-  const refusal = 'The person refused this, and it was not done: Press “Order”, shop.';
-  expect(told(['Order it', note, 'Do it after all', 'Which one?', 'Both'])).toEqual([
-    ...['Order it', note, refusal],
-    ...['Do it after all', 'Which one?', 'Both'],
-  ]);
-  // Where the conversation doesn't tell.
-  expect(told(['Order it', 'Review it', 'Now?'])).toEqual(['Order it', 'Review it', refusal, 'Now?']);
-  expect(told(['Order it', 'Review it', 'Now?'], { ...refused, state: 'done' })).not.toContain(refusal);
+test('what became of a step is told with the question that led to it', () => {
+  const subject = { what: 'Press “Order”', where: 'shop', toWhom: [] };
+  const told = (texts: string[], question: number | undefined, newest: number, ...others: object[]) =>
+    withDecidedProposals(
+      texts.map((text, at) => ({ role: at % 2 ? 'assistant' : 'user', text })),
+      [{ state: 'done', question, subject }, ...others] as unknown as ProposalStanding[],
+      newest,
+    ).map(({ text }) => text);
+  const done = 'The person approved this, and it was done: Press “Order”, shop.';
+  const texts = ['Order it', 'Ordered', 'Delete it', 'Review the deletion', 'Now?'];
+  expect(told(texts, 1, 3)).toEqual(['Order it', 'Ordered', done, ...texts.slice(2)]);
+  // The beginning is no longer told.
+  expect(told(texts, 1, 9)).toEqual([done, ...texts]);
+  // Nobody knows what led to it.
+  expect(told(texts, undefined, 3)).toEqual([...texts.slice(0, 4), done, 'Now?']);
+  // A page may leave out the newest question.
+  expect(told(texts.slice(0, 4), 1, 3)).toEqual(['Order it', 'Ordered', done, ...texts.slice(2, 4)]);
+  expect(told(texts, 1, 3, { state: 'refused', question: 2, subject })).not.toContain(done);
+  expect(
+    [texts, texts.slice(0, 4)].map((said) =>
+      questionNumber(said.map((text, at) => ({ role: at % 2 ? 'assistant' : 'user', text }))),
+    ),
+  ).toEqual([3, 3]);
 });

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 
+import { membersOf, textOf } from '#shared/checks.ts';
 import type { ProposalStanding, ProposalState } from '#shared/turns/proposal.ts';
 import type { SaidMessage } from './sanitize-conversation.ts';
 
@@ -12,29 +13,36 @@ const TOLD: { readonly [State in ProposalState]?: string } = {
   unknown: 'This was begun, and nobody knows whether it was done; it must not be repeated unasked',
 };
 
+/** Which of the person's messages the newest is, the first being 1. A page may send the conversation without it. */
+export function questionNumber(conversation: readonly unknown[]): number {
+  const said = conversation.map(membersOf).filter(({ text }) => textOf(text).trim());
+  const asked = said.filter(({ role }) => role === 'user').length;
+  return said.at(-1)?.role === 'user' ? asked : asked + 1;
+}
+
 /**
- * The conversation as the AI is told it: with what became of steps that it had proposed. Each is told where the person
- * read of it, as they may have changed their mind since.
+ * The conversation as the AI is told it: with what became of steps that it had proposed. Each is told with the question
+ * that led to it: told later, it would seem to be about what was asked since. `question` is the number of the newest.
  */
 export function withDecidedProposals(
   messages: SaidMessage[],
   proposals: readonly ProposalStanding[],
+  question: number,
 ): SaidMessage[] {
   const isProposedAgain = ({ subject }: ProposalStanding, at: number) =>
     proposals.slice(at + 1).some((later) => isDeepStrictEqual(later.subject, subject));
   const decided = proposals.filter((one, at) => TOLD[one.state] && !isProposedAgain(one, at)).slice(-MOST);
-  // What the person says now is said after it, too.
-  let before = messages.at(-1)?.role === 'user' ? messages.length - 1 : messages.length;
-  const told = new Map<number, string[]>();
-  for (const { state, note, subject } of decided.toReversed()) {
-    const read = messages.findLastIndex(
-      ({ role, text }, at) => at < before && role === 'assistant' && text === note,
-    );
-    const place = read < 0 ? before : read + 1;
-    told.set(place, [`${TOLD[state]}: ${subject.what}, ${subject.where}.`, ...(told.get(place) ?? [])]);
-    if (read >= 0) before = read;
-  }
-  const tell = (at: number): SaidMessage[] =>
-    told.has(at) ? [{ role: 'assistant', text: told.get(at)!.join('\n') }] : [];
+  const questions = messages.flatMap(({ role }, at) => (role === 'user' ? at : []));
+  if (messages.at(-1)?.role !== 'user') questions.push(messages.length);
+  /** Where the next question stands. The oldest ones may have been left out. */
+  const placeOf = ({ question: asked = question }: ProposalStanding) =>
+    questions[questions.length - Math.max(1, question - asked)] ?? 0;
+  const told = Map.groupBy(decided, placeOf);
+  const tell = (at: number): SaidMessage[] => {
+    const lines = told
+      .get(at)
+      ?.map(({ state, subject }) => `${TOLD[state]}: ${subject.what}, ${subject.where}.`);
+    return lines ? [{ role: 'assistant', text: lines.join('\n') }] : [];
+  };
   return [...messages.flatMap((message, at) => [...tell(at), message]), ...tell(messages.length)];
 }

@@ -19,7 +19,7 @@ import type { RuntimeServices } from '../../runtime/services.ts';
 import { PERSONAL_AGENT_GONE, type PersonalAgent } from '../../skills/agents-and-skills.ts';
 import type { WaitingRun } from '../../workflows/contract.ts';
 import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
-import { withDecidedProposals } from '../conversation/decided-proposals.ts';
+import { questionNumber, withDecidedProposals } from '../conversation/decided-proposals.ts';
 import { type SaidMessage, sanitizeConversationMessages } from '../conversation/sanitize-conversation.ts';
 import type { TrustedLaunchContext } from '../core/types.ts';
 import { joinConversations } from '../history/join-messages.ts';
@@ -42,6 +42,8 @@ export interface TurnInputs extends ActivePage, TaskIdentity {
   readonly message: string;
   /** As the conversation shows it. */
   readonly displayMessage: string;
+  /** Which of the person's messages in the conversation this is, the first being 1. */
+  readonly question: number;
   readonly personalAgent: PersonalAgent | null;
   readonly conversationMessages: readonly SaidMessage[];
   /** Files of this message. The thread's state has these, or else the last ones. */
@@ -97,13 +99,16 @@ export async function readTurnInputs(
   noteTypedSecrets(message, turn.threadId);
   const typedMessages = withTyped(message, known.typedMessages);
   if (typedMessages !== known.typedMessages) await turn.thread.commit({ typedMessages });
+  const said = await saidBefore(turn, services);
+  const question = questionNumber(said);
   const conversationMessages = withDecidedProposals(
     sanitizeConversationMessages(
-      await saidBefore(turn, services),
+      request.messages && said,
       () => requireFeatureContext(productPolicy, 'conversation'),
       (text) => asTyped(text, typedMessages),
     ),
     await proposals.standings(turn.threadId),
+    question,
   );
   if (chatAttachments.length > 0) await keepAttachments(turn, chatAttachments, services);
   if (known.pendingTask?.action === INCOMPLETE_TASK) {
@@ -124,6 +129,7 @@ export async function readTurnInputs(
       ...task,
       ...taskIdentity(turn, conversationMessages),
       displayMessage: request.displayMessage.replace(/\s+/g, ' ').trim().slice(0, 2000),
+      question,
       personalAgent,
       conversationMessages,
       chatAttachments,
@@ -145,13 +151,14 @@ export async function readTurnInputs(
   };
 }
 
-/** The conversation as its caller knows it, with what others have added since. */
+/** The conversation as its caller knows it, with what others have added since. As it is stored for one who sends none. */
 async function saidBefore(
   { request: { messages, taskHistory: known }, threadId, privateSession }: Turn,
   { taskHistory }: Pick<RuntimeServices, 'taskHistory'>,
-): Promise<unknown[] | null> {
-  if (!messages || privateSession) return messages;
+): Promise<unknown[]> {
+  if (privateSession) return messages ?? [];
   const stored = await taskHistory.getTaskHistory(threadId).catch(() => null);
+  if (!messages) return stored?.messages ?? [];
   if (!stored || Number(known.revision ?? -1) >= (stored.revision ?? 0)) return messages;
   // The question of this turn may be there already.
   const isAsked = stored.messages.at(-1)?.role === 'user';

@@ -21,7 +21,7 @@ export async function shapeResult(
   if (!result.execution) return result;
 
   const { threadId, turnId, privateSession } = turn;
-  const { message: command, activeBrowserUrl, activePageContext } = inputs;
+  const { message: command, question, activeBrowserUrl, activePageContext } = inputs;
   const { assistantMessage, pendingTask = null } = result;
   const { inlineJiraCredential, inlineExecutionContext, personalAgent } = inputs;
   const hasCredentials = !privateSession && (inlineJiraCredential || inlineExecutionContext?.credential);
@@ -33,6 +33,7 @@ export async function shapeResult(
   const origin = {
     threadId,
     turnId,
+    question,
     privateSession,
     command,
     activeBrowserUrl,
