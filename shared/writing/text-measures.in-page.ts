@@ -234,8 +234,10 @@ export function createTextMeasures() {
       newStart,
     )) {
       const last = found.at(-1);
-      // A line break alone between two changes is no place to keep.
-      if (last && /^\s*\n\s*$/.test(before.slice(last.end, each.start)))
+      // A line break alone between two changes is no place to keep, unless it still parts the same two lines.
+      const isParting = last && /^\s*\n\s*$/.test(before.slice(last.end, each.start));
+      const moved = isParting && before.slice(last.start, last.end) + after.slice(last.newStart, last.newEnd);
+      if (isParting && /\n/.test(moved + before.slice(each.start, each.end)))
         found[found.length - 1] = { ...each, start: last.start, newStart: last.newStart };
       else found.push(each);
     }

@@ -17,6 +17,12 @@ test.each([
   ['a new first line', 'One.', 'Dear Ada,\n\nOne.', ['']],
   ['two lines made one', 'See it.\nThen goes home.', 'See it and then go home.', ['.\nThen', 'goes']],
   ['a line made two', 'See it. Go home.', 'See it.\n\nGo home.', [' ']],
+  [
+    'a line more above a list and its end',
+    'Hello, it are good.\nfrist point\nsecond point\nSee you on monday.',
+    'Hi!\nIt is good.\nfirst point\nsecond point, too\nWe meet on Monday.',
+    ['Hello, it', 'are', 'frist', '', 'See', 'you', 'monday'],
+  ],
   ['nothing', 'One.\nTwo.', 'One.\nTwo.', []],
 ])('what differs is found and leads from one text to the other: %s', (_, before, after, stretches) => {
   const found = differences(before, after);

@@ -487,9 +487,12 @@ export function createTextEntry(
     const { start, end, text: old } = range;
     if (!old) return { edits: [{ ...range, replacement }], isFormatMoved: false };
     // Where the paragraphs of a rich text have no blank lines between them, those of an answer mean nothing.
+    const joined = replacement.replace(/\n+/g, '\n');
     const isSpaced =
-      field.kind === 'contenteditable' && !old.includes('\n\n') && !/[^\n]\n[^\n]/.test(replacement);
-    const fresh = isSpaced ? replacement.replace(/\n+/g, '\n') : replacement;
+      field.kind === 'contenteditable' &&
+      !old.includes('\n\n') &&
+      (!/[^\n]\n[^\n]/.test(replacement) || joined.split('\n').length === old.split('\n').length);
+    const fresh = isSpaced ? joined : replacement;
     const plan = (found: readonly Difference[]) =>
       editsFor(field, range, fresh, found).map((edit) =>
         isSpaced ? { ...edit, replacement: edit.replacement.replaceAll('\n', '\n\n') } : edit,

@@ -507,7 +507,7 @@ test('a scope ends where the own text does, and takes nothing that plain text ca
   expect(found).toEqual(cases.map(([name, , , , , expected]) => [name, expect.objectContaining(expected)]));
 });
 
-test('an answer with marks of its own leaves a list one list', async () => {
+test('an answer with marks or blank lines of its own leaves a list one list', async () => {
   const list = (last: string) =>
     `<p>Two mistakes:</p><ul><li>A wrong date</li><li>${last}</li></ul><p>Please mend them.</p>`;
   const { site, view, openEditor, rewrite } = await openWritingPage({ '/': rich(list('No title')) });
@@ -518,6 +518,10 @@ test('an answer with marks of its own leaves a list one list', async () => {
   const answer = 'Two mistakes:\n\n- A wrong date\n- No heading\n\nPlease mend them.';
   expect(await rewrite(editor, () => answer, 'draft')).toMatchObject({ ok: true });
   expect(await view.evaluate('field.innerHTML')).toBe(list('No heading'));
+  // Blank lines around it are the answer's way to write a list, and add nothing to this one.
+  const spaced = 'Two mistakes:\n\nA wrong date\nNo page numbers\n\nPlease mend them.';
+  expect(await rewrite(editor, () => spaced, 'draft')).toMatchObject({ ok: true });
+  expect(await view.evaluate('field.innerHTML')).toBe(list('No page numbers'));
 });
 
 test('in plain text, too, nobody’s words are rewritten but the person’s own', async () => {
