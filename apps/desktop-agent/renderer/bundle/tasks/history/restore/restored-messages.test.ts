@@ -59,6 +59,9 @@ test('a question goes on offering what can be answered', () => {
   const stopped = { ok: false, reason: 'gmail_rate_limited', nextActions };
   const [, offered] = restoredActions(shown, { status: 'blocked', execution: stopped });
   expect(offered).toEqual(expect.arrayContaining(nextActions));
+  // Another window has answered it, and works on that.
+  const answered = [...shown, { role: 'user', text: 'Yes' }];
+  expect(restoredActions(answered, { status: 'working', execution })).toEqual([[], [], []]);
 });
 
 /** What each message offers after it was saved and shown again. */

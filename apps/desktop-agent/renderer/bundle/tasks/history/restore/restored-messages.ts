@@ -126,7 +126,7 @@ function actionsOf(result: TaskResult, lastRequest: string, resultFormat: Messag
   if (ofFile.length > 0) return ofFile;
   if (!execution) return [];
   // What a question offers to answer with, and what is left to do after a failure.
-  const isOpen = result.status === 'needs_input' || execution.ok === false;
+  const isOpen = result.status === 'needs_input' || (execution.ok === false && !isAnsweredQuestion(result));
   const next = isOpen ? (listOf(execution.nextActions) as MessageAction[]) : [];
   if (!offersActions(result, resultFormat.isTypedActionRetryResult(result))) return next;
   const offered = resultFormat.answerActionsForExecution({
@@ -136,15 +136,21 @@ function actionsOf(result: TaskResult, lastRequest: string, resultFormat: Messag
   return [...offered, ...next.filter(({ command }) => !offered.some((one) => one.command === command))];
 }
 
-function offersActions({ execution, status }: TaskResult, isTypedRetry: boolean): boolean {
+function offersActions(result: TaskResult, isTypedRetry: boolean): boolean {
+  const { execution, status } = result;
   if (execution?.nativeSetup || execution?.codexHandoff || execution?.action === 'direct_answer') return true;
-  if (status !== 'needs_input') return execution?.ok === false;
+  if (status !== 'needs_input' && !isAnsweredQuestion(result)) return execution?.ok === false;
   return (
     execution?.needsLogin === true ||
     membersOf(execution?.recovery).kind === 'authorization' ||
     isOneOf(execution?.reason, REASONS_WITH_ACTIONS) ||
     isTypedRetry
   );
+}
+
+/** Until the reply is worked out, the result still is that of the question, which has not failed. */
+function isAnsweredQuestion({ execution, status }: TaskResult): boolean {
+  return status === 'working' && execution?.needsUserInput === true;
 }
 
 function savedOptions({
