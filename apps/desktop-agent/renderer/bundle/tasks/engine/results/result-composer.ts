@@ -1,4 +1,5 @@
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { brandText } from '../../../core/brand-text.ts';
 import { isCompletedSuccess, type ResultAgent } from './result-agent.ts';
 import type { ResultWaits } from './result-waits.ts';
 
@@ -19,6 +20,9 @@ export function composerPlaceholder(
   agent: ResultAgent,
   isPrivate = false,
 ): string {
+  // A task that is shown again while it works has nothing to ask yet.
+  if (result.status === 'working')
+    return isPrivate ? 'Ask a private follow-up…' : brandText('Message {{BRAND_NAME}}…');
   const [, placeholder] = PLACEHOLDERS.find(([wait]) => waits[wait]) ?? [];
   if (placeholder) return placeholder;
   if (agent.isWaiting) return `Tell ${agent.name} what to use…`;

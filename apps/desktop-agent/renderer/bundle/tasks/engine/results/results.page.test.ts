@@ -107,6 +107,13 @@ it.each<[string, TaskResult, string, string, string[]]>([
     [],
   ],
   [
+    'a task that is shown again while it works',
+    { ok: true, status: 'working', assistantMessage: 'Working…' },
+    'Working…',
+    'Message {{BRAND_NAME}}…',
+    [],
+  ],
+  [
     'an agent with a question',
     waiting({ agentName: 'Scout' }, { assistantMessage: 'Which city?' }),
     'Which city?',
