@@ -63,6 +63,7 @@ test.each([
   ['ann:secret@nas:5000/my photos', 'http://nas:5000/my%20photos'],
   ['https://example.com is down', ''],
   ['localhost:3000 refused to connect', ''],
+  ['nas.local/my photos', 'http://nas.local/my%20photos'],
   ['10.0.0.0/8 private range', ''],
   ['node.js/express tutorial', ''],
   ['what is node.js', ''],
@@ -74,6 +75,8 @@ test.each([
   ['ann:secret@example.com', 'https://example.com'],
   ['https://ann:s@cret@intranet/', 'https://intranet/'],
   ['admin:secret@nas:5000', 'http://nas:5000'],
+  ['admin:secret@nas/photos', 'http://nas/photos'],
+  ['ftp://ann:se/cret@nas/photos', 'ftp://nas/photos'],
   ['https://me:pa/ss@example.com/', 'https://example.com/'],
   ['https://me:pa?s s@example.com/', 'https://example.com/'],
   ['https://site.example:8080/@me', 'https://site.example:8080/@me'],
@@ -94,7 +97,7 @@ test.each(['file:///home/me/My taxes.txt', '~/taxes.txt', '/home/me/taxes.txt', 
   (text) => expect(normalizeBrowserUrl(text)).toMatch(/^file:/),
 );
 
-test.each(['ftp://nas/photos', 'view-source:http://nas/photos'])(
+test.each(['ftp://nas/photos', 'view-source:http://nas/photos', '\\\\nas\\photos\\My taxes.pdf'])(
   '%j is no web page, and no search either',
   (text) => expect(normalizeBrowserUrl(text)).toBe(text),
 );

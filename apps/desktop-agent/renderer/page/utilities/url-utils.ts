@@ -17,16 +17,18 @@ const OWN_MACHINE =
  * it than the size of a network.
  */
 const ADDRESS_BEFORE_BLANK =
-  /^(?:https?:\/\/[^\s/?#]+[/?#]|(?:[^\s/?#@]+@)?(?:(?:(?:[a-z\d-]+\.)*localhost|\d+(?:\.\d+){3}|\[[\da-f:.]+\])(?::\d+)?|www\.[^\s/?#]+|(?=[^\s/?#:]*\p{L})[^\s/?#:]+:\d{2,5})[/?#](?!\d+\s)\S)/iu;
+  /^(?:https?:\/\/[^\s/?#]+[/?#]|(?:[^\s/?#@]+@)?(?:(?:(?:[a-z\d-]+\.)*localhost|\d+(?:\.\d+){3}|\[[\da-f:.]+\])(?::\d+)?|www\.[^\s/?#]+|[^\s/?#:]+\.(?:local|lan|internal|home\.arpa)(?::\d+)?|(?=[^\s/?#:]*\p{L})[^\s/?#:]+:\d{2,5})[/?#](?!\d+\s)\S)/iu;
 const SCHEME = /^[a-z][a-z0-9+.-]*:/i;
 /** "http:/nas" and "https//example.com": one key was missed. */
 const MISTYPED_SCHEME = /^(https?)(?::\/|\/\/)(?=[^\s/])/i;
 const ADDRESS_OF_ANY_SCHEME = /^[a-z][a-z0-9+.-]*:(?:https?:)?\/\/\S+$/i;
+/** "\\nas\photos": a folder that another machine shares, as Windows writes it. */
+const SHARED_FOLDER = /^\\\\[^\s\\]+\\/;
 
 const CREDENTIALS_AFTER_SCHEME = /(:\/\/)[^\s/?#@:]*:[^\s/?#]*@/g;
 /** A whole address with a name and a password, which may hold any sign. What stands before a port is no name. */
 const SIGN_IN_ADDRESS =
-  /^(?:(https?:\/\/)[^\s/?#@:]+:(?!\d+(?:[/?#]|$))[\s\S]*@|(?!mailto:|https?:|file:|orvanta:)[^\s/?#@:]+:(?!\d+(?:[/?#]|$))\S*@)(?=[^\s@]+$)/i;
+  /^(?:([a-z][a-z0-9+.-]*:\/\/)[^\s/?#@:]+:(?!\d+(?:[/?#]|$))[\s\S]*@|(?!mailto:|https?:|file:|orvanta:)[^\s/?#@:]+:(?!\d+(?:[/?#]|$))\S*@)(?=[^\s@]+$)/i;
 /** An e-mail address has no password, and "12:30@noon" names no host. */
 const CREDENTIALS_BEFORE_HOST =
   /(^|\s)(?!mailto:)[^\s/?#@:]+:[^\s/?#]*@(?=localhost|\d+(?:\.\d+){3}|(?:[a-z0-9-]+\.)+[a-z]{2,})/gi;
@@ -58,11 +60,15 @@ export function normalizedHttpsPageUrl(value: unknown): string {
  */
 export function directBrowserUrl(value: unknown): string {
   if (namesLocalFile(textOf(value))) return localPageUrl(localUrl(textOf(value))?.href);
-  const text = withoutCredentials(withWholeScheme(textOf(value)));
+  const typed = withWholeScheme(textOf(value));
+  const text = withoutCredentials(typed);
   if (text === '' || text === 'about:blank' || /\s/.test(text)) return '';
   const scheme = /^(orvanta|https?):\/\//i.exec(text)?.[1]?.toLowerCase();
   if (scheme === 'orvanta') return internalAddress(text);
-  return scheme ? webAddress(text) : addressWithoutScheme(text);
+  if (scheme) return webAddress(text);
+  // Whoever signs in there means a machine, also where its name alone could be a word.
+  const signsIn = SIGN_IN_ADDRESS.test(typed) && maySearchFor(text);
+  return addressWithoutScheme(text) || (signsIn ? webAddress(`http://${text}`) : '');
 }
 
 /** The same for the address box, where an address may have blanks. Elsewhere the words after one say what to do with it. */
@@ -111,7 +117,7 @@ export function normalizeBrowserUrl(value: unknown): string {
 
 /** Files and addresses are none of a search engine's business. */
 export function maySearchFor(text: string): boolean {
-  return !namesLocalFile(text) && !ADDRESS_OF_ANY_SCHEME.test(text);
+  return !namesLocalFile(text) && !ADDRESS_OF_ANY_SCHEME.test(text) && !SHARED_FOLDER.test(text);
 }
 
 export function webSearchUrl(text: string): string {

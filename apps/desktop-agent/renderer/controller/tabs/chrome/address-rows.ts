@@ -106,7 +106,7 @@ export function createAddressSuggester(page: PageParts): AddressSuggester {
       text && !incognito
         ? await window.orvanBrowser?.getAddressSuggestions?.(text, { incognito }).catch(() => null)
         : null;
-    const direct = typedBrowserUrl(text);
+    const direct = typedBrowserUrl(typed);
     return rankWebsiteSuggestions({
       query: text,
       candidates: [
