@@ -50,7 +50,11 @@ export function readRenderedPage(isShown: IsShown) {
 export function isElementShown(isShown: IsShown, element: Element): boolean {
   // Pages that draw their own boxes lay the real one over them, and let nobody see it.
   const isBox = element.matches('input:is([type="checkbox" i], [type="radio" i])');
-  return isShown((isBox && element.parentElement) || element);
+  const seen = (isBox && element.parentElement) || element;
+  if (isShown(seen)) return true;
+  // A field that was there before a dialog opened is still seen behind it, and sent with its form.
+  const isKnownField = Symbol.for('orvan.called') in element;
+  return isKnownField && seen.checkVisibility({ opacityProperty: true, visibilityProperty: true });
 }
 
 export function canvasAt(index: number): Node {

@@ -7,6 +7,8 @@ export interface FieldReading {
   readonly disabled: boolean;
   /** The labels of a read-only control: a picker may show its choice there, beside a stale value. */
   readonly displayText?: string;
+  /** What the page called it before a dialog or menu opened, which hides the rest from screen readers and snapshots. */
+  readonly calledBefore?: string;
   readonly value: string;
   /** The value is the person's secret. */
   readonly secret?: true;
@@ -48,11 +50,11 @@ export function lastWriting(): number {
   return (window as { [KEY]?: number })[KEY] ?? 0;
 }
 
-/** Null for a sensitive field, and for one that has left the page. */
+/** Null for a sensitive field, and for one that has left the page. `name` is what the snapshot calls it. */
 export function readField(
   isSecretField: (field: Element) => boolean,
   element: Element,
-  sensitive: string,
+  { sensitive, name }: { readonly sensitive: string; readonly name: string },
 ): FieldReading | null {
   if (!element.isConnected || element.matches(sensitive)) return null;
   const field = element as Element & Partial<HTMLInputElement>;
@@ -63,7 +65,12 @@ export function readField(
       .map((label) => label.innerText)
       .join('\n')
       .slice(0, 2000);
-  const noted = element as object as Readonly<Record<symbol, unknown>>;
+  const noted = element as object as Record<symbol, unknown>;
+  // Its reference changes with its name, so only the element itself can tell.
+  const CALLED = Symbol.for('orvan.called');
+  const isCovered = element.closest('[aria-hidden="true"], [inert]') !== null;
+  if (!isCovered) noted[CALLED] = name;
+  const calledBefore = isCovered && noted[CALLED];
   const writtenAt = noted[Symbol.for('orvan.writtenAt')];
   const files = field.files && [...field.files].map(({ name }) => name).join(', ');
   const value = files ?? (field.isContentEditable ? field.innerText : (field.value ?? field.textContent));
@@ -73,6 +80,7 @@ export function readField(
     readOnly: field.readOnly === true || element.getAttribute('aria-readonly') === 'true',
     disabled: element.matches(':disabled, [aria-disabled="true"]'),
     ...(field.readOnly === true && { displayText: displayText() }),
+    ...(typeof calledBefore === 'string' && calledBefore && { calledBefore }),
     value: String(value ?? '').slice(0, 16_000),
     ...(value && isSecretField(element) && { secret: true }),
     checked: typeof field.checked === 'boolean' ? field.checked : null,

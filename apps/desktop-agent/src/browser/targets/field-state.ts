@@ -39,8 +39,10 @@ export async function collectMCPFieldState(
   snapshot: string,
   files: readonly string[] = [],
 ): Promise<FieldState> {
-  const targets = snapshotNodes(snapshot).flatMap(({ role, reference }) =>
-    reference && (isFieldRole(role) || files.includes(reference)) ? [reference] : [],
+  const names = new Map(
+    snapshotNodes(snapshot).flatMap(({ role, reference, name }) =>
+      reference && (isFieldRole(role) || files.includes(reference)) ? [[reference, name ?? '']] : [],
+    ),
   );
   const earlier = knownElements.get(page);
   const elements = new Map<string, ElementHandle<Element>>();
@@ -48,14 +50,15 @@ export async function collectMCPFieldState(
   async function read(target: string, element: ElementHandle | null | undefined) {
     if (!element) return undefined;
     const field = element as ElementHandle<Element>;
-    const ask = () => field.evaluate(withHelper(isSecretField, readField), SENSITIVE_FIELDS);
+    const told = { sensitive: SENSITIVE_FIELDS, name: names.get(target) ?? '' };
+    const ask = () => field.evaluate(withHelper(isSecretField, readField), told);
     const reading = await readBrowserContext(ask, { timeoutMs: ELEMENT_TIMEOUT_MS }).catch(() => undefined);
     if (reading !== undefined) elements.set(target, field);
     return reading;
   }
 
   const entries = await Promise.all(
-    [...new Set(targets)].map(async (target) => {
+    [...names.keys()].map(async (target) => {
       const reading =
         (await read(target, earlier?.get(target))) ?? (await read(target, await findElement(page, target)));
       return reading ? [{ target, ...reading }] : [];

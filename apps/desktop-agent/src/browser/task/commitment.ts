@@ -137,7 +137,9 @@ export function filledFields(
     const node = nodes.get(field.target);
     const value = shownValue(field, node?.role ?? '', given.get(field.target));
     const unnamed = field.control === 'contenteditable' ? 'Text' : 'Field';
-    const label = (node?.name || field.displayText || unnamed).replace(/\s+/g, ' ').trim();
+    const label = (node?.name || field.calledBefore || field.displayText || unnamed)
+      .replace(/\s+/g, ' ')
+      .trim();
     return value ? [{ label: label.slice(0, LONGEST_NAME), value }] : [];
   });
   const more = filled.length - MOST_VALUES;

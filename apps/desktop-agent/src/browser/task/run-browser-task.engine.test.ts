@@ -423,6 +423,25 @@ test('an approval sends nothing once the person has chosen something else on the
   expect(await task.sent()).toBe(0);
 });
 
+test('the card of a question that the page asks over its form names what the form holds', async () => {
+  const html = `<main id="rest"><label>Subject <input id="subject"></label><label>Message <textarea>See you</textarea></label>
+    <label>Note <textarea></textarea></label><label><input type="checkbox" checked> Copy</label>
+    <button onclick="rest.ariaHidden = 'true'; ask.hidden = false">Post</button></main>
+    <div role="dialog" aria-label="Sure?" id="ask" hidden><button onclick="sent.dataset.count++">Send</button></div>
+    <p id="sent" data-count="0"></p>`;
+  await using task = await openTask(html, [
+    type('Subject', 'Tea'),
+    click('prepare', 'Post'),
+    click('commit', 'Send'),
+  ]);
+  const paused = await task.run();
+  expect(paused.approvalPreview?.fields).toEqual([
+    { label: 'Subject', value: 'Tea' },
+    { label: 'Message', value: 'See you' },
+    { label: 'Copy', value: 'Yes' },
+  ]);
+});
+
 test('an approval tells which file is sent', async () => {
   const html = `<input type="file" aria-label="Receipt">${FORM}`;
   await using task = await openTask(html, [click('commit', 'Send')]);
