@@ -35,6 +35,14 @@ async function openTabs(application: TestApplication, urls: readonly string[], t
   );
 }
 
+/** Into a window of its own. */
+async function pullOut(application: TestApplication, tab: { readonly id: string } | undefined) {
+  const window = await application.firstWindow();
+  await window.evaluate(async (id) => {
+    await (globalThis as unknown as HostInPage).orvanBrowser.detachPage(id);
+  }, tab?.id ?? '');
+}
+
 test('30 tabs come back in order after a quit, a dead host and a dead engine', async ({
   launch,
   userDataFolder,
@@ -77,9 +85,7 @@ test('30 tabs come back in order after a quit, a dead host and a dead engine', a
   before = loads();
   const window = await third.firstWindow();
   const [apart, ...others] = all;
-  await window.evaluate(async (id) => {
-    await (globalThis as unknown as HostInPage).orvanBrowser.detachPage(id);
-  }, apart?.id ?? '');
+  await pullOut(third, apart);
   const torn = await secondWindow(third);
   await third.killEngine();
   await expect
@@ -162,10 +168,7 @@ test('after a quit each window has its own tabs again', async ({ launch }) => {
   await using site = await startTestSite({ '/news': '<title>News</title>', '/map': '<title>Map</title>' });
   const first = launch();
   await openTabs(first, [`${site.origin}/news`, `${site.origin}/map`]);
-  const map = (await listed(first)).at(-1);
-  await (await first.firstWindow()).evaluate(async (id) => {
-    await (globalThis as unknown as HostInPage).orvanBrowser.detachPage(id);
-  }, map?.id ?? '');
+  await pullOut(first, (await listed(first)).at(-1));
   await (await (await secondWindow(first)).page())
     .getByRole('tab', { name: 'Map', selected: true })
     .waitFor();
@@ -192,10 +195,7 @@ test('a window that was closed comes back whole, also after a quit, and each con
   });
   const first = launch();
   await openTabs(first, [`${site.origin}/news`, `${site.origin}/map`]);
-  const map = (await listed(first)).at(-1);
-  await (await first.firstWindow()).evaluate(async (id) => {
-    await (globalThis as unknown as HostInPage).orvanBrowser.detachPage(id);
-  }, map?.id ?? '');
+  await pullOut(first, (await listed(first)).at(-1));
   const beside = await (await first.firstWindow()).page();
   await say(beside, 'How deep is the sea?', 'start-command');
   await expect.poll(() => said(beside)).toEqual(['How deep is the sea?', 'It is 8,849 m high.']);

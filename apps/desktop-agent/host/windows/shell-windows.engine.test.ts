@@ -6,7 +6,7 @@ import { insideOf } from '#shell/shell.ts';
 import { createPerson } from '#shell/testing/person.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
-import { openTestTabs } from '../tabs/testing/open-test-tabs.ts';
+import { openTestTabs, type TestTabs } from '../tabs/testing/open-test-tabs.ts';
 import { tabsOfWindows } from './shell-windows.ts';
 import { createTestWindows } from './testing/test-windows.ts';
 
@@ -81,19 +81,21 @@ test('the tabs of a window close with it, but those of the primary one move to t
   expect(heir.state).toMatchObject({ visible: true, maximized: true });
 });
 
-test('windows that are closed in quick succession keep their tabs for the next start', async () => {
-  await using site = await startTestSite();
-  await using stage = await openTestTabs();
-  const { shell, tabs, workspace, profile } = stage;
-  const { windows } = createTestWindows({
-    ...shell,
-    workspace,
-    tabs: tabsOfWindows(() => tabs, shell.dialogs),
-  });
+async function openTwoWindows({ shell, tabs, workspace }: TestTabs) {
+  const tabsOf = tabsOfWindows(() => tabs, shell.dialogs);
+  const { windows } = createTestWindows({ ...shell, workspace, tabs: tabsOf });
   const primary = await windows.createWindow();
   const bounds = { x: 50, y: 50, width: 900, height: 600 };
   const other = await windows.createWindow({ primary: false, bounds });
   tabs.restoreBrowserSessionState(primary);
+  return { primary, other };
+}
+
+test('windows that are closed in quick succession keep their tabs for the next start', async () => {
+  await using site = await startTestSite();
+  await using stage = await openTestTabs();
+  const { tabs, profile } = stage;
+  const { primary, other } = await openTwoWindows(stage);
   for (const [window, path] of [
     [primary, 'a'],
     [primary, 'b'],
@@ -115,20 +117,12 @@ test('a window hands over the tabs that wait for their pages, and waits for no s
     '/once': (_, response) => void (asked++ || response.end('once')),
   });
   await using stage = await openTestTabs();
-  const { shell, tabs, workspace, profile } = stage;
+  const { tabs, profile } = stage;
   const file = join(profile.activeProfileRoot(), 'data', 'browser-session.json');
   const saved = ['a', 'b'].map((path) => ({ tabId: path, url: `${site.origin}/${path}` }));
   await mkdir(dirname(file), { recursive: true });
   await writeFile(file, JSON.stringify({ version: 5, tabs: saved }));
-  const { windows } = createTestWindows({
-    ...shell,
-    workspace,
-    tabs: tabsOfWindows(() => tabs, shell.dialogs),
-  });
-  const primary = await windows.createWindow();
-  const bounds = { x: 50, y: 50, width: 900, height: 600 };
-  const heir = await windows.createWindow({ primary: false, bounds });
-  tabs.restoreBrowserSessionState(primary);
+  const { primary, other: heir } = await openTwoWindows(stage);
   await tabs.createNativeBrowserPage(primary, { url: `${site.origin}/once`, activate: false });
   await stage.loaded(`${site.origin}/once`);
 
