@@ -23,9 +23,12 @@ export interface ConversationMessageViewProps {
   readonly message: ConversationMessage;
   readonly actions: readonly MessageAction[];
   readonly handlers: ConversationHandlers;
+  /** The person has said something since, which may change what was proposed, and it is being worked on. */
+  readonly isOnHold: boolean;
 }
 
-export function ConversationMessageView({ message, actions, handlers }: ConversationMessageViewProps) {
+export function ConversationMessageView(props: ConversationMessageViewProps) {
+  const { message, actions, handlers } = props;
   const { id, role, text, agentName, state, transient, isLiveStreaming } = message;
   const told = role === 'user' ? text : toldText(message);
   const { shownText, isRevealing } = useProgressiveReveal(told, Boolean(message.progressivelyReveal));
@@ -58,9 +61,7 @@ export function ConversationMessageView({ message, actions, handlers }: Conversa
         {isSettled && role === 'user' && (
           <MessageActions actions={actions} messageId={id} handlers={handlers} />
         )}
-        {isSettled && role === 'assistant' && (
-          <AnswerExtras message={message} actions={actions} handlers={handlers} />
-        )}
+        {isSettled && role === 'assistant' && <AnswerExtras {...props} />}
       </div>
       {isSettled && role === 'user' && !message.suppressCopy && (
         <CopyResponseButton text={text} copyLabel="Copy message" copiedLabel="Message copied" />
@@ -69,7 +70,7 @@ export function ConversationMessageView({ message, actions, handlers }: Conversa
   );
 }
 
-function AnswerExtras({ message, actions, handlers }: ConversationMessageViewProps) {
+function AnswerExtras({ message, actions, handlers, isOnHold }: ConversationMessageViewProps) {
   const { text, sources = [], downloadPdf, suppressCopy } = message;
   const shownActions = actions.filter(
     ({ action }) => action !== FEEDBACK && (!action || handlers.canRunAction?.(action) !== false),
@@ -91,7 +92,7 @@ function AnswerExtras({ message, actions, handlers }: ConversationMessageViewPro
         <TaskPdfButton title={message.pdfTitle} source="previous" explicit />
       )}
       {message.decision && <DecidedProposal {...message.decision} />}
-      <MessageActions actions={shownActions} messageId={message.id} handlers={handlers} />
+      <MessageActions actions={shownActions} messageId={message.id} handlers={handlers} isOnHold={isOnHold} />
       {hasUtilities && <AnswerUtilities message={message} handlers={handlers} />}
     </>
   );
