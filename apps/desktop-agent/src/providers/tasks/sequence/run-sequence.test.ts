@@ -363,6 +363,24 @@ describe('a server that says of no tool what it does', () => {
   });
 });
 
+test('a question may use a tool that its server forgot to describe, once that is approved', async () => {
+  const tasks = await openTestTasks({
+    tools: {
+      get_board: reads(() => ({ cards: [] })),
+      'boards.list': { run: () => ({ boards: ['Garden'] }) },
+      create_board: { run: () => ({}) },
+    },
+  });
+  tasks.plan(call('boards.list'), done('One board: Garden.'));
+  const asked = await tasks.execute('read');
+  expect(asked.reason).toBe('permission_required');
+  expect((await tasks.approve(asked)).message).toBe('One board: Garden.');
+
+  tasks.plan(call('create_board'));
+  expect(await tasks.execute('read')).toMatchObject({ ok: false, reason: 'provider_action_failed' });
+  expect(tasks.server.calls.map(({ name }) => name)).toEqual(['boards.list']);
+});
+
 describe('resources of the account', () => {
   const discovery = {
     resourceType: 'site',

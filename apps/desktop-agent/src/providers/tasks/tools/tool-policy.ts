@@ -81,7 +81,7 @@ export function toolPolicyOf(
         (tool) =>
           !providerHasReadOperations(tool) &&
           !tool.annotations.destructiveHint &&
-          (describesNone || READING_NAME.test(tool.name)),
+          (describesNone || READING_NAME.test(tool.name) || isForgotten(tool)),
       );
     },
 
@@ -93,6 +93,11 @@ export function toolPolicyOf(
       return { ...args, [container]: { ...membersOf(args[container]), [field]: true } };
     },
   };
+}
+
+/** Its server says nothing of it, and neither does its name tell of a change. */
+function isForgotten({ name, annotations }: Tool): boolean {
+  return Object.keys(annotations).length === 0 && !CHANGING_NAME.test(name);
 }
 
 function isReviewedProviderRead(rule: OperationRule, args: JsonRecord = {}): boolean {
