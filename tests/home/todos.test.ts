@@ -64,6 +64,13 @@ test('a to-do is added, run, stopped, finished in its task, prepared and ticked 
   await page.getByRole('tab', { name: 'How high is Everest?' }).click();
   await page.locator('#command:focus').waitFor();
 
+  // The list on Home leads to the field in which the next task is written.
+  await page.getByRole('button', { name: 'Go to Home tab' }).click();
+  await page.getByRole('button', { name: 'Start a task' }).click();
+  await page.locator('#start-command:focus').waitFor();
+  await page.keyboard.type('Next');
+  expect(await page.locator('#start-command').inputValue()).toBe('Next');
+
   await page.getByRole('button', { name: 'Open profile and Control Center' }).click();
   await page.getByRole('menuitem', { name: 'Activity log' }).click();
   const browser = await application.browser();

@@ -41,7 +41,7 @@ export function createTodoOperations(page: PageParts): TodoOperations {
 
   async function startTask(): Promise<void> {
     page.overlays.closeToolbarPopovers();
-    if (await page.turns.resetSession()) page.stores.view.startInput?.focus();
+    if (await page.navigation.handleHomeNavigation()) page.stores.view.startInput?.focus();
   }
 
   /** The to-dos that were open when their conversation was asked something more, as they stood then. */
