@@ -191,12 +191,17 @@ function Detail(props: {
           </ul>
         </section>
       ))}
-      <Transcript transcript={transcript} />
+      <Transcript transcript={transcript} isOver={Boolean(endedAt)} />
     </article>
   );
 }
 
-function Transcript({ transcript }: { readonly transcript: readonly MeetingCaption[] }) {
+interface TranscriptProps {
+  readonly transcript: readonly MeetingCaption[];
+  readonly isOver: boolean;
+}
+
+function Transcript({ transcript, isOver }: TranscriptProps) {
   const [search, setSearch] = useState('');
   const query = search.trim().toLowerCase();
   const shown = transcript.filter(({ speaker, text }) => `${speaker} ${text}`.toLowerCase().includes(query));
@@ -215,7 +220,13 @@ function Transcript({ transcript }: { readonly transcript: readonly MeetingCapti
           />
         )}
       </div>
-      {transcript.length === 0 && <p>Approved meeting audio or available captions will appear here.</p>}
+      {transcript.length === 0 && (
+        <p>
+          {isOver
+            ? 'No speech or captions were noticed in this meeting.'
+            : 'Approved meeting audio or available captions will appear here.'}
+        </p>
+      )}
       {transcript.length > 0 && shown.length === 0 && <p role="status">Nobody said that.</p>}
       <ol>
         {shown.map(({ speaker, text, capturedAt }) => (

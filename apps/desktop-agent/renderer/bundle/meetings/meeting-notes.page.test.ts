@@ -68,9 +68,10 @@ test('a recording is over also when its note could not be finished', async () =>
 });
 
 test.each([
-  [['Ada'], 'from 1 Google Meet caption segment. Direct audio transcription was unavailable.'],
-  [['Ada', 'Meeting audio'], 'saved. Some of the meeting audio could not be transcribed.'],
-])('after a failed transcription the person hears what the notes of %j hold', async (speakers, told) => {
+  ['Busy', ['Ada'], 'from 1 Google Meet caption segment. Direct audio transcription was unavailable.'],
+  ['Busy', ['Ada', 'Meeting audio'], 'saved. Some of the meeting audio could not be transcribed.'],
+  [undefined, [], 'ended without a transcript.'],
+])('after the error %j the person hears what the notes of %j hold', async (error, speakers, told) => {
   openWindow();
   const { json } = window.OrvanApi;
   const transcript = speakers.map((speaker) => ({ speaker, text: 'In May.' }));
@@ -80,7 +81,7 @@ test.each([
   });
   vi.stubGlobal('orvanBrowser', {
     ...window.orvanBrowser,
-    stopMeetingAudio: async () => ({ ok: true, error: 'Busy' }),
+    stopMeetingAudio: async () => ({ ok: true, error }),
   });
   await meetingNotes.start();
   await meetingNotes.stop();

@@ -255,7 +255,9 @@ async function finishNote(noteId: string, error?: string): Promise<string> {
     const segments = captions === 1 ? 'segment' : 'segments';
     return `Meeting notes saved from ${captions} Google Meet caption ${segments}. Direct audio transcription was unavailable.`;
   }
-  return 'Meeting notes finished and saved locally.';
+  return note.transcript.length === 0
+    ? 'Meeting ended without a transcript. No speech or captions were noticed.'
+    : 'Meeting notes finished and saved locally.';
 }
 
 const told = (fallback: string) => (failure: unknown) => tell(errorMessage(failure) || fallback);
