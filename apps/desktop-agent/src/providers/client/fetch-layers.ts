@@ -6,7 +6,7 @@ import { publicMcpFetch } from '#common/network/public-fetch.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
-import { withoutNullMembers } from './null-members.ts';
+import { repairReplies } from './repair-replies.ts';
 
 /** Reports and searches take their time. Whatever the server tells of its progress gives it as much again. */
 export const CALL_TIMEOUT_MS = 240_000;
@@ -58,7 +58,7 @@ export function mcpSessionFetch(request: FetchLike): FetchLike {
   return async (url, init) => {
     const response = await request(url, init);
     const { status } = response;
-    if (status < 400) return withoutNullMembers(response);
+    if (status < 400) return repairReplies(response);
     if (status === 401 || status === 403) return response;
     if (await saysSessionExpired(response, init)) {
       throw Object.assign(new Error('The MCP session has expired.'), { code: 400, mcpSessionExpired: true });

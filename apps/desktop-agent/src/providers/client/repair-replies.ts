@@ -1,14 +1,15 @@
-import { isRecord } from '#shared/checks.ts';
+import { isRecord, membersOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 
 /** What stands in these is the server's own, and null a value like others. */
 const OPAQUE = new Set(['structuredContent', 'inputSchema', 'outputSchema']);
+const FAULT = /null|"structuredContent"\s*:\s*[^{\s]/;
 
 /**
- * Many servers write null for a member that they leave out. The protocol has no such null, and its client would take
- * the whole reply, also that of a finished write, for none.
+ * Many servers write null for a member that they leave out, or give a list as structured content, which must be an
+ * object. The protocol's client would take the whole reply, also that of a finished write, for none.
  */
-export function withoutNullMembers(response: Response): Response {
+export function repairReplies(response: Response): Response {
   const type = response.headers.get('content-type') ?? '';
   const repair = /^application\/json\b/i.test(type)
     ? wholeReply()
@@ -48,8 +49,13 @@ function eventByEvent(): TransformStream<string, string> {
 }
 
 function repaired(text: string): string {
-  const message = text.includes('null') ? parseJson(text) : null;
-  return isRecord(message) && isRecord(message.result) ? JSON.stringify(withoutNulls(message)) : text;
+  const message = FAULT.test(text) ? membersOf(withoutNulls(parseJson(text))) : {};
+  const { result } = message;
+  if (!isRecord(result)) return text;
+  const { structuredContent: content } = result;
+  // The protocol's own way to make an object of something else.
+  const repairs = content !== undefined && !isRecord(content) && { structuredContent: { result: content } };
+  return JSON.stringify({ ...message, result: { ...result, ...repairs } });
 }
 
 function withoutNulls(value: unknown): unknown {
