@@ -1,4 +1,4 @@
-import { isRecord, membersOf } from '#shared/checks.ts';
+import { isRecord, listOf, membersOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 
 /** What stands in these is the server's own, and null a value like others. */
@@ -52,10 +52,11 @@ function repaired(text: string): string {
   const message = FAULT.test(text) ? membersOf(withoutNulls(parseJson(text))) : {};
   const { result } = message;
   if (!isRecord(result)) return text;
-  const { structuredContent: content } = result;
-  // The protocol's own way to make an object of something else.
-  const repairs = content !== undefined && !isRecord(content) && { structuredContent: { result: content } };
-  return JSON.stringify({ ...message, result: { ...result, ...repairs } });
+  const given = result.structuredContent;
+  if (given === undefined || isRecord(given)) return JSON.stringify(message);
+  // The words say the same as a rule. Without any it becomes an object, in the protocol's own way.
+  const structuredContent = listOf(result.content).length > 0 ? undefined : { result: given };
+  return JSON.stringify({ ...message, result: { ...result, structuredContent } });
 }
 
 function withoutNulls(value: unknown): unknown {

@@ -243,17 +243,24 @@ test.each(['application/json', 'text/event-stream'])(
   },
 );
 
-test('a finished write is one, also when its server gives a list as structured content', async () => {
-  const { server, client, connection } = await open();
-  const content = [{ type: 'text', text: 'Added' }];
-  server.interfere('server/discover', (response) => response.writeHead(400).end());
-  server.interfere('tools/call', (response, _, { id }) => {
-    response.writeHead(200, { 'content-type': 'application/json' });
-    response.end(JSON.stringify({ jsonrpc: '2.0', id, result: { content, structuredContent: [{ id: 7 }] } }));
-  });
-  const { result } = await client.callProviderTool(connection, 'add', {});
-  expect(result).toMatchObject({ isError: false, content, structuredContent: { result: [{ id: 7 }] } });
-});
+test.each([
+  ['the words count', [{ type: 'text', text: 'Added' }], null],
+  ['without words it is kept', [], { result: [{ id: 7 }] }],
+])(
+  'a finished write is one, also when its server gives a list as structured content: %s',
+  async (_, content, kept) => {
+    const { server, client, connection } = await open();
+    server.interfere('server/discover', (response) => response.writeHead(400).end());
+    server.interfere('tools/call', (response, _, { id }) => {
+      response.writeHead(200, { 'content-type': 'application/json' });
+      response.end(
+        JSON.stringify({ jsonrpc: '2.0', id, result: { content, structuredContent: [{ id: 7 }] } }),
+      );
+    });
+    const { result } = await client.callProviderTool(connection, 'add', {});
+    expect(result).toMatchObject({ isError: false, content, structuredContent: kept });
+  },
+);
 
 test('calls keep their order; one stopped while it waits never runs, one stopped under way has an unknown outcome', async () => {
   const slow = Promise.withResolvers<string>();
