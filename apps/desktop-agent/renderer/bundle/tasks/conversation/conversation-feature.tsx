@@ -19,7 +19,6 @@ type Handlers = { -readonly [Name in keyof ConversationHandlers]: ConversationHa
 
 interface Drawn {
   readonly actions: readonly MessageAction[];
-  readonly isOnHold: boolean;
   readonly view: VNode;
 }
 
@@ -80,27 +79,25 @@ export function createConversation(
     freePlace = undefined;
     if (!host || isDisposed) return;
     const latest = messages.findLastIndex(({ role, transient }) => role === 'assistant' && !transient);
-    const isWorking = messages.some(isPlaceholder);
-    const replied = isWorking ? messages.findLastIndex(({ role }) => role === 'user') : -1;
     flushSync(() =>
       render(
-        messages.map((message, index) => viewOf(message, index < latest, index < replied)),
+        messages.map((message, index) => viewOf(message, index < latest)),
         host,
       ),
     );
   }
 
   /** The very view of the last time for a message that is the same: the renderer passes it over. */
-  function viewOf(message: ConversationMessage, isAnswered: boolean, isOnHold: boolean): VNode {
+  function viewOf(message: ConversationMessage, isAnswered: boolean): VNode {
     const shown = (message.actions ?? []).filter(isShown);
     // The task has gone on since, with the access that it asked for or without.
     const asksForAccess = isAnswered && shown.some(({ continuation }) => continuation === 'login_complete');
     const actions = asksForAccess ? [] : shown;
     const known = drawn.get(message);
-    if (known?.isOnHold === isOnHold && isSameList(known.actions, actions)) return known.view;
+    if (known && isSameList(known.actions, actions)) return known.view;
     const key = places.get(message.id) ?? message.id;
-    const view = <ConversationMessageView {...{ key, message, actions, handlers, isOnHold }} />;
-    drawn.set(message, { actions, isOnHold, view });
+    const view = <ConversationMessageView {...{ key, message, actions, handlers }} />;
+    drawn.set(message, { actions, view });
     return view;
   }
 

@@ -94,21 +94,6 @@ test('a placeholder says what is being done, and nothing else', () => {
   expect(shown().querySelector('.response-indicator-label')?.textContent).toBe('Working');
 });
 
-test('a step cannot be approved while what the person said to it is being worked on', () => {
-  const permission = { approvalToken: 'eggs' };
-  const asks = answer('Ready.', {
-    actions: [{ label: 'Approve', action: 'grant_permission', command: 'Add eggs', permission }],
-  });
-  const said = [asks, user('No, 12 eggs')];
-  const isOnHold = () => button('Approve').closest('[inert]') !== null;
-  const works = answer('', { id: 'works', state: 'responding', transient: true });
-  const seen = [[asks], [asks, works], [...said, works], said].map((messages) => {
-    conversation.setMessages(messages);
-    return isOnHold();
-  });
-  expect(seen).toEqual([false, false, true, false]);
-});
-
 test('the steps of a task stand folded under its answer, also when it was saved', () => {
   const planSteps = [
     { title: 'Open the shop', detail: '', status: 'done' },

@@ -23,12 +23,9 @@ export interface ConversationMessageViewProps {
   readonly message: ConversationMessage;
   readonly actions: readonly MessageAction[];
   readonly handlers: ConversationHandlers;
-  /** The person has said something since, which may change what was proposed, and it is being worked on. */
-  readonly isOnHold: boolean;
 }
 
-export function ConversationMessageView(props: ConversationMessageViewProps) {
-  const { message, actions, handlers } = props;
+export function ConversationMessageView({ message, actions, handlers }: ConversationMessageViewProps) {
   const { id, role, text, agentName, state, transient, isLiveStreaming } = message;
   const told = role === 'user' ? text : toldText(message);
   const { shownText, isRevealing } = useProgressiveReveal(told, Boolean(message.progressivelyReveal));
@@ -61,7 +58,9 @@ export function ConversationMessageView(props: ConversationMessageViewProps) {
         {isSettled && role === 'user' && (
           <MessageActions actions={actions} messageId={id} handlers={handlers} />
         )}
-        {isSettled && role === 'assistant' && <AnswerExtras {...props} />}
+        {isSettled && role === 'assistant' && (
+          <AnswerExtras message={message} actions={actions} handlers={handlers} />
+        )}
       </div>
       {isSettled && role === 'user' && !message.suppressCopy && (
         <CopyResponseButton text={text} copyLabel="Copy message" copiedLabel="Message copied" />
@@ -70,7 +69,7 @@ export function ConversationMessageView(props: ConversationMessageViewProps) {
   );
 }
 
-function AnswerExtras({ message, actions, handlers, isOnHold }: ConversationMessageViewProps) {
+function AnswerExtras({ message, actions, handlers }: ConversationMessageViewProps) {
   const { text, sources = [], downloadPdf, suppressCopy } = message;
   const shownActions = actions.filter(
     ({ action }) => action !== FEEDBACK && (!action || handlers.canRunAction?.(action) !== false),
@@ -92,7 +91,7 @@ function AnswerExtras({ message, actions, handlers, isOnHold }: ConversationMess
         <TaskPdfButton title={message.pdfTitle} source="previous" explicit />
       )}
       {message.decision && <DecidedProposal {...message.decision} />}
-      <MessageActions actions={shownActions} messageId={message.id} handlers={handlers} isOnHold={isOnHold} />
+      <MessageActions actions={shownActions} messageId={message.id} handlers={handlers} />
       {hasUtilities && <AnswerUtilities message={message} handlers={handlers} />}
     </>
   );

@@ -15,22 +15,15 @@ export interface MessageActionsProps {
   readonly actions: readonly MessageAction[];
   readonly messageId: string;
   readonly handlers: ConversationHandlers;
-  /** A step cannot be approved meanwhile. */
-  readonly isOnHold?: boolean;
 }
 
 /** What can be done after a message. A step that waits for approval stands first, in full. */
-export function MessageActions({ actions, messageId, handlers, isOnHold }: MessageActionsProps) {
+export function MessageActions({ actions, messageId, handlers }: MessageActionsProps) {
   if (actions.length === 0) return null;
   const approval = actions.find(({ action, approvalPreview }) => action === APPROVE || approvalPreview);
   return (
     // biome-ignore lint/a11y/useSemanticElements: a row of buttons is no form.
-    <div
-      className="message-actions"
-      role="group"
-      aria-label="Suggested next actions"
-      inert={isOnHold && Boolean(approval)}
-    >
+    <div className="message-actions" role="group" aria-label="Suggested next actions">
       {approval && (
         <ConnectedActionReview
           key={approval.permission?.approvalToken}
