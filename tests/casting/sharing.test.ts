@@ -25,15 +25,17 @@ test('a page gets the very tab that the person picks, and nothing when they canc
   await desk.visit(`${site.origin}/mail`);
   const call = await desk.visit(`${site.origin}/call`);
   const present = () => call.getByRole('button', { name: 'Present' }).click();
-  const said = (text: string) => call.locator('output').filter({ hasText: text }).waitFor();
+  const said = (text: string) => call.locator('output').filter({ hasText: text }).waitFor({ timeout: 3_000 });
 
   await present();
   const picker = await desk.find('Share your screen');
   await picker.getByRole('button', { name: 'News' }).waitFor();
   expect(await accessibilityFindings(picker, '#picker')).toEqual([]);
-  // It is gone before the key is up.
-  await picker.keyboard.press('Escape').catch(() => {});
-  await said('NotAllowedError: Permission denied by user');
+  await eventually(async () => {
+    // In its first moment the picker takes no key, which may have been meant for the page. It is gone before this one is up.
+    await picker.keyboard.press('Escape').catch(() => {});
+    await said('NotAllowedError: Permission denied by user');
+  });
 
   await present();
   const again = await desk.find('Share your screen');
@@ -45,7 +47,7 @@ test('a page gets the very tab that the person picks, and nothing when they canc
   const share = again.getByRole('button', { name: 'Share', exact: true });
   await eventually(async () => {
     await share.click({ timeout: 3_000 }).catch(() => {});
-    await call.locator('output').filter({ hasText: 'News' }).waitFor({ timeout: 3_000 });
+    await said('News');
   });
   await eventually(async () => {
     const [red, green, blue] = await call.evaluate(() => {

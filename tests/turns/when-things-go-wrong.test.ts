@@ -75,7 +75,9 @@ test('whatever fails, the person reads what happened, and the next question is a
       page.evaluate(() => globalThis.window.OrvanRenderer.surfaceState('task-result').get('details').hidden),
     )
     .toBe(false);
-  await writeFile(await historyFile(), '{"half a fi');
+  const damaged = await historyFile();
+  // The copy beside it would stand in for the file alone.
+  for (const name of [damaged, `${damaged}.copy`]) await writeFile(name, '{"half a fi');
   await page.reload();
   await toast.getByText('couldn’t read part of your task history').waitFor();
   await ask('Are you still there?', 'start-command');
