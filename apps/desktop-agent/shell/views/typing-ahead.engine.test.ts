@@ -122,6 +122,7 @@ test('a view that is hidden while the person types in the page of the window tak
   await Promise.all([window.page.load(`${site.origin}/field`), other.load(`${site.otherOrigin}/field`)]);
   await other.focus();
   await expect.poll(() => other.state.focused).toBe(true);
+  await expect.poll(() => window.page.evaluate('document.hasFocus()')).toBe(false);
   await window.page.evaluate(
     'globalThis.moves = []; onfocus = onblur = ({ type }) => { moves.push(type) }; null',
   );
