@@ -131,7 +131,10 @@ export function createDesktopWatch(framePages: FramePages, mark: string, onX11: 
       },
       end() {
         open.delete(id);
-        page.call(closeDesktopFeed, id).catch(() => {});
+        const close = () => page.call(closeDesktopFeed, id);
+        // Whoever is just beginning to watch the same takes it over first: right after its end the engine may give none.
+        // Without X11 a beginning may wait for the person.
+        (onX11 ? inTurn(close) : close()).catch(() => {});
       },
     };
   }
