@@ -9,6 +9,8 @@ export interface FieldReading {
   readonly displayText?: string;
   /** What the page called it before a dialog or menu opened, which hides the rest from screen readers and snapshots. */
   readonly calledBefore?: string;
+  /** The reference that the element had first, where it has another one now: that changes with its name. */
+  readonly firstTarget?: string;
   readonly value: string;
   /** The value is the person's secret. */
   readonly secret?: true;
@@ -50,11 +52,11 @@ export function lastWriting(): number {
   return (window as { [KEY]?: number })[KEY] ?? 0;
 }
 
-/** Null for a sensitive field, and for one that has left the page. `name` is what the snapshot calls it. */
+/** Null for a sensitive field, and for one that has left the page. `name` and `target` are what the snapshot calls it. */
 export function readField(
   isSecretField: (field: Element) => boolean,
   element: Element,
-  { sensitive, name }: { readonly sensitive: string; readonly name: string },
+  { sensitive, name, target }: Record<'sensitive' | 'name' | 'target', string>,
 ): FieldReading | null {
   if (!element.isConnected || element.matches(sensitive)) return null;
   const field = element as Element & Partial<HTMLInputElement>;
@@ -71,6 +73,9 @@ export function readField(
   const isCovered = element.closest('[aria-hidden="true"], [inert]') !== null;
   if (!isCovered) noted[CALLED] = name;
   const calledBefore = isCovered && noted[CALLED];
+  const FIRST = Symbol.for('orvan.target');
+  noted[FIRST] ??= target;
+  const firstTarget = noted[FIRST];
   const writtenAt = noted[Symbol.for('orvan.writtenAt')];
   const files = field.files && [...field.files].map(({ name }) => name).join(', ');
   const value = files ?? (field.isContentEditable ? field.innerText : (field.value ?? field.textContent));
@@ -81,6 +86,7 @@ export function readField(
     disabled: element.matches(':disabled, [aria-disabled="true"]'),
     ...(field.readOnly === true && { displayText: displayText() }),
     ...(typeof calledBefore === 'string' && calledBefore && { calledBefore }),
+    ...(typeof firstTarget === 'string' && firstTarget !== target && { firstTarget }),
     value: String(value ?? '').slice(0, 16_000),
     ...(value && isSecretField(element) && { secret: true }),
     checked: typeof field.checked === 'boolean' ? field.checked : null,

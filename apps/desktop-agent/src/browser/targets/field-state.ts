@@ -25,7 +25,11 @@ export const holdsText = ({ control, type = '' }: FieldStateEntry): boolean =>
 
 /** As others are told it. What binds an approval to the page needs the secrets, too, to see them change. */
 export const toldFieldState = (fields: FieldState): FieldState =>
-  fields.map((field) => (field.secret ? { ...field, value: '•••' } : field));
+  fields.map(({ firstTarget: _, ...field }) => (field.secret ? { ...field, value: '•••' } : field));
+
+/** What tells a field for as long as it is on the page. */
+export const lastingTarget = (fields: FieldState, target: string): string =>
+  fields.find((field) => field.target === target)?.firstTarget ?? target;
 
 /** The fields of each page's last reading. To find an element takes ten times as long as to read it. */
 const knownElements = new WeakMap<Page, ReadonlyMap<string, ElementHandle<Element>>>();
@@ -50,7 +54,7 @@ export async function collectMCPFieldState(
   async function read(target: string, element: ElementHandle | null | undefined) {
     if (!element) return undefined;
     const field = element as ElementHandle<Element>;
-    const told = { sensitive: SENSITIVE_FIELDS, name: names.get(target) ?? '' };
+    const told = { sensitive: SENSITIVE_FIELDS, name: names.get(target) ?? '', target };
     const ask = () => field.evaluate(withHelper(isSecretField, readField), told);
     const reading = await readBrowserContext(ask, { timeoutMs: ELEMENT_TIMEOUT_MS }).catch(() => undefined);
     if (reading !== undefined) elements.set(target, field);

@@ -134,9 +134,10 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
 
 /** Whether the page holds words that the task has not typed. */
 export function holdsOthersWords({ observation, ownTexts }: BrowserRun): boolean {
-  return observation.fieldState.some(
-    (field) => field.changedByPerson || (holdsText(field) && field.value && !ownTexts.has(field.target)),
-  );
+  return observation.fieldState.some((field) => {
+    const { target, firstTarget = target } = field;
+    return field.changedByPerson || (holdsText(field) && field.value && !ownTexts.has(firstTarget));
+  });
 }
 
 /** Whether the page's scripts may send what was held with whatever is saved next. */

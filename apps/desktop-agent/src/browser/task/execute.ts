@@ -19,7 +19,7 @@ import { createPageTraffic } from '../evidence/page-traffic.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { findNode, focusedReference, isFieldRole } from '../session/snapshot-text.ts';
 import { mcpReadTools, referencesOf, type ToolArguments } from '../session/tool-arguments.ts';
-import { holdsText } from '../targets/field-state.ts';
+import { holdsText, lastingTarget } from '../targets/field-state.ts';
 import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from '../targets/handles.ts';
 import { filledFields } from './commitment.ts';
 import { isPartOfField, pressedOpener } from './forms.in-page.ts';
@@ -99,7 +99,9 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   const onPopup = (popup: Page) => void opened.push(popup);
   const startedAt = Date.now();
   const focused = tool === 'browser_press_key' && focusedReference(run.observation.snapshot);
-  const targets = focused ? [focused] : referencesOf(step.args);
+  const targets = (focused ? [focused] : referencesOf(step.args)).map((target) =>
+    lastingTarget(run.observation.fieldState, target),
+  );
   const ownInput = { from: startedAt, to: Number.POSITIVE_INFINITY, targets };
   // Who only looks or waits writes nothing, but the person may meanwhile.
   if (!mcpReadTools.has(tool)) run.work.ownInputs.push(ownInput);

@@ -269,6 +269,15 @@ test('a held press is not sent with what the person saves while they are asked, 
   const warned = await third.run();
   expect(warned.approvalPreview).toMatchObject({ mayGoAlong: true });
   expect(await refuseApproval(warned.sandboxPlan?.data ?? {})).toBe('has_noted');
+
+  // Behind a dialog the task's own words are called otherwise, and still its own.
+  const covering = `<div role="dialog" id="ask" hidden>Really?</div>
+    <script>document.querySelector('button').addEventListener('click', () => {
+      document.querySelector('textarea').ariaHidden = 'true'; ask.hidden = false; })</script>`;
+  const withNote = [type('Note', 'Milk'), ...moves];
+  await using fourth = await openTask(listOf(tabs.serve(answer)) + covering, withNote);
+  const covered = await fourth.run();
+  expect(await refuseApproval(covered.sandboxPlan?.data ?? {})).toBe('loaded_anew');
 });
 
 test.each<[string, string, (to: string) => string]>([

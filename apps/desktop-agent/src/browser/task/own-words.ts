@@ -70,6 +70,7 @@ export async function hasWrittenSince(page: Page, since: number): Promise<boolea
 export interface OwnInput {
   readonly from: number;
   to: number;
+  /** As the fields were called first. */
   readonly targets: readonly string[];
 }
 
@@ -82,16 +83,17 @@ export function markOwnWords(
   { began, asked, ownInputs, isAddition }: Omit<PageWork, 'words'>,
 ): FieldState {
   return fields.map(({ writtenAt = 0, ...field }) => {
+    const { firstTarget = field.target } = field;
     const isTasks = ownInputs.some(
       ({ from, to, targets }) =>
         writtenAt >= from &&
         writtenAt <= to &&
         // A box is also ticked by its label.
-        (targets.length === 0 || targets.includes(field.target) || !holdsText(field)),
+        (targets.length === 0 || targets.includes(firstTarget) || !holdsText(field)),
     );
     if (writtenAt <= began || isTasks) return field;
     if (writtenAt > asked) return { ...field, changedByPerson: true };
-    const isCorrected = ownInputs.some(({ to, targets }) => to < writtenAt && targets.includes(field.target));
+    const isCorrected = ownInputs.some(({ to, targets }) => to < writtenAt && targets.includes(firstTarget));
     return isAddition || isCorrected ? { ...field, changedByPerson: true, beforeRequest: true } : field;
   });
 }
@@ -119,7 +121,8 @@ export function droppedTexts(
   const share = (words: readonly string[], of: readonly string[]) =>
     words.length > 0 ? words.filter((word) => of.includes(word)).length / words.length : 0;
   function isDropped({ field, next }: Replacement): boolean {
-    if (field.secret || field.control === 'input' || !holdsText(field) || ownTexts.has(field.target))
+    const { target, firstTarget = target } = field;
+    if (field.secret || field.control === 'input' || !holdsText(field) || ownTexts.has(firstTarget))
       return false;
     const [before, after] = [wordsOf(field.value), wordsOf(next)];
     return before.length > 2 && share(before, after) < 1 / 2 && share(after, before) < 2 / 3;
