@@ -549,6 +549,19 @@ test('a form is filled in also by a task that was not planned as a change, and w
   // What the person wants sent although nobody planned it so, they are asked for.
   await using other = await openTask(FORM, [click('commit', 'Send')]);
   expect(await other.run({ readOnly: true })).toMatchObject({ reason: 'permission_required' });
+
+  // Also when the AI takes the sending for a part of the filling in.
+  const order = `<form method="post" action="${site}"><input aria-label="Name"><button>Order</button></form>`;
+  const send = click('prepare', 'Order');
+  await using third = await openTask(order, [type('Name', 'Ada'), send, send, done('Order')]);
+  const paused = await third.run({ readOnly: true });
+  expect(paused).toMatchObject({
+    reason: 'permission_required',
+    approvalPreview: { fields: [{ label: 'Name', value: 'Ada' }] },
+  });
+  expect(methods).toEqual([]);
+  await third.approve(paused);
+  expect(methods).toEqual(['POST']);
 });
 
 test('a dialog is seen and answered', async () => {

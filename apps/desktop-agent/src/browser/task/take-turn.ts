@@ -30,6 +30,7 @@ import {
   actionsUsed,
   type BrowserRun,
   type HeldInput,
+  hasSucceeded,
   isSiteDiscovery,
   logEvent,
   mayCollect,
@@ -147,9 +148,10 @@ async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
     await settleCache(run, 'failed');
   diagnostic.effect = effect;
   const onlyLooks = effect === 'read' || effect === 'navigate';
+  // What it presses after it has filled something in is held, and the person is asked whether to send it.
   const isOpenToAll = onlyLooks
     ? proposal.tool !== 'browser_drag'
-    : effect === 'commit' || fillsIn(run, step);
+    : effect === 'commit' || fillsIn(run, step) || hasFilledIn(run);
   if (run.readOnly && !isOpenToAll) {
     diagnostic.status = 'blocked';
     return stop(run, 'browser_action_scope', MAY_ONLY_READ);
@@ -173,6 +175,8 @@ async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
   }
   return act(run, { ...step, maySend }, effect, readKey);
 }
+
+const hasFilledIn = (run: BrowserRun) => run.ownTexts.size > 0 || hasSucceeded(run, 'prepare');
 
 /** Tells one look at the page, or one click, from the next. Null for what sends no input, and for other changes. */
 function readKeyOf(
@@ -294,7 +298,7 @@ async function noteHeldRequest(run: BrowserRun): Promise<boolean> {
   run.feedback = {
     kind: 'request_held',
     tool: proposal.tool,
-    reason: run.readOnly ? HELD_READING : HELD_FORM,
+    reason: run.readOnly && entry.actionEffect !== 'prepare' ? HELD_READING : HELD_FORM,
   };
   return isFirst;
 }
