@@ -51,7 +51,7 @@ export interface ProposalStanding {
   readonly settledAt: string | null;
   /** Null when waiting for the person never invalidates it. */
   readonly expiresAt: string | null;
-  /** What to say in place of the buttons. Null while it waits. */
+  /** What to say in place of the buttons. While it waits: what has become of an approval, beside them. */
   readonly note: string | null;
   /** Absent when nothing was changed in it. */
   readonly draft?: ProposalDraft;

@@ -26,14 +26,16 @@ test('a file is written once the person has allowed it, and not before', async (
   const path = /creating (.+shopping\.txt)/.exec((await lastAnswer()) ?? '')?.[1] ?? '';
   await expect(readFile(path)).rejects.toThrow('ENOENT');
 
-  // What was asked meanwhile is answered all the same, and keeps nothing waiting.
+  // What was said meanwhile may change the file, so that is found out first.
   await page.fill('#command', 'Thanks');
   await page.click('#followup-send');
   await page.getByRole('button', { name: 'Stop generating' }).waitFor();
   await approve.click();
+  await page.getByText('This waits until I know whether your last message changes it.').waitFor();
+  await expect(readFile(path)).rejects.toThrow('ENOENT');
+  answer();
   await expect.poll(() => readFile(path, 'utf8').catch(() => '')).toBe('Milk');
   await page.locator(`#messages article[data-message-text="Created ${path}."]`).waitFor();
-  answer();
   // An approved request isn't said again.
   await page.getByRole('button', { name: 'Stop generating' }).waitFor({ state: 'hidden' });
   expect([await approve.count(), await page.locator('#messages article').count()]).toEqual([0, 5]);

@@ -11,8 +11,8 @@ export interface Proposal {
   standing: ProposalStanding;
   /** Null once it is settled, or when it could not outlive the process. */
   step: ProposedStep | null;
-  /** What was approved and when, for the turns that had begun before. Those end with the process. */
-  approved?: { readonly key: string; readonly at: string } | undefined;
+  /** The person has approved it, which waits for a message of theirs to be understood. */
+  isPressed?: boolean;
 }
 
 export interface ThreadProposals {
@@ -36,7 +36,7 @@ export const proposalFile: VersionedStoreOptions<ThreadProposals> = {
 export function storedThread({ proposals, pendingTask }: ThreadProposals, threadId: string): ThreadProposals {
   return {
     proposals: proposals.map(({ standing, step }) => ({
-      standing,
+      standing: step ? { ...standing, note: null } : standing,
       step: step && storedStep(step, threadId),
     })),
     ...(pendingTask !== undefined && { pendingTask: pendingTask && storedTask(pendingTask, threadId) }),

@@ -20,6 +20,7 @@ import { taskWithDraft } from './edited-invitation.ts';
 import { type Proposal, proposalFile, storedThread, type ThreadProposals } from './proposal-file.ts';
 import { proposalNote } from './proposal-notes.ts';
 import type { ProposedStep } from './proposed-step.ts';
+import { createReplies, type Reply } from './replies.ts';
 
 /**
  * Owns every step that was put before the user, and the task that waits for their next message. Whatever shows a
@@ -36,13 +37,16 @@ export interface Proposals {
     step: ProposedStep,
     continuedTask?: PendingTask | null,
   ): Promise<{ readonly standing: ProposalStanding; readonly isRepeated: boolean }>;
-  /** Whether this very step was approved since then, and has not failed. */
-  wasApproved(threadId: string, permission: PermissionRequest, since: string): Promise<boolean>;
+  /** A message of the person begins to be worked on. It may change what waits, so an approval waits for it. */
+  hear(threadId: string): Reply;
+  /** Whether the person has pressed "Approve" for this very step while their message was being understood. */
+  isPressed(threadId: string, permission: PermissionRequest): boolean;
   /** The step, as long as it waits. */
   peek(approvalToken: string): Promise<ProposedStep | null>;
   /**
    * Gives the step to the one who carries it out, and to nobody else ever. It is on the disk as running before that,
-   * so that a crash never leads to a second try.
+   * so that a crash never leads to a second try. What the person has said since is understood first: if it changes the
+   * step, or nobody knows whether it does, there is none to carry out.
    */
   take(approvalToken: string): Promise<ProposedStep | null>;
   /** Keeps what the person is changing in a step that waits. */
@@ -105,6 +109,10 @@ const COMES_AFTER = {
 /** For so long a card in an old conversation is told how its proposal ended. */
 const KEPT_MS = 30 * 86_400_000;
 
+const PRESSED = 'This waits until I know whether your last message changes it.';
+const NOT_UNDERSTOOD =
+  'Not approved: your last message may change this, and could not be worked on. Approve it again if it is still right.';
+
 export function createProposals(options: ProposalsOptions): Proposals {
   const { rootDir, announce = () => {}, settled = async () => {}, now = Date.now } = options;
   const { createToken = () => randomBytes(24).toString('base64url') } = options;
@@ -112,6 +120,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
   const fileOf = (threadId: string) => join(folder, `${validateThreadId(threadId)}.json`);
   const timestamp = () => new Date(now()).toISOString();
   const threads = new Map<string, ThreadProposals>();
+  const replies = createReplies();
   let opening: Promise<void> | undefined;
 
   /** Nothing is answered before it is known what the last process left. */
@@ -215,10 +224,11 @@ export function createProposals(options: ProposalsOptions): Proposals {
     expiresAt !== null && Date.parse(expiresAt) < now();
 
   async function take(approvalToken: string): Promise<ProposedStep | null> {
+    const pressed = await findWaiting(approvalToken);
+    if (!pressed || !(await isStillMeant(pressed))) return null;
     const proposal = await findWaiting(approvalToken);
     const step = proposal?.step;
     if (!step || !enter(proposal, 'runs')) return null;
-    proposal.approved = { key: buildPermissionKey(step.permission), at: timestamp() };
     try {
       await save(step.threadId);
     } catch (error) {
@@ -230,11 +240,27 @@ export function createProposals(options: ProposalsOptions): Proposals {
     return step;
   }
 
+  async function isStillMeant(proposal: WaitingProposal): Promise<boolean> {
+    const { threadId } = proposal.standing;
+    if (!replies.isAnyOpen(threadId)) return true;
+    const say = (note: string | null) => {
+      if (!isWaiting(proposal)) return;
+      proposal.standing = { ...proposal.standing, note };
+      tell(proposal.standing);
+    };
+    proposal.isPressed = true;
+    say(PRESSED);
+    const isMeant = await replies.leave(threadId, (task) => isWaiting(proposal) && belongsTo(task)(proposal));
+    proposal.isPressed = false;
+    say(isMeant ? null : NOT_UNDERSTOOD);
+    return isMeant;
+  }
+
   async function giveBack(approvalToken: string, step: ProposedStep): Promise<void> {
     const proposal = await find(approvalToken);
     if (proposal?.standing.state !== 'runs') return;
     const standing = { ...proposal.standing, state: 'waits', note: null };
-    Object.assign(proposal, { step, standing, approved: undefined });
+    Object.assign(proposal, { step, standing });
     await save(step.threadId).catch(logFailure);
     tell(proposal.standing);
   }
@@ -298,14 +324,12 @@ export function createProposals(options: ProposalsOptions): Proposals {
     withdraw,
     resetThread,
 
-    async wasApproved(threadId, permission, since) {
-      await open();
+    hear: replies.begin,
+
+    isPressed(threadId, permission) {
       const key = buildPermissionKey(permission);
-      const proposals = threads.get(threadId)?.proposals ?? [];
-      return proposals.some(
-        ({ approved, standing: { state } }) =>
-          approved?.key === key && approved.at >= since && state !== 'failed',
-      );
+      const waiting = threads.get(threadId)?.proposals.filter(isWaiting) ?? [];
+      return waiting.some(({ isPressed, step }) => isPressed && buildPermissionKey(step.permission) === key);
     },
 
     peek: async (approvalToken) => (await findWaiting(approvalToken))?.step ?? null,

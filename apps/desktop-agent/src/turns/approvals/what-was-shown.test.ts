@@ -1,10 +1,11 @@
 import { mkdir, readdir, readFile } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import {
+  answeredPlan,
   type ConversationPlan,
   conversationPlan,
 } from '../../../../../services/hosted/ai/conversation-plan.ts';
@@ -85,11 +86,16 @@ test.for(Object.entries(KINDS))('%s: what was shown is done once, or nothing is'
   const { post, restart, service } = runtime;
   const kind = await open(runtime);
 
+  let whilePlanned = async (): Promise<unknown> => undefined;
+
   /** The conversation in which one thing is proposed and then decided in one way. */
   function talk(threadId: string) {
     async function say(message: string, plan: Omit<ConversationPlan, 'status'>): Promise<JsonRecord> {
       const data = conversationPlan({ status: 'ready', ...plan });
-      service.reply('planConversationTurn', { result: { ok: true, data } });
+      service.reply('planConversationTurn', async () => {
+        await whilePlanned();
+        return { result: { ok: true, data } };
+      });
       return (await post('/api/agent-turn', { threadId, message })).body;
     }
     async function propose(text: string, details: JsonRecord = {}) {
@@ -118,6 +124,13 @@ test.for(Object.entries(KINDS))('%s: what was shown is done once, or nothing is'
   await approve(old);
   await approve(next);
 
+  const hasty = talk('thread-hasty');
+  const outdated = await hasty.propose('hasty-old');
+  whilePlanned = () => pressMeanwhile(runtime, 'thread-hasty', outdated);
+  const corrected = await hasty.propose('hasty-new', { relationship: 'continue_pending' });
+  whilePlanned = async () => undefined;
+  await approve(corrected);
+
   const refused = await talk('thread-refused').propose('refused-button');
   await post('/api/permissions/refuse', { approvalToken: refused });
   await approve(refused);
@@ -142,7 +155,58 @@ test.for(Object.entries(KINDS))('%s: what was shown is done once, or nothing is'
   restart();
   for (const token of [late, late, twice, old, refused, declined]) await approve(token);
 
-  expect((await kind.got()).sort()).toEqual(['after-restart', 'amended-new', 'asked-else', 'pressed-twice']);
+  expect((await kind.got()).sort()).toEqual([
+    'after-restart',
+    'amended-new',
+    'asked-else',
+    'hasty-new',
+    'pressed-twice',
+  ]);
+});
+
+/** The runtime has taken note of the approval when this returns. */
+async function pressMeanwhile({ get, post }: Runtime, threadId: string, approvalToken: string) {
+  const answered = post('/api/permissions/grant', { approvalToken });
+  const note = 'This waits until I know whether your last message changes it.';
+  await vi.waitFor(async () => {
+    const { proposals } = (await get(`/api/proposals?threadId=${threadId}`)).body;
+    expect(proposals).toContainEqual(expect.objectContaining({ approvalToken, note }));
+  });
+  return { answered };
+}
+
+test('an approval waits until the next message is understood, and is asked for again when that fails', async () => {
+  const runtime = await openTestGoogle();
+  const { post, rootDir, service, turn, approve } = runtime;
+  const threadId = 'thread-0001';
+  const propose = async (path: string) => {
+    const asked = await turn({ action: 'create_workspace_file', task: { path, content: 'Milk' } });
+    return { asked, approvalToken: textOf(membersOf(asked.permission).approvalToken) };
+  };
+  const written = () => readdir(join(rootDir, 'workspace')).catch(() => []);
+  let press: Awaited<ReturnType<typeof pressMeanwhile>> | undefined;
+
+  const { approvalToken } = await propose('list.txt');
+  service.reply('planConversationTurn', async ({ facts }) => {
+    press = await pressMeanwhile(runtime, threadId, approvalToken);
+    expect(await written()).toEqual([]);
+    return answeredPlan(facts, 'You are welcome.');
+  });
+  await post('/api/agent-turn', { threadId, message: 'Thanks' });
+  expect(await press?.answered).toMatchObject({ body: { ok: true } });
+  expect(await written()).toEqual(['list.txt']);
+
+  const second = await propose('second.txt');
+  service.reply('planConversationTurn', async () => {
+    press = await pressMeanwhile(runtime, threadId, second.approvalToken);
+    return { status: 500, error: { message: 'Broken' } };
+  });
+  await post('/api/agent-turn', { threadId, message: 'No, 12 eggs' });
+  expect(await press?.answered).toMatchObject({
+    body: { ok: false, proposal: { state: 'waits', note: expect.stringContaining('Not approved') } },
+  });
+  expect(await written()).toEqual(['list.txt']);
+  expect(await approve(second.asked)).toMatchObject({ ok: true });
 });
 
 test('a call under way when the runtime died is not made again, and nobody is told that nothing happened', async () => {
@@ -355,8 +419,9 @@ test('who says yes and presses the button, too, gets it once', async () => {
   const { turn, approve, post, service, server } = await openTestGoogle(['gmail']);
   const mail = { action: 'send_email', task: { recipient: BOB, subject: 'Tea', body: 'Tea' } };
   const asked = await turn(mail);
+  let approved: Promise<unknown> | undefined;
   service.reply('planConversationTurn', async () => {
-    await approve(asked);
+    approved = approve(asked);
     const data = conversationPlan({
       status: 'ready',
       ...mail,
@@ -367,5 +432,6 @@ test('who says yes and presses the button, too, gets it once', async () => {
   const { body } = await post('/api/agent-turn', { threadId: 'thread-0001', message: 'Yes' });
   expect(body).toMatchObject({ status: 'completed', execution: { ok: true } });
   expect(membersOf(body.execution).permission).toBeUndefined();
+  await approved;
   expect((await server.ask('/gmail/v1/users/me/messages')).messages).toHaveLength(1);
 });

@@ -54,6 +54,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
 
     const { planned } = plan;
     if (planned.refuses_pending) await turn.endRefusedTask(planned);
+    turn.onUnderstood(planned);
     if (planned.relationship === 'continue_pending') {
       resumeAITaskScope(turn.pendingTask?.aiTaskId);
       const goneOn = await turn.goOnWithRun(planned);

@@ -53,6 +53,7 @@ const QUIET_TURN: Omit<AgentTurnOptions, 'rootDir' | 'message'> = {
   resumeConnectedProviderTurn: null,
   canonicalActionRunner: null,
   endRefusedTask: async () => {},
+  onUnderstood: () => {},
 };
 
 /** A conversation with the core, whose planner says what the test has it say. */

@@ -107,6 +107,8 @@ export interface AgentTurnOptions extends BrowserLocks, TurnCallbacks {
 export interface TurnCallbacks {
   /** The person has refused the task that waits, or all that was proposed to them. That holds even if this turn is stopped before its answer. */
   readonly endRefusedTask: (refused: Pick<PlannedTurn, 'refuses_all'>) => Promise<void>;
+  /** It is known now whether the message goes on with the task that waits. */
+  readonly onUnderstood: (planned: PlannedTurn) => void;
   /** Has the automation that waits go on with its step as it is planned now. Null when the plan is not for it. */
   readonly goOnWithRun: (planned: PlannedTurn) => Promise<AgentTurnResult | null>;
   readonly replaySavedWorkflow: (candidate: { readonly id: string }) => Promise<AgentTurnResult | null>;

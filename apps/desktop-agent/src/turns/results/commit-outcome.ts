@@ -36,6 +36,7 @@ export async function commitOutcome(
     const replaced = taken && (await endProposals(prepared, result, services));
     return { result, replaced, thread: await updateThread(prepared, result, services) };
   });
+  turn.reply.end(isOneOf(shaped.status, ['completed', 'needs_input']));
   const requestTimings = turn.clock.timings();
   const { pendingTask } = shaped;
   const result = {

@@ -27,9 +27,9 @@ export async function shapeResult(
   const hasCredentials = !privateSession && (inlineJiraCredential || inlineExecutionContext?.credential);
   const goesOn = result.details?.data?.relationship === 'continue_pending';
   const { permission } = result.execution;
-  const isApproved =
-    goesOn && permission && (await services.proposals.wasApproved(threadId, permission, inputs.startedAt));
-  if (isApproved) return approvedMeanwhile(result);
+  if (goesOn && permission && services.proposals.isPressed(threadId, permission)) {
+    return approvedMeanwhile(result);
+  }
   const origin = {
     threadId,
     turnId,

@@ -91,11 +91,16 @@ function createCallbacks(
     const { pendingTask } = prepared.inputs.threadState;
     refused.push(...(await refuseTask(prepared.turn, pendingTask, services, isAll === true)));
   };
+  const onUnderstood: TurnCallbacks['onUnderstood'] = ({ relationship }) => {
+    const { pendingTask } = prepared.inputs.threadState;
+    prepared.turn.reply.isAbout(relationship === 'continue_pending' ? pendingTask : null);
+  };
   const goOnWithRun: TurnCallbacks['goOnWithRun'] = async (planned) =>
     (await prepared.inputs.waitingRun?.goOn(planned, prepared.inputs)) ?? null;
   if (prepared.turn.privateSession) {
     return {
       endRefusedTask,
+      onUnderstood,
       goOnWithRun,
       replaySavedWorkflow,
       resolveGenericBrowserTurn: null,
@@ -105,6 +110,7 @@ function createCallbacks(
   }
   return {
     endRefusedTask,
+    onUnderstood,
     goOnWithRun,
     replaySavedWorkflow,
     resolveGenericBrowserTurn: createGenericBrowserTurn(prepared, services, onBrowserWork),

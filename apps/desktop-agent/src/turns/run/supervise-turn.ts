@@ -43,6 +43,8 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
       outcome = await watch(turn);
     } catch (error) {
       return { result: await fail(turn, error) };
+    } finally {
+      turn.reply.end(false);
     }
     return { result: await complete(turn, outcome) };
   };
@@ -54,7 +56,8 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
     const keepDraft = privateSession ? undefined : keepDrafts(threadId, turnId);
     const answer = createAnswerStream({ execution, clock, pushProgress, keepDraft }, services);
     const { signal } = execution.controller;
-    return { request, threadId, turnId, privateSession, execution, signal, thread, clock, answer };
+    const reply = services.proposals.hear(threadId);
+    return { request, threadId, turnId, privateSession, execution, signal, thread, clock, answer, reply };
   }
 
   function watch(turn: Turn): Promise<TurnOutcome> {

@@ -1,5 +1,6 @@
 import type { BrowserExecutionOwner } from '../../browser/types.ts';
 import type { ExecutionEntry } from '../../execution/execution-registry.ts';
+import type { Reply } from '../approvals/replies.ts';
 import type { TurnRequest } from '../inputs/turn-request.ts';
 import type { TurnHandle } from '../thread/thread-state-store.ts';
 import type { AnswerStream } from './answer-stream.ts';
@@ -17,6 +18,8 @@ export interface Turn {
   readonly thread: TurnHandle;
   readonly clock: TurnClock;
   readonly answer: AnswerStream;
+  /** What waits for approval is not carried out before it is known whether this message changes it. */
+  readonly reply: Reply;
 }
 
 export function turnBrowserOwner({ threadId, turnId, execution }: Turn): BrowserExecutionOwner {

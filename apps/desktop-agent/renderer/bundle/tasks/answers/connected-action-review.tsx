@@ -32,6 +32,8 @@ export function ConnectedActionReview({ approvalAction, ...given }: ConnectedAct
   // Whoever has approved it here sees on the button how far it is.
   if (decision && !isApproving) return <DecidedProposal {...decision} isNews={wasAsked.current} />;
   wasAsked.current = true;
+  // As long as it waits, this tells what has become of an approval.
+  const news = standing?.note;
   if (approvalPreviewUnavailable(preview)) return <p role="status">{UNAVAILABLE_PROPOSAL_NOTE}</p>;
 
   const handlers: ApprovalHandlers = {
@@ -52,7 +54,7 @@ export function ConnectedActionReview({ approvalAction, ...given }: ConnectedAct
     setRefusal((await proposals.refuse(token)) ? undefined : 'lost');
   }
   const discardButton = token && (
-    <ApprovalDiscardButton onDiscard={discard} disabled={isApproving || refusal === 'sent'} />
+    <ApprovalDiscardButton onDiscard={discard} disabled={(isApproving && !news) || refusal === 'sent'} />
   );
 
   const isInvitation = preview.kind === 'calendar_invitation' && isRecord(preview.event);
@@ -68,6 +70,7 @@ export function ConnectedActionReview({ approvalAction, ...given }: ConnectedAct
           approval={<ApprovalModalAction action={{ ...approvalAction, label: 'Send' }} {...handlers} />}
         />
         {refusal === 'lost' && <p role="alert">{NOT_DELIVERED}</p>}
+        {refusal !== 'lost' && news && <small role="status">{news}</small>}
       </ApprovalCard>
     );
   }
@@ -77,7 +80,8 @@ export function ConnectedActionReview({ approvalAction, ...given }: ConnectedAct
   const footer = (
     <footer className="action-review-footer">
       {refusal === 'lost' && <small role="alert">{NOT_DELIVERED}</small>}
-      {!isApproving && refusal !== 'lost' && (
+      {news && refusal !== 'lost' && <small role="status">{news}</small>}
+      {!news && !isApproving && refusal !== 'lost' && (
         <small>{permission?.hasEarlierSteps ? 'This action has not run yet.' : note}</small>
       )}
       {discardButton}

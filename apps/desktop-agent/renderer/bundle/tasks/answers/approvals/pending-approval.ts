@@ -15,6 +15,7 @@ const UNCONFIRMED_MESSAGE =
   'The approval result could not be confirmed. Check the page or connected account before requesting a fresh review.';
 
 export type ApprovalOutcome =
+  /** It still waits, and the card says why. */
   | { readonly busy: true }
   | { readonly ok: false; readonly reason: Reason; readonly error: string }
   | { readonly ok: true; readonly command?: string; readonly execution: Partial<TaskExecution> };
@@ -50,6 +51,7 @@ function outcomeOf(status: number, isSuccess: boolean, reply: Record<string, unk
     reply.code === 'APPROVAL_EXPIRED' ||
     (status === 400 && /approval request is invalid or expired/i.test(error));
   const { state, note } = membersOf(reply.proposal);
+  if (isExpired && state === 'waits') return { busy: true };
   if (isExpired && state && state !== 'expired') return refusal(DECIDED, textOf(note));
   if (isExpired) return refusal(EXPIRED, error);
 

@@ -1,0 +1,56 @@
+import type { PendingTask } from '#shared/turns/execution.ts';
+
+/** A message that the person has sent and that is not understood yet. It may change what waits for their approval. */
+export interface Reply {
+  /** The planner has told which waiting task the message goes on with. Whatever else waits stays as it was shown. */
+  isAbout(task: PendingTask | null): void;
+  /** That task is now as the person wants it. When it failed, nobody knows how they want it. */
+  end(isDone: boolean): void;
+}
+
+interface OpenReply {
+  /** Undefined when the message ended without a plan. */
+  readonly about: Promise<PendingTask | null | undefined>;
+  readonly isDone: Promise<boolean>;
+}
+
+export interface Replies {
+  begin(threadId: string): Reply;
+  isAnyOpen(threadId: string): boolean;
+  /** Waits until every message of the thread is understood, and tells whether something may still be done as it was shown. */
+  leave(threadId: string, isOfTask: (task: PendingTask | null) => boolean): Promise<boolean>;
+}
+
+export function createReplies(): Replies {
+  const threads = new Map<string, Set<OpenReply>>();
+  const openIn = (threadId: string) => [...(threads.get(threadId) ?? [])];
+
+  return Object.freeze({
+    begin(threadId) {
+      const about = Promise.withResolvers<PendingTask | null | undefined>();
+      const isDone = Promise.withResolvers<boolean>();
+      const reply = { about: about.promise, isDone: isDone.promise };
+      const open = (threads.get(threadId) ?? new Set()).add(reply);
+      threads.set(threadId, open);
+      return {
+        isAbout: about.resolve,
+        end(value) {
+          about.resolve(undefined);
+          isDone.resolve(value);
+          open.delete(reply);
+          if (open.size === 0 && threads.get(threadId) === open) threads.delete(threadId);
+        },
+      };
+    },
+
+    isAnyOpen: (threadId) => threads.has(threadId),
+
+    async leave(threadId, isOfTask) {
+      const left = openIn(threadId).map(async ({ about, isDone }) => {
+        const task = await about;
+        return task !== undefined && !isOfTask(task) ? true : isDone;
+      });
+      return (await Promise.all(left)).every(Boolean);
+    },
+  } satisfies Replies);
+}
