@@ -177,3 +177,22 @@ test('a link opens where it is dropped among the tabs', async ({ desk }) => {
   }, `${site.origin}/two`);
   await expect.poll(() => ui.getByRole('tab').allInnerTexts()).toEqual(['New tab', 'Dropped', 'First']);
 });
+
+test('what is typed at once after the key for a new tab is its address, also over an open form', async ({
+  desk,
+}) => {
+  const { ui } = desk;
+  const form = ui.locator('dialog:modal');
+  await ui.evaluate(
+    () =>
+      void window.OrvanRenderer.getFeature('feedbackDialog')?.open({ contentReport: true, response: 'Yes' }),
+  );
+  await form.waitFor();
+  const typesInto = await ui.evaluate(() => {
+    const key = new KeyboardEvent('keydown', { key: 't', ctrlKey: true, bubbles: true, cancelable: true });
+    document.activeElement?.dispatchEvent(key);
+    return document.activeElement?.id;
+  });
+  expect(typesInto).toBe('browser-address');
+  expect(await form.count()).toBe(0);
+});

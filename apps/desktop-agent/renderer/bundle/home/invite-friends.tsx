@@ -8,6 +8,7 @@ import type { InviteFriendsFeature } from '../../contracts/home/spaces.ts';
 import { copyText } from '../../page/utilities/copy-text.ts';
 import { requestPolicy } from '../../page/utilities/request-policy.ts';
 import { Button } from '../core/controls/button.tsx';
+import { flushSync } from '../core/flush-sync.ts';
 import { keepFocusWithin, useReturnedFocus } from '../core/keep-focus.ts';
 import { useModal } from '../core/modal.ts';
 import { createObservableStore, useObservableStore } from '../core/observable-store.ts';
@@ -32,7 +33,7 @@ const SHARE_PAGES = {
 
 const dialog = createObservableStore({ isOpen: false, message: '', isError: false });
 const say = (message: string, isError = false) => void dialog.patch({ message, isError });
-const close = () => void dialog.patch({ isOpen: false });
+const close = () => void flushSync(() => dialog.patch({ isOpen: false }));
 
 export const inviteFriends: InviteFriendsFeature = {
   open() {

@@ -7,6 +7,7 @@ import { supportedMeetingPageUrl } from '#shared/meetings/meeting-page.ts';
 import type { MeetingNote } from '#shared/meetings/note.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import { pluralize } from '#shared/text/pluralize.ts';
+import { flushSync } from '../core/flush-sync.ts';
 import { createObservableStore } from '../core/observable-store.ts';
 import { openPopovers } from '../core/popover/page-cover.ts';
 import { feature } from '../core/registry.ts';
@@ -300,7 +301,7 @@ export const meetingNotes = Object.freeze({
     const failed = told('Could not load your meeting notes.');
     await Promise.all([loadAgent(), reload().catch(failed)]);
   },
-  close: () => void store.patch({ isOpen: false }),
+  close: () => void flushSync(() => store.patch({ isOpen: false })),
   select: (selectedId: string) => void store.patch({ selectedId }),
 
   start: () => start(),

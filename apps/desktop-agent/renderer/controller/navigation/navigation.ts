@@ -18,7 +18,7 @@ export function createNavigation(page: PageParts) {
   const hasFullPageWorkspaceSurface = () => !workspace.snapshot().todoQueueCollapsed;
   function closeFullPageWorkspaceSurfaces(): void {
     workspace.setTodoQueueCollapsed(true);
-    // They would cover the tab that comes, and keep the keyboard from it.
+    // They would cover the tab that comes, and keep the keyboard from it. They are gone when this returns.
     feature('meetingNotes').close();
     feature('inviteFriends').close();
     feature('feedbackDialog').close();

@@ -4,6 +4,7 @@ import { createEpoch } from '#shared/epoch.ts';
 import type { FeedbackDialogFeature, FeedbackOptions } from '../../../contracts/settings/feedback-dialog.ts';
 import { policyUnavailable } from '../../../page/utilities/policy-unavailable.ts';
 import { requestPolicy } from '../../../page/utilities/request-policy.ts';
+import { flushSync } from '../../core/flush-sync.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
 import { failed, pending, type Status, succeeded } from '../cards/setting-card.tsx';
 import {
@@ -91,7 +92,7 @@ async function open(options: FeedbackOptions): Promise<boolean> {
 function close(): void {
   if (isSending()) return;
   fileBatches.begin();
-  feedbackForm.patch({ open: false });
+  flushSync(() => feedbackForm.patch({ open: false }));
 }
 
 /** Asked afresh for every step: the limits may change at any moment. */

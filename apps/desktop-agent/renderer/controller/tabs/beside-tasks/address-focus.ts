@@ -69,14 +69,10 @@ export function createAddressFocus(page: PageParts): AddressFocus {
     } else if (shellFocused === false || !document.hasFocus() || !isInBox) void claimKeyboard(current);
   }
 
-  page.lifetime.listen(document, 'pointerdown', ({ target }) => {
-    if (target !== box) current = null;
-  });
-  page.lifetime.listen(document, 'focusin', ({ target, relatedTarget }) => {
-    // A dialog that closes for the new tab gives the focus back by itself.
-    const isGivenBack = relatedTarget instanceof Element && relatedTarget.closest('dialog:not([open])');
-    if (target !== box && !isGivenBack) current = null;
-  });
+  for (const choice of ['pointerdown', 'focusin'] as const)
+    page.lifetime.listen(document, choice, ({ target }) => {
+      if (target !== box) current = null;
+    });
   if (box)
     page.lifetime.listen(box, 'focus', () => {
       enteredAt = performance.now();

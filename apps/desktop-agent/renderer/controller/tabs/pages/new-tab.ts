@@ -48,6 +48,8 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     ).trim();
     const isBlank = url === BLANK_URL;
     const entry = isBlank ? { tabId: surfaceFor(taskOwnerId, url).tabId } : null;
+    // A dialog gives the focus back when it closes. That must not come after the address box has it.
+    if (isBlank) page.navigation.closeFullPageWorkspaceSurfaces();
     const focus = isBlank ? page.addressFocus.createRequest() : null;
     if (entry) browser.patch({ pendingAddressEntry: entry });
     countCreations(1);
