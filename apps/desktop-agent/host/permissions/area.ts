@@ -122,7 +122,8 @@ export function create({
     tabs.listen({
       partitionUsed(partition) {
         if (partition.name === UI_PARTITION) return;
-        configureRemoteMediaSession(partition, { ...services, devices, requestSystemLocation });
+        const { focusTab } = tabs;
+        configureRemoteMediaSession(partition, { ...services, devices, focusTab, requestSystemLocation });
         partition.permissions.answerSignIn(signIn.answer);
       },
       shown: signIn.shown,

@@ -19,6 +19,7 @@ export interface PermissionServices {
 interface HookParts extends PermissionServices {
   readonly tabOf: (view: PageView) => Tab | undefined;
   readonly devices: DevicePermissions;
+  readonly focusTab: (tab: Tab) => Promise<void>;
   readonly requestSystemLocation: (tab: Tab) => Promise<boolean>;
 }
 
@@ -89,6 +90,8 @@ export function configureRemoteMediaSession({ permissions }: Partition, parts: H
 
     if (!(await site.request(tab, permission, origin, details))) return false;
     if (permission === 'media') tab.resourceCaptureRequested = true;
+    // The press on "Allow" has taken the keyboard, and the engine frees the pointer when the page gets it back later.
+    if (permission === 'pointer-lock') await parts.focusTab(tab);
     return true;
   }
 

@@ -6,14 +6,22 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { PermissionQuestion } from '#shared/permissions/contract.ts';
 import type { PromptDecision } from '#shared/permissions/decisions.ts';
 import { createEmitter } from '#shell/engine/emitter.ts';
-import type { Frame, MenuItem, MessageBoxOptions, ShellWindow } from '#shell/types/index.ts';
+import type {
+  Frame,
+  MenuItem,
+  MessageBoxOptions,
+  Partition,
+  PermissionRequest,
+  ShellWindow,
+} from '#shell/types/index.ts';
 import type { HostEvents } from '../bridge/host-events.ts';
 import type { Tab } from '../tabs/contract.ts';
 import { createNotificationPermissionStore } from './decision-store.ts';
-import { createBrowserDevicePermissions } from './devices.ts';
+import { createBrowserDevicePermissions, type DevicePermissions } from './devices.ts';
 import { createExternalAppPermissionController, externalAppTarget } from './external-apps.ts';
 import { createLocationPermissions } from './origin-permissions.ts';
 import { type GetContext, pageOriginOf } from './page-context.ts';
+import { configureRemoteMediaSession, type PermissionServices } from './partition-hooks.ts';
 import { createSitePermissionPrompt } from './prompts.ts';
 import { createBrowserSitePermissions } from './site-permissions.ts';
 import { createSiteSignIn } from './site-sign-in.ts';
@@ -315,6 +323,35 @@ test('another program is opened only on "Open app", for the document that asked'
   person.meanwhile = navigate;
   await request(tab, 'mailto:overtaken');
   expect([opened, boxes.length, boxes[0]?.message]).toEqual([['mailto:wanted'], 3, 'Open Mail?']);
+});
+
+test('a page has the keyboard back before it may hold the pointer, which it would lose at once', async () => {
+  const { openTab, site, location, answer } = openWindow();
+  const { tab } = openTab();
+  let request: ((asked: PermissionRequest) => Promise<boolean>) | undefined;
+  const permissions = {
+    answerCheck() {},
+    answerDeviceChoice() {},
+    answerBluetoothPairing() {},
+    answerRequest: (given: typeof request) => (request = given),
+  };
+  const comesBack = Promise.withResolvers<void>();
+  configureRemoteMediaSession({ permissions } as unknown as Partition, {
+    ...({ site, location } as PermissionServices),
+    tabOf: () => tab,
+    devices: {} as DevicePermissions,
+    requestSystemLocation: async () => true,
+    focusTab: () => comesBack.promise,
+  });
+  const answered = vi.fn();
+  const asked = { permission: 'pointer-lock', origin: SITE, view: tab.view, frame: {} };
+  const asking = request?.(asked as PermissionRequest).then(answered);
+  await answer('granted');
+  await expect.poll(() => site.state(tab, 'pointerLock', SITE)).toBe('granted');
+  expect(answered).not.toBeCalled();
+  comesBack.resolve();
+  await asking;
+  expect(answered).toBeCalledWith(true);
 });
 
 test('a server may ask for a login on the page that the person is visiting, not for what that embeds', async () => {
