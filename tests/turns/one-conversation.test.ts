@@ -71,3 +71,30 @@ test('two windows and the shortcut add to one conversation in turn, and everybod
   await two.evaluate(() => void window.orvanBrowser?.closeWindow?.());
   await expect.poll(() => one.locator('#command').inputValue(), PATIENCE).toBe('And then');
 });
+
+test("an agent's form that one window answers is gone from the other, where the agent's answer stands, too", async ({
+  application,
+}) => {
+  const one = await (await application.firstWindow()).page();
+  await one.locator('#start-command:focus').waitFor();
+  await one.keyboard.type('draft posts');
+  await one.getByText('Social content · Agent').click();
+  await one.keyboard.press('Enter');
+  await one.getByLabel('Article').waitFor();
+
+  await one.evaluate(async () => {
+    const page = await window.orvanBrowser?.create?.({ url: 'about:blank' });
+    await window.orvanBrowser?.detachPage?.(page?.id ?? '');
+  });
+  const two = await (await secondWindow(application)).page();
+  await two.getByRole('button', { name: 'Recent tasks' }).click();
+  await two.locator('.task-switcher-item', { hasText: 'Social media posts' }).click();
+  await two.getByLabel('Article').fill('https://127.0.0.1:9/article');
+  await two.getByRole('button', { name: 'Continue' }).click();
+  for (const page of [two, one]) {
+    await expect
+      .poll(() => said(page).then((all) => all.at(-1)), PATIENCE)
+      .toContain('couldn’t open 127.0.0.1');
+    expect(await page.getByLabel('Article').count()).toBe(0);
+  }
+});

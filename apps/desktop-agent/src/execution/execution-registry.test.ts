@@ -46,6 +46,10 @@ test('a turn that a page is about to ask for counts as running until it is here 
   registry.expect('thread', 'turn');
   expect(registry.snapshot('thread', 'turn')?.status).toBe('completed');
 
+  registry.expect('thread', 'ended');
+  registry.expectNoMore('thread', 'ended');
+  expect(registry.snapshot('thread', 'ended')).toBeNull();
+
   registry.expect('thread', 'lost');
   vi.advanceTimersByTime(9000);
   registry.expect('thread', 'lost');

@@ -22,6 +22,8 @@ export interface ExecutionRegistry {
    * that was lost.
    */
   expect(threadId: string, turnId: string): void;
+  /** The page has saved how the turn ended. */
+  expectNoMore(threadId: string, turnId: string): void;
   /** Without a turn id the thread's latest turn is meant, here and below. */
   current(threadId: string, turnId?: string | null): ExecutionEntry | null;
   snapshot(threadId: string, turnId?: string | null): AgentExecutionSnapshot | null;
@@ -125,7 +127,17 @@ export function createAgentExecutionRegistry(options: ExecutionRegistryOptions =
   const isRegistered = (entry: ExecutionEntry) => entries.get(entry.threadId, entry.turnId) === entry;
   const isRunning = (entry: ExecutionEntry) => entry.state === 'running' && isRegistered(entry);
 
-  return Object.freeze({ cancel, complete, current: entries.get, expect, fail, progress, snapshot, start });
+  return Object.freeze({
+    cancel,
+    complete,
+    current: entries.get,
+    expect,
+    expectNoMore: expected.remove,
+    fail,
+    progress,
+    snapshot,
+    start,
+  });
 }
 
 function publicExecution({ controller, error, result, ...shown }: ExecutionEntry): AgentExecutionSnapshot {

@@ -42,12 +42,15 @@ export function createTaskHistoryRouteHandler({
       const { task } = readJsonRequest(request);
       const { id, lastTurnId, result } = membersOf(task);
       // Now: other windows hear of the save, and ask at once who works on the turn.
-      if (membersOf(result).status === 'working' && isFilledText(id) && isFilledText(lastTurnId))
-        agentTurnExecutions.expect(id, lastTurnId);
+      const { status } = membersOf(result);
+      const turn = isFilledText(id) && isFilledText(lastTurnId) ? ([id, lastTurnId] as const) : null;
+      if (turn && status === 'working') agentTurnExecutions.expect(...turn);
       // What a page knows of a result that the runtime stored is at best as new.
       const stored = await taskHistory.saveTaskHistory(task as TaskHistoryEntry, {
         preserveExecution: true,
       });
+      // One that asks may be saved in the midst of its turn.
+      if (turn && status !== 'working' && status !== 'needs_input') agentTurnExecutions.expectNoMore(...turn);
       sendJson(reply, 200, { ok: true, task: stored });
     },
     async 'DELETE /api/task-history'(_request, reply) {

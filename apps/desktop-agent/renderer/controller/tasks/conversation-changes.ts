@@ -6,6 +6,8 @@ import type { PageParts } from '../page-parts.ts';
 /** Lets what this page shows of a saved conversation catch up when somebody else has added to it. */
 export interface ConversationChanges {
   hear(change: ConversationChange): void;
+  /** Keeps what another window tells of a task. What was answered there is asked here no longer. */
+  take(taskId: string, entry: TaskTabSnapshot): void;
   /** To be called when a turn of this page may have ended: until then its own picture is the newest. */
   turnEnded(): void;
 }
@@ -40,7 +42,7 @@ export function createConversationChanges(page: PageParts): ConversationChanges 
     if (!isOlder(taskId, entry) || isWorkingHere(taskId)) return;
     const held = tabs.get(taskId)?.snapshot;
     const isCurrent = task.snapshot().currentTaskId === taskId;
-    tabs.setSnapshot(taskId, entry);
+    take(taskId, entry);
     if (isCurrent) task.patch({ currentTaskRevision: entry.revision ?? 0 });
     // To show a task may save it: two windows would go on answering each other.
     if (held && whatIsSaid(held) === whatIsSaid(entry)) return;
@@ -53,6 +55,14 @@ export function createConversationChanges(page: PageParts): ConversationChanges 
       });
   }
 
+  function take(taskId: string, entry: TaskTabSnapshot): void {
+    const held = tabs.get(taskId)?.snapshot;
+    tabs.setSnapshot(taskId, entry);
+    const isLater = String(entry.updatedAt) > String(held?.updatedAt);
+    if (held?.pendingInteraction && !entry.pendingInteraction && isLater)
+      page.taskLifecycle.clearTaskInteractions({ taskId, preserveAgentPreferences: true });
+  }
+
   function isOlder(taskId: string, { revision, updatedAt }: Omit<ConversationChange, 'taskId'>): boolean {
     const held = tabs.get(taskId)?.snapshot;
     if (!held || held.privateSession) return false;
@@ -62,6 +72,7 @@ export function createConversationChanges(page: PageParts): ConversationChanges 
 
   return Object.freeze({
     hear,
+    take,
     turnEnded() {
       for (const [taskId, change] of waiting) {
         if (isWorkingHere(taskId)) continue;

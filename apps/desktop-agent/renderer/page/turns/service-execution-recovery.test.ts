@@ -71,7 +71,7 @@ it.each([
   ['a turn that was not saved', ended, 'Done.'],
   ['a turn that the runtime has lost', null, expect.stringContaining('could not be confirmed')],
 ])('puts the answer of %s under its question', async (_what, record, text) => {
-  const page = openRecovery([execution(record)]);
+  const page = openRecovery([execution(record), { ok: false }]);
   page.recovery.resume(item, running);
   await page.poll();
   const [question] = item.messages;
@@ -111,7 +111,7 @@ it('only watches for the end of a turn that the page still shows itself', async 
 });
 
 it('takes no turn for lost that an agent of the page works out', async () => {
-  const page = openRecovery([execution(null), execution(null)]);
+  const page = openRecovery([execution(null), execution(null), { ok: false }]);
   const own = page.scopes.start('task', 'workspace', { turnId: 'turn' });
   page.recovery.resume(item, running);
   await page.poll();
@@ -119,6 +119,15 @@ it('takes no turn for lost that an agent of the page works out', async () => {
   page.scopes.finish(own);
   await page.poll();
   expect(page.finished).toHaveLength(1);
+});
+
+it('shows how a turn ended that the page of another window has worked out', async () => {
+  const task = { ...item, lastTurnId: 'turn', result: { status: 'blocked' } };
+  const saved = { ok: true, task };
+  const page = openRecovery([execution(null), saved, saved]);
+  page.recovery.resume(item, running);
+  await page.poll();
+  expect(page.finished).toMatchObject([{ task }]);
 });
 
 it('shows nothing when the saved task has gone on to another turn', async () => {

@@ -107,7 +107,7 @@ export class ServiceExecutionRecovery<Projection> implements ServiceRecovery {
     const known = await this.get(item.id, watched.turnId);
     // The runtime knows nothing of what an agent of the page works out.
     if (!known && holder && this.#sources.scopes.isCurrent(holder)) return true;
-    const execution = known ?? lostExecution(recovery);
+    const execution = known ?? (await this.#forgotten(recovery));
     if (execution.state === 'running') return true;
     if (execution.state !== 'terminal') return false;
 
@@ -116,6 +116,14 @@ export class ServiceExecutionRecovery<Projection> implements ServiceRecovery {
     if (!task || !isOfThisTurn || this.#isSuperseded(recovery)) return false;
     await this.#sources.onTerminal({ item, execution, task, surface, options });
     return false;
+  }
+
+  /** An agent of another window's page may have worked it out: how that ended stands in the history alone. */
+  async #forgotten(recovery: Recovery): Promise<AgentExecutionSnapshot> {
+    const lost = lostExecution(recovery);
+    const saved = await this.#savedTask(recovery.item.id);
+    const isSettled = saved?.lastTurnId === lost.turnId && saved.result?.status !== 'working';
+    return isSettled ? { ...lost, historyPersisted: true } : lost;
   }
 
   #isSuperseded({ item, execution, channel }: Recovery): boolean {
@@ -128,10 +136,15 @@ export class ServiceExecutionRecovery<Projection> implements ServiceRecovery {
     { historyPersisted, result }: AgentExecutionSnapshot,
   ): Promise<TaskHistoryEntry | null> {
     if (!historyPersisted) return result ? withResult(item, execution.turnId, result) : null;
-    const response = await this.#sources.request(`/api/task-history/${encodeURIComponent(item.id)}`);
-    const body = await response.json();
-    if (response.ok && body?.ok === true && isRecord(body.task)) return body.task;
+    const saved = await this.#savedTask(item.id);
+    if (saved) return saved;
     throw new Error('Terminal task history is unavailable.');
+  }
+
+  async #savedTask(id: string): Promise<TaskHistoryEntry | null> {
+    const response = await this.#sources.request(`/api/task-history/${encodeURIComponent(id)}`);
+    const body = await response.json();
+    return response.ok && body?.ok === true && isRecord(body.task) ? body.task : null;
   }
 }
 

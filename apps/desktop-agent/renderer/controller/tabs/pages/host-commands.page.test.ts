@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 
 import type { HostBridge } from '../../../contracts/globals/host.ts';
+import type { TaskTabSnapshot } from '../../../contracts/globals/task-tabs.ts';
 import { TaskTabs } from '../../../page/workspace/task-tabs.ts';
 import { WorkspaceStateStore } from '../../../page/workspace/workspace-state-store.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -49,7 +50,9 @@ test('an answer that another window has written grows here without the task bein
     },
     browser: { selectedTaskOwnsSurface: () => true },
     history: { restoreTaskHistory },
-    conversationChanges: {},
+    conversationChanges: {
+      take: (taskId: string, snapshot: TaskTabSnapshot) => tabs.setSnapshot(taskId, snapshot),
+    },
     lifetime: { add: () => {}, listen: () => {} },
   };
   const onTaskState = (listener: typeof tell) => {

@@ -193,7 +193,7 @@ function createTaskStates(page: PageParts) {
     const hasGrown = text !== '' && text !== toldTexts.get(taskId);
     toldTexts.set(taskId, text);
     const isSameTurn = snapshot.lastTurnId === held?.lastTurnId && held?.result?.status === 'working';
-    tabs.setSnapshot(taskId, snapshot);
+    page.conversationChanges.take(taskId, snapshot);
     // Since this window follows the turn, it shows the answer grow by itself.
     if (hasGrown && isSameTurn && scopes.current(taskId, 'workspace')) return;
     // It must not take the screen from a page that the user has turned to.

@@ -106,8 +106,10 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
     registry.getFeature('taskInput')?.close(taskId);
     host?.publishTaskInteraction?.(taskId, null).catch(() => null);
     taskView.syncTaskInputPresentation();
-    if (!answer.confirmed) return history.savePendingTaskInteraction(taskId, null);
-    page.taskQuestions.appendAnswer(options, answer, taskId);
+    if (answer.confirmed) page.taskQuestions.appendAnswer(options, answer, taskId);
+    // Other windows ask it until they hear of this.
+    void history.savePendingTaskInteraction(taskId, null);
+    if (!answer.confirmed) return;
     const { continuation } = options;
     if (continuation?.kind === 'agent_document') {
       void registry.getFeature('agentDocument')?.activate(taskId, { retry: true });
