@@ -87,12 +87,14 @@ test('a run with parallel steps, a question and an approval ends across kills, a
 
 test('a write that a kill interrupted is never made again', { timeout: 180_000 }, async () => {
   const { ask, killDuring, count } = await openWorld('mail');
-  const { id: runId } = await ask({ workflow });
+  const next = { id: 'invitation', name: 'Invite Bo', skillId: 'send', inputs: { after: '$steps.mail.by' } };
+  const { id: runId } = await ask({ workflow: { ...workflow, steps: [...workflow.steps!, next] } });
   void ask({ runId, ...approval(await ask({ runId, inputs: { to: 'ada@example.com' } })) });
   await killDuring('mail');
 
   const failure = { outcomeUnknown: true, retryable: false, reason: 'execution_outcome_unknown' };
-  expect(await ask({ runId })).toMatchObject({ status: 'failed', failure });
+  const message = expect.stringContaining('Not done: “Invite Bo”.');
+  expect(await ask({ runId })).toMatchObject({ status: 'failed', failure, message });
   expect(await ask({ runId, retry: true })).toMatchObject({ status: 'failed', failure });
   expect([count('mail'), count('check')]).toEqual([1, 0]);
 });

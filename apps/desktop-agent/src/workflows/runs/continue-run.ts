@@ -82,7 +82,7 @@ export async function continueRun(continuation: Continuation): Promise<Partial<W
 }
 
 /** A step that failed speaks only for itself, as in "Nothing was sent.". Nothing goes on after an unconfirmed one. */
-function withOtherWrites({ stepRuns, workflow }: WorkflowRun, stop: StopState): StopState {
+export function withOtherWrites({ stepRuns, workflow }: WorkflowRun, stop: StopState): StopState {
   if (stop.status !== 'failed') return stop;
   const named = (steps: readonly WorkflowStepRun[]) =>
     steps.map(({ name, skillId }) => `“${name || skillId}”`).join(' and ');

@@ -14,7 +14,7 @@ import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import { withAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
 import { type TaskBilling, workflowBillingOptions } from '../../hosted/credits/task-billing.ts';
 import { applySchemaDefaults, stepIsActive } from './bindings.ts';
-import { type Continuation, continueRun, type SkillCalls } from './continue-run.ts';
+import { type Continuation, continueRun, type SkillCalls, withOtherWrites } from './continue-run.ts';
 import {
   createRun,
   failedStepState,
@@ -177,7 +177,7 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
       run.stepRuns.find(({ status }) => status !== 'completed' && status !== 'skipped');
     if (!stepRun) throw error;
     const result = failureResult(write ? unknownExecutionOutcome(error) : error);
-    return settle(run, failedStepState(stepRun, result.message, result));
+    return settle(run, withOtherWrites(run, failedStepState(stepRun, result.message, result)));
   }
 
   return Object.freeze({
