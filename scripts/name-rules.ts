@@ -56,7 +56,7 @@ const REASON = /^ {2}\| '(\w+)'/gm;
 /** Only others say these: systems, protocols, services, libraries, and files of earlier versions. */
 const OF_OTHERS = new Set(
   `acTL agent_message APPROVAL_EXPIRED att authorization_pending back_forward BR
-  CLIENT_HTTP_UNEXPECTED_CONTENT CLOSE code_inline conditional content_filter create_draft currentTab
+  CLIENT_HTTP_UNEXPECTED_CONTENT CLOSE code_inline columnheader conditional content_filter create_draft currentTab
   EEXIST ERA_NEGOTIATION_FAILED ERR_SCRIPT_EXECUTION_TIMEOUT ETIMEDOUT EXDEV extraction_recipe_cache
   file_change fileSystem fulfilled google_chrome historyDifferentDocument InsufficientScopeError KeyG
   KeyRelease LAUNCH_ERROR list_item_open MEDIA_STATUS openai_html openai_web ProtocolError

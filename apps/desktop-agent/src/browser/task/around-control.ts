@@ -102,8 +102,9 @@ export function choicesBeside(
   while (whole?.above && !ITEMS.has(whole.role) && !WHOLE.has(whole.role)) whole = whole.above;
   const told: string[] = [];
   let label = '';
+  const receivers = receiversIn(parts);
   const isValue = (part: Part) => {
-    if (isRemovable(part)) return true;
+    if (isRemovable(part) || receivers.has(part)) return true;
     // A counter has a value, a message says something.
     if (part.isChosen || (part.role === 'status' && !/[.!?…。]\s*$/.test(part.text ?? ''))) return true;
     if (part.role !== 'button') return /^\d{1,4}$/.test(part.text?.trim() ?? '');
@@ -125,13 +126,56 @@ export function choicesBeside(
       if (part.role !== 'button' && part.role !== 'option') label = text;
       continue;
     }
-    told.push(label && label.length <= LONGEST_LABEL ? `${label}: ${text}` : text);
+    told.push(label && label.length <= LONGEST_LABEL ? `${label.replace(/:$/, '')}: ${text}` : text);
     label = '';
   }
   return told.slice(0, MOST_LINES).join('\n');
 }
 
 const MOST_LISTS = 3;
+
+/** The words before those who get a letter. */
+const TO =
+  /^(?:to|b?cc|recipients?|an|kopie|blindkopie|empfänger|à|cci|destinataires?|para|cco|destinatarios?|destinatari|aan|till|til):?$/i;
+
+/**
+ * Who gets a letter, where a page shows them by name alone: "To Ada Bo", between the word and the next field. A letter
+ * that is only read says the same, but has its text there.
+ */
+function receiversIn(parts: readonly Part[]): ReadonlySet<Part> {
+  const labels = new Set(parts.flatMap(({ role, name }) => (isFieldRole(role) && name ? [name.trim()] : [])));
+  const receivers = new Set<Part>();
+  let found: Part[] = [];
+  let group: Part | null = null;
+  for (const part of parts) {
+    const text = part.text?.trim();
+    if (isFieldRole(part.role)) {
+      for (const one of found) receivers.add(one);
+      found = [];
+      if (!TO.test(part.name ?? '')) group = null;
+      continue;
+    }
+    if (!text || part.role === 'columnheader' || isInside(part, ({ role }) => isFieldRole(role))) continue;
+    const [first = '', next = ''] = text.split(/\s+/);
+    if (TO.test(text)) {
+      if (part.role !== 'button') group = part.above;
+    } else if (TO.test(first) && /^[\p{Lu}\p{Lo}]/u.test(next) && part.inside.length === 0) found.push(part);
+    else if (group && isInside(part, (one) => one === group)) {
+      if (!isAboutOther(part)) found.push(part);
+    } else if (part.role !== 'button' && !labels.has(text)) found = [];
+  }
+  return receivers;
+}
+
+function isInside(part: Part, isMeant: (one: Part) => boolean): boolean {
+  for (let one = part.above; one; one = one.above) if (isMeant(one)) return true;
+  return false;
+}
+
+/** A button beside a name that does something with it. */
+function isAboutOther({ role, above }: Part): boolean {
+  return role === 'button' && above?.inside.some((one) => one.role !== 'button' && one.text) === true;
+}
 
 /** Somebody or something that was put into a field, with a button beside it that takes it out: "Remove Ada". */
 function isRemovable({ role, text, above }: Part): boolean {
@@ -141,10 +185,8 @@ function isRemovable({ role, text, above }: Part): boolean {
   return beside.some((one) => one.role === 'button' && one.name !== own && one.name?.includes(own));
 }
 
-function isWithin(part: Part, roles: ReadonlySet<string>): boolean {
-  for (let one: Part | null = part; one; one = one.above) if (roles.has(one.role)) return true;
-  return false;
-}
+const isWithin = (part: Part, roles: ReadonlySet<string>) =>
+  roles.has(part.role) || isInside(part, ({ role }) => roles.has(role));
 
 /** All that the nearest item says which has any text. */
 export function itemAround(snapshot: string, control: string): string {

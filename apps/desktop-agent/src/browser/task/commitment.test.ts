@@ -212,3 +212,43 @@ test('the card of a letter shows who gets it, and nothing of another form', () =
   - button "Send" [ref=e5]`;
   expect(pressSummary(reply, 'e5', true)).toBe('Reply to all: ada@example.com, bo@example.com');
 });
+
+test.each([
+  ['in a line', '- generic: To Mara Lind Bo Ek', 'To Mara Lind Bo Ek'],
+  [
+    'one by one',
+    `- generic:
+    - text: To
+    - generic:
+      - generic: Mara Lind
+      - generic: Bo Ek
+      - textbox "To"
+    - button "Cc"`,
+    'To: Mara Lind\nBo Ek',
+  ],
+  [
+    'as buttons',
+    `- generic:
+    - generic: "To:"
+    - generic:
+      - button "Mara Lind"
+      - button "Bo Ek"`,
+    'To: Mara Lind\nBo Ek',
+  ],
+  [
+    'above a letter that is only read',
+    `- generic:
+    - text: To
+    - generic: Mara Lind
+  - generic: See you at noon`,
+    '',
+  ],
+])('who gets a letter and is shown by name alone, %s', (_, to, shown) => {
+  const snapshot = `- main [ref=e1]:
+  ${to}
+  - text: Subject
+  - textbox "Subject" [ref=e2]: Tea
+  - textbox "Message" [ref=e3]: Come!
+  - button "Send" [ref=e4]`;
+  expect(choicesBeside(snapshot, 'e4')).toBe(shown);
+});
