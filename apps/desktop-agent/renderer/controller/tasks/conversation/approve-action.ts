@@ -19,6 +19,7 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
     return {
       isAlive,
       isVisible: output.isVisible,
+      hasQueuedMessage: () => page.followUps.waiting(taskId).length > 0,
       tell,
       retireActions(approvalToken) {
         if (output.isVisible()) return retireShownActions(page, approvalToken);
