@@ -134,6 +134,8 @@ export interface ProviderCallOptions {
   readonly redirectUrl?: string;
   /** A call is a write unless this is true. */
   readonly readOnly?: boolean;
+  /** The call is only to learn something: when the server answers with an error, it has changed nothing. */
+  readonly isQuestion?: boolean;
   /** A listing may ask GitHub for a new device code. */
   readonly startAuthorization?: boolean;
   readonly signal?: AbortSignal | null;

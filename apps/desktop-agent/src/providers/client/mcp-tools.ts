@@ -71,7 +71,7 @@ export function createMcpTools({
     args: unknown,
     options: ProviderCallOptions,
   ): Promise<ProviderToolResult> {
-    const { timeoutMs: timeout = CALL_TIMEOUT_MS, readOnly } = options;
+    const { timeoutMs: timeout = CALL_TIMEOUT_MS, readOnly, isQuestion } = options;
     const name = textOf(tool).slice(0, LONGEST_TOOL_NAME);
     return withSession(connection, options, async ({ client, tools }) => {
       // Without its output schema, by which the client would make an error of a write that has happened.
@@ -85,7 +85,7 @@ export function createMcpTools({
           effect: readOnly === true ? 'read' : 'write',
           key: externalOperationKey([connection.connectionId, tool, args]),
           timeoutMs: timeout,
-          confirmedRejection: isRefusal,
+          confirmedRejection: (error) => isRefusal(error) || (isQuestion === true && isProtocolError(error)),
         },
         (signal, onprogress) =>
           client.callTool(

@@ -75,20 +75,22 @@ async function runAndResume(
   context: ProviderTurnContext,
 ): Promise<TaskExecution> {
   const { connection, sequence, request: message } = plan;
-  const { execution, result, updatedSource } = await executeProviderPlan(tools, plan, {
+  const { execution, result, refusal, updatedSource } = await executeProviderPlan(tools, plan, {
     ...context,
     approved: true,
   }).catch((error) => withoutConnection(tools, plan, context, error));
-  if (!result) return notCarriedOut(plan, execution);
+  // The planner may ask in another way.
+  const answer = result ?? (sequence && refusal);
+  if (!answer) return notCarriedOut(plan, execution);
   approvedStepIsDone();
   if (!sequence) return tellResult(tools, plan, execution);
 
-  const written = {
+  const made = {
     tool: plan.tool.name,
     arguments: plan.arguments,
-    result: keptResult(result),
-    approval: { status: 'approved' },
-  } as const;
+    result: keptResult(answer),
+    ...(result && { approval: { status: 'approved' } as const }),
+  };
   const planned = {
     goal: plan.goal ?? { effect: 'state_change' },
     task: { source: updatedSource ?? plan.source },
@@ -97,8 +99,8 @@ async function runAndResume(
     tools,
     { ...context, ...sequence, connection, planned, message, userRequest: plan.userRequest },
     {
-      transcript: [...sequence.transcript, written],
-      lastResult: result,
+      transcript: [...sequence.transcript, made],
+      lastResult: answer,
       plannerFeedback: null,
       toolCallCount: sequence.toolCallCount + 1,
     },

@@ -28,6 +28,8 @@ export interface PlanOutcome {
   readonly execution: TaskExecution;
   /** Of a call that succeeded. */
   readonly result?: McpToolResult;
+  /** An error that the app gave in answer to a question. */
+  readonly refusal?: McpToolResult;
   /** The source after one of its images was uploaded. */
   readonly updatedSource?: unknown;
 }
@@ -64,7 +66,8 @@ export async function executeProviderPlan(
   const { connection, tool } = plan;
   const policy = toolPolicyOf(connection, productPolicy);
   const readOnly = policy.isReadOnlyProviderTool(tool, plan.arguments);
-  const options = { redirectUrl, readOnly, expectedAccountEmail: plan.accountEmail };
+  const isQuestion = plan.goal?.effect === 'read' && policy.mayOnlyRead(tool);
+  const options = { redirectUrl, readOnly, isQuestion, expectedAccountEmail: plan.accountEmail };
   const failed = (message: string, more?: Partial<TaskExecution>) => ({
     execution: providerFailureExecution(connection, message, more),
   });
@@ -121,7 +124,10 @@ export async function executeProviderPlan(
     if (authorizationUrl) return withoutResult({ authorizationUrl });
     const why = providerResultText(result);
     const app = providerDisplayLabel(connection);
-    return failed(why ? `${app} could not do this: ${why}` : 'The provider could not complete the action.');
+    return {
+      ...failed(why ? `${app} could not do this: ${why}` : 'The provider could not complete the action.'),
+      ...(isQuestion && { refusal: result }),
+    };
   }
 
   async function succeeded(result: McpToolResult): Promise<PlanOutcome> {

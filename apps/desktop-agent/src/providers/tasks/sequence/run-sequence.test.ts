@@ -6,6 +6,7 @@ import { createClientInMemory } from '../../testing/client-in-memory.ts';
 import type { TestTool } from '../../testing/mcp-server.ts';
 import { openTestTasks } from '../../testing/open-test-tasks.ts';
 import { ACCEPTED, call, done } from '../../testing/planner-steps.ts';
+import { sendJsonReply } from '../../testing/test-internet.ts';
 
 const reads = (run: TestTool['run'], more?: Partial<TestTool>): TestTool => ({
   annotations: { readOnlyHint: true },
@@ -376,9 +377,20 @@ test('a question may use a tool that its server forgot to describe, once that is
   expect(asked.reason).toBe('permission_required');
   expect((await tasks.approve(asked)).message).toBe('One board: Garden.');
 
+  // Its error is no change, and tells the planner what to ask instead.
+  tasks.server.interfere('tools/call', (response, _request, { id }) => {
+    const error = { code: -32000, message: 'Board 12 does not exist. Use boards.list.' };
+    sendJsonReply(response, { jsonrpc: '2.0', id, error });
+  });
+  tasks.plan(call('boards.list', { id: 12 }), call('boards.list'), done('Only Garden.'));
+  const next = await tasks.approve(await tasks.execute('read'));
+  expect(next.message).toMatch(/^Let Notes run .+ Nothing has changed yet\.$/);
+  expect(JSON.stringify(tasks.told.at(-1)?.transcript)).toContain('Board 12 does not exist');
+  expect((await tasks.approve(next)).message).toBe('Only Garden.');
+
   tasks.plan(call('create_board'));
   expect(await tasks.execute('read')).toMatchObject({ ok: false, reason: 'provider_action_failed' });
-  expect(tasks.server.calls.map(({ name }) => name)).toEqual(['boards.list']);
+  expect(tasks.server.calls.map(({ name }) => name)).toEqual(['boards.list', 'boards.list']);
 });
 
 describe('resources of the account', () => {

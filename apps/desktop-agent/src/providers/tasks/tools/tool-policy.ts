@@ -58,6 +58,8 @@ export function toolPolicyOf(
     runsWithoutApproval: (tool: Tool, args?: JsonRecord) =>
       isReadOnlyProviderTool(tool, args) && !needsApproval(tool),
     providerHasReadOperations,
+    /** Whether a task that only reads may call it without changing anything, as far as its name and its server tell. */
+    mayOnlyRead: ({ name, annotations }: Tool) => !annotations.destructiveHint && !CHANGING_NAME.test(name),
 
     providerToolRisk(tool: Tool, args: JsonRecord, effect: unknown): ProviderRisk {
       const isRead = isReadOnlyProviderTool(tool, args);
