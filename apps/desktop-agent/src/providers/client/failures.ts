@@ -56,7 +56,10 @@ export function isRefusedRegistration(error: unknown): boolean {
 export function isRefusal(error: unknown): boolean {
   if (isProtocolError(error)) return refusesRequest(error);
   return (
-    asksForSignIn(error) || isExpiredMcpSessionError(error) || [401, 403, 429].includes(httpStatusOf(error))
+    asksForSignIn(error) ||
+    isRefusedRegistration(error) ||
+    isExpiredMcpSessionError(error) ||
+    [401, 403, 429].includes(httpStatusOf(error))
   );
 }
 

@@ -130,15 +130,22 @@ async function withoutConnection(
 
 /** Throws any other failure, and leaves it to the caller to tell what was stopped or may have been sent. */
 function unreachable({ connection }: ProviderPlan, error: unknown): TaskExecution {
-  const { httpStatus, outcomeUnknown } = mcpFailure(error);
-  const isLate = tookTooLong(error);
-  const isForCaller = getRequestCancellationSignal()?.aborted || outcomeUnknown;
-  if (isForCaller || !(isLate || httpStatus || failureReason(error) === 'network')) throw error;
-  const [why, advice] = httpStatus
-    ? [`answered with an error (HTTP ${httpStatus})`, 'Try again later.']
-    : [isLate ? 'took too long to answer' : 'could not be reached', 'Check your connection, then try again.'];
+  const isForCaller = getRequestCancellationSignal()?.aborted || mcpFailure(error).outcomeUnknown;
+  const [why, advice] = (!isForCaller && whyNotDone(error)) || [];
+  if (!why) throw error;
   const message = `${providerDisplayLabel(connection)} ${why}. Nothing was changed. ${advice}`;
   return providerFailureExecution(connection, message);
+}
+
+function whyNotDone(error: unknown): readonly [why: string, advice: string] | null {
+  const { httpStatus } = mcpFailure(error);
+  const reason = failureReason(error);
+  const tryAgain = 'Check your connection, then try again.';
+  if (reason === 'credential_required')
+    return ['refused this and offers no sign-in', 'Ask its provider what it needs.'];
+  if (httpStatus) return [`answered with an error (HTTP ${httpStatus})`, 'Try again later.'];
+  if (tookTooLong(error)) return ['took too long to answer', tryAgain];
+  return reason === 'network' ? ['could not be reached', tryAgain] : null;
 }
 
 /** When an earlier write of the sequence has run, starting over would make it twice. */

@@ -4,7 +4,7 @@ import type { ProviderConnection, SiteMcpConnection } from '#shared/providers/co
 import type { ProviderToolDescriptor, ProviderToolResult } from '#shared/providers/tools.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
 import { siteMcpDescriptor } from '../sites/site-store.ts';
-import { connectionTo, createClientInMemory } from '../testing/client-in-memory.ts';
+import { connectionTo, createClientInMemory, REDIRECT_URL } from '../testing/client-in-memory.ts';
 import { noApiPrograms, openTestTasks, type TestTasksOptions } from '../testing/open-test-tasks.ts';
 import { call, done } from '../testing/planner-steps.ts';
 import { toolPolicyOf } from './tools/tool-policy.ts';
@@ -130,6 +130,17 @@ test.for([
       status ? response.writeHead(status).end() : response.destroy(),
     );
   expect(await tasks.approve(held)).toMatchObject({ ok: false, message: `Notes ${words}` });
+});
+
+test('a change that a server without a sign-in refuses has not happened', async () => {
+  const tasks = await openTestTasks({ tools: { add_note: tools.add_note } });
+  tasks.plan(call('add_note'));
+  const context = { redirectUrl: REDIRECT_URL };
+  const held = await tasks.execute('state_change', {}, context);
+  tasks.server.interfere('tools/call', (response) => response.writeHead(401).end());
+  expect((await tasks.approve(held, context)).message).toBe(
+    'Notes refused this and offers no sign-in. Nothing was changed. Ask its provider what it needs.',
+  );
 });
 
 test('the links that a tool returns reach the planner, and data beside links stays data', async () => {

@@ -109,7 +109,8 @@ export async function openTestTasks(options: TestTasksOptions) {
     },
     run,
     execute: async (...args: Parameters<typeof run>) => (await run(...args))?.execution as TaskExecution,
-    approve: ({ providerPlan }: TaskExecution) => runApprovedProviderPlan(tools, providerPlan ?? {}, {}),
+    approve: ({ providerPlan }: TaskExecution, context: ProviderTurnContext = {}) =>
+      runApprovedProviderPlan(tools, providerPlan ?? {}, context),
   };
 }
 
