@@ -42,6 +42,10 @@ test.each(withLists)('a list in %s is corrected, and stays one', async (name) =>
   expect(all).toMatchObject({ ok: true });
   await vi.waitFor(async () => expect(await lines()).toEqual(['Please buy', 'some milk', 'and bread']));
   expect(await view.evaluate('document.querySelectorAll("li").length')).toBe(2);
+  const longer = () => 'Please buy\n\nsome milk\nand butter\nand bread\n\nThank you!';
+  expect(await rewrite(editor, longer, 'draft')).toMatchObject({ ok: true });
+  const items = await view.evaluate('[...document.querySelectorAll("li")].map((item) => item.innerText)');
+  for (const item of items as string[]) expect(item).toMatch(/^[^\s].*[^\s]$/s);
 });
 
 const withFormats = (['quill', 'trix', 'tinymce in the page', 'ckeditor'] as const).filter((name) =>

@@ -17,6 +17,8 @@ export type Selected = Pick<TextRange, 'start' | 'end'>;
 /** A stretch of a field's text that is written anew. */
 interface Edit extends TextRange {
   readonly replacement: string;
+  /** Each of its line breaks begins a paragraph. */
+  readonly isParagraphs?: boolean;
 }
 
 interface Plan {
@@ -92,6 +94,8 @@ export function createTextEntry(
     Delete: 'deleteContentForward',
   };
 
+  /** Most editors begin a new paragraph at a blank line, these at each line break: a blank line stays empty in them. */
+  const partedByLines = new WeakSet<Element>();
   /** The editor's history has changes of ours for them. */
   const written = new WeakMap<EventTarget, FieldHandle>();
   document.addEventListener('input', keepCaretInHistory, true);
@@ -102,6 +106,9 @@ export function createTextEntry(
   /** Editors often store a space beside a link or a chip as one that doesn't break. */
   const isAlike = (one: string, other: string) =>
     one.replaceAll('\u00a0', ' ') === other.replaceAll('\u00a0', ' ');
+
+  /** Several paragraphs without blank lines between them. */
+  const isClose = (lines: string) => lines.includes('\n') && !lines.includes('\n\n');
 
   /** The outermost element around a node that cannot be edited, such as the name of a person who is mentioned. */
   function lockedAround(node: Node, root: Element): Element | undefined {
@@ -414,7 +421,10 @@ export function createTextEntry(
         const { edits, isFormatMoved } = plan;
         const steps: Steps = { count: 0, areInBrowserHistory: field.kind !== 'contenteditable' };
         const isEntered = await enterAll(field, edits, steps, { isLate, isCalledOff });
-        if (isEntered && (await becomes(field, isWhole)) && !isCalledOff()) {
+        const isComplete = isEntered && (await becomes(field, isWhole));
+        const isSpaced = isComplete && attempt === 'first' && hasNewGaps(range, text.read(field), rest);
+        if (isSpaced) partedByLines.add(field.element);
+        if (isComplete && !isSpaced && !isCalledOff()) {
           const [{ revision }, entered] = [field, text.read(field)];
           placeCaret(entered);
           await person.letGoOn();
@@ -445,6 +455,11 @@ export function createTextEntry(
     });
   }
 
+  /** Whether blank lines have come between paragraphs that had none. */
+  function hasNewGaps({ start, text: old }: TextRange, after: string, rest: string): boolean {
+    return isClose(old) && after.slice(start, after.length - rest.length).includes('\n\n');
+  }
+
   /**
    * An editor that is still busy takes the same in the second time, when it is given longer. But some of them part no
    * paragraph in two at a blank line, and some take in nothing but whole ones.
@@ -456,9 +471,12 @@ export function createTextEntry(
     attempt: 'late' | 'whole',
   ): Plan | undefined {
     const isRich = field.kind === 'contenteditable';
-    const isClose = isRich && !range.text.includes('\n\n');
-    if (attempt === 'late')
-      return planFor(field, range, isClose ? replacement.replace(/\n+/g, '\n') : replacement);
+    if (attempt === 'late') {
+      const isJoined = isRich && !range.text.includes('\n\n');
+      const fresh = isJoined ? replacement.replace(/\n+/g, '\n') : replacement;
+      const plan = planFor(field, range, fresh);
+      return { ...plan, edits: plan.edits.map((edit) => ({ ...edit, isParagraphs: false })) };
+    }
     if (!isRich || range.text.split('\n').length === replacement.split('\n').length) return undefined;
     const plan = planFor(field, range, replacement, { asWhole: true });
     return plan.edits.some((edit) => crossesExcluded(field, edit)) ? undefined : plan;
@@ -491,12 +509,10 @@ export function createTextEntry(
     const isSpaced =
       field.kind === 'contenteditable' &&
       !old.includes('\n\n') &&
-      (!/[^\n]\n[^\n]/.test(replacement) || joined.split('\n').length === old.split('\n').length);
+      (isClose(old) || !/[^\n]\n[^\n]/.test(replacement));
     const fresh = isSpaced ? joined : replacement;
     const plan = (found: readonly Difference[]) =>
-      editsFor(field, range, fresh, found).map((edit) =>
-        isSpaced ? { ...edit, replacement: edit.replacement.replaceAll('\n', '\n\n') } : edit,
-      );
+      editsFor(field, range, fresh, found).map((edit) => ({ ...edit, isParagraphs: isSpaced }));
     const edits = plan(differences(old, fresh, options));
     const loose = looseFormats(field, edits);
     if (loose.length === 0 || options.asWhole) return { edits, isFormatMoved: loose.length > 0 };
@@ -663,7 +679,7 @@ export function createTextEntry(
       const { revision } = field;
       if (!(needsTime ? await selectFirmly(field, edit) : select(field, edit))) return false;
       await tellOfSelection(field);
-      enter(field, edit.replacement);
+      enter(field, edit);
       steps.count += 1;
       const body = now.slice(0, edit.start) + edit.replacement;
       const rest = now.slice(edit.end);
@@ -760,11 +776,12 @@ export function createTextEntry(
    * As if it were pasted over the selection: that way editors that keep a text of their own take it in. Where nobody
    * does, the browser types it.
    */
-  function enter(field: FieldHandle, replacement: string): void {
+  function enter(field: FieldHandle, { replacement, isParagraphs }: Edit): void {
     const event = { bubbles: true, cancelable: true, composed: true };
     if (field.kind === 'contenteditable') {
       const clipboardData = new DataTransfer();
-      clipboardData.setData('text/plain', replacement);
+      const isSpaced = isParagraphs && !partedByLines.has(field.element);
+      clipboardData.setData('text/plain', isSpaced ? replacement.replaceAll('\n', '\n\n') : replacement);
       const offer = replacement
         ? new ClipboardEvent('paste', { ...event, clipboardData })
         : new InputEvent('beforeinput', { ...event, inputType: 'deleteContentBackward' });

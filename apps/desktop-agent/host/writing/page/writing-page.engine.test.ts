@@ -522,6 +522,9 @@ test('an answer with marks or blank lines of its own leaves a list one list', as
   const spaced = 'Two mistakes:\n\nA wrong date\nNo page numbers\n\nPlease mend them.';
   expect(await rewrite(editor, () => spaced, 'draft')).toMatchObject({ ok: true });
   expect(await view.evaluate('field.innerHTML')).toBe(list('No page numbers'));
+  const longer = spaced.replace('numbers', 'numbers\nNo heading');
+  expect(await rewrite(editor, () => longer, 'draft')).toMatchObject({ ok: true });
+  expect(await view.evaluate('field.innerHTML')).toBe(list('No page numbers</li><li>No heading'));
 });
 
 test('in plain text, too, nobody’s words are rewritten but the person’s own', async () => {
