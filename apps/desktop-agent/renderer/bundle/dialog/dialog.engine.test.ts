@@ -32,6 +32,28 @@ test('a dialog takes the focus, keeps it whatever Tab does, and gives it back', 
   expect(await page.evaluate(() => document.activeElement?.id)).toBe('start-command');
 });
 
+test('the second press of an Enter that answered a dialog doesn’t open it again', async () => {
+  const page = await openHome();
+  await page.evaluate(() => {
+    const dialog = window.OrvanRenderer.getFeature('orvanDialog');
+    const button = document.createElement('button');
+    button.id = 'asker';
+    button.onclick = () => dialog?.open({ title: 'Name it', inputLabel: 'Name', onConfirm: dialog.close });
+    document.body.append(button);
+    button.focus();
+  });
+  await page.keyboard.press('Enter');
+  await page.locator('[data-dialog-input]:focus').fill('Money');
+  await page.evaluate(() => {
+    const state = { asked: 0 };
+    Object.assign(window, { state });
+    document.getElementById('asker')?.addEventListener('click', () => (state.asked += 1));
+  });
+  await Promise.all([page.keyboard.press('Enter'), page.keyboard.press('Enter')]);
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe('asker');
+  expect(await page.evaluate(() => Reflect.get(window, 'state'))).toEqual({ asked: 0 });
+});
+
 test('no key that was meant for a page confirms a question that comes unasked', async () => {
   const page = await openHome();
   const answers = () => page.evaluate(() => Reflect.get(window, 'answers'));
