@@ -42,6 +42,23 @@ test('apps are opened, filed, reordered and removed, by pointer and by keyboard,
   await page.keyboard.press('Enter');
   await expect.poll(() => rows(page)).toEqual(['Docs', 'Mail', 'Notes', 'Wiki']);
 
+  // After a quick pull the engine knows of nothing but the entry, and drops where that was welcome.
+  const isWelcome = await button('Open Wiki').evaluate((app) => {
+    const folder = document.querySelector('.saved-app-folder-toggle');
+    const { top = 0, height = 0 } = folder?.getBoundingClientRect() ?? {};
+    const at = {
+      bubbles: true,
+      cancelable: true,
+      clientY: top + height / 2,
+      dataTransfer: new DataTransfer(),
+    };
+    app.dispatchEvent(new DragEvent('dragstart', at));
+    const isTaken = folder?.dispatchEvent(new DragEvent('dragenter', at)) === false;
+    folder?.dispatchEvent(new DragEvent('dragleave', at));
+    app.dispatchEvent(new DragEvent('dragend', at));
+    return isTaken;
+  });
+  expect(isWelcome).toBe(true);
   await button('Open Wiki').dragTo(button('Docs, 0 apps'));
   await expect.poll(() => rows(page)).toEqual(['Docs', '-Wiki', 'Mail', 'Notes']);
   await button('Open Notes').dragTo(button('Open Mail'), { targetPosition: { x: 40, y: 4 } });

@@ -97,10 +97,8 @@ export function SidebarApps() {
           <div
             className={classNames('rail-row saved-app-ungroup', mark === 'ungroup' && 'is-drop-target')}
             aria-hidden="true"
-            onDragOver={(event) => {
-              event.preventDefault();
-              rowDrag.patch({ mark: 'ungroup' });
-            }}
+            onDragEnter={markUngroup}
+            onDragOver={markUngroup}
             onDragLeave={() => rowDrag.patch({ mark: null })}
             onDrop={(event) => {
               event.preventDefault();
@@ -117,6 +115,11 @@ export function SidebarApps() {
       {isOnTop && <SavedAppPicker key={space.id} space={space} rows={rows} />}
     </>
   );
+}
+
+function markUngroup(event: DragEvent): void {
+  event.preventDefault();
+  rowDrag.patch({ mark: 'ungroup' });
 }
 
 function isAppsSectionCollapsed(): boolean {

@@ -25,7 +25,10 @@ const HOVER_CLOSE_MS = 180;
 export function useRowControls(list: RowList, row: Row, button: RefObject<HTMLElement | null>) {
   const { source, mark } = useObservableStore(rowDrag);
   const [menu, setMenu] = useState<MenuPlace | null>(null);
-  const isMarked = mark !== null && mark !== 'ungroup' && isSameRow(mark.target, row);
+  const positionIn = (place: typeof mark) =>
+    place && place !== 'ungroup' && isSameRow(place.target, row) ? place.position : undefined;
+  /** Also before the row is drawn anew: a pointer enters one row before it leaves the other. */
+  const markedPosition = () => positionIn(rowDrag.snapshot().mark);
 
   function positionAt(event: DragEvent) {
     const dragged = rowDrag.snapshot().source;
@@ -36,6 +39,15 @@ export function useRowControls(list: RowList, row: Row, button: RefObject<HTMLEl
     const fraction = isAcross ? (event.clientX - left) / width : (event.clientY - top) / height;
     const isOnFolderApps = row.kind === 'folder' && !isAcross && fraction > 1;
     return dropPosition(dragged, row, isOnFolderApps && dragged.kind === 'app' ? 0.5 : fraction);
+  }
+
+  function showPlace(event: DragEvent): void {
+    const position = positionAt(event);
+    if (position === 'refused' && !isSameRow(source, row)) return;
+    event.stopPropagation();
+    if (position === 'refused' || !position) return void rowDrag.patch({ mark: null });
+    event.preventDefault();
+    if (markedPosition() !== position) rowDrag.patch({ mark: { target: row, position } });
   }
 
   function onKeyDown(event: KeyboardEvent): void {
@@ -56,7 +68,7 @@ export function useRowControls(list: RowList, row: Row, button: RefObject<HTMLEl
     isDragging: isSameRow(source, row),
     events: {
       draggable: true,
-      'data-drop-position': isMarked ? mark.position : undefined,
+      'data-drop-position': positionIn(mark),
       onKeyDown,
       onContextMenu(event: MouseEvent) {
         event.preventDefault();
@@ -74,19 +86,15 @@ export function useRowControls(list: RowList, row: Row, button: RefObject<HTMLEl
         }
         rowDrag.patch({ source: row, mark: null });
       },
-      onDragOver(event: DragEvent) {
-        const position = positionAt(event);
-        if (position === 'refused' && !isSameRow(source, row)) return;
-        event.stopPropagation();
-        if (position === 'refused' || !position) return void rowDrag.patch({ mark: null });
-        event.preventDefault();
-        if (!isMarked || mark.position !== position) rowDrag.patch({ mark: { target: row, position } });
-      },
+      // Both tell the engine whether a drop is welcome: after a quick pull the entry is all it has heard of.
+      onDragEnter: showPlace,
+      onDragOver: showPlace,
       onDragLeave({ relatedTarget, currentTarget }: DragEvent) {
         // A drag that is called off with Escape leaves for nowhere. Otherwise a place beside the row stays marked.
+        const position = markedPosition();
         const hasLeftFolder =
-          isMarked && mark.position === 'inside' && !(currentTarget as Node).contains(relatedTarget as Node);
-        if (isMarked && (!relatedTarget || hasLeftFolder)) rowDrag.patch({ mark: null });
+          position === 'inside' && !(currentTarget as Node).contains(relatedTarget as Node);
+        if (position && (!relatedTarget || hasLeftFolder)) rowDrag.patch({ mark: null });
       },
       onDrop(event: DragEvent) {
         if (!rowDrag.snapshot().source) return;
