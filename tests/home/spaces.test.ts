@@ -49,6 +49,22 @@ async function dropOn(page: Page, source: Locator, space: string, label: string)
   await page.mouse.up();
 }
 
+/** As fast as the engine tells it: of the drag's end, and of no drop. */
+async function pullOn(page: Page, source: Locator, space: string): Promise<void> {
+  const target = await button(page, `Switch to ${space}`).boundingBox();
+  await source.evaluate(
+    (tab, { x, y }) => {
+      const from = tab.getBoundingClientRect();
+      const about = { bubbles: true, cancelable: true, dataTransfer: new DataTransfer() };
+      const start = { clientX: from.x + 5, clientY: from.y + 5 };
+      tab.dispatchEvent(new DragEvent('dragstart', { ...about, ...start }));
+      const end = { clientX: x + 10, clientY: y + 10, screenX: screenX + x, screenY: screenY + y };
+      tab.dispatchEvent(new DragEvent('dragend', { ...about, ...end }));
+    },
+    { x: target?.x ?? 0, y: target?.y ?? 0 },
+  );
+}
+
 test('a Space is made, takes tabs and apps, and is deleted in two windows with nothing lost', {
   timeout,
 }, async ({ launch }) => {
@@ -86,6 +102,10 @@ test('a Space is made, takes tabs and apps, and is deleted in two windows with n
   await page.getByRole('tab', { name: '/map', selected: true }).waitFor();
 
   await dropOn(page, tab(page, '/map'), 'Trip', 'Move here');
+  await expectSpace(page, 'Trip', ['/hotel'], ['/map', '/hotel']);
+  await pullOn(page, tab(page, '/map'), 'Work');
+  await expectSpace(page, 'Work', ['/mail'], ['/mail', '/map']);
+  await pullOn(page, tab(page, '/map'), 'Trip');
   await expectSpace(page, 'Trip', ['/hotel'], ['/map', '/hotel']);
   expect(await application.windows()).toHaveLength(1);
   await dropOn(page, button(page, 'Open /hotel'), 'Work', 'Move app');

@@ -35,7 +35,10 @@ export interface TabTearOff {
   readonly source: ShellWindow | undefined;
   /** False while another drag is on. */
   begin(start: TearOffStart): boolean;
-  /** The source and the window under the pointer both report a release, and get the same answer. */
+  /**
+   * The source and the window under the pointer both report a release, and get the same answer. With "stay" the tab
+   * keeps its window, and "none" says that nobody let go of it: the drag was ended by Escape.
+   */
   end(release?: Point | 'stay'): Promise<TearOffAction>;
 }
 
@@ -124,6 +127,8 @@ export function createTabTearOffController(parts: {
     return moved.ok ? 'detached' : 'none';
   }
 
+  const keep = async () => ((await screens.pointer()).isPressed ? 'none' : 'returned');
+
   function finish(drag: Drag, decide: () => Promise<TearOffAction>): Promise<TearOffAction> {
     drag.outcome ??= decide()
       .catch((failure) => {
@@ -147,7 +152,7 @@ export function createTabTearOffController(parts: {
     begin,
     async end(at?: Point | 'stay') {
       const drag = current;
-      return drag ? finish(drag, async () => (at === 'stay' ? 'returned' : release(drag, at))) : 'none';
+      return drag ? finish(drag, () => (at === 'stay' ? keep() : release(drag, at))) : 'none';
     },
   });
 }

@@ -213,8 +213,8 @@ export function createSpaces(page: PageParts): SpaceOperations {
   /** The user follows the tab into its new Space. */
   async function dropTab(spaceId: string): Promise<void> {
     const [tab, space] = [tabs.dragged(), find(spaceId)];
-    await page.tabStrip.clearBrowserTabDrag();
-    if (!tab?.canMove || !space || !(await tabs.move(tab.id, nativeSpaceId(space)))) return;
+    const isGivenUp = (await page.tabStrip.clearBrowserTabDrag()) === 'none';
+    if (isGivenUp || !tab?.canMove || !space || !(await tabs.move(tab.id, nativeSpaceId(space)))) return;
     await page.browser.refreshOpenBrowserPages();
     await activate(spaceId, tab.id);
     // Where it stands now, it stands after the next start, too.

@@ -1,4 +1,5 @@
 import type { ClosedTabSnapshot, PageListEntry, SavedAppLaunch } from '#shared/tabs/pages.ts';
+import type { TearOffAction } from '#shared/windows/tear-off.ts';
 import type { TaskInputDescriptor } from '../../tasks/answers/task-input.ts';
 import type { InlineApprovalOptions } from '../../tasks/conversation/task-inline-approval.ts';
 import type { TabStripOperations } from './operations.ts';
@@ -41,7 +42,7 @@ export interface TabDragHandlers {
   readonly onDragOver?: (event: DragEvent) => void;
   readonly onDrop?: (event: DragEvent) => void;
   readonly onDragEnd?: (event: DragEvent) => void;
-  readonly callOff?: () => Promise<unknown>;
+  readonly callOff?: () => Promise<TearOffAction | undefined>;
 }
 
 export interface TabStripInteractions extends TabDragHandlers {
@@ -79,8 +80,11 @@ export type PendingTaskInteraction =
 export interface TabStripController extends TabStripOperations {
   renderedTabs(): readonly BrowserTabView[];
   setDragHandlers(handlers: TabDragHandlers): void;
-  /** Something outside the strip has taken the dragged tab: it keeps its place and its window. */
-  clearBrowserTabDrag(): Promise<unknown>;
+  /**
+   * Something outside the strip has taken the dragged tab: it keeps its place and its window. "none" when the person had
+   * given the drag up.
+   */
+  clearBrowserTabDrag(): Promise<TearOffAction | undefined>;
   /** Holds every drawing back. The function it gives ends that, and draws the newest list. */
   holdRenders(): () => void;
   /** Puts a page from another window at this place as soon as it is listed, and tells the host. */

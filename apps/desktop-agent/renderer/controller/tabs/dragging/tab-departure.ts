@@ -1,6 +1,7 @@
 // A tab or a task leaves this window for another one.
 
 import type { PageListEntry } from '#shared/tabs/pages.ts';
+import type { TearOffAction } from '#shared/windows/tear-off.ts';
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -9,8 +10,8 @@ import { turnSources } from '../../tasks/contract.ts';
 type ScreenPoint = { readonly x: number; readonly y: number } | null;
 
 export interface TearOff {
-  /** False when the host had refused it. With "stay" the tab keeps its window. */
-  finish(release: ScreenPoint | 'stay'): Promise<boolean>;
+  /** Undefined when the host had refused it. With "stay" the tab keeps its window. */
+  finish(release: ScreenPoint | 'stay'): Promise<TearOffAction | undefined>;
 }
 
 export function screenPointOf({ screenX: x, screenY: y }: DragEvent): ScreenPoint {
@@ -60,7 +61,7 @@ export function createTabDeparture(page: PageParts, { list, bar }: { list: HTMLE
         resume();
         if (answer?.pages?.every(({ id }) => id !== pageId)) await leave(answer.pages);
         else await page.browser.refreshOpenBrowserPages();
-        return isTaken;
+        return isTaken ? (answer?.action ?? 'none') : undefined;
       },
     };
   }

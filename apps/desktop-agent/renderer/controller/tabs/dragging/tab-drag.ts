@@ -85,10 +85,18 @@ export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; b
     if (tabId) tearOff ??= departure.beginTearOff(tabId);
   }
 
+  /** After a quick pull the engine tells the Space under the pointer of no drop. */
+  function spaceBelow({ clientX, clientY }: DragEvent): string | undefined {
+    const place = document.elementFromPoint(clientX, clientY)?.closest<HTMLElement>('[data-open-space]');
+    return place?.dataset.openSpace;
+  }
+
   async function endDrag(event: DragEvent): Promise<void> {
     const { draggingBrowserPageId: tabId, dragBrowserPageOrder: order } = browser.snapshot();
     if (!tabId) return;
-    if (isOutside(event)) leaveStrip();
+    const spaceId = event.type === 'dragend' && spaceBelow(event);
+    if (isOutside(event) || spaceId) leaveStrip();
+    if (spaceId) return void (await page.spaces.dropTab(spaceId));
     const isReordered = event.type === 'drop' && !tearOff && !isOutside(event);
     if (isReordered && order) browser.patch({ browserTabOrder: order });
     const begun = forgetDrag();
