@@ -11,6 +11,15 @@ export interface Frame extends FrameScripting, MessageTarget {
   readonly origin: string;
   readonly name: string;
   readonly detached: boolean;
+  /**
+   * Calls a self-contained function among the page's own scripts with all living objects of a class, which the engine
+   * finds wherever the page keeps them. That takes a moment of the page's time.
+   */
+  callWithAll<Instance, Args extends unknown[]>(
+    className: string,
+    script: (instances: readonly Instance[], ...args: Args) => void,
+    args: Args,
+  ): Promise<void>;
 }
 
 /** Runs code in the document that is there now. Values travel like those of messages. */

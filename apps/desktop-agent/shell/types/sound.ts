@@ -2,7 +2,7 @@ export interface ViewSound {
   /**
    * Records what the view's pages play, and nothing else, until stopped or until the view is closed. The person goes on
    * hearing it. Works for hidden and muted views too and goes on when the page changes. Heard is what audio and video
-   * elements play, those of calls among them; sound that a script makes by itself is not.
+   * elements play, those of calls among them, and what scripts play by Web Audio.
    */
   recordSound(options: SoundOptions): SoundRecording;
 }

@@ -3,7 +3,7 @@ import { shellError } from '../engine/errors.ts';
 import { WORLD } from '../pages/page-program.ts';
 import { createValueCodec } from '../pages/values.in-page.ts';
 import { values } from '../pages/values.ts';
-import type { FrameScripting, ScriptOptions } from '../types/index.ts';
+import type { Frame, FrameScripting, ScriptOptions } from '../types/index.ts';
 
 export interface ScriptPlace {
   readonly session: EngineSession;
@@ -21,7 +21,7 @@ const PAGE_CODEC = `(${createValueCodec})({
   decode: (text) => Uint8Array.fromBase64(text),
 })`;
 
-export function createFrameScripting(place: ScriptPlace): FrameScripting {
+export function createFrameScripting(place: ScriptPlace): FrameScripting & Pick<Frame, 'callWithAll'> {
   async function evaluate(expression: string, options: ScriptOptions = {}): Promise<unknown> {
     const { session } = place;
     const { result } = await run(options, (uniqueContextId) =>
@@ -65,6 +65,32 @@ export function createFrameScripting(place: ScriptPlace): FrameScripting {
     return values.decode(result.value as string) as Awaited<Result>;
   }
 
+  const callWithAll: Frame['callWithAll'] = async (className, script, args) => {
+    const { session } = place;
+    const found = await run({ world: 'page' }, (uniqueContextId) =>
+      session.send('Runtime.evaluate', { expression: `${className}.prototype`, uniqueContextId }),
+    );
+    const prototypeObjectId = found.result.objectId;
+    if (!prototypeObjectId) return;
+    const { objects } = await session.send('Runtime.queryObjects', { prototypeObjectId });
+    try {
+      const called = await session.send('Runtime.callFunctionOn', {
+        // The engine gives the prototypes of the classes below it, too.
+        functionDeclaration: `function (args) {
+          const instances = this.filter((one) => one !== one.constructor?.prototype);
+          (${script})(instances, ...${PAGE_CODEC}.decode(args));
+        }`,
+        arguments: [{ value: values.encode(args) }],
+        objectId: objects.objectId,
+        userGesture: true,
+      });
+      checked(called);
+    } finally {
+      for (const objectId of [prototypeObjectId, objects.objectId])
+        if (objectId) void session.send('Runtime.releaseObject', { objectId }).catch(() => {});
+    }
+  };
+
   async function run(
     options: ScriptOptions,
     send: (uniqueContextId: string) => Promise<Evaluated>,
@@ -103,7 +129,7 @@ export function createFrameScripting(place: ScriptPlace): FrameScripting {
       await new Promise((resolve) => setTimeout(resolve, 5));
   }
 
-  return { evaluate, call };
+  return { evaluate, call, callWithAll };
 }
 
 const NEXT_DOCUMENT_LIMIT_MS = 5_000;

@@ -39,6 +39,36 @@ test('a hidden and muted page is recorded in slices that are whole files, withou
   expect(slices).toHaveLength(delivered);
 });
 
+test('what a script plays by Web Audio is recorded, whether it began before or after that, until it ends', async () => {
+  await using started = await startTestShell();
+  const { windows, views } = started.shell;
+  const window = await windows.open({ title: 'Sound', show: 'inactive', page: { partition: 'ui' } });
+  const bounds = { x: 0, y: 0, width: 300, height: 200 };
+  const player = await views.create({ window, bounds, visible: true, partition: 'player' });
+  const play = (frequency: number) =>
+    player.evaluate(
+      `{ const context = new AudioContext(); const tone = context.createOscillator();
+         tone.frequency.value = ${frequency}; tone.connect(context.destination); tone.start(); }`,
+      { world: 'page', userGesture: true },
+    );
+  await play(440);
+  const heard = new Set<number>();
+  const recording = player.recordSound({
+    sliceMs: 300,
+    async slice({ bytes }) {
+      const tones = [440, 1_000];
+      const found = await player.call(loudness, [Buffer.from(bytes).toString('base64'), tones]);
+      for (const [index, tone] of tones.entries()) if ((found[index] ?? 0) > 0.1) heard.add(tone);
+    },
+  });
+  await expect.poll(() => [...heard]).toEqual([440]);
+  await play(1_000);
+  await expect.poll(() => [...heard]).toEqual([440, 1_000]);
+  await recording.stop();
+  const left = 'document.querySelectorAll("audio").length + String(AudioNode.prototype.connect)';
+  expect(await player.evaluate(left, { world: 'page' })).toBe('0function connect() { [native code] }');
+});
+
 test('what a page has played when it closes or goes on to another address is not lost', async () => {
   await using started = await startTestShell();
   const { windows, views } = started.shell;

@@ -1,6 +1,8 @@
+import { randomUUID } from 'node:crypto';
 import type { Frame, SoundOptions, SoundRecording, SoundSlice, ViewSound } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
 import { type SoundPiece, takeSound } from './sound.in-page.ts';
+import { copyWebAudio } from './web-audio.in-page.ts';
 
 const SLICE_MS = 1_000;
 const CALL_LIMIT_MS = 5_000;
@@ -12,6 +14,7 @@ const CALL_LIMIT_MS = 5_000;
 export function createSound(live: LiveView): ViewSound {
   function recordSound({ sliceMs = SLICE_MS, slice }: SoundOptions): SoundRecording {
     const stopped = new AbortController();
+    const ending = `ending-${randomUUID()}`;
     /** By frame. Each may go at any moment, and what it has played until then is kept. */
     const unfinished = new Map<string, SoundSlice>();
 
@@ -27,7 +30,10 @@ export function createSound(live: LiveView): ViewSound {
 
     async function take(frame: Frame, step: 'look' | 'cut' | 'last'): Promise<void> {
       const options = { userGesture: true, timeoutMs: CALL_LIMIT_MS };
+      if (step !== 'last' && (await frame.call(isNew, [ending], options)))
+        await frame.callWithAll('AudioNode', copyWebAudio, [ending]).catch(() => {});
       keep(frame.id, await frame.call(takeSound, [step], options));
+      if (step === 'last') await frame.call(dispatch, [ending], options);
     }
 
     async function goOn(): Promise<void> {
@@ -56,6 +62,19 @@ export function createSound(live: LiveView): ViewSound {
   }
 
   return { recordSound };
+}
+
+/** Whether this recording meets the document for the first time. Runs in the page. */
+function isNew(recording: string): boolean {
+  const place = globalThis as { soundRecording?: string };
+  const isKnown = place.soundRecording === recording;
+  place.soundRecording = recording;
+  return !isKnown;
+}
+
+/** Runs in the page. */
+function dispatch(event: string): void {
+  document.dispatchEvent(new Event(event));
 }
 
 function pause(ms: number, signal: AbortSignal): Promise<void> {
