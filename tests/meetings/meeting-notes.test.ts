@@ -36,15 +36,21 @@ const PAGE = `<!doctype html><title>Launch</title><button aria-label="Leave call
 <div hidden><p data-caption-index="1"><b class="speaker">Ada</b> <i data-caption-text>We open in May.</i></p></div>
 <audio loop src="data:audio/wav;base64,${tone()}"></audio>`;
 
-test('a meeting’s sound and captions become a note with a summary, which can be deleted', {
-  timeout: 240_000,
-}, async ({ launch, service, userDataFolder }) => {
+/** Gives the setting with which the application finds the meeting's page. */
+async function serveMeeting(userDataFolder: string) {
   const web = await serveTestWeb();
   onTestFinished(web.close);
   web.answer(MEETING, PAGE);
   const switches = Object.entries(web.switches).map(([name, value]) => `--${name}${value && `=${value}`}`);
   const engine = join(userDataFolder, 'engine.sh');
   await writeFile(engine, `#!/bin/sh\nexec "${findBrowser()}" ${switches.join(' ')} "$@"\n`, { mode: 0o755 });
+  return { ORVAN_BROWSER: engine };
+}
+
+test('a meeting’s sound and captions become a note with a summary, which can be deleted', {
+  timeout: 240_000,
+}, async ({ launch, service, userDataFolder }) => {
+  const settings = await serveMeeting(userDataFolder);
   service.reply(
     'voice.transcription',
     { status: 503, error: { message: 'Busy', code: 'AI_UNAVAILABLE' } },
@@ -54,7 +60,7 @@ test('a meeting’s sound and captions become a note with a summary, which can b
     result: [{ title: 'Decisions', items: ['The launch is in May.'] }],
   });
 
-  const application = launch({ ORVAN_BROWSER: engine }, [MEETING]);
+  const application = launch(settings, [MEETING]);
   const ui = await (await application.firstWindow()).page();
   // Whoever is in a call is asked by itself.
   await ui.getByRole('button', { name: 'Record meeting' }).click(PATIENT);
@@ -74,4 +80,30 @@ test('a meeting’s sound and captions become a note with a summary, which can b
   await panel.getByRole('button', { name: 'Delete meeting notes' }).click();
   await ui.getByRole('button', { name: 'Delete', exact: true }).click();
   await panel.getByText('No meeting notes yet').waitFor(PATIENT);
+});
+
+test('what was heard just before the application quits is in the note', { timeout: 240_000 }, async ({
+  launch,
+  service,
+  userDataFolder,
+}) => {
+  const settings = await serveMeeting(userDataFolder);
+  service.reply('voice.transcription', { result: 'And that was all.' });
+  const application = launch(settings, [MEETING]);
+  const ui = await (await application.firstWindow()).page();
+  await ui.getByRole('button', { name: 'Record meeting' }).click(PATIENT);
+  await ui.getByRole('button', { name: 'Taking notes' }).waitFor(PATIENT);
+  const pages = (await application.browser()).contexts().flatMap((context) => context.pages());
+  const meeting = pages.find((page) => page.url() === MEETING);
+  // It has gone round at least once, and is looked at each second.
+  await meeting?.evaluate(`new Promise((resolve) => {
+    let rounds = 0;
+    document.querySelector('audio').addEventListener('seeked', () => ++rounds === 3 && resolve());
+  })`);
+  await application.quit();
+
+  const next = await (await launch(settings).firstWindow()).page();
+  await next.click('#profile-menu-button');
+  await next.getByRole('menuitem', { name: /^Meeting notes/ }).click();
+  await next.getByText('And that was all.').first().waitFor(PATIENT);
 });

@@ -69,6 +69,8 @@ export interface AreaParts {
   readonly stop?: () => void;
   /** The same for work that the application waits for. */
   readonly finish?: () => Promise<unknown>;
+  /** And for work that needs the runtime, which is stopped a few seconds later at the latest. */
+  readonly finishWithRuntime?: () => Promise<unknown>;
 }
 
 export type StartMoment =

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 
+import { pause } from '#common/schedule.ts';
 import { type AreaEntry, createAreas } from '#shared/areas.ts';
 import type { Engine } from '#shell/engine/engine.ts';
 import { createShell } from '#shell/shell.ts';
@@ -38,6 +39,8 @@ const OWN_PARTITIONS: ReadonlySet<string> = new Set([
   TOOL_PAGE.partition,
   PASSWORD_MANAGER_VIEW.partition,
 ]);
+
+const LAST_WORK_LIMIT_MS = 8_000;
 
 /** Puts the host together: its ground, then every area on it. Nothing is started yet. */
 export function createHost(
@@ -83,8 +86,12 @@ export function createHost(
     saveTabs: () => areas.tabs.saveTabs(),
     stop: [options.turnLaunchesAway, ...allAreas().flatMap((area) => area.stop ?? [])],
     finish: [
-      // The runtime may have something to settle with the hosted service until its end.
-      () => processes.runtime.stopServer().finally(processes.hostedAccess.stop),
+      async () => {
+        const last = allAreas().map((area) => area.finishWithRuntime?.());
+        await Promise.race([Promise.allSettled(last), pause(LAST_WORK_LIMIT_MS)]);
+        // The runtime may have something to settle with the hosted service until its end.
+        await processes.runtime.stopServer().finally(processes.hostedAccess.stop);
+      },
       () => processes.frontendServer.stopFrontendServer(),
       ...allAreas().flatMap((area) => area.finish ?? []),
     ],

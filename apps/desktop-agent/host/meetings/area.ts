@@ -112,7 +112,8 @@ export function create({ areas, bridge }: Host): HostArea {
         return { ok: true, captions, url: tab.currentUrl, title: tab.view.state.title };
       });
     },
-    finish: recorder.stop,
+    // What was heard last is still to be written down.
+    finishWithRuntime: recorder.stop,
   };
 }
 
