@@ -80,7 +80,7 @@ it.each([
   const { queue, state, ran } = openQueue();
   queue.enqueue('a', 'one');
   Object.assign(state, { isWorking: false, result: { status: 'needs_input', execution } });
-  expect(queue.drain()).toBe(false);
+  expect([queue.drain(), queue.waitsForAnswer('a')]).toEqual([false, true]);
   state.result = { status: 'completed' };
   expect(queue.drain()).toBe(true);
   await settled();

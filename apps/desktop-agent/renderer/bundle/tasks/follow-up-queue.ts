@@ -62,6 +62,7 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
     },
     drain,
     waiting: (taskId: string) => waitingFor(taskId)?.entries ?? [],
+    waitsForAnswer: (taskId: string) => asksInWords(task.result(taskId)),
     takeBack: (taskId: string) => waitingFor(taskId)?.entries.splice(0) ?? [],
     drop(taskId: string, message: string) {
       const entries = waitingFor(taskId)?.entries ?? [];

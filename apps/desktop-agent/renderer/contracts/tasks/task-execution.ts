@@ -37,7 +37,9 @@ export interface FollowUpQueue {
   drain(taskId?: string | null): boolean;
   /** What waits for the task, oldest first. */
   waiting(taskId: string): readonly QueuedFollowUp[];
-  /** The same, and none of it is sent. */
+  /** The agent has asked something since, and that is to be answered first. */
+  waitsForAnswer(taskId: string): boolean;
+  /** What waits, and none of it is sent. */
   takeBack(taskId: string): readonly QueuedFollowUp[];
   /** It was the answer to a question, which has it. */
   drop(taskId: string, message: string): void;

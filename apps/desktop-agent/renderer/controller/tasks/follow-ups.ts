@@ -98,9 +98,10 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
   function showWaiting(): void {
     const { currentTaskId } = task.snapshot();
     const waiting = queue.waiting(currentTaskId ?? '');
+    const state = queue.waitsForAnswer(currentTaskId ?? '') ? 'After your answer' : 'Queued';
     const texts = waiting.map(({ message, options: { displayMessage, attachments = [] } }) => {
       const names = attachments.map(({ filename }) => filename).join(' · ');
-      return `Queued: ${displayMessage || message}${names && ` (${names})`}`;
+      return `${state}: ${displayMessage || message}${names && ` (${names})`}`;
     });
     const isWaiting = waiting.length > 0;
     unseen = unseen.filter(({ taskId, question }) => question.isConnected && taskId === currentTaskId);
