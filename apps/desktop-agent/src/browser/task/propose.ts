@@ -10,6 +10,7 @@ import { validateBrowserFormPlan } from '../forms/form-plan.ts';
 import { snapshotNodes } from '../session/snapshot-text.ts';
 import { referencesOf, type ToolArguments } from '../session/tool-arguments.ts';
 import { unpackBrowserActionBatch } from '../targets/action-batch.ts';
+import type { FieldState } from '../targets/field-state.ts';
 import { settleCache } from './action-cache.ts';
 import { decisionContext, offeredTools } from './decision-context.ts';
 import { askForStep } from './decisions.ts';
@@ -159,6 +160,27 @@ function validatePageTool(run: BrowserRun, tool: string, args: ToolArguments): v
   );
   if (closed) {
     throw new StepRefusal(`The field ${closed.target} is read-only. Click on it and choose in what opens.`);
+  }
+  refuseOtherTimes(tool, args, observation.fieldState);
+}
+
+/** How the browser's own fields for days and times take a value. Any other empties them. */
+const TIMES: Readonly<Record<string, readonly [form: string, is: RegExp]>> = {
+  date: ['YYYY-MM-DD', /^\d{4}-(?:0[1-9]|1[0-2])-(?:0[1-9]|[12]\d|3[01])$/],
+  month: ['YYYY-MM', /^\d{4}-(?:0[1-9]|1[0-2])$/],
+  week: ['YYYY-Www', /^\d{4}-W[0-5]\d$/],
+  time: ['HH:MM, from 00:00 to 23:59', /^(?:[01]\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/],
+  'datetime-local': ['YYYY-MM-DDTHH:MM', /^\d{4}-\d\d-\d\dT\d\d:\d\d(?::\d\d)?$/],
+};
+
+function refuseOtherTimes(tool: string, args: ToolArguments, fieldState: FieldState): void {
+  const { target = '', text = '', slowly, fields = [] } = args;
+  const typed = tool === 'browser_type' ? [{ target, value: text }] : fields;
+  for (const { target, value } of typed) {
+    const { type = '' } = fieldState.find((field) => field.target === target) ?? {};
+    const [form, is] = TIMES[type] ?? [];
+    if (!is || (!slowly && (!value || is.test(value)))) continue;
+    throw new StepRefusal(`The field ${target} takes its value only as ${form}, and all at once.`);
   }
 }
 

@@ -306,6 +306,15 @@ test('a box under an open calendar is ticked once the calendar is closed', async
   expect(await task.page.getByRole('checkbox').isChecked()).toBe(true);
 });
 
+test('a day in another form than its field takes is given anew, as the field would drop it', async () => {
+  const html = '<input type="date" aria-label="Day">';
+  const moves = [type('Day', '14.01.2027'), type('Day', '2027-01-14'), done('Day')];
+  await using task = await openTask(html, moves);
+  await task.run();
+  expect(task.steps[1]?.completionFeedback?.reason).toContain('YYYY-MM-DD');
+  expect(await task.page.getByLabel('Day').inputValue()).toBe('2027-01-14');
+});
+
 test('a covered button is uncovered before the person is asked, and again when it was covered since', async () => {
   const cover = `<div class="cookies" style="position: fixed; inset: 0"><button onclick="this.parentNode.remove()">Close</button></div>`;
   const [send, close] = [click('commit', 'Send'), click('prepare', 'Close')];
