@@ -170,6 +170,10 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
     .click();
   await press(shell, 'Approve');
   await expect.poll(attempts).toEqual([1]);
+  await shell.reload();
+  // What was approved stays in the conversation.
+  await shell.getByText(/^Approved .* · Publish$/).click();
+  await shell.getByText('Publish a WordPress post').waitFor();
 
   // Typed in words, it is run by the runtime's turn.
   await shell.evaluate(() =>

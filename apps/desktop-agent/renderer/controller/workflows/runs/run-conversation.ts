@@ -10,10 +10,11 @@ import {
 } from '#shared/workflows/contract.ts';
 import type { ApiGlobal } from '../../../contracts/globals/api.ts';
 import type { TaskInputOptions } from '../../../contracts/tasks/answers/task-input.ts';
+import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
 import type { TaskInteractionOwner } from '../../../contracts/tasks/conversation/task-output.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { CONNECTION_STYLE, connectGoogle, type GoogleConnection } from './google-connection.ts';
-import { approvalCard, isWaiting } from './run-result.ts';
+import { approvalCard, isWaiting, stepNames } from './run-result.ts';
 
 type Routes = WorkflowsContract['routes'];
 export type RunRequest = Routes['POST /api/workflows/run']['body'];
@@ -43,6 +44,8 @@ export interface RunTurn {
   /** The run has stopped, and the user is about to be asked. */
   readonly onWaiting?: (run: WorkflowRun) => Promise<unknown>;
   readonly onResuming?: () => void;
+  /** The user has said yes to a card, which goes with that. */
+  readonly onApproved?: (what: string, card: InlineApprovalOptions) => void;
   /** The conversation has something newer to approve, too. */
   readonly isSecond?: boolean;
 }
@@ -177,16 +180,15 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       chosen.isDecided = true;
       taskLifecycle.closeInlineTaskApproval(false, owner().taskId);
     }
-    const isApproved = await taskLifecycle.openInlineTaskApproval(
-      approvalCard(run, pending, {
-        isSecond: turn.isSecond === true,
-        onEdit: (inputs) => Object.assign(chosen, { inputs }),
-        onAlternate: () => Object.assign(chosen, { changeAccount: true }),
-        onRefuse: () => Object.assign(chosen, { refused: true }),
-        onReply: hear,
-        onShownAgain: () => void checkStillAsked(),
-      }),
-    );
+    const card = approvalCard(run, pending, {
+      isSecond: turn.isSecond === true,
+      onEdit: (inputs) => Object.assign(chosen, { inputs }),
+      onAlternate: () => Object.assign(chosen, { changeAccount: true }),
+      onRefuse: () => Object.assign(chosen, { refused: true }),
+      onReply: hear,
+      onShownAgain: () => void checkStillAsked(),
+    });
+    const isApproved = await taskLifecycle.openInlineTaskApproval(card);
     isAsking = false;
     // The run tells how it went on.
     if (chosen.isDecided) return {};
@@ -197,7 +199,9 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       return connected ?? (isOnScreen() ? approve(run, pending) : null);
     }
     if (chosen.refused) return { refused: true, approvalToken };
-    return isApproved ? { approved: true, approvalToken } : null;
+    if (!isApproved) return null;
+    turn.onApproved?.(stepNames(pending) || run.workflowName, card);
+    return { approved: true, approvalToken };
   }
 
   /** Whoever completes the connection resumes the run. */

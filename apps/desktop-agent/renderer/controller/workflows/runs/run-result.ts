@@ -82,6 +82,9 @@ export function failedRunResult(message: string): TaskResult {
   };
 }
 
+export const stepNames = ({ steps }: Pick<PendingApproval, 'steps'>): string =>
+  steps.flatMap(({ name }) => name?.trim() || []).join(' and ');
+
 /** An invitation can also be corrected, or sent from another account. All but a yes end the card as not approved. */
 export function approvalCard(
   run: WorkflowRun,
@@ -95,7 +98,7 @@ export function approvalCard(
     onShownAgain(): void;
   },
 ): InlineApprovalOptions {
-  const names = steps.flatMap(({ name }) => name?.trim() || []).join(' and ') || 'This automation';
+  const names = stepNames({ steps }) || 'This automation';
   const inviting = run.stepRuns.find(
     ({ id, approvalPreparation }) => approvalPreparation && steps.some((step) => step.id === id),
   );

@@ -1,6 +1,8 @@
 // A run as the work of a task's turn, and the way back to a stored one.
 import { errorMessage } from '#shared/coded-error.ts';
 import type { WorkflowRun } from '#shared/workflows/contract.ts';
+import type { ProposalDecision } from '../../../contracts/tasks/conversation/conversation.ts';
+import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
 import type { TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
 import type { WorkflowRunOperations } from '../../../contracts/workflows/operations.ts';
 import { feature } from '../../feature.ts';
@@ -21,8 +23,31 @@ function converse(page: PageParts, turn: RunTurn): RunConversation {
   const api = window.OrvanApi;
   return createRunConversation(
     { api, taskLifecycle, taskQuestions, connections, inlineJira, openExternalAuthorizationUrl },
-    turn,
+    { ...turn, onApproved: (what, card) => keepApproved(page, turn.owner().taskId, what, card) },
   );
+}
+
+/** The card goes with the yes, so the conversation keeps what it was about. */
+function keepApproved(
+  { outputs, history, conversation }: PageParts,
+  taskId: string,
+  what: string,
+  { title = '', detail = '', review = [] }: InlineApprovalOptions,
+): void {
+  const execution = {
+    reason: 'permission_required',
+    approvalPreview: { kind: 'page_action', summary: title, fields: review },
+  } as const;
+  const approvalPreview = history.historySafeResult({ execution })?.execution?.approvalPreview;
+  const decision: ProposalDecision = {
+    ...{ text: 'Approved', what, isApproved: true, at: new Date().toISOString() },
+    ...(approvalPreview && review.length > 0 && { shown: { where: '', toWhom: [], approvalPreview } }),
+  };
+  const output = outputs.capture(taskId);
+  const isWorking = output.isVisible() && conversation.conversationMessages().at(-1)?.transient === true;
+  if (isWorking) conversation.removeTransientWorkingMessage();
+  output.append('assistant', detail, [], { decision });
+  if (isWorking) conversation.appendRespondingMessage();
 }
 
 /** What a turn executes to get a run and drive it. A failure blocks the task, and does not fail the turn. */

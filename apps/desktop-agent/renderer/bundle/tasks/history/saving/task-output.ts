@@ -120,12 +120,13 @@ function createTaskOutputs({
 function savedMessage(
   role: MessageRole,
   text: unknown,
-  { sources = [], pdfExportable }: MessageOptions,
+  { sources = [], pdfExportable, decision }: MessageOptions,
 ): ConversationMessage {
   return {
     role,
     text: String(text),
     ...(sources.length > 0 && { sources }),
     ...(pdfExportable === true && { pdfExportable }),
+    ...(decision && { decision }),
   };
 }
