@@ -20,7 +20,7 @@ const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) =
     [refusedNote(proposal), proposal.page === 'has_noted' && PAGE_HAS_NOTED, restNote(proposal)]
       .filter(Boolean)
       .join(' '),
-  replaced: () => 'A newer proposal has taken the place of this one, which was not carried out.',
+  replaced: () => 'The earlier proposal was not carried out: a newer one has taken its place.',
   expired: ({ page }) =>
     page === 'pressed'
       ? 'You have pressed this on the page yourself, so it is not done again.'

@@ -90,6 +90,23 @@ test.each([
   expect(root.querySelector('details')?.textContent).toContain('Milk');
 });
 
+test('an approval can be taken back while it waits for a message to be understood, and not once it runs', () => {
+  const change = { approvalToken: 'held', threadId: 'task', privateSession: false };
+  const action = approval('held', { kind: 'text_file', name: 'a.txt', text: 'Milk' });
+  draw(<ConnectedActionReview approvalAction={action} onApprove={() => new Promise(() => {})} />);
+  const button = (text: string) =>
+    [...root.querySelectorAll('button')].find(({ textContent }) => textContent === text);
+  act(() => button('Approve')?.click());
+  const seen = (['waits', 'runs'] as const).map((state) => {
+    act(() => proposals.hear({ ...change, state, note: 'It waits.' }));
+    return [button('Discard')?.disabled, root.textContent?.includes('It waits.')];
+  });
+  expect(seen).toEqual([
+    [false, true],
+    [true, false],
+  ]);
+});
+
 test('what is being changed in an invitation is there again with its card, also in another window, until it is discarded', async () => {
   const kept: unknown[] = [];
   const standing = (draft: object) => ({ approvalToken: 'edited', threadId: 'task', state: 'waits', draft });

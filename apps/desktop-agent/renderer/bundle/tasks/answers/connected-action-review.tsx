@@ -32,8 +32,8 @@ export function ConnectedActionReview({ approvalAction, ...given }: ConnectedAct
   // Whoever has approved it here sees on the button how far it is.
   if (decision && !isApproving) return <DecidedProposal {...decision} isNews={wasAsked.current} />;
   wasAsked.current = true;
-  // As long as it waits, this tells what has become of an approval.
-  const news = standing?.note;
+  // What has become of an approval that has not begun to run.
+  const news = standing?.state === 'waits' ? standing.note : null;
   if (approvalPreviewUnavailable(preview)) return <p role="status">{UNAVAILABLE_PROPOSAL_NOTE}</p>;
 
   const handlers: ApprovalHandlers = {
