@@ -98,7 +98,11 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
     },
     newTask(primary('n', NO_SHIFT), commands.requestNewTask),
     newTask(primary('p', SHIFT), commands.requestNewPrivateTask),
-    everywhere(primary('t', SHIFT), commands.requestReopenBrowserTab),
+    {
+      ...everywhere(primary('t', SHIFT), commands.requestReopenBrowserTab),
+      // Each press brings back one, however fast. A held key would bring back all.
+      run: ({ window }, { isAutoRepeat }) => isAutoRepeat || commands.requestReopenBrowserTab(window),
+    },
     library('h', HISTORY.url, commands.requestBrowserHistory),
     library('j', DOWNLOADS.url, commands.requestBrowserDownloads),
     {

@@ -179,6 +179,14 @@ test('each kind of new task is accepted once in a quarter of a second', () => {
   expect(done.flat()).toEqual(['orvan-task:new', 'orvan-task:new', 'orvan-task:new-private']);
 });
 
+test('closed tabs come back as often as the key is pressed, and only one for a key that is held', () => {
+  const { done, press } = open('linux');
+  press('control+shift+t');
+  press('control+shift+t');
+  press('control+shift+t', true);
+  expect(done).toEqual([strip({ action: 'reopen' }), strip({ action: 'reopen' })]);
+});
+
 test('Escape goes to the page too, until a shortcut of another area wants it', () => {
   const { done, press, router } = open('linux');
   const find = { isOpen: false, close: vi.fn() };

@@ -108,7 +108,7 @@ export function createShellCommands(parts: {
     requestAddressBox,
     requestNewTask: throttledCommand((window) => pushToWindow(window, 'orvan-task:new')),
     requestNewPrivateTask: throttledCommand((window) => pushToWindow(window, 'orvan-task:new-private')),
-    requestReopenBrowserTab: throttledCommand((window) =>
+    requestReopenBrowserTab: command((window) =>
       pushToWindow(window, 'orvan-browser:tab-command', { action: 'reopen' }),
     ),
     requestBrowserHistory: internalDocument(HISTORY),
