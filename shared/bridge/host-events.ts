@@ -18,6 +18,7 @@ export const BRIDGE_EVENT_CHANNEL_NAMES = Object.freeze({
   'orvan-browser:tab-command': 'tabCommand',
   'orvan-browser:linked-page': 'linkedPage',
   'orvan-browser:activate-page': 'activatePage',
+  'orvan-browser:window-taken-over': 'windowTakenOver',
   'orvan-window:tab-drop-hint': 'tabDropHint',
   'orvan-window:tab-drop': 'tabDrop',
   'orvan-task:open': 'openTask',

@@ -98,8 +98,11 @@ export interface TabsContract extends AreaContract {
     /** Finds the tab of a music service's player, for the caller to select. */
     revealMediaPage(provider: string): RevealedMediaPage;
 
-    /** Of the other windows, also of those that are still to come back: what their pages keep is theirs. */
-    getWindowKeys(): Ok<{ keys: readonly string[] }>;
+    /**
+     * By its own key a window's page keeps what only it knows. The others are those of all windows that are open, will
+     * come back or may be opened again: what their pages keep is theirs.
+     */
+    getWindowKeys(): Ok<{ own: string; others: readonly string[] }>;
     getRecentlyClosed(): Ok<{ entries: readonly RecentlyClosedEntry[] }>;
     /**
      * Takes the tab off that list and pushes it as `reopenTab`. With its window, if it closed with one, all tabs of that
@@ -130,6 +133,8 @@ export interface TabsContract extends AreaContract {
      * it.
      */
     activatePage: string;
+    /** The window with this key has closed, and this one has its tabs now. Its conversations are to follow them. */
+    windowTakenOver: string;
     selectionAction: SelectionAction;
     /** The person is typing in the selected tab, or the page gives reason to introduce a feature. */
     browserInteraction: { readonly pageId: string; readonly feature?: 'cookies' | 'writing' };

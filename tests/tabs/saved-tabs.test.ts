@@ -43,6 +43,10 @@ async function pullOut(application: TestApplication, tab: { readonly id: string 
   }, tab?.id ?? '');
 }
 
+/** Once the page has answered: it goes with its window. */
+const closeWindow = (page: Page) =>
+  page.evaluate(() => void setTimeout(() => window.orvanBrowser?.closeWindow?.()));
+
 test('30 tabs come back in order after a quit, a dead host and a dead engine', async ({
   launch,
   userDataFolder,
@@ -192,6 +196,7 @@ test('a window that was closed comes back whole, also after a quit, and each con
     '/news': '<title>News</title>',
     '/map': '<title>Map</title>',
     '/tide': '<title>Tide</title>',
+    '/river': '<title>River</title>',
   });
   const first = launch();
   await openTabs(first, [`${site.origin}/news`, `${site.origin}/map`]);
@@ -204,6 +209,10 @@ test('a window that was closed comes back whole, also after a quit, and each con
   const url = `${site.origin}/tide`;
   await apart.evaluate((url) => window.orvanBrowser?.create?.({ url, activate: false }), url);
   await apart.getByRole('tab', { name: 'Tide' }).waitFor();
+  await apart.evaluate(async (url) => {
+    const made = await window.orvanBrowser?.create?.({ url, activate: false });
+    await window.orvanBrowser?.minimizePage?.(made?.id ?? '');
+  }, `${site.origin}/river`);
   await apart.getByRole('button', { name: 'Switch to Personal' }).click();
   await apart.getByRole('tab', { name: 'Tide' }).waitFor({ state: 'detached' });
   await apart.locator('#browser-tab-new').click();
@@ -211,7 +220,7 @@ test('a window that was closed comes back whole, also after a quit, and each con
   await apart.locator('#start-command').click();
   await say(apart, 'How high is Everest?', 'start-command');
   await expect.poll(() => said(apart)).toEqual(['How high is Everest?', 'It is 8,849 m high.']);
-  await apart.evaluate(() => void window.orvanBrowser?.closeWindow?.());
+  await closeWindow(apart);
   await expect.poll(async () => (await first.windows()).length, PATIENTLY).toBe(1);
   await first.quit();
 
@@ -227,6 +236,41 @@ test('a window that was closed comes back whole, also after a quit, and each con
   await back.getByRole('button', { name: 'Switch to Work' }).click();
   await expect.poll(() => titles(back)).toEqual(['Map', 'Tide']);
   expect(await titles(page)).toEqual(['New tab', 'News', 'How deep is the sea?']);
+});
+
+test('conversations stay with their window: it comes back for them alone, and leaves them to its heir', async ({
+  launch,
+  service,
+}) => {
+  service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'It is 8,849 m high.'));
+  await using site = await startTestSite({ '/map': '<title>Map</title>' });
+  const application = launch();
+  await openTabs(application, [`${site.origin}/map`]);
+  await pullOut(application, (await listed(application)).at(-1));
+  const page = await (await application.firstWindow()).page();
+  await say(page, 'How deep is the sea?', 'start-command');
+  await expect.poll(() => said(page)).toEqual(['How deep is the sea?', 'It is 8,849 m high.']);
+  const apart = await (await secondWindow(application)).page();
+  await apart.getByRole('tab', { name: 'Map', selected: true }).waitFor();
+  await apart.locator('#browser-tab-new').click();
+  await apart.getByRole('tab', { name: 'New tab', selected: true }).waitFor();
+  await apart.locator('#start-command').click();
+  await say(apart, 'How high is Everest?', 'start-command');
+  await expect.poll(() => said(apart)).toEqual(['How high is Everest?', 'It is 8,849 m high.']);
+  await apart.getByRole('tab', { name: 'Map' }).hover();
+  await apart.getByRole('button', { name: 'Close Map' }).click();
+  await apart.getByRole('tab', { name: 'Map' }).waitFor({ state: 'detached' });
+  await closeWindow(apart);
+  await expect.poll(async () => (await application.windows()).length, PATIENTLY).toBe(1);
+
+  await page.keyboard.press('Control+Shift+T');
+  const back = await (
+    await vi.waitUntil(() => secondWindow(application).catch(() => undefined), PATIENTLY)
+  ).page();
+  await back.getByRole('tab', { name: 'How high is Everest?', selected: true }).waitFor();
+  await closeWindow(page);
+  await back.getByRole('tab', { name: 'How deep is the sea?' }).click();
+  await expect.poll(() => said(back)).toEqual(['How deep is the sea?', 'It is 8,849 m high.']);
 });
 
 test('after a quit the same tabs stand there, the one on screen too, and none of a task that was closed', async ({

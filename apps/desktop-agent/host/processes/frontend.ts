@@ -26,8 +26,6 @@ export interface FrontendLoad {
   readonly passive?: boolean;
   /** For a window around one torn-off tab. */
   readonly tabOnly?: boolean;
-  /** By which the page finds again what its window had. */
-  readonly key?: string;
 }
 
 export function createFrontend(server: FrontendServer): Frontend {
@@ -56,13 +54,12 @@ export function createFrontend(server: FrontendServer): Frontend {
 
   async function begin(
     window: ShellWindow,
-    { passive = false, tabOnly = false, key = '' }: FrontendLoad,
+    { passive = false, tabOnly = false }: FrontendLoad,
   ): Promise<void> {
     navigationReady.delete(window);
     const url = new URL(await startFrontendServer());
     if (passive) url.searchParams.set('runtime-passive', '1');
     if (tabOnly) url.searchParams.set('window', 'tab-only');
-    if (key) url.searchParams.set('key', key);
     await loadPackagedFrontend({ window, url: url.href });
   }
 

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 
 import { appendDiagnosticEvent, appendResourceDiagnostic } from '#common/logs/profile-logs.ts';
 import { pause } from '#common/schedule.ts';
+import { readKeptTasks } from '#shared/tabs/kept-tasks.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { Host, HostArea } from '../area.ts';
 import { createTabArranging } from './arranging.ts';
@@ -76,12 +77,13 @@ export function create(host: Host): HostArea<Tabs> {
     store,
     workspace,
     surfaceOf,
-    keyOf: (window) => host.areas.windows.draggedOut.keyOf(window),
     tellPerson(notice) {
       const window = workspace.current;
       if (window) events.pushToWindow(window, 'orvan-window:notice', notice);
     },
   });
+  const conversationsOf = (key: string) =>
+    readKeptTasks(host.preferences.getUiPreference('openTaskTabs'))[key] ?? [];
   const leftPages = createLeftPages({ store, storage: () => host.credentials.secureStorage });
   const ground = {
     leftPages,
@@ -138,7 +140,7 @@ export function create(host: Host): HostArea<Tabs> {
     pageList,
     navigation,
     dialogs: shell.dialogs,
-    keyOf: (window) => host.areas.windows.draggedOut.keyOf(window),
+    conversationsOf,
     openWindow: (place, fill) => host.areas.windows.openWindowFor(place, fill),
     engineIsLost: () => !shell.application.engine,
   });
@@ -215,7 +217,8 @@ export function create(host: Host): HostArea<Tabs> {
     },
     saveTabs: session.checkpointBrowserSessionForShutdown,
     awaitedWindows: session.awaitedWindows,
-    windowKeys: session.windowKeys,
+    otherWindowKeys: session.otherWindowKeys,
+    conversationsOf,
     windowIsBack: session.windowIsBack,
     attachWindow,
   } satisfies Tabs);

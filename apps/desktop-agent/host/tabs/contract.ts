@@ -1,3 +1,4 @@
+import type { KeptTask } from '#shared/tabs/kept-tasks.ts';
 import type { PageView, ShellWindow } from '#shell/types/index.ts';
 import type { TabArranging } from './arranging.ts';
 import type { TabClosing } from './closing/closing.ts';
@@ -50,7 +51,7 @@ export interface Tabs
     TabMinimizing,
     TabDiscarding,
     Pick<TabRestoring, 'restoreBrowserSessionState'>,
-    Pick<TabSession, 'suspendBrowserSessionSaves' | 'awaitedWindows' | 'windowKeys' | 'windowIsBack'>,
+    Pick<TabSession, 'suspendBrowserSessionSaves' | 'awaitedWindows' | 'otherWindowKeys' | 'windowIsBack'>,
     Pick<PageViews, 'createBrowserView' | 'removeTab' | 'reviveMinimizedBrowserPage'>,
     Pick<TabLinks, 'presentLinkedBrowserPage' | 'openLinkFromInternalPage'>,
     Pick<SpareView, 'scheduleBrowserViewPoolRefill'> {
@@ -59,6 +60,8 @@ export interface Tabs
   /** For every new window that shows the UI: its links open as tabs, and its tabs hide when its page is replaced. */
   attachWindow(window: ShellWindow): void;
   readonly resolveInternalDocument: InternalDocuments['resolve'];
+  /** Those in the strip of the window with this key, which may be gone. */
+  conversationsOf(key: string): readonly KeptTask[];
   /** The tab whose page the view shows. */
   pageIdOf(view: PageView): string | undefined;
   /** The views of tabs that show the UI, in tab order, of every window. The password manager is a page apart. */

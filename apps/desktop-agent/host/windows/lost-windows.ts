@@ -47,6 +47,7 @@ export function createLostWindows(parts: {
     | 'saveTabs'
     | 'awaitedWindows'
     | 'windowIsBack'
+    | 'conversationsOf'
   >;
   readonly events: Pick<HostEvents, 'pushToPage'>;
   readonly engineIsLost: () => boolean;
@@ -61,15 +62,14 @@ export function createLostWindows(parts: {
     const listed = new Set(listOpenBrowserPages(registry.primary).map(({ id }) => id));
     const returning = pageIds.filter((id) => listed.has(id));
     const [inUse] = workspace.workspaceWindows;
-    if (returning.length === 0) return;
+    if (returning.length === 0 && parts.tabs().conversationsOf(key).length === 0) return;
     const shown = returning.find((id) => id === selectedId) ?? '';
     const window = await parts.draggedOut().open(bounds, {
       inactive: true,
-      key,
       prepare(opened) {
         // One that still waits for its page gets it where it belongs.
         for (const id of returning) if (!get(id)) registry.assign(id, opened);
-        beginWith(opened, shown || returning[0]);
+        beginWith(opened, key, shown || returning[0]);
       },
     });
     if (!window) return;
@@ -87,9 +87,9 @@ export function createLostWindows(parts: {
     else await inUse.focus();
   }
 
-  /** The window's page begins in the Space of this tab. */
-  function beginWith(window: ShellWindow, pageId = ''): void {
-    workspace.updateContext(window, { activeBrowserViewId: pageId });
+  /** The window's page begins in the Space of this tab, and with the conversations of the earlier window. */
+  function beginWith(window: ShellWindow, key: string, pageId = ''): void {
+    workspace.updateContext(window, { key, activeBrowserViewId: pageId });
   }
 
   function select(window: ShellWindow, shown: string): void {
@@ -105,10 +105,9 @@ export function createLostWindows(parts: {
   ): Promise<void> {
     let shown = '';
     const window = await parts.draggedOut().open(bounds, {
-      key,
       prepare(opened) {
         shown = fill(opened);
-        beginWith(opened, shown || registry.pageIdsOf(opened)[0]);
+        beginWith(opened, key, shown || registry.pageIdsOf(opened)[0]);
       },
     });
     if (!window) return parts.tabs().emitOpenBrowserPages();

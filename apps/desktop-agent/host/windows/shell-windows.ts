@@ -62,8 +62,8 @@ export interface WindowTabs {
   askToMove(window: ShellWindow): Promise<boolean>;
   /** Moves the tabs of a window that is about to close into another one. Never fails. */
   handOver(from: ShellWindow, to: ShellWindow): Promise<void>;
-  /** A window has closed, and these tabs with it. */
-  closed(pageIds: readonly string[], window: ShellWindow): void;
+  /** A window has closed, and these tabs with it. Those of the primary one are in its heir. */
+  closed(pageIds: readonly string[], window: ShellWindow, heir?: ShellWindow): void;
 }
 
 export function createShellWindows(parts: {
@@ -102,7 +102,9 @@ export function createShellWindows(parts: {
     window.guardClose(createSingleFlight(() => leaveInTurn(window)));
     window.on('closed', () => {
       listeners.tell('leaving', window);
-      tabs.closed(workspace.windowClosed(window), window);
+      const wasPrimary = window === registry.primary;
+      const pageIds = workspace.windowClosed(window);
+      tabs.closed(pageIds, window, wasPrimary ? registry.primary : undefined);
     });
     registerWorkspaceWindow(window);
     return window;
@@ -244,8 +246,8 @@ export function tabsOfWindows(tabs: () => Tabs, dialogs: Pick<Dialogs, 'message'
     askToMove: (window) => mayMoveAll(tabs().inWindow(window), window, dialogs),
     // A site that never answers must not hold the window open.
     handOver: (from, to) => tabs().moveAllToWindow(from, to, (tab) => bringTab(tab, to, tabs())),
-    closed(pageIds, window) {
-      tabs().pagesClosed(pageIds, window);
+    closed(pageIds, window, heir) {
+      tabs().pagesClosed(pageIds, window, heir);
       tabs().emitOpenBrowserPages();
     },
   };

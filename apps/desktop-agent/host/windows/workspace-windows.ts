@@ -1,18 +1,17 @@
+import { randomUUID } from 'node:crypto';
+
 import type { Frame, PageView, ShellWindow } from '#shell/types/index.ts';
 import { type BrowserWindowRegistry, createBrowserWindowRegistry } from './window-registry.ts';
 
 /** What the host keeps of a window for as long as it is open. */
 export interface WindowContext {
+  /** By it the window's page finds what only pages know. A window that is opened again has that of the earlier one. */
+  readonly key: string;
   /** The tab selected in it. */
   readonly activeBrowserViewId: string | null;
   /** Its tabs are hidden because something of the UI covers their place. */
   readonly browserViewsSuspendedForOverlay: boolean;
 }
-
-const NEW_WINDOW: WindowContext = Object.freeze({
-  activeBrowserViewId: null,
-  browserViewsSuspendedForOverlay: false,
-});
 
 /**
  * The windows with tabs, and the current one among them: the one that operations mean when they name none.
@@ -72,7 +71,11 @@ export function createWorkspaceWindows(pageIdOf: (page: PageView) => string | un
   }
 
   function contextOf(window: ShellWindow): WindowContext {
-    return contexts.get(window) ?? NEW_WINDOW;
+    const known = contexts.get(window);
+    if (known) return known;
+    const context = { key: randomUUID(), activeBrowserViewId: null, browserViewsSuspendedForOverlay: false };
+    contexts.set(window, context);
+    return context;
   }
 
   function updateContext(window: ShellWindow, change: Partial<WindowContext>): void {

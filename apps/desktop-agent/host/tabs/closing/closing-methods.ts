@@ -10,8 +10,8 @@ import type { TabMinimizing } from './minimizing.ts';
 /** The methods through which pages put tabs away and get closed ones back. */
 export function answerClosingMethods(
   ipc: MainIpc,
-  tabs: TabClosing & TabMinimizing & PageList & Pick<TabStore, 'get'> & Pick<TabSession, 'windowKeys'>,
-  workspace: Pick<WorkspaceWindows, 'current'>,
+  tabs: TabClosing & TabMinimizing & PageList & Pick<TabStore, 'get'> & Pick<TabSession, 'otherWindowKeys'>,
+  workspace: Pick<WorkspaceWindows, 'current' | 'contextOf'>,
 ): void {
   ipc.handle('orvan-browser:ask-to-leave-pages', async (_, ids) => {
     const closing = listOf(ids).flatMap((id) => tabs.get(textOf(id)) ?? []);
@@ -21,7 +21,10 @@ export function answerClosingMethods(
     const window = workspace.current;
     return { ok: await tabs.minimizeBrowserPage(textOf(id)), pages: tabs.listOpenBrowserPages(window) };
   });
-  ipc.handle('orvan-browser:window-keys', () => ({ ok: true, keys: tabs.windowKeys() }));
+  ipc.handle('orvan-browser:window-keys', () => {
+    const own = workspace.current ? workspace.contextOf(workspace.current).key : '';
+    return { ok: true, own, others: tabs.otherWindowKeys(own) };
+  });
   ipc.handle('orvan-browser:recently-closed', () => ({ ok: true, entries: tabs.recentlyClosed() }));
   ipc.handle('orvan-browser:recently-closed-reopen', async (_, given, options) => {
     const index = Number(given ?? Number.NaN);

@@ -1,7 +1,8 @@
 import { isIntegerWithin } from '#shared/checks.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { RecentlyClosedEntry } from '#shared/tabs/history.ts';
-import { spaceOfPage } from '#shared/tabs/pages.ts';
+import type { KeptTask } from '#shared/tabs/kept-tasks.ts';
+import { type ClosedTabSnapshot, spaceOfPage } from '#shared/tabs/pages.ts';
 import type { Bounds, Dialogs, ShellWindow } from '#shell/types/index.ts';
 import type { HostEvents } from '../../bridge/host-events.ts';
 import type { WorkspaceWindows } from '../../windows/contract.ts';
@@ -11,7 +12,12 @@ import type { PageViews } from '../page-views.ts';
 import type { LeftPages } from '../session/left-pages.ts';
 import type { IncognitoSessions } from '../session/private-sessions.ts';
 import { recordOfClosed } from '../session/restoring.ts';
-import { type ClosedTab, safeRestoredTabUrl } from '../session/saved-session.ts';
+import {
+  type ClosedTab,
+  type ClosedWithWindow,
+  isConversation,
+  safeRestoredTabUrl,
+} from '../session/saved-session.ts';
 import type { TabSession } from '../session/tab-session.ts';
 import type { SpareView } from '../spare-view.ts';
 import { closedBrowserPageSnapshot, type MinimizedTabRecord, type Tab } from '../tab.ts';
@@ -20,6 +26,10 @@ import type { TabStore } from '../tab-store.ts';
 import { type Closing, confirmClosing, holdsTypedText } from './unsent-text.ts';
 
 const MOST_RECENTLY_CLOSED = 20;
+const CONVERSATION: ClosedTabSnapshot = {
+  ...{ url: BLANK_URL, title: '', returning: {}, backgroundRetention: null },
+  ...{ spaceId: null, launchContextSpaceId: null, taskOwnerId: null, savedAppLaunch: false },
+};
 
 export interface TabClosing {
   /** False, changing nothing, when no strip lists such a tab. The page is not asked. */
@@ -29,8 +39,11 @@ export interface TabClosing {
    * what was typed into the others. False, and no more questions, as soon as something is to stay.
    */
   askToLeave(tabs: readonly Tab[], closing: Closing): Promise<boolean>;
-  /** A window has closed, and these tabs with it. With the last window all tabs go, and the saved session keeps them. */
-  pagesClosed(pageIds: readonly string[], window: ShellWindow): void;
+  /**
+   * A window has closed, and these tabs with it, unless it has an heir that has taken them. With the last window all tabs
+   * go, and the saved session keeps them.
+   */
+  pagesClosed(pageIds: readonly string[], window: ShellWindow, heir?: ShellWindow): void;
   /** Of all windows, the one closed last first. */
   recentlyClosed(): readonly RecentlyClosedEntry[];
   forgetRecentlyClosed(): void;
@@ -40,8 +53,10 @@ export interface TabClosing {
   reopenClosedWindow(index: number): Promise<boolean>;
 }
 
-interface ClosingOptions extends Partial<Pick<ClosedTab, 'closedAt' | 'window'>> {
+interface ClosingOptions {
   readonly recordRecentlyClosed?: boolean;
+  readonly closedAt?: number;
+  readonly window?: Omit<ClosedWithWindow, 'wasMinimized'>;
 }
 
 export function createTabClosing(parts: {
@@ -52,8 +67,9 @@ export function createTabClosing(parts: {
   readonly listeners: Pick<TabListeners, 'tell'>;
   readonly session: TabSession;
   readonly leftPages: Pick<LeftPages, 'reopens'>;
-  readonly workspace: Pick<WorkspaceWindows, 'selectedPageIdOf'>;
-  readonly keyOf: (window: ShellWindow) => string;
+  readonly workspace: Pick<WorkspaceWindows, 'selectedPageIdOf' | 'contextOf'>;
+  /** Of the window with this key. */
+  readonly conversationsOf: (key: string) => readonly KeptTask[];
   /** Opens one for the tabs that `fill` puts into it; that gives the one to be shown, if it was a tab. */
   readonly openWindow: (
     place: { readonly bounds: Bounds; readonly key: string },
@@ -61,7 +77,7 @@ export function createTabClosing(parts: {
   ) => Promise<void>;
   readonly spare: SpareView;
   readonly incognitoSessions: Pick<IncognitoSessions, 'clearIfUnused'>;
-  readonly events: Pick<HostEvents, 'pushToWindow'>;
+  readonly events: Pick<HostEvents, 'pushToWindow' | 'pushToPage'>;
   readonly dialogs: Pick<Dialogs, 'message'>;
   readonly windows: () => readonly ShellWindow[];
   /** The engine has died, so the windows go one after the other without anybody wanting it. */
@@ -121,7 +137,12 @@ export function createTabClosing(parts: {
     if (closed.incognito || ('view' in closed && closed.internalDocument)) return;
     const snapshot = closedBrowserPageSnapshot(closed);
     if (snapshot.url === BLANK_URL || !safeRestoredTabUrl(snapshot.url)) return;
-    const all = [{ snapshot, closedAt, ...(window && { window }) }, ...session.recentlyClosed];
+    const wasMinimized = 'view' in closed ? closed.minimized : (closed.waiting?.minimized ?? true);
+    list({ snapshot, closedAt, ...(window && { window: { ...window, wasMinimized } }) });
+  }
+
+  function list(...closed: readonly ClosedTab[]): void {
+    const all = [...closed, ...session.recentlyClosed];
     // A window is one entry, however many tabs it had.
     let entries = 0;
     const isKept = (tab: ClosedTab, index: number) => {
@@ -144,18 +165,38 @@ export function createTabClosing(parts: {
     for (const closed of store.ordered()) void release(closed);
   }
 
-  function pagesClosed(pageIds: readonly string[], window: ShellWindow): void {
+  function pagesClosed(pageIds: readonly string[], window: ShellWindow, heir?: ShellWindow): void {
     if (parts.windows().length === 0 || parts.engineIsLost()) destroyBrowserViews();
-    else if (!parts.quitting()) closeWithWindow(pageIds, window);
+    else if (parts.quitting()) return;
+    else if (heir)
+      parts.events.pushToPage(heir.page, 'windowTakenOver', parts.workspace.contextOf(window).key);
+    else closeWithWindow(pageIds, window);
   }
 
   function closeWithWindow(pageIds: readonly string[], window: ShellWindow): void {
     const order = store.ordered().map(({ id }) => id);
     const shownId = parts.workspace.selectedPageIdOf(window);
-    const together = { bounds: window.state.bounds, key: parts.keyOf(window) };
+    const { key } = parts.workspace.contextOf(window);
     const closedAt = Date.now();
+    const together = { bounds: window.state.bounds, key };
+    const owners = pageIds.map((id) => store.remembered().find((tab) => tab.id === id)?.taskOwnerId);
+    const conversations = parts.conversationsOf(key).filter(({ id }) => !owners.includes(id));
+    list(
+      ...conversations.map(({ id, spaceId, minimized }) => ({
+        snapshot: { ...CONVERSATION, spaceId, taskOwnerId: id },
+        closedAt,
+        window: { ...together, wasShown: false, wasMinimized: minimized },
+      })),
+    );
     for (const id of pageIds.toSorted((one, other) => order.indexOf(one) - order.indexOf(other)))
       void closeBrowserPage(id, { closedAt, window: { ...together, wasShown: id === shownId } });
+  }
+
+  /** Undefined for a conversation that was deleted. */
+  function titleOf(closed: ClosedTab): string | undefined {
+    const { snapshot, window } = closed;
+    if (!window || !isConversation(closed)) return snapshot.title;
+    return parts.conversationsOf(window.key).find(({ id }) => id === snapshot.taskOwnerId)?.title;
   }
 
   function closedAtIndex(index: number): ClosedTab | undefined {
@@ -168,8 +209,10 @@ export function createTabClosing(parts: {
     if (!last?.window) return false;
     await parts.openWindow(last.window, (window) => {
       const together = session.recentlyClosed.filter((tab) => closedTogether(tab, last)).toReversed();
-      const records = together.map(({ snapshot }) => {
-        const record = recordOfClosed(snapshot);
+      // The window's page brings its conversations.
+      const pages = together.filter((tab) => !isConversation(tab));
+      const records = pages.map((tab) => {
+        const record = recordOfClosed(tab);
         const { taskOwnerId } = record;
         // The task may have got another tab since.
         if (store.ordered().some((tab) => tab.taskOwnerId === taskOwnerId)) record.taskOwnerId = null;
@@ -179,7 +222,7 @@ export function createTabClosing(parts: {
       });
       session.keepRecentlyClosed(session.recentlyClosed.filter((tab) => !together.includes(tab)));
       session.commitBrowserSessionTopology();
-      return records[together.findIndex((tab) => tab.window?.wasShown)]?.id ?? '';
+      return records[pages.findIndex((tab) => tab.window?.wasShown)]?.id ?? '';
     });
     return true;
   }
@@ -188,7 +231,9 @@ export function createTabClosing(parts: {
     const closed = closedAtIndex(index);
     if (!closed || !window || window.state.closed) return false;
     session.keepRecentlyClosed(session.recentlyClosed.filter((other) => other !== closed));
-    parts.events.pushToWindow(window, 'orvan-browser:reopen-tab', closed.snapshot);
+    const { snapshot } = closed;
+    const title = titleOf(closed) ?? snapshot.title;
+    parts.events.pushToWindow(window, 'orvan-browser:reopen-tab', { ...snapshot, title });
     return true;
   }
 
@@ -197,9 +242,12 @@ export function createTabClosing(parts: {
     askToLeave,
     pagesClosed,
     recentlyClosed: () =>
-      session.recentlyClosed.map(({ snapshot, closedAt }, index) => {
-        const { title, url, taskOwnerId } = snapshot;
-        return { index, title, url, spaceId: spaceOfPage(snapshot), taskOwnerId, closedAt };
+      session.recentlyClosed.flatMap((closed, index) => {
+        const title = titleOf(closed);
+        if (title === undefined) return [];
+        const { url, taskOwnerId } = closed.snapshot;
+        const spaceId = spaceOfPage(closed.snapshot);
+        return { index, title, url, spaceId, taskOwnerId, closedAt: closed.closedAt };
       }),
     forgetRecentlyClosed() {
       session.keepRecentlyClosed([]);

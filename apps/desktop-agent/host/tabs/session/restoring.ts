@@ -2,7 +2,7 @@
 import { pause, scheduleQuietly } from '#common/schedule.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
-import { type ClosedTabSnapshot, spaceOfPage } from '#shared/tabs/pages.ts';
+import { spaceOfPage } from '#shared/tabs/pages.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../../app/host-log.ts';
 import type { ProfileMember } from '../../profile/local-profile.ts';
@@ -20,7 +20,7 @@ import {
 } from '../tab.ts';
 import { spaceKeyOf, type TabStore } from '../tab-store.ts';
 import type { IncognitoSessions } from './private-sessions.ts';
-import type { BrowserSessionState, SessionTabRecord } from './saved-session.ts';
+import type { BrowserSessionState, ClosedTab, SessionTabRecord } from './saved-session.ts';
 import type { TabSession } from './tab-session.ts';
 
 /** The window's own page comes first. A tab that the person selects meanwhile opens at once. */
@@ -183,8 +183,12 @@ function hasLoaded({ view }: Tab): Promise<void> {
 }
 
 /** A closed tab that is listed again. Its page is made when it is shown. */
-export function recordOfClosed({ returning, ...page }: ClosedTabSnapshot): MinimizedTabRecord {
-  return recordFor({ ...page, ...returning, tabId: null, active: false });
+export function recordOfClosed({ snapshot, window }: ClosedTab): MinimizedTabRecord {
+  const { returning, ...page } = snapshot;
+  return recordFor({
+    ...{ ...page, ...returning },
+    ...{ tabId: null, active: false, minimized: window?.wasMinimized === true },
+  });
 }
 
 function recordFor(saved: SessionTabRecord): MinimizedTabRecord {

@@ -1,4 +1,6 @@
 // What the file of the open tabs holds, and the rules that everything read from it or written to it passes.
+import { randomUUID } from 'node:crypto';
+
 import { type EveryMember, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { removeSecretParameters } from '#shared/secrets/secret-parameters.ts';
 import { BLANK_URL, isInternalUrl, isWebUrl } from '#shared/tabs/addresses.ts';
@@ -59,11 +61,19 @@ export interface ClosedTab {
   readonly snapshot: ClosedTabSnapshot;
   readonly closedAt: number;
   /** It closed with its window, at the same moment as all others there. */
-  readonly window?: {
-    readonly bounds: Bounds;
-    readonly wasShown: boolean;
-    readonly key: string;
-  };
+  readonly window?: ClosedWithWindow;
+}
+
+export interface ClosedWithWindow {
+  readonly bounds: Bounds;
+  readonly key: string;
+  readonly wasShown: boolean;
+  readonly wasMinimized: boolean;
+}
+
+/** A conversation without a website, closed with its window. Its title is kept by the window's page alone. */
+export function isConversation({ snapshot }: ClosedTab): boolean {
+  return snapshot.url === BLANK_URL;
 }
 
 export interface BrowserSessionState {
@@ -107,9 +117,11 @@ function sanitizeWindow(value: unknown, tabs: readonly SessionTabRecord[]): Save
   const pageIds = listOf(ids)
     .map(textOf)
     .filter((id) => tabs.some(({ tabId }) => tabId === id));
-  if (!bounds || pageIds.length === 0) return undefined;
-  return { bounds, pageIds, selectedId: textOf(selectedId), inFront: inFront === true, key: shortText(key) };
+  if (!bounds || (pageIds.length === 0 && !key)) return undefined;
+  return { bounds, pageIds, selectedId: textOf(selectedId), inFront: inFront === true, key: keyFrom(key) };
 }
+
+const keyFrom = (value: unknown) => shortText(value) || randomUUID();
 
 function soundBounds(value: unknown): Bounds | undefined {
   const { x, y, width, height } = membersOf(value);
@@ -153,11 +165,12 @@ function sanitizeTab(value: unknown, earlier: readonly SessionTabRecord[]): Sess
 
 function sanitizeClosedTab(value: unknown): ClosedTab | undefined {
   const { snapshot, closedAt, window } = membersOf(value);
-  const { bounds: given, wasShown, key } = membersOf(window);
+  const { bounds: given, wasShown, wasMinimized, key } = membersOf(window);
   const bounds = soundBounds(given);
   const { returning, ...page } = membersOf(snapshot);
   const tab = sanitizeTab({ ...page, ...membersOf(returning) }, []);
-  if (!tab || tab.url === BLANK_URL || !Number.isSafeInteger(closedAt)) return undefined;
+  if (!tab || !Number.isSafeInteger(closedAt)) return undefined;
+  if (tab.url === BLANK_URL && !(bounds && tab.taskOwnerId)) return undefined;
   const { url, title = '', answersForm, history, backgroundRetention } = tab;
   return {
     snapshot: {
@@ -169,7 +182,12 @@ function sanitizeClosedTab(value: unknown): ClosedTab | undefined {
       ...savedAppOf(tab),
     },
     closedAt: Number(closedAt),
-    ...(bounds && { window: { bounds, wasShown: wasShown === true, key: shortText(key) } }),
+    ...(bounds && {
+      window: {
+        ...{ bounds, key: keyFrom(key) },
+        ...{ wasShown: wasShown === true, wasMinimized: wasMinimized === true },
+      },
+    }),
   };
 }
 

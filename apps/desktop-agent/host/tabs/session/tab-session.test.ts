@@ -20,7 +20,6 @@ function start(folder: string) {
     store,
     workspace,
     surfaceOf: () => undefined,
-    keyOf: ({ id }) => `window ${id}`,
     tellPerson: (notice) => notices.push(notice),
   });
   const openWindow = (id: number) => {
@@ -30,6 +29,7 @@ function start(folder: string) {
       on: () => {},
       state: { closed: false, bounds: BOUNDS },
     } as unknown as ShellWindow;
+    workspace.updateContext(window, { key: `window ${id}` });
     workspace.registry.register(window);
     workspace.add(window);
     workspace.windowFocused(window);

@@ -39,8 +39,8 @@ export interface TabSession {
   keepRecentlyClosed(closed: readonly ClosedTab[]): void;
   /** Those that were open beside the first one when the session was saved, and are not back yet. */
   awaitedWindows(): readonly SavedWindow[];
-  /** Those of all windows that are open, will come back, or may be opened again. */
-  windowKeys(): readonly string[];
+  /** Those of all other windows that are open, will come back, or may be opened again. */
+  otherWindowKeys(key: string): readonly string[];
   /** It is among the open ones, or could not be opened. */
   windowIsBack(window: SavedWindow): void;
   /** From now on the file is that of another profile, which has not been read yet. */
@@ -49,9 +49,11 @@ export interface TabSession {
 
 export function createTabSession(parts: {
   readonly store: TabStore;
-  readonly workspace: Pick<WorkspaceWindows, 'registry' | 'selectedPageIdOf' | 'workspaceWindows'>;
+  readonly workspace: Pick<
+    WorkspaceWindows,
+    'registry' | 'selectedPageIdOf' | 'workspaceWindows' | 'contextOf'
+  >;
   readonly surfaceOf: (window: ShellWindow) => Pick<SurfaceCoordinator, 'presentation'> | undefined;
-  readonly keyOf: (window: ShellWindow) => string;
   readonly tellPerson: (notice: string) => void;
 }): TabSession {
   const { store, workspace } = parts;
@@ -121,11 +123,10 @@ export function createTabSession(parts: {
         pageIds: registry.pageIdsOf(window),
         selectedId: returningTabOf(window),
         inFront: window === front,
-        key: parts.keyOf(window),
+        key: workspace.contextOf(window).key,
       }));
-    const ids = new Set(awaited.flatMap(({ pageIds }) => pageIds));
     // One that is just coming back may not have all its tabs yet.
-    return [...awaited, ...open.filter(({ pageIds }) => !pageIds.some((id) => ids.has(id)))];
+    return [...awaited, ...open.filter(({ key }) => !awaited.some((one) => one.key === key))];
   }
 
   function write(record?: MinimizedTabRecord): void {
@@ -206,9 +207,10 @@ export function createTabSession(parts: {
       scheduleBrowserSessionStateSave();
     },
     awaitedWindows: () => awaited,
-    windowKeys() {
+    otherWindowKeys(key) {
+      const open = workspace.registry.windows.map(workspace.contextOf);
       const gone = [...awaited, ...recentlyClosed.flatMap(({ window = [] }) => window)];
-      return [...workspace.registry.windows.map(parts.keyOf), ...gone.map(({ key }) => key)];
+      return [...open, ...gone].map((window) => window.key).filter((one) => one !== key);
     },
     windowIsBack(window) {
       awaited = awaited.filter((other) => other !== window);

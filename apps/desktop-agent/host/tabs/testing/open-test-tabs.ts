@@ -5,7 +5,7 @@ import { BRIDGE_EVENT_CHANNEL_NAMES, type HostEventChannel } from '#shared/bridg
 import { BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS } from '#shared/bridge/host-methods.ts';
 import type { EventArguments, PageMethods, TypedEvent } from '#shared/contracts/host.ts';
 import { startTestShell } from '#shell/testing/test-shell.ts';
-import type { Shell, ShellWindow } from '#shell/types/index.ts';
+import type { PageView, Shell, ShellWindow } from '#shell/types/index.ts';
 import { readInstallation } from '../../app/installation.ts';
 import type { Host } from '../../area.ts';
 import { createAuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
@@ -52,7 +52,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
     runtimeFolder: join(started.folder, 'runtime'),
     installation: readInstallation(),
     settings: { orvanProductName: 'Orvanta' },
-    areas: { windows: { workspace, draggedOut: { keyOf: () => '' } } },
+    areas: { windows: { workspace } },
     processes: { frontend: { frontendUrl: uiOrigin, onNavigationReady: (ready: () => void) => ready() } },
     diagnostics: {
       captureBrowserLifecycleFailure: ignore,
@@ -61,12 +61,15 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
     },
     credentials: { secureStorage: { setup: { status: () => ({ enabled: false }) } } },
     theme: { blankBrowserBackground: () => '#ffffff' },
+    preferences: { getUiPreference: () => null },
     quitting: () => quitting,
     bridge: {
       authorizedIpc: createAuthorizedIpcRegistrar(shell.messages),
       pageScript: () => ({ source: '() => {}', frames: 'main', world: 'isolated' }),
       mainIpc: { handle: handlers.set.bind(handlers) },
       events: {
+        pushToPage: (page: PageView, event: string, payload: unknown) =>
+          pushes.push({ window: page.window, event, payload }),
         pushToWindow: (window: ShellWindow, channel: HostEventChannel, payload: unknown) =>
           pushes.push({ window, event: BRIDGE_EVENT_CHANNEL_NAMES[channel], payload }),
       },

@@ -1,6 +1,4 @@
 // The windows that are made for a tab or a task that leaves its own.
-import { randomUUID } from 'node:crypto';
-
 import type { Bounds, Screens, ShellWindow } from '#shell/types/index.ts';
 import type { Frontend } from '../../processes/frontend.ts';
 import type { ShellWindows } from '../shell-windows.ts';
@@ -16,13 +14,10 @@ export interface DraggedOutWindows {
     bounds: Bounds,
     options?: {
       readonly inactive?: boolean;
-      readonly key?: string;
       /** Before its page asks for the tabs. */
       readonly prepare?: (window: ShellWindow) => void;
     },
   ): Promise<ShellWindow | undefined>;
-  /** By which its page keeps what only that page knows of. One that is opened with it again has the same. */
-  keyOf(window: ShellWindow): string;
   /** Loads the UI into any window again, as that window needs it. */
   fill(window: ShellWindow): Promise<void>;
   bringToFront(window: ShellWindow): Promise<void>;
@@ -41,18 +36,16 @@ export function createDraggedOutWindows(parts: {
 }): DraggedOutWindows {
   const { workspace, screens } = parts;
   const draggedOut = new WeakSet<ShellWindow>();
-  const keys = new WeakMap<ShellWindow, string>();
   const closing = new WeakSet<ShellWindow>();
 
   async function open(
     bounds: Bounds,
-    { inactive = false, key = '', prepare }: Parameters<DraggedOutWindows['open']>[1] = {},
+    { inactive = false, prepare }: Parameters<DraggedOutWindows['open']>[1] = {},
   ): Promise<ShellWindow | undefined> {
     let window: ShellWindow | undefined;
     try {
       window = await parts.windows.createWindow({ primary: false, bounds, shown: true, inactive });
       draggedOut.add(window);
-      keys.set(window, key || randomUUID());
       keepWindowOnDisplay(window, screens);
       if (parts.platform === 'darwin') joinFullScreenSpace(window);
       prepare?.(window);
@@ -101,16 +94,14 @@ export function createDraggedOutWindows(parts: {
     return { ok: true };
   }
 
-  const keyOf = (window: ShellWindow) => keys.get(window) ?? '';
   const isDraggedOutWindow = (window: ShellWindow) =>
     !window.state.closed && draggedOut.has(window) && !isLast(window);
   const fill = (window: ShellWindow) =>
-    parts.frontend.loadFrontend(window, { tabOnly: isDraggedOutWindow(window), key: keyOf(window) });
+    parts.frontend.loadFrontend(window, { tabOnly: isDraggedOutWindow(window) });
 
   return Object.freeze({
     open,
     fill,
-    keyOf,
     bringToFront,
     isDraggedOutWindow,
     closeEmptyDraggedOutWindow,

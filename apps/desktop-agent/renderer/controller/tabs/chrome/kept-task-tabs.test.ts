@@ -10,16 +10,12 @@ import { createKeptTaskTabs } from './kept-task-tabs.ts';
 
 test('open tasks are listed again after a start, but nothing of those that are private or deleted', () => {
   let stored = '';
+  let starts = 0;
   let clearHistory = () => {};
   const onCleared = (listener: () => void) => {
     clearHistory = listener;
   };
   function start() {
-    const session = new Map<string, string>();
-    vi.stubGlobal('sessionStorage', {
-      getItem: (key: string) => session.get(key) ?? null,
-      setItem: session.set.bind(session),
-    });
     vi.stubGlobal('window', {
       OrvanRenderer: { getFeature: () => ({ onCleared }) },
       OrvanPreferenceStorage: {
@@ -32,12 +28,13 @@ test('open tasks are listed again after a start, but nothing of those that are p
     const tabs = new TaskTabs();
     const workspace = new WorkspaceStateStore();
     const kept = createKeptTaskTabs({ stores: { tabs, workspace } } as unknown as PageParts, () => {});
-    kept.restore({ takesAll: true, otherWindows: ['beside'] });
+    kept.restore({ ownKey: `start ${++starts}`, takesAll: true, otherWindows: ['beside'] });
     return {
       tabs,
       workspace,
       remember: (strip: readonly object[] = []) => kept.remember(strip as readonly BrowserTabView[]),
       ownTaskFor: kept.ownTaskFor,
+      takeOver: kept.takeOver,
       order: (spaceId: string | null, pageIds = ['web', 'last']) => kept.putAmong(pageIds, spaceId),
       titles: () => tabs.pages().map(({ title }) => title),
     };
@@ -81,6 +78,14 @@ test('open tasks are listed again after a start, but nothing of those that are p
   second.tabs.setSnapshot('Letter', { revision: 1 });
   second.remember();
   expect(stored).toContain('Letter');
+
+  // The window beside has closed, and leaves its tasks to this one.
+  second.takeOver('beside');
+  second.remember();
+  expect(second.titles()).toEqual(['Trip', 'Letter', 'Tide']);
+  expect(Object.values(JSON.parse(stored))).toEqual([
+    ['Trip', 'Letter', 'Tide'].map((id) => expect.objectContaining({ id })),
+  ]);
   clearHistory();
   second.remember();
   expect([second.titles(), stored]).toEqual([['Letter'], '{}']);

@@ -1,33 +1,14 @@
 // Task tabs live in the window's page. This keeps a list of them, so that they stand in the strip again after it is gone.
 
-import * as v from 'valibot';
 import { GENERAL_SPACE_KEY } from '#shared/home/contract.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { type KeptTask, type KeptTasks, readKeptTasks } from '#shared/tabs/kept-tasks.ts';
 import type { BrowserTabView } from '../../../contracts/tabs/chrome/tab-strip.ts';
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { insertTabAt } from './tab-order.ts';
 
-const KeptTask = v.object({
-  id: v.string(),
-  title: v.string(),
-  spaceId: v.nullable(v.string()),
-  minimized: v.boolean(),
-  /** In the strip of its Space, not counting Home: it may be closed, and stands in front after a start. */
-  place: v.number(),
-  /** The tab before it there. After a start the strip also has the tabs of other windows, until those are back. */
-  after: v.optional(v.string(), ''),
-  /** Its Space shows it when the person comes back there. */
-  isShownFirst: v.optional(v.boolean(), false),
-  isOnScreen: v.optional(v.boolean(), false),
-});
-type KeptTask = v.InferOutput<typeof KeptTask>;
-
-/** By window, for each of them writes only its own. */
-const KeptTasks = v.record(v.string(), v.array(KeptTask));
-
-const WINDOW_KEY = 'orvanta.window';
 const LONGEST_TITLE = 120;
 const MOST_KEPT = 200;
 
@@ -41,11 +22,15 @@ export function createKeptTaskTabs({ stores: { tabs, workspace } }: PageParts, o
   /** The revisions of the tasks that were deleted while their tabs were open. Only what is saved anew is kept again. */
   const deleted = new Map<string, number | undefined>();
 
-  function read(): v.InferOutput<typeof KeptTasks> {
-    try {
-      return v.parse(KeptTasks, JSON.parse(getUiPreference('openTaskTabs') || '{}'));
-    } catch {
-      return {};
+  const read = () => readKeptTasks(getUiPreference('openTaskTabs'));
+  const write = (all: KeptTasks) => setUiPreference('openTaskTabs', JSON.stringify(all));
+
+  function list(tasks: readonly KeptTask[]): void {
+    for (const { id, title, spaceId, minimized, isShownFirst } of tasks) {
+      const tab = tabs.get(id) ? undefined : tabs.open(id, title, { spaceId, privateSession: false });
+      if (!tab) continue;
+      tab.minimized = minimized;
+      if (isShownFirst) workspace.rememberTab(spaceId ?? GENERAL_SPACE_KEY, tab.id);
     }
   }
 
@@ -62,40 +47,40 @@ export function createKeptTaskTabs({ stores: { tabs, workspace } }: PageParts, o
 
   return Object.freeze({
     /**
-     * Lists the tasks again, without loading them. A page that is loaded anew takes what its window had; after a start
-     * `takesAll` gives the first window those of all but the other windows that come back.
+     * Lists the tasks again that this window had, without loading them. With `takesAll` it has also those of the windows
+     * that are gone for good: the first one after a start.
      */
     restore({
       ownKey,
       takesAll,
       otherWindows,
     }: {
-      /** Of a window that was there before, and is opened again. */
-      readonly ownKey?: string | null;
+      readonly ownKey: string;
       readonly takesAll: boolean;
       readonly otherWindows: readonly string[];
     }): void {
       feature('auditLog').onCleared(forgetDeletedTasks);
-      const known = sessionStorage.getItem(WINDOW_KEY) ?? ownKey;
-      windowId = known ?? crypto.randomUUID();
-      sessionStorage.setItem(WINDOW_KEY, windowId);
-      const stored = read();
-      const isFirst = !known && takesAll;
-      const { left = [], theirs = [] } = Object.groupBy(Object.entries(stored), ([id]) =>
-        otherWindows.includes(id) ? 'theirs' : 'left',
+      windowId = ownKey;
+      const { left = [], theirs = [] } = Object.groupBy(Object.entries(read()), ([id]) =>
+        id === ownKey || (takesAll && !otherWindows.includes(id)) ? 'left' : 'theirs',
       );
-      kept = isFirst ? left.flatMap(([, tasks]) => tasks) : (stored[windowId] ?? []);
-      if (isFirst)
-        setUiPreference('openTaskTabs', JSON.stringify({ ...Object.fromEntries(theirs), [windowId]: kept }));
+      kept = left.flatMap(([, tasks]) => tasks);
+      if (left.some(([id]) => id !== ownKey)) write({ ...Object.fromEntries(theirs), [windowId]: [...kept] });
 
       leftTaskId = kept.find((task) => task.isOnScreen)?.id ?? '';
-      for (const { id, title, spaceId, minimized, isShownFirst } of kept) {
-        if (tabs.get(id)) continue;
-        const tab = tabs.open(id, title, { spaceId, privateSession: false });
-        if (!tab) continue;
-        tab.minimized = minimized;
-        if (isShownFirst) workspace.rememberTab(spaceId ?? GENERAL_SPACE_KEY, tab.id);
-      }
+      list(kept);
+    },
+
+    /** Takes over those of a window that has closed, behind the own ones. */
+    takeOver(key: string): void {
+      const { [key]: theirs = [], ...others } = read();
+      if (!windowId || theirs.length === 0) return;
+      const added = theirs
+        .filter(({ id }) => !kept.some((task) => task.id === id))
+        .map((task) => ({ ...task, isShownFirst: false, isOnScreen: false }));
+      kept = [...kept, ...added];
+      write({ ...others, [windowId]: [...kept] });
+      list(added);
     },
 
     leftTaskId: () => leftTaskId,
@@ -155,10 +140,7 @@ export function createKeptTaskTabs({ stores: { tabs, workspace } }: PageParts, o
       if (JSON.stringify(now) === JSON.stringify(kept)) return;
       kept = now;
       const { [windowId]: _, ...others } = read();
-      setUiPreference(
-        'openTaskTabs',
-        JSON.stringify(now.length > 0 ? { ...others, [windowId]: now } : others),
-      );
+      write(now.length > 0 ? { ...others, [windowId]: now } : others);
     },
   });
 }

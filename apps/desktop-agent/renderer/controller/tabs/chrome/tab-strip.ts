@@ -277,16 +277,21 @@ export function createTabStrip(page: PageParts): TabStripController {
     iconsFor: (listed) => tabIcons(page.chromeSources, listed),
     getTaskInteraction: (taskId) => getTaskInteraction(page, taskId),
     async restoreTaskTabs() {
-      const others = await window.orvanBrowser?.getWindowKeys?.().catch(() => undefined);
-      keptTasks.restore({
-        ownKey: new URLSearchParams(location.search).get('key'),
-        takesAll: !tabWindow.isTabOnly(),
-        otherWindows: others?.keys ?? [],
-      });
+      const keys = await window.orvanBrowser?.getWindowKeys?.().catch(() => undefined);
+      if (keys)
+        keptTasks.restore({
+          ownKey: keys.own,
+          takesAll: !tabWindow.isTabOnly(),
+          otherWindows: keys.others,
+        });
       orders.clear();
       browser.patch({
         browserTabOrder: firstOrderOf(orderedSpaceId, browser.snapshot().openBrowserPageState),
       });
+      render();
+    },
+    takeOverWindow(key) {
+      keptTasks.takeOver(key);
       render();
     },
     ownTaskFor: keptTasks.ownTaskFor,

@@ -56,6 +56,7 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
     host.onActivatePage?.(
       move((pageId) => (pageId ? page.browser.openExistingBrowserPage(pageId) : showTabLeftOnScreen(page))),
     ),
+    host.onWindowTakenOver?.(run(page.tabStrip.takeOverWindow)),
     host.onOpenExternalUrl?.(
       followLink((url) => page.browser.openShortcutUrl(url, { reuseExisting: false, isOwedTab: true })),
     ),
