@@ -97,6 +97,24 @@ test('a step takes the place of its like and of what its task had proposed befor
   expect(await proposals.proposedTask('thread-1')).toMatchObject({ description: 'Save rain.txt' });
 });
 
+test('a file that is proposed with another text takes the place of the first, also as a task of its own', async () => {
+  const proposals = start();
+  const propose = async (scope: string, what: string) => {
+    const permission = { action: 'create_workspace_file', risk: 'state_change', domain: 'local' } as const;
+    const subject = { what, where: 'Notes', toWhom: [] };
+    const step = testStep(scope, { permission: { ...permission, scope, label: what }, subject });
+    return (await proposals.propose(step)).standing.approvalToken;
+  };
+  const tokens = [
+    await propose('eggs', 'Create list.txt'),
+    await propose('rain', 'Create poem.txt'),
+    await propose('eggs and butter', 'Create list.txt'),
+  ];
+  expect(await Promise.all(tokens.map((token) => stateOf(proposals, token)))).toEqual([
+    ...['replaced', 'waits', 'waits'],
+  ]);
+});
+
 test('who agrees in words to a step on a page, which ends it, is told of the button', async () => {
   const proposals = start();
   const press = (scope: string) => {

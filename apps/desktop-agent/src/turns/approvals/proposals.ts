@@ -173,7 +173,11 @@ export function createProposals(options: ProposalsOptions): Proposals {
     const waiting = proposals.filter(isWaiting);
     const repeated = waiting.filter((earlier) => buildPermissionKey(earlier.step.permission) === key);
     const isAskedAgain = repeated.length > 0 || isSamePageAction(proposals.at(-1), step);
-    const replaced = new Set([...repeated, ...waiting.filter(belongsTo(continuedTask))]);
+    const replaced = new Set([
+      ...repeated,
+      ...waiting.filter(belongsTo(continuedTask)),
+      ...waiting.filter((earlier) => isSameNewFile(earlier.step, step)),
+    ]);
     const standing: ProposalStanding = {
       ...{ approvalToken: createToken(), threadId, turnId, privateSession, state: 'waits' },
       ...{ subject, hasEarlierSteps, proposedAt: timestamp(), settledAt: null, note: null },
@@ -425,6 +429,13 @@ function isSamePageAction(last: Proposal | undefined, { plans, subject }: Propos
   const { state, subject: earlier } = last?.standing ?? {};
   const isUndecided = state === 'waits' || state === 'expired' || state === 'replaced';
   return plans.sandboxPlan !== null && isUndecided && isDeepStrictEqual(earlier, subject);
+}
+
+/** Whoever approved both would get whichever came last, whatever the planner takes the newer one for. */
+function isSameNewFile({ permission, subject }: ProposedStep, other: ProposedStep): boolean {
+  const { action } = permission;
+  const isFile = action === 'create_workspace_file' && other.permission.action === action;
+  return isFile && isDeepStrictEqual(subject, other.subject);
 }
 
 function isWaiting(proposal: Proposal): proposal is WaitingProposal {
