@@ -11,7 +11,8 @@ afterAll(() => pages.close());
 test('what was typed outlives its page, until it is made private or its task is deleted', async () => {
   const policy = { count: 4, totalBytes: 1_000, textChars: 100 };
   const limits = { ok: true, policy, expiresAt: Date.now() + 3_600_000 };
-  const page = await pages.open({ before: readyHost({ '/api/config/chat-attachments': limits }) });
+  const answers = { '/api/config/chat-attachments': limits, '/api/task-history/past': {} };
+  const page = await pages.open({ before: readyHost(answers) });
   const field = page.locator('#start-command:focus');
   await field.waitFor();
   const file = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('notes') };
@@ -53,6 +54,22 @@ test('what was sent from Home is kept until its task has it', async () => {
   const names = await page.evaluate(() => Reflect.get(window, 'names') as string[]);
   const isThere = names.map((name) => name.includes('Where to?'));
   expect(isThere.lastIndexOf(false)).toBeLessThan(isThere.indexOf(true));
+});
+
+test('what was written in a task that the runtime never had stands on Home, after its question', async () => {
+  const page = await pages.open({ before: readyHost() });
+  const field = page.locator('#start-command:focus');
+  await field.waitFor();
+  await page.evaluate(() => {
+    const texts = [
+      { taskId: null, text: 'Where to?' },
+      { taskId: 'lost', text: 'And when?' },
+    ];
+    window.name = JSON.stringify(texts);
+  });
+  await page.reload();
+  await expect.poll(() => field.inputValue()).toBe('Where to?\n\nAnd when?');
+  expect(await page.evaluate(() => window.name)).not.toContain('lost');
 });
 
 test('a to-do that is being written outlives its page', async () => {

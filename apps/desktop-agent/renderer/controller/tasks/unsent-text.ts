@@ -4,6 +4,7 @@ import {
   FILES_ONLY_MESSAGE,
   filesOf,
   isBesidePage,
+  isInTask,
   isTodo,
   type TextInTasks,
   type UnsentText as Unsent,
@@ -34,6 +35,8 @@ export interface UnsentText {
   moveFromHome(taskId: string): void;
   /** Whether text, files or follow-ups of this task wait in this window to be sent. */
   isLeftIn(taskId: string): boolean;
+  /** Whether the runtime has yet to hear of this task: without it, the task begins again on Home. */
+  isUnheardOf(taskId: string): boolean;
   /** The text in the composer of the task on screen. It can be changed at any later moment. */
   draftOfTask(): ChangeDraft | undefined;
   /** Puts what the page before left for Home into its composer. Sends nothing. */
@@ -124,6 +127,23 @@ export function createUnsentText(page: PageParts): UnsentText {
       else if (isTodo(unsent)) putBackTodo(unsent.text);
       else putBackInTasks(unsent);
     }
+    const taskIds = texts.flatMap((unsent) => ('taskId' in unsent && unsent.taskId) || []);
+    for (const taskId of new Set(taskIds)) leaveLostTask(taskId).catch(reportError);
+    keep();
+  }
+
+  /** The runtime may have ended before it had the task: then its question is back on Home, and the rest follows. */
+  async function leaveLostTask(taskId: string): Promise<void> {
+    const { status } = await window.OrvanApi.request(`/api/task-history/${encodeURIComponent(taskId)}`);
+    if (status !== 404 || tabs.get(taskId)?.snapshot) return;
+    const text = drafts.get(taskId)?.text;
+    const attached = attachments.files(taskId);
+    drafts.delete(taskId);
+    attachments.forget(taskId);
+    attachments.putBack(attached, HOME);
+    leftOnHome = joined(leftOnHome, homeText(), text);
+    starter.patch('start-command', { value: '' });
+    putBackOnHome();
     keep();
   }
 
@@ -174,8 +194,17 @@ export function createUnsentText(page: PageParts): UnsentText {
       keep();
     }
     return () => {
-      if (onTheWay.delete(id)) keep();
+      const isNew = isUnheardOf(id);
+      if (!onTheWay.delete(id)) return;
+      keep();
+      // From now on its tab is kept, too.
+      if (isNew) page.browser.renderOpenBrowserPages();
     };
+  }
+
+  function isUnheardOf(taskId: string): boolean {
+    const question = onTheWay.get(taskId);
+    return question !== undefined && !isInTask(question);
   }
 
   function leavingHome(text: string, attached: readonly ChatAttachment[]): (result: unknown) => void {
@@ -325,6 +354,7 @@ export function createUnsentText(page: PageParts): UnsentText {
     leavingHome,
     moveFromHome,
     isLeftIn,
+    isUnheardOf,
     draftOfTask,
     putBackOnHome,
   });

@@ -8,7 +8,7 @@ import { WorkspaceStateStore } from '../../../page/workspace/workspace-state-sto
 import type { PageParts } from '../../page-parts.ts';
 import { createKeptTaskTabs } from './kept-task-tabs.ts';
 
-test('open tasks are listed again after a start, but nothing of those that are private or deleted', () => {
+test('open tasks are listed again after a start, but nothing of those that are private, deleted or never saved', () => {
   let stored = '';
   let starts = 0;
   let clearHistory = () => {};
@@ -27,7 +27,9 @@ test('open tasks are listed again after a start, but nothing of those that are p
     });
     const tabs = new TaskTabs();
     const workspace = new WorkspaceStateStore();
-    const kept = createKeptTaskTabs({ stores: { tabs, workspace } } as unknown as PageParts, () => {});
+    const unsentText = { isUnheardOf: (taskId: string) => taskId === 'on its way' };
+    const page = { stores: { tabs, workspace }, unsentText } as unknown as PageParts;
+    const kept = createKeptTaskTabs(page, () => {});
     kept.restore({ ownKey: `start ${++starts}`, takesAll: true, otherWindows: ['beside'] });
     return {
       tabs,
@@ -44,6 +46,7 @@ test('open tasks are listed again after a start, but nothing of those that are p
   for (const [id, privateSession] of [
     ['Trip', false],
     ['Secret', true],
+    ['on its way', false],
   ] as const) {
     first.tabs.open(id, id, { privateSession });
     first.tabs.setSnapshot(id, { revision: 1 });
@@ -51,6 +54,8 @@ test('open tasks are listed again after a start, but nothing of those that are p
   first.workspace.selectTab(first.tabs.url('Trip'), GENERAL_SPACE_KEY);
   first.remember([{ id: HOME_TAB_ID }, { id: 'web' }, { taskId: 'Trip' }, { id: 'last' }]);
   expect(stored).not.toContain('Secret');
+  // Without the runtime it would be a tab that leads to nothing.
+  expect(stored).not.toContain('on its way');
   // On the way to another Space it still stands in the strip, behind the tabs of that one.
   first.workspace.activateSpace('other');
   first.remember([{ id: 'there' }, { id: 'too' }, { taskId: 'Trip' }]);

@@ -12,7 +12,8 @@ import { insertTabAt } from './tab-order.ts';
 const LONGEST_TITLE = 120;
 const MOST_KEPT = 200;
 
-export function createKeptTaskTabs({ stores: { tabs, workspace } }: PageParts, onDeleted: () => void) {
+export function createKeptTaskTabs(page: PageParts, onDeleted: () => void) {
+  const { tabs, workspace } = page.stores;
   const { getUiPreference, setUiPreference } = window.OrvanPreferenceStorage;
   /** Empty until the list has been put back: what is there before that must not replace it. */
   let windowId = '';
@@ -113,7 +114,8 @@ export function createKeptTaskTabs({ stores: { tabs, workspace } }: PageParts, o
         // One without a snapshot was never saved, unless it is still as it came back. A private one leaves no trace.
         .filter(({ taskId, snapshot, detached, incognito }) => {
           const isDeleted = deleted.has(taskId) && deleted.get(taskId) === snapshot?.revision;
-          return !detached && !incognito && !isDeleted && (snapshot || before.has(taskId));
+          const isThere = !isDeleted && !page.unsentText.isUnheardOf(taskId);
+          return !detached && !incognito && isThere && (snapshot || before.has(taskId));
         })
         .map(({ id: tabId, taskId: id, title, spaceId, minimized = false }) => {
           // The one on screen stays in the strip while the person goes to another Space.
