@@ -12,6 +12,14 @@ export interface FrameSurroundings {
   readonly passwords: readonly string[];
   /** The fields for files, which a snapshot calls buttons. */
   readonly files: readonly string[];
+  readonly menus: readonly MenuPlace[];
+}
+
+/** Where an open menu is, as it doesn't say on what it was opened. */
+export interface MenuPlace {
+  readonly reference: string;
+  /** In the window, and on the page. */
+  readonly at: readonly (readonly [x: number, y: number])[];
 }
 
 export interface FormReading {
@@ -203,6 +211,23 @@ export function readSurroundings(): FrameSurroundings {
     });
   }
 
+  function readMenus(): MenuPlace[] {
+    return elements.flatMap((element) => {
+      const reference = element.matches('[role="menu"]') && referenceOf(element);
+      if (!reference) return [];
+      const { x, y } = element.getBoundingClientRect();
+      return [
+        {
+          reference,
+          at: [
+            [x, y],
+            [x + scrollX, y + scrollY],
+          ],
+        },
+      ];
+    });
+  }
+
   return {
     document: performance.timeOrigin,
     url: document.URL,
@@ -212,5 +237,6 @@ export function readSurroundings(): FrameSurroundings {
     editors: readEditors(),
     passwords: known(elements.filter((element) => element.matches('input[type="password" i]'))),
     files: known(elements.filter((element) => element.matches('input[type="file" i]'))),
+    menus: readMenus(),
   };
 }

@@ -6,6 +6,7 @@ import {
   type Editor,
   type FormReading,
   type FrameSurroundings,
+  type MenuPlace,
   readSurroundings,
 } from './surroundings.in-page.ts';
 
@@ -15,6 +16,7 @@ export interface Surroundings {
   /** The address of each frame, by how the references of its elements begin. */
   readonly frames: Readonly<Record<string, string>>;
   readonly forms: readonly FormReading[];
+  readonly menus: readonly MenuPlace[];
   /** The fields for files. */
   readonly files: readonly string[];
   /**
@@ -56,6 +58,7 @@ export async function collectSurroundings(page: Page, snapshot: string): Promise
     document: main?.document ?? 0,
     frames: Object.fromEntries(read.map(({ prefix, url }) => [prefix, url])),
     forms: read.flatMap(({ forms }) => forms),
+    menus: read.flatMap(({ menus }) => menus),
     files: read.flatMap(({ files }) => files),
     snapshot: completed(snapshot, read),
   };

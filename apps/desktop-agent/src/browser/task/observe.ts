@@ -95,8 +95,8 @@ function viewOfDialog({ page, hold, observation }: BrowserRun): View {
     '### Native dialog',
     JSON.stringify(hold.session.dialogState),
   ].join('\n');
-  const { fieldState, forms, frames, document } = observation;
-  return { snapshot, fieldState, forms, frames, document, surfaces: [], viewport: null };
+  const { fieldState, forms, menus, frames, document } = observation;
+  return { snapshot, fieldState, forms, menus, frames, document, surfaces: [], viewport: null };
 }
 
 /** Fails while the page shows fields for a password, a code or a card, but for a sign-in box beside its content. */

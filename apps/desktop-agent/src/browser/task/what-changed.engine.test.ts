@@ -181,7 +181,7 @@ test('of two buttons that are called the same, each is found again by its row', 
   expect(changeBeneath(remove, before, await tab.see())).toBe('control');
 });
 
-test('a menu that was opened anew may belong to another row', async () => {
+test('a menu that was opened anew, or moved, may belong to another row', async () => {
   const open = 'box.innerHTML = `<div role="menu"><button role="menuitem">Delete</button></div>`';
   await using tab = await openShop('<ul><li>Eggs<li>Butter</ul><div id="box"></div>');
   await tab.page.evaluate(open);
@@ -189,6 +189,10 @@ test('a menu that was opened anew may belong to another row', async () => {
   const args = { target: referenceOf(before.snapshot, 'Delete') };
   const remove = { tool: 'browser_click' as const, args, effect: 'commit' };
   expect(changeBeneath(remove, before, await tab.see())).toBe(null);
+  // The page keeps the same one.
+  await tab.page.evaluate('box.style.paddingTop = "20px"');
+  expect(changeBeneath(remove, before, await tab.see())).toBe('control');
+  await tab.page.evaluate('box.style.paddingTop = ""');
   await tab.page.evaluate(open);
   expect(changeBeneath(remove, before, await tab.see())).toBe('control');
 });

@@ -8,7 +8,7 @@ import {
   isFieldRole,
   parseSnapshotLine,
 } from '../session/snapshot-text.ts';
-import type { FormReading } from '../session/surroundings.in-page.ts';
+import type { FormReading, MenuPlace } from '../session/surroundings.in-page.ts';
 import { referencesOf, type ToolArguments } from '../session/tool-arguments.ts';
 import { fieldsAfter } from '../targets/action-batch.ts';
 import type { FieldState } from '../targets/field-state.ts';
@@ -24,6 +24,7 @@ export interface SeenPage {
   readonly snapshot: string;
   readonly fieldState: FieldState;
   readonly forms: readonly FormReading[];
+  readonly menus?: readonly MenuPlace[];
   /** What the look before it saw, which tells a running clock from a time that stands there. */
   readonly earlier?: Pick<SeenPage, 'snapshot' | 'forms'>;
 }
@@ -135,7 +136,8 @@ function changeAround(
     const [was, is] = [old.find(reference), current.find(again)];
     if (!was || !is || !isSame(was.control, is.control)) return 'control';
     // A menu doesn't say what it was opened on, and the same one may now be open on something else.
-    if (commits && was.isInMenu && again !== reference) return 'control';
+    if (commits && was.menu !== null && (again !== reference || hasMoved(was.menu, before, now)))
+      return 'control';
     if (!isSame(was.surroundings, is.surroundings)) return 'surroundings';
     const form = formOf(before.forms, reference);
     const sameForm = formOf(now.forms, again);
@@ -151,6 +153,20 @@ function changeAround(
   }
   return null;
 }
+
+/** A page that keeps its menu moves it to the next thing on which it is opened. Scrolling changes one of the places only. */
+function hasMoved(menu: string, before: SeenPage, now: SeenPage): boolean {
+  const placesOf = ({ menus = [] }: SeenPage) => menus.find(({ reference }) => reference === menu)?.at ?? [];
+  const after = placesOf(now);
+  const stays = placesOf(before).some(([x, y], index) => {
+    const [nextX = Number.NaN, nextY = Number.NaN] = after[index] ?? [];
+    return Math.abs(x - nextX) < SAME_PLACE_PX && Math.abs(y - nextY) < SAME_PLACE_PX;
+  });
+  return after.length > 0 && !stays;
+}
+
+/** Less than a line, as menus settle when they open. */
+const SAME_PLACE_PX = 10;
 
 const formOf = (forms: readonly FormReading[], reference: string) =>
   forms.find(({ references }) => references.includes(reference));
@@ -266,7 +282,7 @@ function createOutline(snapshot: string) {
     return {
       control: part.length > LONGEST_ENCLOSURE ? lines[own]!.told : part,
       surroundings: surroundings.length > LONGEST_ENCLOSURE ? '' : surroundings,
-      isInMenu: above.some((index) => lines[index]!.role === 'menu'),
+      menu: above.map((index) => lines[index]!).find(({ role }) => role === 'menu')?.reference ?? null,
     };
   }
 
