@@ -65,4 +65,8 @@ test('the fields of websites are offered what the settings allow', async ({ desk
   await expect.poll(() => letter.inputValue()).toBe('He and I are going tomorrow.');
   await panel.getByRole('button', { name: 'Undo' }).click();
   await expect.poll(() => letter.inputValue()).toBe('Me and him goes tomorrow.');
+
+  // As somebody types who doesn't wait for the card to go.
+  await Promise.all([panel.keyboard.press('Escape'), panel.keyboard.press('!')]);
+  await expect.poll(() => letter.inputValue()).toBe('Me and him goes tomorrow.!');
 });

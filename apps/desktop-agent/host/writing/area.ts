@@ -146,9 +146,20 @@ export function create({ areas, shell, bridge, profile, processes }: Host): Host
     const isTab = (view: PageView) => tabs.forView(view) !== undefined;
     tabs.addPageScript(writingPageScript);
     provideWritingProgram(authorizedIpc, { isTab });
-    answerPages(authorizedIpc, { ...messages, isTab });
+    const offered = new WeakSet<PageView>();
+    function onOffered(view: PageView): void {
+      offered.add(view);
+      windows.refreshKeys([view]);
+    }
+    answerPages(authorizedIpc, { ...messages, isTab, onOffered });
     answerPanel(authorizedIpc, { active: current, isPanelSender: panelHost.isPanelSender });
-    followTabs(tabs, windows, { active: current, inputGate });
+    followTabs(tabs, windows, {
+      active: current,
+      inputGate,
+      isPanel: panelHost.isPanel,
+      // On macOS these keys write a letter, also in fields that AI Write leaves alone.
+      takesKeysIn: (view) => process.platform !== 'darwin' && offered.has(view),
+    });
     followWindows(windows, { active: current, inputGate });
   }
 

@@ -11,10 +11,16 @@ interface Followers {
   readonly inputGate: ObservingInputGate;
 }
 
+interface KeyPlaces {
+  readonly isPanel: (view: PageView) => boolean;
+  /** Pages whose fields have a script of ours that opens the panel. */
+  readonly takesKeysIn: (view: PageView) => boolean;
+}
+
 export function followTabs(
   tabs: Pick<Tabs, 'listen'>,
   windows: Pick<AppWindows, 'addShortcut' | 'refreshKeys'>,
-  { active, inputGate }: Followers,
+  { active, inputGate, isPanel, takesKeysIn }: Followers & KeyPlaces,
 ): void {
   const syncLauncher = () => active()?.panel.syncLauncher();
 
@@ -46,17 +52,19 @@ export function followTabs(
     },
   });
 
-  // Where the page has a script of ours, that one opens the panel. The UI's page only has to leave the keys to us, so
-  // that what is typed before the panel is there goes into it, and neither into the prompt nor off with it.
+  // Where the page has a script of ours, that one opens the panel. It only has to leave the keys to us, so that what is
+  // typed before the panel is there goes into it, and neither into the text nor off with it.
   windows.addShortcut({
     chords: [{ code: 'KeyA', alt: true, shift: true, control: false, meta: false }],
     leadsAway: true,
     take({ place, view }) {
       if (place === 'shell') return 'after-page';
-      return place === 'tab' && active()?.panel.handlesDocument(view) ? 'before-page' : undefined;
+      if (place !== 'tab') return undefined;
+      if (active()?.panel.handlesDocument(view)) return 'before-page';
+      return takesKeysIn(view) ? 'after-page' : undefined;
     },
-    async run({ place, view }) {
-      if (place === 'tab') {
+    async run({ view }) {
+      if (active()?.panel.handlesDocument(view)) {
         inputGate.mark(view.id);
         await active()?.panel.openDocument(view);
       }
@@ -64,6 +72,13 @@ export function followTabs(
       else await view.evaluate('0');
       await active()?.panel.giveKeyboard(view);
     },
+  });
+  // What is typed next is meant for the text again.
+  windows.addShortcut({
+    chords: [{ key: 'Escape' }],
+    leadsAway: true,
+    take: ({ view }) => (isPanel(view) ? 'after-page' : undefined),
+    run: () => active()?.panel.close(),
   });
 }
 

@@ -70,6 +70,8 @@ export interface MessageParts {
   readonly pages: WritingEditorAdapter;
   readonly composers: WritingEditorAdapter;
   readonly dictation?: FieldToolsDictation | undefined;
+  /** The person writes in a field of this page in which AI Write is offered. */
+  readonly onOffered?: (view: PageView) => void;
 }
 
 /** From the script in websites. None of these can choose an action, supply a text or start a request. */
@@ -77,12 +79,10 @@ export function answerPages(
   authorizedIpc: AuthorizedIpcRegistrar,
   parts: MessageParts & { readonly isTab: (view: PageView) => boolean },
 ): void {
-  const { active, pages, dictation } = parts;
+  const { active, pages } = parts;
   const ipc = createSurfaceIpc(authorizedIpc, ({ view }) => parts.isTab(view));
 
-  ipc.handle(WRITING_PAGE_CHANNELS.check, (sender, request) =>
-    checkField(sender, request, active(), dictation),
-  );
+  ipc.handle(WRITING_PAGE_CHANNELS.check, (sender, request) => checkField(sender, request, active(), parts));
   ipc.handle(WRITING_PAGE_CHANNELS.open, (sender, request) =>
     isOpenRequest(request)
       ? (active()?.panel.open(sender, request as OpenEditorRequest) ?? REFUSED)
@@ -94,10 +94,12 @@ export function answerPages(
   ipc.handle(WRITING_PAGE_CHANNELS.reply, (sender, reply) => pages.reply(sender, reply));
   ipc.handle(
     WRITING_PAGE_CHANNELS.dictationReply,
-    (sender, reply) => dictation?.reply(sender, reply) ?? REFUSED,
+    (sender, reply) => parts.dictation?.reply(sender, reply) ?? REFUSED,
   );
   ipc.handle(WRITING_PAGE_CHANNELS.dictate, (sender, request) =>
-    isDictateRequest(request) ? (dictation?.open(sender, request as DictateRequest) ?? REFUSED) : REFUSED,
+    isDictateRequest(request)
+      ? (parts.dictation?.open(sender, request as DictateRequest) ?? REFUSED)
+      : REFUSED,
   );
 }
 
@@ -105,14 +107,17 @@ function checkField(
   sender: Sender,
   request: unknown,
   active: ActiveWriting | undefined,
-  dictation: FieldToolsDictation | undefined,
+  { dictation, onOffered }: MessageParts,
 ): FieldCheckAnswer {
   if (!active) return { allowed: false, reason: 'agent_unavailable', category: '' };
   if (!isFieldCheck(request)) return { allowed: false, reason: 'invalid_request', category: '' };
   const { field, selection, focused } = request as FieldCheckRequest;
   if (selection || focused) active.onOpportunity(sender, field);
   const decision = active.policy.checkField(sender, field);
-  if (focused && decision.allowed && decision.aiWrite === 'available') active.panel.prepare();
+  if (focused && decision.allowed && decision.aiWrite === 'available') {
+    active.panel.prepare();
+    onOffered?.(sender.view);
+  }
   // Dictation is offered for itself, also where AI Write is not.
   if (dictation?.available(sender, field) === true) {
     return { allowed: true, aiWrite: decision.allowed ? decision.aiWrite : 'unavailable', dictation: true };

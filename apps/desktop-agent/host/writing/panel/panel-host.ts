@@ -1,4 +1,5 @@
 // The panel's view in the host. It is a page of our own over the website, which can neither draw over it nor change it.
+import { pause } from '#common/schedule.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import {
   WRITING_PANEL_NOTICES,
@@ -21,6 +22,9 @@ const PANEL_API: PageScript = {
   source: `(connection) => (${offerPanelApi})(connection, ${JSON.stringify(WRITING_PANEL_REQUESTS)}, ${JSON.stringify(WRITING_PANEL_NOTICES)})`,
 };
 
+const HAND_OVER_LIMIT_MS = 300;
+const HAND_OVER_STEP_MS = 5;
+
 export function createWritingPanelHost(parts: {
   readonly views: Pick<Views, 'create'>;
   readonly frontendUrl: () => string;
@@ -32,6 +36,7 @@ export function createWritingPanelHost(parts: {
   const { currentWindow, selectedIn } = parts;
   /** A view cannot change windows alive, so each window gets its own at first use. */
   const byWindow = new WeakMap<ShellWindow, Promise<PageView>>();
+  const panels = new WeakSet<PageView>();
   /** Where the panel is to be now. */
   let place: { readonly window: ShellWindow; readonly bounds: Bounds } | undefined;
   let view: PageView | undefined;
@@ -47,6 +52,7 @@ export function createWritingPanelHost(parts: {
       background: 'transparent',
       developerTools: false,
     });
+    panels.add(made);
     made.on('closed', () => byWindow.delete(window));
     made.on('crashed', () => void made.close());
     const address = new URL(WRITING_PANEL_PAGE, parts.frontendUrl()).href;
@@ -95,6 +101,13 @@ export function createWritingPanelHost(parts: {
     ]);
   }
 
+  /** Hidden with the keyboard, it would leave that to the window's page for a moment, in the midst of a word. */
+  async function hide(panel: PageView): Promise<void> {
+    for (const end = performance.now() + HAND_OVER_LIMIT_MS; panel.state.focused && performance.now() < end; )
+      await pause(HAND_OVER_STEP_MS);
+    if (!place || panel !== view) await panel.setVisible(false);
+  }
+
   function pageBounds(page: PageView): Bounds | undefined {
     const window = currentWindow();
     if (!window || page.state.closed || page.window !== window) return undefined;
@@ -107,6 +120,7 @@ export function createWritingPanelHost(parts: {
 
   return Object.freeze({
     isPanelSender: (sender: Pick<Sender, 'view' | 'frame'>) => ownsIpcSender(view, sender as Sender),
+    isPanel: (one: PageView) => panels.has(one),
     panelViewId: () => (view && !view.state.closed ? view.id : undefined),
     pageBounds,
     activePage() {
@@ -127,8 +141,8 @@ export function createWritingPanelHost(parts: {
       place = undefined;
       if (!view || view.state.closed) return;
       // Keys would go on to a panel that nobody sees.
-      const next = keyboardTo ?? (view.state.focused ? view.window.page : undefined);
-      void Promise.allSettled([view.setVisible(false), next?.focus()]);
+      const keyboard = keyboardTo?.receiveTyping() ?? (view.state.focused && view.window.page.focus());
+      void Promise.allSettled([hide(view), keyboard]);
     },
     async focusPanel(drawn) {
       await chosen;

@@ -33,6 +33,7 @@ export interface WritingPanelSession extends EditorSession {
 /** Windows, tabs and views, as far as the panel needs them. */
 export interface WritingPanelHost {
   isPanelSender(sender: Pick<Sender, 'view' | 'frame'>): boolean;
+  isPanel(view: PageView): boolean;
   /** Of the panel's view, while there is one. */
   panelViewId(): number | undefined;
   /** Where the page lies in the current window; undefined while that shows another one. */

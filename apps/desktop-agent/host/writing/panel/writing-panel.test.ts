@@ -74,6 +74,7 @@ function open() {
       panelViewId: () => PANEL,
       pageBounds: () => ({ x: 0, y: 0, width: 1200, height: 800 }),
       activePage: () => undefined,
+      isPanel: () => true,
       prepare: () => {},
       showPanel: (bounds) => shown.push(bounds),
       hidePanel: () => shown.push(null),

@@ -66,10 +66,10 @@ addEventListener('keydown', (event) => {
     void panel.undo();
   }
   if (open && !menu && isTyped(event)) document.querySelector('textarea')?.focus({ preventScroll: true });
-  if (event.key !== 'Escape' || !open) return;
+  // Otherwise it is the host's, which closes the panel and has what is typed next for the text.
+  if (event.key !== 'Escape' || !open || !menu) return;
   event.preventDefault();
-  if (menu) panel.change({ menu: undefined, focus: menu });
-  else panel.close();
+  panel.change({ menu: undefined, focus: menu });
 });
 addEventListener('click', ({ target }) => {
   const isInList = target instanceof Element && target.closest('[data-list]');

@@ -259,14 +259,19 @@ test.each<[WritingRunResult, string]>([
 
 test('Escape closes a list before the panel, and the launcher asks once', async () => {
   const page = await openPanel({ limits: 'composer', paragraph: false });
-  const closes = () => page.evaluate(() => window.testHost.closes);
+  await page.evaluate(() =>
+    addEventListener('keydown', ({ defaultPrevented }) =>
+      Object.assign(window, { isForHost: !defaultPrevented }),
+    ),
+  );
+  const isForHost = () => page.evaluate(() => Reflect.get(window, 'isForHost'));
   await page.getByRole('button', { name: 'Options' }).click();
   await page.getByRole('button', { name: 'Scope: Whole prompt' }).click();
   expect(await page.getByRole('option', { name: 'Current paragraph' }).isDisabled()).toBe(true);
   await page.keyboard.press('Escape');
-  expect([await page.getByRole('listbox').count(), await closes()]).toEqual([0, 0]);
+  expect([await page.getByRole('listbox').count(), await isForHost()]).toEqual([0, false]);
   await page.keyboard.press('Escape');
-  expect(await closes()).toBe(1);
+  expect(await isForHost()).toBe(true);
 
   await page.evaluate(() => {
     window.testHost.tell('closed');
