@@ -121,13 +121,14 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
     const answer = await ask(() => api.summary({ choice: state.scopeChoice }));
     if (answer === null) return;
     const summary = answer?.ok ? answer.summary : undefined;
-    const { status, mode, modeSelected } = state;
+    const { mode, modeSelected } = state;
+    const isOver = state.status.phase === 'done' && summary?.canUndo !== true;
+    const status = isOver ? ({ phase: 'idle' } as const) : state.status;
     const isAutomatic = summary && !modeSelected && status.phase === 'idle';
-    const isOver = status.phase === 'done' && summary?.canUndo !== true;
     change({
       summary,
       mode: isAutomatic ? (isEmptyEditor(summary) ? 'ai_write' : 'rewrite') : mode,
-      status: isOver ? { phase: 'idle' } : status,
+      status,
     });
   }
 

@@ -240,6 +240,18 @@ test('an empty editor is written in, after the person has said what', async () =
   await page.getByText('40 words added to your draft.').waitFor();
 });
 
+test('who empties the text after a rewrite is offered to have one written', async () => {
+  const page = await openPanel();
+  await page.getByRole('button', { name: 'Rewrite' }).click();
+  await answer(page, done);
+  await page.getByText('1 word changed in your draft.').waitFor();
+  await page.evaluate(() => {
+    Object.assign(window.testHost.summary, { hasDraft: false, words: 0, canUndo: false });
+    window.testHost.tell('changed');
+  });
+  await page.getByRole('button', { name: 'Write', exact: true }).waitFor();
+});
+
 test.each<[WritingRunResult, string]>([
   [{ status: 'quota', scope: 'burst', retryAfterSeconds: 5000 }, 'Try again in 3600 seconds.'],
   [{ status: 'quota', scope: 'service' }, 'Try again in a moment.'],
