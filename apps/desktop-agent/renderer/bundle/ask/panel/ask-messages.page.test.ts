@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { registerFeature } from '../../core/registry.ts';
+import { proposals } from '../../tasks/contract.ts';
 import { createAskMessages } from './ask-messages.tsx';
 
 test('a question that waited and was asked out of sight can be gone to, and is told of until it is reached', () => {
@@ -40,4 +42,33 @@ test('a question that waited and was asked out of sight can be gone to, and is t
   queue!.querySelector('button')?.click();
   expect(queue!.textContent).toBe('');
   expect(document.activeElement?.id).toBe('browser-assistant-command');
+});
+
+test('a step that waits cannot be decided while what was said after it is being answered, and says why', () => {
+  document.body.innerHTML = `<section id="browser-assistant-messages"><div id="browser-assistant-message-list"></div></section>
+    <section id="browser-assistant-queue"></section>`;
+  const permission = { approvalToken: 'eggs' };
+  const approvalPreview = { kind: 'text_file', name: 'eggs.txt', text: '6 eggs' };
+  const execution = { reason: 'permission_required', permission, approvalPreview };
+  const messages = [
+    { role: 'assistant', text: 'Ready.', askedStep: { command: 'Note it', execution } },
+    { role: 'user', text: 'No, 12' },
+  ];
+  const change = { approvalToken: 'eggs', threadId: 'chat', privateSession: false, note: null };
+  proposals.hear({ ...change, state: 'waits' });
+  registerFeature('pageChatApproval', {} as never);
+  vi.stubGlobal('OrvanMarkdown', { render: (text: string) => text });
+  const panel = createAskMessages(document);
+  const seen = ['working', 'completed'].map((status) => {
+    const task = { id: 'chat', command: 'No, 12', status, result: null };
+    const thread = { threadId: 'chat', startedAt: '', messages, task, draft: '', queue: [], chatKey: '' };
+    const view = { thread, viewId: 'a', agentName: '', pageTitle: '', creditActions: [] };
+    panel.render(view as unknown as Parameters<typeof panel.render>[0]);
+    const isHeld = document.querySelector('.action-review')?.closest('[inert]') !== null;
+    return [isHeld, document.body.textContent?.includes('once your last message is answered')];
+  });
+  expect(seen).toEqual([
+    [true, true],
+    [false, false],
+  ]);
 });

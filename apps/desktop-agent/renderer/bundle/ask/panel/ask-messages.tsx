@@ -298,6 +298,8 @@ function workingAnswer(task: AskTask, view: AskPanelView) {
   );
 }
 
+const HELD = 'You can decide this once your last message is answered, for it may change this.';
+
 /** Of an earlier answer it is shown once it is known how its step stands. While a turn works, nothing else begins. */
 function Approval({ owner, isLatest }: { readonly owner: ApprovalEntry; readonly isLatest: boolean }) {
   const { id, status, result } = owner.task;
@@ -307,10 +309,14 @@ function Approval({ owner, isLatest }: { readonly owner: ApprovalEntry; readonly
     if (isUnknown) void proposals.load(id).catch(() => undefined);
   }, [id, isUnknown]);
   if (isUnknown) return null;
+  const isWorking = status === 'working';
   return (
-    <div inert={status === 'working'}>
-      <ActionReview owner={owner} />
-    </div>
+    <>
+      <div inert={isWorking}>
+        <ActionReview owner={owner} />
+      </div>
+      {isWorking && standing?.state === 'waits' && <small role="status">{HELD}</small>}
+    </>
   );
 }
 

@@ -1,8 +1,8 @@
 const MOST_ITEMS = 100;
 const DEPTH = 3;
 const FULL_DEPTH = 6;
-/** The guests of an invitation lie deeper, and a proposal that has lost a part can't be approved. */
-const PROPOSAL_DEPTH = 8;
+/** What connected apps take may lie at any depth, and a proposal that has lost a part can't be approved. */
+const PROPOSAL_DEPTH = Number.POSITIVE_INFINITY;
 /** What a task goes on with, or shows in a form of its own, is kept with more of its details. */
 const KEPT_IN_FULL = [
   'permission',
@@ -40,5 +40,5 @@ export function compactHistoryResult(value: unknown, depth = 0, limit = DEPTH): 
 
 function limitWithin(name: string, limit: number): number {
   if (name === 'approvalPreview') return PROPOSAL_DEPTH;
-  return KEPT_IN_FULL.includes(name) ? FULL_DEPTH : limit;
+  return KEPT_IN_FULL.includes(name) ? Math.max(limit, FULL_DEPTH) : limit;
 }

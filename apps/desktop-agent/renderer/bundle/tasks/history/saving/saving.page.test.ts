@@ -9,17 +9,19 @@ import { createTaskHistorySaves } from './task-history-saves.ts';
 const approval = (approvalPreview: object) => ({ reason: 'permission_required', approvalPreview });
 const SUBJECT = { subject: { what: 'Send', where: 'Mail', toWhom: ['bob@example.com'] } };
 const INVITATION = { requests: [{ body: { attendees: ['bob@example.com'] } }] };
+const NOTE = { requests: [{ body: { notes: [{ pending: { tags: [{ name: 'Tea' }] } }] } }] };
 const lost = { approvalPreview: { unavailable: true } };
 
 it.each<[string, object, object]>([
   ['drops what lies deep', { output: { total: 1, rows: [1] } }, { output: { total: 1 } }],
   ['keeps a whole proposal', approval({ rows: [{ a: [1] }] }), approval({ rows: [{ a: [1] }] })],
   ['keeps the guests of an invitation', approval(INVITATION), approval(INVITATION)],
+  ['keeps what an app takes, however deep', approval(NOTE), approval(NOTE)],
   ['keeps to whom a proposal goes', { permission: SUBJECT }, { permission: SUBJECT }],
   ['offers no proposal without its picture', approval({ kind: 'image', dataUrl: 'data:' }), lost],
   [
     'offers no proposal that has lost a part',
-    approval({ a: { b: { c: { d: { e: { f: { g: 1 } } } } } } }),
+    approval({ guests: Array.from({ length: 101 }, (_, guest) => guest) }),
     lost,
   ],
   ['forgets codes of a sign-in', { needsLogin: true, userCode: 'AB12-CD34' }, { needsLogin: true }],
