@@ -8,8 +8,19 @@ const CLAIM = new RegExp(
   `^(?:(?:done|okay|ok|sure|yes|great|all set)[\\s.,!:–—-]+)*(?:I(?:['’]ve| have)?(?: \\w+ and| just| now| already| successfully)* (?:${DONE}|(?:created|written|wrote|made|added|put)\\b[^!?\\n]*\\b${FILE})|(?:it|your [^.!?\\n]+|the (?:file|e-?mail|message|form)) (?:has|have) been (?:successfully )?${DONE})\\b`,
   'i',
 );
+/** The same in German, French, Spanish and Italian: "Ich habe die Liste gespeichert", "J’ai envoyé le message". */
+const CLAIMED_ELSEWHERE = [
+  '(?:das|es|sie|ihn)? ?(?:ich habe|habe ich) (?:[^!?\n]+ )?(?:gespeichert|gesendet|geschickt|verschickt|versendet|gelöscht|gebucht|bestellt|gekauft|bezahlt|hochgeladen|veröffentlicht|eingetragen)',
+  `ich habe [^!?\n]*(?:datei|ordner|kalender|${FILE})[^!?\n]* (?:erstellt|angelegt|geschrieben)`,
+  '(?:die|der|das|deine?|ihre?) (?:datei|liste|e-?mail|nachricht|einladung|bestellung|termin|formular) (?:wurde|ist) [^!?\n]*(?:gespeichert|gesendet|verschickt|versendet|gelöscht|gebucht)',
+  "(?:j['’]ai|je (?:vous |te )?(?:l['’]|les )ai) (?:bien |déjà )?(?:enregistré|envoyé|supprimé|réservé|commandé|acheté|payé|publié)e?s?",
+  '(?:[st]e )?(?:l[ao]s? )?he (?:guardado|enviado|borrado|eliminado|reservado|pedido|comprado|pagado|publicado)',
+  "(?:te |gli)?(?:e?l['’])?ho (?:già )?(?:salvat|inviat|spedit|eliminat|prenotat|ordinat|comprat|pagat|pubblicat)[oaie]",
+];
+const ELSEWHERE = new RegExp(`^(?:\\p{L}+[,:–—-]+\\s*)?(?:${CLAIMED_ELSEWHERE.join('|')})(?!\\p{L})`, 'iu');
 /** Who asks so may be told what was done earlier. */
-const LOOKS_BACK = /^\W*(?:did|have|has|had|was|were|is|are|what|which|where|when|why|who|how)\b/i;
+const LOOKS_BACK =
+  /^[^\p{L}]*(?:did|have|has|had|was|were|is|are|what|which|where|when|why|who|how|hast|habt|haben|hat|wurden?|ist|sind|welch\p{L}*|wo|wann|warum|wer|wie|as|avez|est|qu\p{L}*|où|comment|ha|han|d[oó]nde|cu[aá]ndo|c[oó]mo|hai|cosa|come|dove)(?!\p{L})/iu;
 
 /**
  * Whether an answer in words says that it has done something, which words alone never do. Models say so of themselves
@@ -19,5 +30,8 @@ export function claimsDeed(answer: string, { message }: JsonRecord): boolean {
   if (LOOKS_BACK.test(textOf(message))) return false;
   const paragraphs = answer.trim().split(/\n\s*\n/);
   const spoken = [paragraphs[0], paragraphs.at(-1)].flatMap((text = '') => text.split(/(?<=[.!?])\s+|\n/));
-  return spoken.some((sentence) => CLAIM.test(sentence.replace(/^[\s*_>]+/, '')));
+  return spoken.some((sentence) => {
+    const plain = sentence.replace(/^[\s*_>]+/, '');
+    return CLAIM.test(plain) || ELSEWHERE.test(plain);
+  });
 }

@@ -168,6 +168,10 @@ test.each<[object, string]>([
   [{ answer: 'I saved it as milk.txt.' }, 'nothing was'],
   [{ answer: 'Done! I’ve created milk.txt for you.', steps: [] }, 'nothing was'],
   [{ answer: 'Your message to Ada has been sent.' }, 'nothing was'],
+  [{ answer: 'Erledigt! Ich habe die Liste als milch.txt gespeichert.' }, 'nothing was'],
+  [{ answer: 'J’ai envoyé le message à Ada.' }, 'nothing was'],
+  [{ answer: 'Listo. Lo he guardado.' }, 'nothing was'],
+  [{ answer: 'Ho inviato l’e-mail.' }, 'nothing was'],
 ])('%j is refused as a whole', (reply, fault) => {
   expect(() => plan(reply)).toThrow(fault);
 });
