@@ -4,20 +4,21 @@ const homeComposer = () => document.querySelector<HTMLTextAreaElement>('#start-c
 
 /**
  * Keeps what a person types while the application opens and there is no field for it yet. The answer, called when the
- * first screen is there, writes it into Home's composer. A new tab opens only then, too, and gets what was typed for it.
+ * first screen is there, writes it into Home's composer. A key that leads to the address box acts only then, too, and that
+ * gets what was typed for it.
  */
 export function keepEarlyTyping(page: Window): () => void {
   let text = '';
-  let newTab: { readonly key: KeyboardEvent; address: string; isEntered: boolean } | undefined;
+  let entry: { readonly key: KeyboardEvent; address: string; isEntered: boolean } | undefined;
 
   function keep(event: KeyboardEvent): void {
-    if (isKeyForNewTab(event)) {
+    if (isKeyForNewTab(event) || isKeyForAddress(event)) {
       event.preventDefault();
       event.stopImmediatePropagation();
-      newTab = { key: event, address: '', isEntered: false };
-    } else if (!newTab) text = withKey(text, event) ?? text;
-    else if (event.key === 'Enter') newTab.isEntered = true;
-    else if (!newTab.isEntered) newTab.address = withKey(newTab.address, event) ?? newTab.address;
+      entry = { key: event, address: '', isEntered: false };
+    } else if (!entry) text = withKey(text, event) ?? text;
+    else if (event.key === 'Enter') entry.isEntered = true;
+    else if (!entry.isEntered) entry.address = withKey(entry.address, event) ?? entry.address;
   }
 
   // Before the page's own shortcuts.
@@ -25,12 +26,12 @@ export function keepEarlyTyping(page: Window): () => void {
   return () => {
     page.removeEventListener('keydown', keep, true);
     write(text);
-    if (!newTab) return;
-    page.dispatchEvent(new KeyboardEvent('keydown', newTab.key));
+    if (!entry) return;
+    page.dispatchEvent(new KeyboardEvent('keydown', entry.key));
     const box = page.document.activeElement;
-    if (box?.id !== 'browser-address' || !newTab.address) return;
-    page.document.execCommand('insertText', false, newTab.address);
-    if (newTab.isEntered)
+    if (box?.id !== 'browser-address' || !entry.address) return;
+    page.document.execCommand('insertText', false, entry.address);
+    if (entry.isEntered)
       box.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
   };
 }
@@ -71,6 +72,11 @@ export async function keepTypingUntilHome<Result>(opening: Promise<Result>): Pro
 export function isKeyForNewTab(event: KeyboardEvent): boolean {
   if (!(event.metaKey || event.ctrlKey) || event.altKey || event.isComposing) return false;
   return shortcutKey(event).toLowerCase() === (event.shiftKey ? 'n' : 't');
+}
+
+function isKeyForAddress(event: KeyboardEvent): boolean {
+  const { metaKey, ctrlKey, altKey, shiftKey } = event;
+  return (metaKey || ctrlKey) && !altKey && !shiftKey && shortcutKey(event).toLowerCase() === 'l';
 }
 
 /** Undefined for a key that writes nothing. */

@@ -35,28 +35,31 @@ test('a ready runtime shows the first screen, and the host learns of it', async 
   );
 });
 
-test('what is typed before the first screen is there stands in its composer, and after Ctrl+T in the address box', async () => {
-  const page = await pages.open({ path: '/brand-mark.svg', before: readyHost });
-  await page.addInitScript(() => {
-    Object.assign(window, { orvanBrowser: { create: () => new Promise(() => {}) } });
-  });
-  const loaded = Promise.withResolvers<void>();
-  await page.route('**/scripts/app.js*', async (route) => {
-    await loaded.promise;
-    await route.continue();
-  });
-  await page.goto(pages.origin, { waitUntil: 'commit' });
-  await page.locator('html.is-runtime-pending').waitFor();
-  await page.keyboard.type('Find  a hotell');
-  await page.keyboard.press('Backspace');
-  await page.keyboard.press('Control+t');
-  await page.keyboard.type('a.example');
-  loaded.resolve();
-  await shellReady(page);
-  await page.locator('#browser-address:focus').waitFor();
-  expect(await page.inputValue('#browser-address')).toBe('a.example');
-  expect(await page.inputValue('#start-command')).toBe('Find  a hotel');
-});
+test.each(['Control+t', 'Control+l'])(
+  'what is typed before the first screen is there stands in its composer, and after %s in the address box',
+  async (key) => {
+    const page = await pages.open({ path: '/brand-mark.svg', before: readyHost });
+    await page.addInitScript(() => {
+      Object.assign(window, { orvanBrowser: { create: () => new Promise(() => {}) } });
+    });
+    const loaded = Promise.withResolvers<void>();
+    await page.route('**/scripts/app.js*', async (route) => {
+      await loaded.promise;
+      await route.continue();
+    });
+    await page.goto(pages.origin, { waitUntil: 'commit' });
+    await page.locator('html.is-runtime-pending').waitFor();
+    await page.keyboard.type('Find  a hotell');
+    await page.keyboard.press('Backspace');
+    await page.keyboard.press(key);
+    await page.keyboard.type('a.example');
+    loaded.resolve();
+    await shellReady(page);
+    await page.locator('#browser-address:focus').waitFor();
+    expect(await page.inputValue('#browser-address')).toBe('a.example');
+    expect(await page.inputValue('#start-command')).toBe('Find  a hotel');
+  },
+);
 
 test.each([
   ['components.js', 'throw new Error("broken")', 'Restart Orvanta and try again.'],
