@@ -2,7 +2,7 @@ import { join } from 'node:path';
 
 import { appendDiagnosticEvent, appendResourceDiagnostic } from '#common/logs/profile-logs.ts';
 import { pause } from '#common/schedule.ts';
-import { readKeptTasks } from '#shared/tabs/kept-tasks.ts';
+import { type KeptTasks, readKeptTasks } from '#shared/tabs/kept-tasks.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { Host, HostArea } from '../area.ts';
 import { createTabArranging } from './arranging.ts';
@@ -82,8 +82,9 @@ export function create(host: Host): HostArea<Tabs> {
       if (window) events.pushToWindow(window, 'orvan-window:notice', notice);
     },
   });
-  const conversationsOf = (key: string) =>
-    readKeptTasks(host.preferences.getUiPreference('openTaskTabs'))[key] ?? [];
+  const conversations = () => readKeptTasks(host.preferences.getUiPreference('openTaskTabs'));
+  const keepConversations = (all: KeptTasks) =>
+    host.preferences.writeUiPreference('openTaskTabs', JSON.stringify(all));
   const leftPages = createLeftPages({ store, storage: () => host.credentials.secureStorage });
   const ground = {
     leftPages,
@@ -140,7 +141,8 @@ export function create(host: Host): HostArea<Tabs> {
     pageList,
     navigation,
     dialogs: shell.dialogs,
-    conversationsOf,
+    conversations,
+    keepConversations,
     openWindow: (place, fill) => host.areas.windows.openWindowFor(place, fill),
     engineIsLost: () => !shell.application.engine,
   });
@@ -218,7 +220,7 @@ export function create(host: Host): HostArea<Tabs> {
     saveTabs: session.checkpointBrowserSessionForShutdown,
     awaitedWindows: session.awaitedWindows,
     otherWindowKeys: session.otherWindowKeys,
-    conversationsOf,
+    conversations,
     windowIsBack: session.windowIsBack,
     attachWindow,
   } satisfies Tabs);

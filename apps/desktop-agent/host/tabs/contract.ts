@@ -1,4 +1,4 @@
-import type { KeptTask } from '#shared/tabs/kept-tasks.ts';
+import type { KeptTasks } from '#shared/tabs/kept-tasks.ts';
 import type { PageView, ShellWindow } from '#shell/types/index.ts';
 import type { TabArranging } from './arranging.ts';
 import type { TabClosing } from './closing/closing.ts';
@@ -60,8 +60,8 @@ export interface Tabs
   /** For every new window that shows the UI: its links open as tabs, and its tabs hide when its page is replaced. */
   attachWindow(window: ShellWindow): void;
   readonly resolveInternalDocument: InternalDocuments['resolve'];
-  /** Those in the strip of the window with this key, which may be gone. */
-  conversationsOf(key: string): readonly KeptTask[];
+  /** By the keys of the windows that have them in their strips, or had them when they closed. */
+  conversations(): KeptTasks;
   /** The tab whose page the view shows. */
   pageIdOf(view: PageView): string | undefined;
   /** The views of tabs that show the UI, in tab order, of every window. The password manager is a page apart. */

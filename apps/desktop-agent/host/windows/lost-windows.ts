@@ -47,7 +47,7 @@ export function createLostWindows(parts: {
     | 'saveTabs'
     | 'awaitedWindows'
     | 'windowIsBack'
-    | 'conversationsOf'
+    | 'conversations'
   >;
   readonly events: Pick<HostEvents, 'pushToPage'>;
   readonly engineIsLost: () => boolean;
@@ -62,7 +62,7 @@ export function createLostWindows(parts: {
     const listed = new Set(listOpenBrowserPages(registry.primary).map(({ id }) => id));
     const returning = pageIds.filter((id) => listed.has(id));
     const [inUse] = workspace.workspaceWindows;
-    if (returning.length === 0 && parts.tabs().conversationsOf(key).length === 0) return;
+    if (returning.length === 0 && !parts.tabs().conversations()[key]) return;
     const shown = returning.find((id) => id === selectedId) ?? '';
     const window = await parts.draggedOut().open(bounds, {
       inactive: true,

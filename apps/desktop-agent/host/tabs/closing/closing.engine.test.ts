@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 
 import { startTestSite } from '#shell/testing/test-site.ts';
+import type { ShellWindow } from '#shell/types/index.ts';
 import { openTestTabs } from '../testing/open-test-tabs.ts';
 
 test('closed tabs can be had back, but a private one leaves nothing behind', async () => {
@@ -39,6 +40,29 @@ test('closed tabs can be had back, but a private one leaves nothing behind', asy
   expect(await host.reopenRecentlyClosed(1)).toEqual({ ok: true });
   expect(stage.pushed(window, 'reopenTab')).toMatchObject([{ url: `${site.origin}/first`, spaceId: 'work' }]);
   expect((await host.getRecentlyClosed()).entries).toMatchObject([later]);
+});
+
+test('a conversation that closed with its window can be had back until it is open elsewhere', async () => {
+  await using stage = await openTestTabs();
+  const { host, preferences, workspace } = stage;
+  const [first, second] = [await stage.openWindow(), await stage.openWindow()];
+  const inStrips = (...strips: readonly (readonly [ShellWindow, ...string[]])[]) => {
+    const tasks = strips.map(([window, ...ids]) => [
+      workspace.contextOf(window).key,
+      ids.map((id) => ({ id, title: `About ${id}`, spaceId: null, minimized: false, place: 0 })),
+    ]);
+    preferences.set('openTaskTabs', JSON.stringify(Object.fromEntries(tasks)));
+  };
+  const closed = async () => (await host.getRecentlyClosed()).entries.map(({ title, url }) => [title, url]);
+
+  inStrips([second, 'tea', 'sea']);
+  await second.close();
+  const sea = ['About sea', 'orvanta://tasks/sea'];
+  await expect.poll(closed).toEqual([['About tea', 'orvanta://tasks/tea'], sea]);
+  inStrips([first, 'tea'], [second, 'tea', 'sea']);
+  expect(await closed()).toEqual([sea]);
+  inStrips([first, 'tea']);
+  expect(await closed()).toEqual([]);
 });
 
 test('the person is asked before a page that objects is closed, once, and no other page holds its tab', async () => {

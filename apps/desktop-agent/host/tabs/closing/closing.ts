@@ -1,8 +1,9 @@
 import { isIntegerWithin } from '#shared/checks.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { RecentlyClosedEntry } from '#shared/tabs/history.ts';
-import type { KeptTask } from '#shared/tabs/kept-tasks.ts';
+import type { KeptTasks } from '#shared/tabs/kept-tasks.ts';
 import { type ClosedTabSnapshot, spaceOfPage } from '#shared/tabs/pages.ts';
+import { taskAddress } from '#shared/tasks/task-address.ts';
 import type { Bounds, Dialogs, ShellWindow } from '#shell/types/index.ts';
 import type { HostEvents } from '../../bridge/host-events.ts';
 import type { WorkspaceWindows } from '../../windows/contract.ts';
@@ -68,8 +69,9 @@ export function createTabClosing(parts: {
   readonly session: TabSession;
   readonly leftPages: Pick<LeftPages, 'reopens'>;
   readonly workspace: Pick<WorkspaceWindows, 'selectedPageIdOf' | 'contextOf'>;
-  /** Of the window with this key. */
-  readonly conversationsOf: (key: string) => readonly KeptTask[];
+  /** By the keys of the windows. */
+  readonly conversations: () => KeptTasks;
+  readonly keepConversations: (all: KeptTasks) => unknown;
   /** Opens one for the tabs that `fill` puts into it; that gives the one to be shown, if it was a tab. */
   readonly openWindow: (
     place: { readonly bounds: Bounds; readonly key: string },
@@ -180,9 +182,10 @@ export function createTabClosing(parts: {
     const closedAt = Date.now();
     const together = { bounds: window.state.bounds, key };
     const owners = pageIds.map((id) => store.remembered().find((tab) => tab.id === id)?.taskOwnerId);
-    const conversations = parts.conversationsOf(key).filter(({ id }) => !owners.includes(id));
+    const { [key]: conversations = [] } = parts.conversations();
+    const withoutPage = conversations.filter(({ id }) => !owners.includes(id));
     list(
-      ...conversations.map(({ id, spaceId, minimized }) => ({
+      ...withoutPage.map(({ id, spaceId, minimized }) => ({
         snapshot: { ...CONVERSATION, spaceId, taskOwnerId: id },
         closedAt,
         window: { ...together, wasShown: false, wasMinimized: minimized },
@@ -192,11 +195,23 @@ export function createTabClosing(parts: {
       void closeBrowserPage(id, { closedAt, window: { ...together, wasShown: id === shownId } });
   }
 
-  /** Undefined for a conversation that was deleted. */
-  function titleOf(closed: ClosedTab): string | undefined {
+  /** Those that nobody has opened again in another window meanwhile. */
+  function closedConversations(): KeptTasks {
+    const all = parts.conversations();
+    const openKeys = parts.windows().map((window) => parts.workspace.contextOf(window).key);
+    const openIds = new Set(openKeys.flatMap((key) => (all[key] ?? []).map(({ id }) => id)));
+    const closed = Object.entries(all).filter(([key]) => !openKeys.includes(key));
+    return Object.fromEntries(
+      closed.map(([key, tasks]) => [key, tasks.filter(({ id }) => !openIds.has(id))]),
+    );
+  }
+
+  /** As the person knows it. Undefined for a conversation that is not closed any more, or was deleted. */
+  function describe(closed: ClosedTab, conversations: KeptTasks) {
     const { snapshot, window } = closed;
-    if (!window || !isConversation(closed)) return snapshot.title;
-    return parts.conversationsOf(window.key).find(({ id }) => id === snapshot.taskOwnerId)?.title;
+    if (!window || !isConversation(closed)) return snapshot;
+    const task = conversations[window.key]?.find(({ id }) => id === snapshot.taskOwnerId);
+    return task && { ...snapshot, title: task.title, url: taskAddress(task.id) };
   }
 
   function closedAtIndex(index: number): ClosedTab | undefined {
@@ -207,6 +222,7 @@ export function createTabClosing(parts: {
   async function reopenClosedWindow(index: number): Promise<boolean> {
     const last = closedAtIndex(index);
     if (!last?.window) return false;
+    parts.keepConversations({ ...parts.conversations(), ...closedConversations() });
     await parts.openWindow(last.window, (window) => {
       const together = session.recentlyClosed.filter((tab) => closedTogether(tab, last)).toReversed();
       // The window's page brings its conversations.
@@ -231,9 +247,8 @@ export function createTabClosing(parts: {
     const closed = closedAtIndex(index);
     if (!closed || !window || window.state.closed) return false;
     session.keepRecentlyClosed(session.recentlyClosed.filter((other) => other !== closed));
-    const { snapshot } = closed;
-    const title = titleOf(closed) ?? snapshot.title;
-    parts.events.pushToWindow(window, 'orvan-browser:reopen-tab', { ...snapshot, title });
+    const snapshot = describe(closed, closedConversations()) ?? closed.snapshot;
+    parts.events.pushToWindow(window, 'orvan-browser:reopen-tab', snapshot);
     return true;
   }
 
@@ -241,14 +256,15 @@ export function createTabClosing(parts: {
     closeBrowserPage,
     askToLeave,
     pagesClosed,
-    recentlyClosed: () =>
-      session.recentlyClosed.flatMap((closed, index) => {
-        const title = titleOf(closed);
-        if (title === undefined) return [];
-        const { url, taskOwnerId } = closed.snapshot;
-        const spaceId = spaceOfPage(closed.snapshot);
-        return { index, title, url, spaceId, taskOwnerId, closedAt: closed.closedAt };
-      }),
+    recentlyClosed() {
+      const conversations = closedConversations();
+      return session.recentlyClosed.flatMap((closed, index) => {
+        const snapshot = describe(closed, conversations);
+        if (!snapshot) return [];
+        const { title, url, taskOwnerId } = snapshot;
+        return { index, title, url, spaceId: spaceOfPage(snapshot), taskOwnerId, closedAt: closed.closedAt };
+      });
+    },
     forgetRecentlyClosed() {
       session.keepRecentlyClosed([]);
       session.commitBrowserSessionTopology();

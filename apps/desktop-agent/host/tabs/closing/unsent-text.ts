@@ -51,7 +51,7 @@ export async function confirmClosing(
   {
     window = losing[0]?.view.window,
     dialogs,
-    detail = (titles) => `What you typed in ${titles} will be lost.`,
+    detail = (titles) => `What you typed in ${titles} may be lost.`,
   }: {
     readonly window?: ShellWindow | undefined;
     readonly dialogs: Pick<Dialogs, 'message'>;

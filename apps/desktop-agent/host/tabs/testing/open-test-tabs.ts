@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { expect } from 'vitest';
 
+import type { UiPreferenceKey } from '#shared/app/ui-preferences.ts';
 import { BRIDGE_EVENT_CHANNEL_NAMES, type HostEventChannel } from '#shared/bridge/host-events.ts';
 import { BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS } from '#shared/bridge/host-methods.ts';
 import type { EventArguments, PageMethods, TypedEvent } from '#shared/contracts/host.ts';
@@ -24,6 +25,7 @@ export interface TestTabs extends AsyncDisposable {
   readonly workspace: WorkspaceWindows;
   /** One is active. Its tabs are not saved until the test has restored them. */
   readonly profile: LocalProfile;
+  readonly preferences: Map<UiPreferenceKey, string>;
   /** The host's methods, as the current window's page calls them. */
   readonly host: Required<PageMethods>;
   /** Becomes the current one. */
@@ -39,6 +41,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
   const started = await startTestShell();
   const { shell } = started;
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
+  const preferences = new Map<UiPreferenceKey, string>();
   const pushes: { window: ShellWindow; event: string; payload: unknown }[] = [];
   const workspace = createWorkspaceWindows((view) => tabs.pageIdOf(view));
   const profile = createLocalProfile(join(started.folder, 'runtime'), () => area.profileMembers ?? []);
@@ -61,7 +64,10 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
     },
     credentials: { secureStorage: { setup: { status: () => ({ enabled: false }) } } },
     theme: { blankBrowserBackground: () => '#ffffff' },
-    preferences: { getUiPreference: () => null },
+    preferences: {
+      getUiPreference: (key: UiPreferenceKey) => preferences.get(key) ?? null,
+      writeUiPreference: preferences.set.bind(preferences),
+    },
     quitting: () => quitting,
     bridge: {
       authorizedIpc: createAuthorizedIpcRegistrar(shell.messages),
@@ -90,6 +96,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
     tabs,
     workspace,
     profile,
+    preferences,
     host: Object.fromEntries(methods),
     async openWindow() {
       const bounds = { width: 1000, height: 700 };

@@ -1,5 +1,6 @@
 import { isRecord, listOf, textOf } from '#shared/checks.ts';
 import type { ClosedTabSnapshot } from '#shared/tabs/pages.ts';
+import { taskAddress, taskIdOfAddress } from '#shared/tasks/task-address.ts';
 import type {
   ExecutionPageAction,
   ExecutionPageCallbacks,
@@ -14,7 +15,6 @@ import type {
   TaskTabSnapshot,
 } from '../../contracts/globals/task-tabs.ts';
 import { createPageOwners } from './page-owners.ts';
-import { taskAddress, taskIdOfAddress } from './task-address.ts';
 
 const WEB_ADDRESS = /^https?:\/\//i;
 

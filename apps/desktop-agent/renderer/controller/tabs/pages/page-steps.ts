@@ -1,9 +1,9 @@
 // Steps that every road of a page to the screen has in common.
 import type { TabState } from '#shared/tabs/pages.ts';
+import { taskAddress } from '#shared/tasks/task-address.ts';
 import type { OpeningBrowserPage } from '../../../contracts/tabs/pages/browser-page-session.ts';
 import type { CommittedPage, SurfaceRequest } from '../../../contracts/tabs/pages/surface.ts';
 import { browserViewKey } from '../../../page/workspace/page-addresses.ts';
-import { taskAddress } from '../../../page/workspace/task-address.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 
