@@ -60,5 +60,5 @@ export interface ProposalStanding {
 /** What every window is told when a proposal is made or changes. */
 export type ProposalChange = Pick<
   ProposalStanding,
-  'approvalToken' | 'threadId' | 'privateSession' | 'state' | 'note'
+  'approvalToken' | 'threadId' | 'turnId' | 'privateSession' | 'state' | 'note'
 >;

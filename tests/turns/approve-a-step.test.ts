@@ -35,7 +35,8 @@ test('a file is written once the person has allowed it, and not before', async (
   await expect(readFile(path)).rejects.toThrow('ENOENT');
   answer();
   await expect.poll(() => readFile(path, 'utf8').catch(() => '')).toBe('Milk');
-  await page.locator(`#messages article[data-message-text="Created ${path}."]`).waitFor();
+  // Below "You are welcome." it says what it belongs to.
+  await expect.poll(lastAnswer).toBe(`> Write a shopping list with milk\n\nCreated ${path}.`);
   // An approved request isn't said again.
   await page.getByRole('button', { name: 'Stop generating' }).waitFor({ state: 'hidden' });
   expect([await approve.count(), await page.locator('#messages article').count()]).toEqual([0, 5]);

@@ -368,7 +368,14 @@ test('a question for leave that was answered in words is saved with what was dec
   await asked.done;
   const refused = await send('No');
   const note = 'Nothing was saved.';
-  proposals.hear({ ...permission, threadId: 'any', privateSession: false, state: 'refused', note });
+  proposals.hear({
+    ...permission,
+    threadId: 'any',
+    turnId: '',
+    privateSession: false,
+    state: 'refused',
+    note,
+  });
   refused.answer({ ok: true, assistantMessage: 'All right.' });
   await refused.done;
   expect(saved.at(-1)).toMatchObject({

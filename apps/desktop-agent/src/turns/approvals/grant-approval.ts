@@ -1,5 +1,6 @@
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import { isOneOf, textOf } from '#shared/checks.ts';
+import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type { ApprovalDecision, GrantedApproval } from '#shared/turns/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PermissionGrant } from '#shared/turns/permissions.ts';
@@ -21,6 +22,7 @@ import { withOwners } from './stamp-owners.ts';
 import { withAnswer } from './with-answer.ts';
 
 const ONE_USE_MS = 5 * 60_000;
+const LONGEST_QUESTION = 120;
 
 /** Runs the step that the user approved. Null when the token is spent or was never given. */
 export async function grantApproval(
@@ -43,10 +45,11 @@ export async function grantApproval(
   let hasSucceeded = false;
   let waiting = approval.pendingTask;
   try {
-    const execution = await runApproval(approval, approvalToken, services, (rest) => {
+    const ran = await runApproval(approval, approvalToken, services, (rest) => {
       hasSucceeded = true;
       if (rest !== undefined) waiting = rest;
     });
+    const execution = ran && (await withQuestion(ran, approval, services));
     // Leave that the step has not used must not serve another one.
     if (execution && grant?.consumeOnUse) await services.permissions.hasPermissionGrant(approval.permission);
     // An app has confirmed the step by then: only what came after it is in doubt.
@@ -121,6 +124,19 @@ async function runApproval(
   if (!execution) return null;
   const answered = personalAgent ? asPersonalAgentAnswer(execution, personalAgent) : execution;
   return withOwners(answered, { taskId: threadId, turnId: approval.turnId });
+}
+
+/** Under what was asked since, the outcome would seem to answer that. So it names the question that it belongs to. */
+async function withQuestion(
+  execution: TaskExecution,
+  { threadId, turnId, command }: ProposedStep,
+  { taskHistory }: Pick<RuntimeServices, 'taskHistory'>,
+): Promise<TaskExecution> {
+  const { lastTurnId } = (await taskHistory.getTaskHistory(threadId).catch(() => null)) ?? {};
+  const question = maskTypedSecrets(command).replace(/\s+/g, ' ').trim();
+  if (!turnId || !lastTurnId || lastTurnId === turnId || !question || !execution.message) return execution;
+  const shown = question.length > LONGEST_QUESTION ? `${question.slice(0, LONGEST_QUESTION)}…` : question;
+  return { ...execution, message: `> ${shown}\n\n${execution.message}` };
 }
 
 /** A page cannot change a task's saved result, which would go on asking for the leave that was given. It may be gone. */

@@ -155,8 +155,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
     }
   }
 
-  function tell({ approvalToken, threadId, privateSession, state, note }: ProposalStanding): void {
-    announce({ approvalToken, threadId, privateSession, state, note });
+  function tell({ approvalToken, threadId, turnId, privateSession, state, note }: ProposalStanding): void {
+    announce({ approvalToken, threadId, turnId, privateSession, state, note });
   }
 
   function threadOf(threadId: string): ThreadProposals {

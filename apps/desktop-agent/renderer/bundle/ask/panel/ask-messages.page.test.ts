@@ -54,7 +54,7 @@ test('a step that waits cannot be decided while what was said after it is being 
     { role: 'assistant', text: 'Ready.', askedStep: { command: 'Note it', execution } },
     { role: 'user', text: 'No, 12' },
   ];
-  const change = { approvalToken: 'eggs', threadId: 'chat', privateSession: false, note: null };
+  const change = { approvalToken: 'eggs', threadId: 'chat', turnId: '', privateSession: false, note: null };
   proposals.hear({ ...change, state: 'waits' });
   registerFeature('pageChatApproval', {} as never);
   vi.stubGlobal('OrvanMarkdown', { render: (text: string) => text });

@@ -83,7 +83,7 @@ test.each([
   const preview = { kind: 'text_file', name: 'a.txt', text: 'Milk' };
   draw(<ConnectedActionReview approvalAction={approval(token, preview)} />);
   expect(buttons()).toHaveLength(2);
-  const change = { approvalToken: token, threadId: 'task', privateSession: false, note: '' };
+  const change = { approvalToken: token, threadId: 'task', turnId: '', privateSession: false, note: '' };
   act(() => proposals.hear({ ...change, state }));
   expect([buttons(), root.textContent]).toEqual([[], expect.stringContaining(text)]);
   // What it was about can be read again.
@@ -91,7 +91,7 @@ test.each([
 });
 
 test('an approval can be taken back while it waits for a message to be understood, and not once it runs', () => {
-  const change = { approvalToken: 'held', threadId: 'task', privateSession: false };
+  const change = { approvalToken: 'held', threadId: 'task', turnId: '', privateSession: false };
   const action = approval('held', { kind: 'text_file', name: 'a.txt', text: 'Milk' });
   draw(<ConnectedActionReview approvalAction={action} onApprove={() => new Promise(() => {})} />);
   const button = (text: string) =>

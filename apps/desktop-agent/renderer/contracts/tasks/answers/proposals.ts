@@ -16,6 +16,8 @@ export interface ProposalsFeature {
   get(approvalToken: string): HeardProposal | undefined;
   /** Whether a step of the conversation waits for an answer. */
   isWaiting(threadId: string): boolean;
+  /** Whether an approved step of the conversation is under way. */
+  isRunning(threadId: string): boolean;
   /** What stays of the question. Undefined as long as it waits. */
   decision(asked: Pick<MessageAction, 'permission' | 'approvalPreview'>): ProposalDecision | undefined;
   /** Says no for good. False when it is not known whether that has arrived. */

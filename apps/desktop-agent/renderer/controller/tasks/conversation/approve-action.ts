@@ -51,11 +51,11 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
   /** The step runs under the name of the turn that asked for it, and can be stopped like it. */
   function showStep(taskId: string, approvalToken: string, isShown: () => boolean): (() => void) | undefined {
     const { scopes, tabs, task } = page.stores;
-    const { lastTurnId, result } = tabs.get(taskId)?.snapshot ?? {};
-    const { permission, agentName } = membersOf(result?.execution);
-    if (!lastTurnId || membersOf(permission).approvalToken !== approvalToken) return undefined;
+    const { turnId } = feature('proposals').get(approvalToken) ?? {};
+    if (!turnId) return undefined;
 
-    const execution = scopes.start(taskId, 'workspace', { turnId: lastTurnId });
+    const { agentName } = membersOf(tabs.get(taskId)?.snapshot?.result?.execution);
+    const execution = scopes.start(taskId, 'workspace', { turnId });
     const turn = { execution, cancelled: false, stopResponse: () => false };
     task.resources.workspaceTurns.set(taskId, turn);
     page.turns.syncWorkspaceGenerationControl();

@@ -48,7 +48,7 @@ function openPage() {
     chromeSources: { provide: (sources: object) => Object.assign(joined, sources) },
     browserChrome: { renderOpenBrowserPages: draw },
   } as unknown as PageParts);
-  const change = { approvalToken: 'token', state: 'waits', note: null } as const;
+  const change = { approvalToken: 'token', turnId: '', state: 'waits', note: null } as const;
   return {
     notifyTask,
     draw,

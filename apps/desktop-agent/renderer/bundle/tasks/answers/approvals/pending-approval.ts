@@ -80,7 +80,7 @@ export async function refuseProposal(
     const { proposal, reason } = membersOf(await response.json());
     if (isRecord(proposal)) return proposal as unknown as ProposalChange;
     // A token that nobody knows any more approves nothing.
-    const unknown = { approvalToken, threadId: '', privateSession: false, note: null };
+    const unknown = { approvalToken, threadId: '', turnId: '', privateSession: false, note: null };
     return reason === EXPIRED ? { ...unknown, state: 'expired' } : null;
   } catch {
     return null;

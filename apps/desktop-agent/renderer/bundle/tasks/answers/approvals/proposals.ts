@@ -27,6 +27,9 @@ function createProposals(): ProposalsFeature {
     for (const listener of [...listeners]) listener();
   }
 
+  const hasOne = (threadId: string, state: ProposalState) =>
+    [...known.values()].some((change) => change.threadId === threadId && change.state === state);
+
   return Object.freeze({
     hear: (change) => hear(change),
     async load(threadId = '') {
@@ -39,8 +42,8 @@ function createProposals(): ProposalsFeature {
       }
     },
     get: (approvalToken) => known.get(approvalToken),
-    isWaiting: (threadId) =>
-      [...known.values()].some((change) => change.threadId === threadId && change.state === 'waits'),
+    isWaiting: (threadId) => hasOne(threadId, 'waits'),
+    isRunning: (threadId) => hasOne(threadId, 'runs'),
     decision: ({ permission, approvalPreview }) =>
       decisionOn(known.get(textOf(permission?.approvalToken)), subjectOf(permission), approvalPreview),
     async refuse(approvalToken) {

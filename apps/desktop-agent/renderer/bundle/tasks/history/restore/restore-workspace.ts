@@ -1,4 +1,3 @@
-import { membersOf, textOf } from '#shared/checks.ts';
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskRestoreOptions } from '../../../../contracts/tasks/conversation/operations.ts';
 import type {
@@ -195,17 +194,11 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     });
     view.messages?.toggleAttribute('aria-busy', false);
     if (result.status === 'working') followTurn(entry, loaded.execution, result.execution?.agentName);
-    else if (isApprovedStepRunHere(entry.id, result)) {
+    else if (isTurnRunHere(page, entry.id) && proposals.isRunning(entry.id)) {
       taskView.setTaskState('Working', 'is-working');
       conversation.appendRespondingMessage(result.execution?.agentName);
     }
     taskView.setTaskPresentation({ threadHistory: hasFollowUps() });
-  }
-
-  /** The result is still the one that asked for it. */
-  function isApprovedStepRunHere(taskId: string, { execution }: TaskResult): boolean {
-    const { approvalToken } = membersOf(execution?.permission);
-    return isTurnRunHere(page, taskId) && proposals.get(textOf(approvalToken))?.state === 'runs';
   }
 
   const hasFollowUps = () =>

@@ -305,14 +305,13 @@ it('leaves the keyboard to whoever writes before all of the task is there', asyn
 });
 
 it('shows a task at work whose approved step still runs', async () => {
-  const execution = { reason: 'permission_required', permission: { approvalToken: 'step' } };
-  const asking: Saved = { ...working, result: { status: 'needs_input', execution } };
-  const { restore, page, shown } = openRestore({ a: asking });
+  // Also when something else was asked since.
+  const { restore, page, shown } = openRestore({ a: { ...working, result: { status: 'completed' } } });
   const isAtWork = async () => {
     await restore('a');
     return shown.some(({ transient }) => transient);
   };
-  const step = { approvalToken: 'step', threadId: 'a', privateSession: false, note: null };
+  const step = { approvalToken: 'step', threadId: 'a', turnId: 'turn', privateSession: false, note: null };
   page.taskExecutionScopes.start('a', 'workspace', { turnId: 'turn' });
   expect(await isAtWork()).toBe(false);
   proposals.hear({ ...step, state: 'runs' });

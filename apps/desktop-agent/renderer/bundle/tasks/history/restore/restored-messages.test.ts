@@ -27,7 +27,7 @@ test('every answer goes on offering the file that it has written', () => {
 
 test('every answer whose step still waits goes on asking, whatever was said after it', () => {
   const ask = (approvalToken: string, state: ProposalState) => {
-    proposals.hear({ approvalToken, state, threadId: 'task', privateSession: false, note: '' });
+    proposals.hear({ approvalToken, state, threadId: 'task', turnId: '', privateSession: false, note: '' });
     const permission = { approvalToken };
     const card = { action: 'grant_permission', command: 'Save it', permission, approvalPreview: {} };
     return { role: 'assistant', text: `Review ${approvalToken}.`, actions: [card] };
