@@ -42,6 +42,12 @@ test('tells the size of a whole picture', async () => {
   expect(decoded).toEqual({ bytes, mimeType: 'image/png', width: 20, height: 10 });
 });
 
+test('shows a picture whose colour profile is damaged, as browsers do', async () => {
+  const [image, profile] = [drawImage(), changed(chunk('iCCP', Buffer.from('sRGB')), 9)];
+  const bytes = Buffer.concat([image.subarray(0, 33), profile, image.subarray(33)]);
+  expect(await decodeGeneratedImage({ imageBase64: bytes.toString('base64') })).toMatchObject({ width: 20 });
+});
+
 test('knows how the rows of an interlaced picture are laid out', async () => {
   // 8 × 8 pixels: with a byte before each row.
   const rows = [1, 1, 2, 2, 2, 4, 4, 4, 4, 4, 4, 8, 8, 8, 8];

@@ -84,8 +84,11 @@ function readPixelData(bytes: Buffer): Buffer[] | null {
   const data: Buffer[] = [];
   for (let at = SIGNATURE.length; at + 12 <= bytes.length; ) {
     const end = at + 8 + bytes.readUInt32BE(at);
-    if (end + 4 > bytes.length || crc32(bytes.subarray(at + 4, end)) !== bytes.readUInt32BE(end)) return null;
+    if (end + 4 > bytes.length) return null;
     const type = bytes.toString('latin1', at + 4, at + 8);
+    // What is not needed to show it, such as a colour profile, has a small letter first.
+    const isNeeded = /^[A-Z]/.test(type);
+    if (isNeeded && crc32(bytes.subarray(at + 4, end)) !== bytes.readUInt32BE(end)) return null;
     if (type === 'IEND') return data;
     if (type === 'IDAT') data.push(bytes.subarray(at + 8, end));
     at = end + 4;

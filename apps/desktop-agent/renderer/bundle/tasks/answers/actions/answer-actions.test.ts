@@ -23,6 +23,11 @@ test.each<[string, object | null, readonly string[]]>([
     { reason: 'permission_required', permission, approvalPreview: { kind: 'generated_image' } },
     ['Request fresh review'],
   ],
+  [
+    'steps in a connected app',
+    { action: 'sandboxed_browser_steps', reason: 'permission_required', permission, source: provider.source },
+    ['Approve'],
+  ],
   ['a page', { url: 'https://a.example/' }, ['Visit page', 'Save this repeated task as an automation']],
   ['a failure', { ok: false, executableCommand: 'again' }, ['Try again']],
   ['what is half done', { ok: false, retryable: false, executableCommand: 'again' }, []],

@@ -71,10 +71,12 @@ export function createAnswerActions(sources: Sources) {
   }
 
   function prepare(execution: Execution): Facts {
-    const { executableCommand, command, url, action, reason } = execution;
+    const { executableCommand, command, url, action, reason, source } = execution;
     const current = sources.getCurrentTaskCommand();
     const visit = url ? sources.openCommand(url) : '';
-    const isTaught = action === 'sandboxed_browser_steps' && reason !== 'website_url_required';
+    // A connected app has no pages on which steps could be shown.
+    const isOnWebsite = action === 'sandboxed_browser_steps' && source !== 'connected_provider';
+    const isTaught = isOnWebsite && reason !== 'website_url_required';
     return {
       sources,
       current,
