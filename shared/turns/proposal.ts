@@ -62,3 +62,15 @@ export type ProposalChange = Pick<
   ProposalStanding,
   'approvalToken' | 'threadId' | 'turnId' | 'privateSession' | 'state' | 'note'
 >;
+
+/** The note of a step that the person has done themselves. */
+export const DONE_BY_PERSON = 'You have pressed this on the page yourself, so it is not done again.';
+
+/** How a task ends with a step that was not carried out. A no is a good end, and so is a press of the person's own. */
+export function endOfTask({ state, note }: Pick<ProposalStanding, 'state' | 'note'>) {
+  const isDone = note === DONE_BY_PERSON;
+  return {
+    ok: state === 'refused' || state === 'replaced' || isDone,
+    retryable: state === 'expired' && !isDone,
+  };
+}

@@ -1,5 +1,5 @@
 import { membersOf } from '#shared/checks.ts';
-import type { ProposalStanding, ProposalState } from '#shared/turns/proposal.ts';
+import { DONE_BY_PERSON, type ProposalStanding, type ProposalState } from '#shared/turns/proposal.ts';
 import type { PageAfterRefusal } from '../../browser/task/void-approvals.ts';
 import { executionFailure, unknownExecutionOutcome } from '../../execution/failure.ts';
 import { leftOutNote } from '../core/steps/left-out-steps.ts';
@@ -23,7 +23,7 @@ const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) =
   replaced: () => 'The earlier proposal was not carried out: a newer one has taken its place.',
   expired: ({ page }) =>
     page === 'pressed'
-      ? 'You have pressed this on the page yourself, so it is not done again.'
+      ? DONE_BY_PERSON
       : `This review has expired. Retry the request to review a fresh proposal.${page === 'has_noted' ? ` ${PAGE_HAS_NOTED}` : ''}`,
   unknown: () => executionFailure(unknownExecutionOutcome()).assistantMessage,
 };

@@ -1,7 +1,7 @@
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
-import type { ProposalStanding } from '#shared/turns/proposal.ts';
+import { endOfTask, type ProposalStanding } from '#shared/turns/proposal.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { withEarlierAgent } from '#shared/turns/turn-agent.ts';
 import { withAnswer } from './with-answer.ts';
@@ -21,12 +21,11 @@ export function withSettledProposal(
   return { ...entry, result, messages };
 }
 
-/** A no is a good end. Everything else leaves the person with something to look after. */
-function settledResult({ state, note }: ProposalStanding, asked: JsonRecord): AgentTurnResult {
-  const ok = state === 'refused' || state === 'replaced';
+function settledResult(standing: ProposalStanding, asked: JsonRecord): AgentTurnResult {
+  const { state, note } = standing;
+  const { ok, retryable } = endOfTask(standing);
   const message = note ?? '';
   const outcomeUnknown = state === 'unknown';
-  const retryable = state === 'expired';
   const reason = outcomeUnknown ? 'execution_outcome_unknown' : (`proposal_${state}` as const);
   return {
     ok,

@@ -1,6 +1,6 @@
 import { membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { ProposalChange } from '#shared/turns/proposal.ts';
+import { endOfTask, type ProposalChange } from '#shared/turns/proposal.ts';
 import type { TaskTabSnapshot } from '../../../contracts/globals/task-tabs.ts';
 import type { ConversationMessage } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
@@ -119,16 +119,18 @@ function waitingToken(result: TaskResult | null | undefined): string {
 
 /** How a step ended that was not carried out. Undefined for one that was, or that another has replaced. */
 function abandonedStep(
-  { state, note }: ProposalChange,
+  change: ProposalChange,
   result: TaskResult | null | undefined,
 ): Partial<TaskExecution> | undefined {
+  const { state, note } = change;
   if (!note || !['refused', 'expired', 'unknown'].includes(state)) return undefined;
   const action = textOf(result?.execution?.action);
+  const { ok, retryable } = endOfTask(change);
   return {
-    ...{ ok: state === 'refused', action, message: note, presentation: 'conversation' },
+    ...{ ok, action, message: note, presentation: 'conversation' },
     ...(state === 'unknown'
       ? { reason: 'execution_outcome_unknown', outcomeUnknown: true, retryable: false }
-      : { reason: `proposal_${state}`, retryable: state === 'expired' }),
+      : { reason: `proposal_${state}`, retryable }),
   };
 }
 
