@@ -107,6 +107,15 @@ test('an approval can be taken back while it waits for a message to be understoo
   ]);
 });
 
+test('an invitation cannot be changed once it is approved', () => {
+  const event = { title: 'Lunch', startsAt: '2027-03-06T10:00', timeZone: 'Asia/Tokyo', attendees: [] };
+  const action = approval('lunch', { kind: 'calendar_invitation', event });
+  draw(<ConnectedActionReview approvalAction={action} onApprove={() => new Promise(() => {})} />);
+  expect(buttons()).toContain('Edit details');
+  act(() => [...root.querySelectorAll('button')].at(-1)?.click());
+  expect(buttons()).toEqual(['Discard', 'Send']);
+});
+
 test('what is being changed in an invitation is there again with its card, also in another window, until it is discarded', async () => {
   const kept: unknown[] = [];
   const standing = (draft: object) => ({ approvalToken: 'edited', threadId: 'task', state: 'waits', draft });

@@ -65,7 +65,8 @@ export function ConnectedActionReview({ approvalAction, ...given }: ConnectedAct
           event={membersOf(preview.event)}
           approvalAction={approvalAction}
           messageId={given.messageId}
-          onApprove={onApprove}
+          // What is changed now would not be in what was approved.
+          onApprove={isApproving ? undefined : onApprove}
           discard={discardButton}
           approval={<ApprovalModalAction action={{ ...approvalAction, label: 'Send' }} {...handlers} />}
         />
