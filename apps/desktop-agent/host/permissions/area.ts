@@ -122,8 +122,8 @@ export function create({
     tabs.listen({
       partitionUsed(partition) {
         if (partition.name === UI_PARTITION) return;
-        const { focusTab } = tabs;
-        configureRemoteMediaSession(partition, { ...services, devices, focusTab, requestSystemLocation });
+        const { returnToTab } = tabs;
+        configureRemoteMediaSession(partition, { ...services, devices, returnToTab, requestSystemLocation });
         partition.permissions.answerSignIn(signIn.answer);
       },
       shown: signIn.shown,

@@ -19,7 +19,7 @@ export interface PermissionServices {
 interface HookParts extends PermissionServices {
   readonly tabOf: (view: PageView) => Tab | undefined;
   readonly devices: DevicePermissions;
-  readonly focusTab: (tab: Tab) => Promise<void>;
+  readonly returnToTab: (tab: Tab) => Promise<void>;
   readonly requestSystemLocation: (tab: Tab) => Promise<boolean>;
 }
 
@@ -91,7 +91,7 @@ export function configureRemoteMediaSession({ permissions }: Partition, parts: H
     if (!(await site.request(tab, permission, origin, details))) return false;
     if (permission === 'media') tab.resourceCaptureRequested = true;
     // The press on "Allow" has taken the keyboard, and the engine frees the pointer when the page gets it back later.
-    if (permission === 'pointer-lock') await parts.focusTab(tab);
+    if (permission === 'pointer-lock') await parts.returnToTab(tab);
     return true;
   }
 

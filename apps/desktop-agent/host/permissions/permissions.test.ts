@@ -341,7 +341,7 @@ test('a page has the keyboard back before it may hold the pointer, which it woul
     tabOf: () => tab,
     devices: {} as DevicePermissions,
     requestSystemLocation: async () => true,
-    focusTab: () => comesBack.promise,
+    returnToTab: () => comesBack.promise,
   });
   const answered = vi.fn();
   const asked = { permission: 'pointer-lock', origin: SITE, view: tab.view, frame: {} };
