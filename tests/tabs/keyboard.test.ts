@@ -88,6 +88,19 @@ test('the menu of a right click on a tab, and dragging it, give the keyboard bac
   }
 });
 
+test('an Escape that comes before the menu of the address box leaves the box to be written in', async ({
+  desk,
+}) => {
+  const box = desk.ui.getByRole('combobox', { name: 'Address' });
+  await box.focus();
+  const keepsKeyboard = await box.evaluate((own) => {
+    own.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }));
+    own.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }));
+    return document.activeElement === own;
+  });
+  expect(keepsKeyboard).toBe(true);
+});
+
 test('whoever writes the next address while a page is coming keeps the keyboard', async ({ desk }) => {
   const { ui } = desk;
   const asked = Promise.withResolvers<() => void>();

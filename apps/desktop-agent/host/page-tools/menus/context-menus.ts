@@ -65,14 +65,18 @@ export function connectContextMenus(parts: {
     const { window, state } = frame.view;
     // A frame tells the point only within itself; the menu then opens at the pointer.
     const at = { x: state.bounds.x + x * state.zoom, y: state.bounds.y + y * state.zoom };
-    void runCommand(async () => {
+    // A menu that is open gets the keys itself.
+    const closing = new AbortController();
+    const stop = frame.view.on(
+      'key',
+      ({ type, key }) => type === 'keyDown' && key === 'Escape' && closing.abort(),
+    );
+    const show = async () => {
       const items = itemsFor({ ...request, ...(await checkSpelling(request).catch(() => undefined)) });
-      const isChosen = await shell.menus.popup(items.map(unfailing), {
-        window,
-        ...(!frame.parent && { at }),
-      });
-      if (!isChosen) await putAside?.();
-    });
+      const place = { window, signal: closing.signal, ...(!frame.parent && { at }) };
+      if (!(await shell.menus.popup(items.map(unfailing), place))) await putAside?.();
+    };
+    void runCommand(() => show().finally(stop));
   }
 
   /** A right click beside the tab has taken the keyboard from it, and left it with what was clicked. */

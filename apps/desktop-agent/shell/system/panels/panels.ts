@@ -62,6 +62,7 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
     signal?.addEventListener('abort', close);
     try {
       await page.call(preparePanelKit, PANEL_STYLE, appearance.dark);
+      if (signal?.aborted) return undefined;
       const isThere = receivesTyping ? await page.receiveTyping() : undefined;
       const answering = panel(page, id);
       isThere?.().catch(ignoreGone);

@@ -18,6 +18,8 @@ import { shownTabId } from '../pages/page-chrome.ts';
 import { createAddressSuggester, suggestionRow, withActionRows } from './address-rows.ts';
 
 const BLUR_CLOSE_MS = 120;
+/** Until the menu of a right click is there, at the latest. */
+const MENU_MS = 500;
 const HOME = /^orvanta:\/\/home\/?$/i;
 
 export type AddressBox = ReturnType<typeof createAddressBox>;
@@ -35,6 +37,7 @@ export function createAddressBox(page: PageParts) {
   /** What Enter takes in place of the typed text. */
   let picked: AddressSuggestion | undefined;
   let mayComplete = true;
+  let menuAskedAt = Number.NEGATIVE_INFINITY;
 
   async function refreshAddressSuggestions(): Promise<void> {
     if (document.activeElement !== box) return;
@@ -232,6 +235,9 @@ export function createAddressBox(page: PageParts) {
       picked = rows[list.select(key === 'ArrowDown' ? from + 1 : Math.max(from, 0) - 1)];
     } else if (key === 'Escape') {
       event.stopImmediatePropagation();
+      event.preventDefault();
+      // Meant for the menu, which then doesn't open. An open one gets the key itself.
+      if (event.timeStamp - menuAskedAt < MENU_MS) return;
       endTyping();
       callOffApp();
       showCurrentAddress();
@@ -304,6 +310,9 @@ export function createAddressBox(page: PageParts) {
     rows = [];
     picked = undefined;
     void refreshAddressSuggestions();
+  });
+  listen(box, 'contextmenu', ({ timeStamp }) => {
+    menuAskedAt = timeStamp;
   });
   listen(box, 'paste', joinWrappedAddress);
   listen(box, 'drop', openDroppedLink);
