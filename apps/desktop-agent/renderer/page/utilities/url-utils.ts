@@ -9,9 +9,12 @@ const LOCAL_HOST =
   /^(?:(?:[a-z0-9-]+\.)*localhost|\d{1,3}(?:\.\d{1,3}){3}|(?:[\p{L}\p{M}\p{N}-]+\.)+(?:local|lan|home|internal|home\.arpa)\.?)$/iu;
 /** In any script, and perhaps with the dot that ends a whole name. */
 const DOMAIN = /^(?:[\p{L}\p{M}\p{N}-]+\.)+(?:[\p{L}\p{M}]{2,}|xn--[a-z0-9-]+)\.?$/iu;
-/** "router/", "nas:5000/photos", "[::1]:3000": a box at home, and none of a search engine's business. */
+/**
+ * "router/", "nas:5000/photos", "nas/photos/a.jpg", "[::1]:3000": a box at home, and none of a search engine's business.
+ * "km/h" is none.
+ */
 const OWN_MACHINE =
-  /^(?:(?=[^\s/:]*\p{L})[\p{L}\p{N}-]+(?::\d{2,5}(?=[/?#]|$)|\/$)|\[[\da-f:.]+\](?=[:/?#]|$))/iu;
+  /^(?:(?=[^\s/:]*\p{L})[\p{L}\p{N}-]+(?::\d{2,5}(?=[/?#]|$)|\/$|(?:\/[^\s/?#]+)+\/[^\s/?#]+\.[a-z\d]{2,5}(?=[?#]|$))|\[[\da-f:.]+\](?=[:/?#]|$))/iu;
 /**
  * What precedes the first blank can only be an address: it names a host that nobody writes in a sentence, and more after
  * it than the size of a network.
@@ -29,6 +32,9 @@ const CREDENTIALS_AFTER_SCHEME = /(:\/\/)[^\s/?#@:]*:[^\s/?#]*@/g;
 /** A whole address with a name and a password, which may hold any sign. What stands before a port is no name. */
 const SIGN_IN_ADDRESS =
   /^(?:([a-z][a-z0-9+.-]*:\/\/)[^\s/?#@:]+:(?!\d+(?:[/?#]|$))[\s\S]*@|(?!mailto:|https?:|file:|orvanta:)[^\s/?#@:]+:(?!\d+(?:[/?#]|$))\S*@)(?=[^\s@]+$)/i;
+/** "admin@nas:5000": the name of whoever signs in there. An e-mail address has no port, and "lunch@12:30" names no host. */
+const NAME_BEFORE_HOST =
+  /^[^\s/?#@:]+@(?=(?:\d+(?:\.\d+){3}|\[[\da-f:.]+\]|(?=[^\s/?#@:]*\p{L})[^\s/?#@:]+(?=:))(?::\d{2,5})?(?:[/?#]|$))/iu;
 /** An e-mail address has no password, and "12:30@noon" names no host. */
 const CREDENTIALS_BEFORE_HOST =
   /(^|\s)(?!mailto:)[^\s/?#@:]+:[^\s/?#]*@(?=localhost|\d+(?:\.\d+){3}|(?:[a-z0-9-]+\.)+[a-z]{2,})/gi;
@@ -154,7 +160,8 @@ export function guessesScheme(value: unknown): boolean {
   return !/^https?:/i.test(withWholeScheme(textOf(value))) && /^https:/.test(typedBrowserUrl(value));
 }
 
-function addressWithoutScheme(text: string): string {
+function addressWithoutScheme(typed: string): string {
+  const text = typed.replace(NAME_BEFORE_HOST, '');
   const [authority = ''] = text.split(/[/?#]/, 1);
   const host = authority.replace(/:\d+$/, '');
   if (LOCAL_HOST.test(host) || OWN_MACHINE.test(text)) return `http://${text}`;
