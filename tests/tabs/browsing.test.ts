@@ -97,6 +97,19 @@ test('a page that fails or crashes shows its card, and comes back when it works 
   await card.waitFor({ state: 'hidden' });
   expect(await titles(page)).toHaveLength(2);
 
+  // An address that no tab can open leaves it the page that it has.
+  for (const goBack of [
+    () => page.keyboard.press('Escape'),
+    () => page.getByRole('button', { name: 'Back', exact: true }).click(),
+  ]) {
+    await page.getByRole('combobox', { name: 'Address' }).fill('ftp://nas/photos');
+    await page.getByRole('combobox', { name: 'Address' }).press('Enter');
+    await card.getByText('That address cannot be opened in a tab.').waitFor();
+    await goBack();
+    await card.waitFor({ state: 'hidden' });
+    await selected(page, 'Back again');
+  }
+
   const tab = await tabAt(application, '/flaky');
   void (await tab.context().newCDPSession(tab)).send('Page.crash').catch(() => null);
   await card.getByText('This page stopped working').waitFor();

@@ -22,6 +22,8 @@ export type BrowserLoadFailure =
       readonly reason: string;
       /** The card tells of this navigation, and outlives whatever the page still does in it. */
       readonly navigation?: number;
+      /** The tab never left its page for this address, and can go back to it. */
+      readonly coversPage?: boolean;
     }
   | {
       readonly kind: 'load';

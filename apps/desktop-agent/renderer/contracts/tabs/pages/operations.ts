@@ -191,6 +191,8 @@ export interface LoadFailures {
   showEmbeddedBrowserLoadState(state: Partial<TabState>): void;
   /** Shows whichever card the page's state asks for; false when the page is well. */
   showPageTrouble(state: CommittedPage, fallbackUrl?: string): boolean;
+  /** The page that an address which could not be opened covers: its tab never left it. */
+  coveredPageId(): string | undefined;
   recoverBrowserLoad(action: 'reload' | 'keep-waiting', card: BrowserFallbackCard): Promise<void>;
   showTaskRestoreError(taskId: string, error: unknown): void;
 }

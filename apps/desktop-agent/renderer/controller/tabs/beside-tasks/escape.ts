@@ -25,6 +25,10 @@ export function listenForEscape(page: PageParts): void {
       () => Promise.all([stopLoading(), page.keyboard.toWebPage()]),
     ],
     [() => browser.snapshot().browserLoadFailure?.kind === 'load', stopLoading],
+    [
+      () => page.browser.coveredPageId() !== undefined,
+      () => page.browserNavigation.navigateBrowserPage('back'),
+    ],
     // What stands in place of a page that could not open is the tab's, which stays.
     [
       () => Boolean(browser.snapshot().browserLoadFailure) && !page.browser.taskOwnsBrowserDocument(),

@@ -49,7 +49,8 @@ export function createBrowserNavigation(page: PageParts) {
     const isConversation = showsConversation();
     pageCanGoBack = canGoBack;
     buttons.patch('browser-back', {
-      disabled: isConversation || !(canGoBack || tabs.forNative(activePage() ?? '')),
+      disabled:
+        isConversation || !(canGoBack || page.browser.coveredPageId() || tabs.forNative(activePage() ?? '')),
     });
     buttons.patch('browser-forward', {
       disabled: !(isConversation ? currentTask()?.nativeId : canGoForward),
@@ -73,6 +74,8 @@ export function createBrowserNavigation(page: PageParts) {
       return tabId && page.browser.openExistingBrowserPage(tabId);
     }
     if (!id) return;
+    const coveredId = page.browser.coveredPageId();
+    if (action === 'back' && coveredId) return page.browser.openExistingBrowserPage(coveredId);
     const owner = tabs.forNative(id);
     if (action === 'back' && owner && !pageCanGoBack) return page.browser.openExistingBrowserPage(owner.id);
     page.browser.closeAddressSuggestions();

@@ -85,13 +85,16 @@ export function createLoadFailures(page: PageParts): LoadFailures {
     if (shown?.kind === 'load' && shown.id === id && shown.url === url && isNetworkPhase(shown.phase)) return;
 
     const recovery = state?.authorizationRecovery;
+    // A page that failed by itself comes with its state.
+    const left = state ? undefined : browser.listedPage(id);
+    const coversPage = left !== undefined && left.url !== url;
     setBrowserLoading(false);
     page.browser.setBrowserPanelUrl(url);
     browser.beginEpoch('browserOverlayEpoch');
     browser.patch({
       browserViewSuspendedForOverlay: true,
       browserLoadFailure: {
-        ...{ kind: 'error', id, url, reason },
+        ...{ kind: 'error', id, url, reason, coversPage },
         ...(recovery && { navigation: state.loadState?.navigation }),
       },
     });
@@ -105,7 +108,13 @@ export function createLoadFailures(page: PageParts): LoadFailures {
       allowRetry: !recovery || recovery.onRetry !== undefined,
       ...recovery,
     });
+    if (coversPage) page.browser.updateBrowserNavigationState();
   };
+
+  function coveredPageId(): string | undefined {
+    const { browserLoadFailure: failure } = browser.snapshot();
+    return failure?.kind === 'error' && failure.coversPage && failure.id ? failure.id : undefined;
+  }
 
   function showEmbeddedBrowserLoadState({ id, url: address, loadState }: Partial<TabState>): void {
     if (!id || !loadState?.recoveryRequired || !browser.isPageShown(id)) return;
@@ -170,6 +179,7 @@ export function createLoadFailures(page: PageParts): LoadFailures {
       else showEmbeddedBrowserLoadState(state);
       return Boolean(state.error || state.loadState?.recoveryRequired);
     },
+    coveredPageId,
     recoverBrowserLoad,
     showTaskRestoreError,
   };
