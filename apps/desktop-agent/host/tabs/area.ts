@@ -27,6 +27,7 @@ import { createResourceMonitor } from './memory/resource-monitor.ts';
 import { createResourceSampler } from './memory/resource-sample.ts';
 import { createTabNavigation } from './navigation.ts';
 import { createTabOpening } from './opening.ts';
+import { createPageDialogs } from './page-dialogs.ts';
 import { createPageList } from './page-list.ts';
 import { createPageViews } from './page-views.ts';
 import { createLeftPages, NOTE_LEFT_TEXT } from './session/left-pages.ts';
@@ -177,7 +178,7 @@ export function create(host: Host): HostArea<Tabs> {
   // First of all listeners, so that the others find the record up to date.
   listeners.listen({
     created(tab) {
-      followPage(tab, { ...ground, pageList, navigation, diagnostics, dialogs: shell.dialogs });
+      followPage(tab, { ...ground, pageList, navigation, diagnostics });
       links.routeLinksOf(tab);
       if (tab.internalDocument) return;
       raiseTabEvents(tab, tabEvents(tab.incognito ? tab.partition : ''));
@@ -190,6 +191,7 @@ export function create(host: Host): HostArea<Tabs> {
     },
     partitionUsed: (partition) => followTabDownloads(partition, store),
   });
+  listeners.listen(createPageDialogs(shell.dialogs));
   listeners.listen(history.listener);
   listeners.listen(leftPages.listener);
 

@@ -1,7 +1,6 @@
 import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
 import type { AuthorizationNavigation } from '#shared/tabs/pages.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
-import type { Dialogs, PageDialog, PageDialogAnswer } from '#shell/types/index.ts';
 import type { LifecycleDiagnostics } from '../app/lifecycle-diagnostics.ts';
 import type { HostEvents } from '../bridge/host-events.ts';
 import { ABORTED_LOAD } from './load/load-state.ts';
@@ -19,7 +18,6 @@ export interface PageFollowers {
   readonly listeners: Pick<TabListeners, 'tell'>;
   readonly navigation: Pick<TabNavigation, 'browserPageZoom' | 'navigateBrowserPage'>;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
-  readonly dialogs: Pick<Dialogs, 'message'>;
   readonly diagnostics: Pick<
     LifecycleDiagnostics,
     'captureBrowserLifecycleFailure' | 'logBrowserConsoleError'
@@ -169,7 +167,7 @@ function observeAuthorizationNavigation(tab: Tab, { store, events }: PageFollowe
   });
 }
 
-function followPerson(tab: Tab, { store, navigation, events, dialogs }: PageFollowers): void {
+function followPerson(tab: Tab, { store, navigation, events }: PageFollowers): void {
   const { view } = tab;
   const isSelected = () => store.selectedIn(view.window) === tab;
   let lastInteractionAt = 0;
@@ -182,33 +180,4 @@ function followPerson(tab: Tab, { store, navigation, events, dialogs }: PageFoll
   });
   view.on('zoom-requested', (direction) => void navigation.browserPageZoom(tab, direction).catch(() => {}));
   view.on('step-requested', (direction) => navigation.navigateBrowserPage(tab, direction).catch(() => {}));
-  // A page that nobody looks at must not put a question over another site.
-  view.answerDialog((dialog) => (view.state.visible ? askPerson(tab, dialog, dialogs) : { accept: false }));
-}
-
-/** Shows a page's `alert`, `confirm` or `prompt`, under the name of its site. */
-async function askPerson(
-  { view, currentUrl }: Tab,
-  { kind, message, url, defaultText }: PageDialog,
-  dialogs: PageFollowers['dialogs'],
-): Promise<PageDialogAnswer> {
-  const gone = new AbortController();
-  const offs = [view.on('closed', () => gone.abort()), view.on('crashed', () => gone.abort())];
-  const site = isWebUrl(currentUrl) ? parseWebUrl(url)?.host : undefined;
-  try {
-    const hasChoice = kind !== 'alert';
-    const { button, texts } = await dialogs.message({
-      window: view.window,
-      signal: gone.signal,
-      message: `${site ?? 'This page'} says`,
-      detail: message,
-      buttons: hasChoice ? ['OK', 'Cancel'] : ['OK'],
-      defaultButton: 0,
-      cancelButton: hasChoice ? 1 : 0,
-      ...(kind === 'prompt' && { fields: [{ label: '', value: defaultText }] }),
-    });
-    return { accept: button === 0, ...(texts?.[0] !== undefined && { text: texts[0] }) };
-  } finally {
-    for (const off of offs) off();
-  }
 }

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { createEmitter } from '#shell/engine/emitter.ts';
+import type { MessageBoxOptions, PageDialog, PageDialogAnswer } from '#shell/types/index.ts';
+import { createPageDialogs } from './page-dialogs.ts';
+import type { Tab } from './tab.ts';
+
+test('what a page has said behind another tab is shown once, with its own tab, unless the page has gone', async () => {
+  const said: string[] = [];
+  const { created, shown } = createPageDialogs({
+    async message({ detail = '' }: MessageBoxOptions) {
+      said.push(detail);
+      return { button: 0, checked: false };
+    },
+  });
+  let ask: ((dialog: PageDialog) => PageDialogAnswer | Promise<PageDialogAnswer>) | undefined;
+  const events = createEmitter<{ committed: { mainFrame: boolean } }>();
+  const view = { ...events, state: { visible: false }, answerDialog: (answer: typeof ask) => (ask = answer) };
+  const tab = { view, userVisible: true, currentUrl: 'https://a.example/' } as unknown as Tab;
+  const url = tab.currentUrl;
+  created?.(tab);
+
+  expect(await ask?.({ kind: 'confirm', message: 'Delete it?', defaultText: '', url })).toEqual({
+    accept: false,
+  });
+  await ask?.({ kind: 'alert', message: 'Your time is up', defaultText: '', url });
+  expect(said).toEqual([]);
+  shown?.(tab, { focus: true });
+  shown?.(tab, { focus: true });
+  await ask?.({ kind: 'alert', message: 'Left behind', defaultText: '', url });
+  events.emit('committed', { mainFrame: true });
+  shown?.(tab, { focus: true });
+  expect(said).toEqual(['Your time is up']);
+});

@@ -1,0 +1,57 @@
+// What a page says or asks by `alert`, `confirm` and `prompt`.
+import { isWebUrl } from '#shared/tabs/addresses.ts';
+import { parseWebUrl } from '#shared/web/web-url.ts';
+import type { Dialogs, PageDialog, PageDialogAnswer } from '#shell/types/index.ts';
+import type { Tab } from './tab.ts';
+import type { TabListener } from './tab-listeners.ts';
+
+/**
+ * A page that nobody looks at must not put anything over another site, nor stand still until somebody comes. Its
+ * questions are refused; what it has to say last is shown with its tab.
+ */
+export function createPageDialogs(dialogs: Pick<Dialogs, 'message'>): TabListener {
+  const unseen = new WeakMap<Tab, PageDialog>();
+  return {
+    created(tab) {
+      const { view } = tab;
+      view.on('committed', ({ mainFrame }) => mainFrame && unseen.delete(tab));
+      view.answerDialog((dialog) => {
+        if (view.state.visible) return askPerson(tab, dialog, dialogs);
+        if (dialog.kind === 'alert' && tab.userVisible) unseen.set(tab, dialog);
+        return { accept: false };
+      });
+    },
+    shown(tab) {
+      const dialog = unseen.get(tab);
+      unseen.delete(tab);
+      return dialog && askPerson(tab, dialog, dialogs);
+    },
+  };
+}
+
+/** Shows a page's `alert`, `confirm` or `prompt`, under the name of its site. */
+async function askPerson(
+  { view, currentUrl }: Tab,
+  { kind, message, url, defaultText }: PageDialog,
+  dialogs: Pick<Dialogs, 'message'>,
+): Promise<PageDialogAnswer> {
+  const gone = new AbortController();
+  const offs = [view.on('closed', () => gone.abort()), view.on('crashed', () => gone.abort())];
+  const site = isWebUrl(currentUrl) ? parseWebUrl(url)?.host : undefined;
+  try {
+    const hasChoice = kind !== 'alert';
+    const { button, texts } = await dialogs.message({
+      window: view.window,
+      signal: gone.signal,
+      message: `${site ?? 'This page'} says`,
+      detail: message,
+      buttons: hasChoice ? ['OK', 'Cancel'] : ['OK'],
+      defaultButton: 0,
+      cancelButton: hasChoice ? 1 : 0,
+      ...(kind === 'prompt' && { fields: [{ label: '', value: defaultText }] }),
+    });
+    return { accept: button === 0, ...(texts?.[0] !== undefined && { text: texts[0] }) };
+  } finally {
+    for (const off of offs) off();
+  }
+}
