@@ -100,7 +100,7 @@ export function createTaskInputInteraction(sources: TaskInputInteractionSources)
 
     const messages = transcript.conversationMessages();
     const last = messages.at(-1);
-    if (last?.role !== 'assistant') {
+    if (!last || !givesWay(last)) {
       const execution = task.currentExecution();
       transcript.appendMessage('assistant', text, [], { execution, status: 'needs_input' });
       return;
@@ -115,7 +115,8 @@ export function createTaskInputInteraction(sources: TaskInputInteractionSources)
   function storePrompt(taskId: string, text: string): void {
     sources.outputFor(taskId).store((stored) => {
       const messages = stored.messages ?? [];
-      const before = messages.at(-1)?.role === 'assistant' ? beforePrompt(messages, text) : messages;
+      const last = messages.at(-1);
+      const before = last && givesWay(last) ? beforePrompt(messages, text) : messages;
       const updatedAt = new Date().toISOString();
       return { ...stored, messages: [...before, { role: 'assistant', text }], updatedAt };
     });
@@ -132,6 +133,10 @@ export function createTaskInputInteraction(sources: TaskInputInteractionSources)
 
   return Object.freeze({ open, syncPresentation, syncConversationPrompt, appendAnswer });
 }
+
+/** Whether a question takes the place of the message before it. What was decided stays with its own. */
+const givesWay = ({ role, decision }: { readonly role: string; readonly decision?: unknown }): boolean =>
+  role === 'assistant' && !decision;
 
 /** The messages before the last one, without those at their end that already say the question. */
 function beforePrompt<Message extends { readonly role: string; readonly text: string }>(

@@ -86,3 +86,20 @@ test.each<[string, TaskInputOptions, boolean]>([
   question.close('a');
   await answered;
 });
+
+test.each([
+  ['what was said before it', undefined, ['Which blog?']],
+  ['nothing that was decided', { text: 'Approved' }, ['Publish?', 'Which blog?']],
+])('a question takes the place of %s', (_what, decision, expected) => {
+  let messages: object[] = [{ role: 'assistant', text: 'Publish?', decision }];
+  const transcript = {
+    conversationMessages: () => messages,
+    setConversationMessages: (next: object[]) => (messages = next),
+    appendMessage: (role: string, text: string) => messages.push({ role, text }),
+  };
+  const sources = { task: { currentId: () => 'a', currentExecution: () => null }, transcript };
+  createTaskInputInteraction(sources as unknown as TaskInputInteractionSources).syncConversationPrompt({
+    detail: 'Which blog?',
+  });
+  expect(messages).toMatchObject(expected.map((text) => ({ text })));
+});
