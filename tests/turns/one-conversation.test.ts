@@ -68,8 +68,14 @@ test('two windows and the shortcut add to one conversation in turn, and everybod
 
   await two.locator('#command').fill('And then');
   await expect.poll(() => two.evaluate(() => window.name)).toContain('And then');
-  await two.evaluate(() => void window.orvanBrowser?.closeWindow?.());
-  await expect.poll(() => one.locator('#command').inputValue(), PATIENCE).toBe('And then');
+  // The last keys are still on their way when the window is to close.
+  await two.evaluate(() => {
+    const typeLate = (letter: string, place: number) =>
+      setTimeout(() => document.execCommand('insertText', false, letter), 40 * place);
+    [...' we go'].forEach(typeLate);
+    void window.orvanBrowser?.closeWindow?.();
+  });
+  await expect.poll(() => one.locator('#command').inputValue(), PATIENCE).toBe('And then we go');
 });
 
 test("an agent's form that one window answers is gone from the other, where the agent's answer stands, too", async ({

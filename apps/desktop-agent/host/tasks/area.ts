@@ -3,6 +3,7 @@ import type { ShellWindow } from '#shell/types/index.ts';
 import type { Host, HostArea } from '../area.ts';
 import { boundedIpcArgs } from '../bridge/argument-bounds.ts';
 import type { Tasks } from './contract.ts';
+import { lastKeysTaken } from './last-keys.in-page.ts';
 import { answerTaskSessionMethods, sessionIdOf } from './session-methods.ts';
 import { createTaskNotifier } from './task-notifications.ts';
 import { createTaskSessionStore } from './task-sessions.ts';
@@ -11,6 +12,10 @@ import { createUnsentTexts } from './unsent-texts.ts';
 const MOST_CHARACTERS = 1_000_000;
 /** A data URL of the largest file that can be attached. */
 const LONGEST_FILE = 4_200_000;
+/** Longer than a page takes for a key. */
+const QUIET_MS = 120;
+/** A page that is stuck must not keep its window open. */
+const LONGEST_WAIT_MS = 1500;
 
 export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
   const sessions = createTaskSessionStore();
@@ -28,6 +33,11 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
 
   function tellOfUnsentTexts(window: ShellWindow): void {
     if (!window.state.closed) events.pushToPage(window.page, 'unsentTextsLeft', null);
+  }
+
+  async function takeLastKeys({ page }: ShellWindow): Promise<'close'> {
+    await page.mainFrame.call(lastKeysTaken, [QUIET_MS], { timeoutMs: LONGEST_WAIT_MS }).catch(() => {});
+    return 'close';
   }
 
   async function openTask(taskId: string): Promise<void> {
@@ -80,6 +90,7 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
       }));
       areas.tabs.listen({ listed: unsent.followPages });
       windows.listen({
+        opened: (window) => void window.guardClose(() => takeLastKeys(window)),
         closed(window) {
           sessions.removeWindow(sessionIdOf(window));
           const heir = windows.workspace.current;
