@@ -65,6 +65,8 @@ export interface RecordedStep extends RecordedTarget {
   readonly key?: string;
   /** Of a double click. */
   readonly twice?: true;
+  /** Of Enter that left the text in its field and led to another one, as between the paragraphs of some editors. */
+  readonly nextLine?: true;
   /** Where a drag ends. */
   readonly destination?: RecordedTarget;
   /** These come from the recorder and are never stored. A sensitive step has no value. */

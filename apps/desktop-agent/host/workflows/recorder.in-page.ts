@@ -35,6 +35,8 @@ export function installWorkflowRecorder(
   const LARGEST_ICON_PX = 64;
 
   const pending = new Map<HTMLElement, ReturnType<typeof setTimeout>>();
+  /** What an editor was called before it was written in. Some name an empty paragraph otherwise. */
+  const labels = new WeakMap<Element, string | undefined>();
   /** Fields into which nothing was typed since their text was reported. */
   const reported = new WeakSet<Element>();
   /** The field into which the person last typed, with what was reported of it. */
@@ -43,7 +45,7 @@ export function installWorkflowRecorder(
   let unnamedClick: RecordedStep | null = null;
   /** The last Enter in a field with a text, while nothing was typed after it. */
   let enter: { readonly step: RecordedStep; readonly field: HTMLElement } | null = null;
-  let lastPress: { readonly at: Element; readonly box: DOMRect } | null = null;
+  let lastPress: { readonly at: Element; readonly box: DOMRect; readonly step?: RecordedStep } | null = null;
   let isAfterKey = false;
   let isAfterDrag = false;
   let pointerStart: { readonly event: PointerEvent; readonly end: DragEnd } | null = null;
@@ -92,7 +94,9 @@ export function installWorkflowRecorder(
     // One character too many tells that the text is too long.
     else if (takesText(field)) {
       const formats = field.isContentEditable ? formatsOf(field) : undefined;
-      emit({ action: 'fill', ...describe(field), value: value.slice(0, longestText + 1), formats });
+      const target = describe(field);
+      const label = labels.has(field) ? labels.get(field) : target.label;
+      emit({ action: 'fill', ...target, label, value: value.slice(0, longestText + 1), formats });
       if (field === typedInto?.field) typedInto = { field, text: value, formats: JSON.stringify(formats) };
     }
     // A box that is hidden behind its label is replayed by the click on that.
@@ -125,6 +129,13 @@ export function installWorkflowRecorder(
     enter = null;
   }
 
+  /** In some editors each paragraph is a field of its own: Enter leaves its text there, and leads to the next. */
+  function noteNextLine(at: Element): void {
+    const { step, field } = enter ?? {};
+    if (step && field?.isConnected && textIn(field).trim() && fieldOf(at) !== field)
+      emit({ ...step, nextLine: true });
+  }
+
   /** A click on a nameless icon that emptied the field sent its text, by whatever way: it is reported again as that. */
   function noteSent(): void {
     if (!unnamedClick || !typedInto || textIn(typedInto.field).trim()) return;
@@ -148,10 +159,13 @@ export function installWorkflowRecorder(
     new MutationObserver(listen).observe(document, { childList: true });
   }
 
-  on('beforeinput', () => {
+  on('beforeinput', (_event, at) => {
     noteSent();
+    noteNextLine(at);
     noteEmptied();
     unnamedClick = null;
+    const field = fieldOf(at);
+    if (field?.isContentEditable && !pending.has(field)) labels.set(field, describeAlone(field).label);
   });
 
   on('input', (_event, at) => {
@@ -254,13 +268,25 @@ export function installWorkflowRecorder(
     return (inner && inner !== root && topmostAt({ clientX, clientY } as MouseEvent, inner)) || element;
   }
 
+  /** What isn't a control of the browser's own may be replaced as soon as it has the focus. No click follows then. */
+  function describeBeforeFocus(at: Element): RecordedStep | undefined {
+    const target = clickedAt(at);
+    const mayGiveWay = target.matches('[role], [tabindex]') && !target.matches(`${CONTROLS}, html, body`);
+    return mayGiveWay && !isSensitive(target) ? { action: 'click', ...describe(target) } : undefined;
+  }
+
   on('pointerdown', (event, at) => {
     isAfterKey = false;
-    lastPress = { at, box: at.getBoundingClientRect() };
+    lastPress = { at, box: at.getBoundingClientRect(), step: describeBeforeFocus(at) };
     if (event.button === 0) pointerStart = { event, end: dragEnd(at, event) };
   });
   on('pointercancel', () => (pointerStart = null));
   on('pointerup', (event) => {
+    const { at, step } = lastPress ?? {};
+    if (step && !at?.isConnected) {
+      flush();
+      emit(step);
+    }
     const start = pointerStart;
     pointerStart = null;
     if (!start || nativeDrag || start.event.pointerId !== event.pointerId) return;

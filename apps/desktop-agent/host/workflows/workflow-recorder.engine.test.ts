@@ -41,6 +41,12 @@ const site = await startTestSite({
     )
     .join('')}</main><p id="out"></p>`,
   '/long': `<!doctype html><textarea>${'x'.repeat(3000)}</textarea><select multiple><option>a</option><option>b</option></select>`,
+  '/post': `<!doctype html><button id="new" onclick="fetch('/drafts', { method: 'POST' })">New post</button>
+    <h1 id="title" contenteditable onkeydown="if (event.key === 'Enter') { event.preventDefault(); addLine() }" style="height: 40px"></h1>
+    <p id="start" role="button" tabindex="0" onfocus="addLine()">Write here</p><script>
+    function addLine() { start.outerHTML = '<p id="line" aria-label="Empty" oninput="ariaLabel = id" contenteditable style="height: 40px"></p>'; line.focus(); }</script>`,
+  '/login': `<!doctype html><form method="post" action="/next"><input id="user">
+    <input id="pass" type="password" autocomplete="current-password"><button id="enter">Sign in</button></form>`,
   '/next': '<!doctype html><a id="on" href="/last">On</a>',
 });
 const chat = new WebSocketServer({ port: 0, host: '127.0.0.1' });
@@ -121,6 +127,52 @@ test('a click that made the page send something to its site is recorded as one t
   const { brief, steps } = await stop();
   expect(brief).toEqual(['click #more', 'click #send']);
   expect(steps.slice(1).map(isFinalRecordedAction)).toEqual([false, true]);
+});
+
+test('a post that is kept as a draft from the first click is no message, however one goes on to its text', async () => {
+  const tab = await record(false, '/post');
+  const drafts = () => site.requests.filter(({ url }) => url === '/drafts').length;
+  await point(tab, '#new');
+  await expect.poll(drafts).toBe(1);
+  await point(tab, '#title');
+  await type(tab, ...'a', 'Enter', ...'b');
+  const byKey = await stop();
+  expect(byKey.brief).toEqual([
+    'click #new',
+    'click #title',
+    'fill #title a',
+    'press #title Enter',
+    'fill #line b',
+  ]);
+  expect(byKey.steps.filter(isFinalRecordedAction)).toEqual([]);
+  expect(byKey.steps.slice(-2)).toMatchObject([{ nextLine: true }, { label: 'Empty' }]);
+
+  const other = await record(false, '/post');
+  await point(other, '#title');
+  await type(other, 'a');
+  await point(other, '#start');
+  await type(other, 'b');
+  expect((await stop()).brief).toEqual(['click #title', 'fill #title a', 'click #start', 'fill #line b']);
+});
+
+test('a recording begins behind the sign-in that was shown, too', async () => {
+  const tab = await record(false, '/login');
+  await point(tab, '#user');
+  await type(tab, ...'ada');
+  await point(tab, '#pass');
+  await type(tab, ...'hunter');
+  await point(tab, '#enter');
+  await stage.loaded(`${site.origin}/next`);
+  await expect.poll(() => tab.view.evaluate('typeof __orvanWorkflowRecorderFlush')).toBe('function');
+  await point(tab, '#on');
+  await stage.loaded(`${site.origin}/last`);
+  const { startUrl, steps } = await stop();
+  expect(startUrl).toBe(`${site.origin}/next`);
+  expect(steps.map(({ action, url, selector }) => url ?? `${action} ${selector}`)).toEqual([
+    startUrl,
+    'click #on',
+    `${site.origin}/last`,
+  ]);
 });
 
 test('a nameless icon that empties the text field counts as sending, though no request tells of it', async () => {

@@ -26,6 +26,8 @@ const MAY_SEND: RequestFilter = {
 };
 const READS_OR_COUNTS =
   /(^|[/._-])(graphql|gql|search|suggest\w*|autocomplete|query|track\w*|analytics|telemetry|collect|metrics|logs?|beacons?|rum|stats?)([/._-]|$)/i;
+const SIGN_IN_PATH = /(log|sign)[-_]?in|\b(sso|o?auth2?)\b/i;
+const ENTRIES = ['fill', 'select', 'check', 'drag'] as const;
 /** A frame that shows a dialog, or hangs, answers nothing. */
 const IN_FRAME = { timeoutMs: 3000 };
 
@@ -36,6 +38,8 @@ interface Recording {
   readonly steps: RecordedStep[];
   /** The times of the steps right after which the page told a server something, if only what it reads. */
   readonly told: Set<number>;
+  /** By the time of a click or Enter: how the page then sent something to its own site. */
+  readonly sent: Map<number, { readonly formMethod: string; readonly mayBeDraft: boolean }>;
   /** The one in which it began, and those that the recorded pages opened. */
   readonly tabs: Map<Tab, Off>;
   /** Where the last step was made. */
@@ -64,7 +68,7 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
   }
 
   function listen(recording: Recording, tab: Tab): Off {
-    const { prefix, steps, told } = recording;
+    const { prefix } = recording;
     const offs = [
       tab.view.on('console', ({ message }) => {
         if (!message.startsWith(prefix) || message.length > LONGEST_REPORT) return;
@@ -72,7 +76,7 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
         if (isStep(step)) add(recording, tab, step);
       }),
       partitions.get(tab.view.partition).requests.sent((request) => {
-        if (request.view === tab.view && recording.tab === tab) noteSending(steps, request, told);
+        if (request.view === tab.view && recording.tab === tab) noteSending(recording, request);
       }, MAY_SEND),
       // A page that comes back from the engine's cache of pages is only committed.
       ...(['committed', 'dom-ready'] as const).map((event) =>
@@ -132,7 +136,7 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
       const prefix = `__ORVAN_WORKFLOW_EVENT__${randomUUID()}`;
       const recording: Recording = {
         ...{ prefix, startUrl, tab, steps: visitOf(startUrl) },
-        ...{ told: new Set(), tabs: new Map() },
+        ...{ told: new Set(), sent: new Map(), tabs: new Map() },
       };
       recording.tabs.set(tab, listen(recording, tab));
       active = recording;
@@ -145,20 +149,23 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
       if (!recording) throw new Error('No workflow recording is active.');
       await leave(recording, true);
       if (active === recording) cancel();
-      const { tab, steps } = recording;
+      const { tab, sent } = recording;
+      const shown = withoutSignIn(recording.steps);
+      const steps = withSending(shown, sent);
       const endUrl = tabs.isLive(tab) ? tab.currentUrl : '';
       // One that began on a blank page starts where the person first went.
-      const startUrl = [recording.startUrl, steps[0]?.url ?? '', endUrl].find(isWebUrl) ?? recording.startUrl;
+      const begun = shown === recording.steps ? recording.startUrl : '';
+      const startUrl = [begun, steps[0]?.url ?? '', endUrl].find(isWebUrl) ?? begun;
       return { version: 2, startUrl, endUrl, steps: steps.length > 0 ? steps : visitOf(endUrl) };
     },
   });
 }
 
 /**
- * Marks the step that made the page send something to its own site. Pages also ask with POST for what they show, and
+ * Notes the step that made the page send something to its own site. Pages also ask with POST for what they show, and
  * report what people do: addresses that say so don't count.
  */
-function noteSending(steps: RecordedStep[], { method, url, type }: RequestInfo, told: Set<number>): void {
+function noteSending({ steps, told, sent }: Recording, { method, url, type }: RequestInfo): void {
   const last = steps.at(-1);
   const { action, control, role, pageUrl = '', recordedAt = 0 } = last ?? {};
   const { tag = '', inputType = '' } = control ?? {};
@@ -175,10 +182,41 @@ function noteSending(steps: RecordedStep[], { method, url, type }: RequestInfo, 
   const isOwn = page && asked && isSameSite(page.hostname, asked.hostname);
   const onlyReads = method === 'POST' && READS_OR_COUNTS.test(asked?.pathname ?? '');
   if (type !== 'main-frame' && (!isOwn || onlyReads || role === 'link')) return;
-  steps[steps.length - 1] = {
-    ...last,
-    control: { ...control, submit: true, formMethod: method.toLowerCase() },
-  };
+  const mayBeDraft = action === 'click' && type !== 'main-frame' && method !== 'DELETE';
+  sent.set(recordedAt, { formMethod: method.toLowerCase(), mayBeDraft });
+}
+
+/**
+ * Marks the steps that sent something. Many sites keep a draft as soon as it is begun, and note that a welcome was
+ * closed: before the person wrote anything there was nothing to send. The AI still judges such a click by its name.
+ */
+function withSending(steps: readonly RecordedStep[], sent: Recording['sent']): RecordedStep[] {
+  const firstEntry = steps.findIndex(({ action }) => isOneOf(action, ENTRIES));
+  return steps.map((step, place) => {
+    const { formMethod, mayBeDraft } = sent.get(step.recordedAt ?? 0) ?? {};
+    const opensDraft = mayBeDraft && step.label && place < firstEntry && steps[firstEntry]?.action === 'fill';
+    if (!formMethod || opensDraft) return step;
+    return { ...step, control: { ...step.control, submit: true, formMethod } };
+  });
+}
+
+/**
+ * Nobody has to sign in at each run, and no replay can send a password. So the recording begins on the page that the
+ * person was let in to. Where a run is asked to sign in, it leaves that to them.
+ */
+function withoutSignIn(steps: readonly RecordedStep[]): readonly RecordedStep[] {
+  const isSignIn = ({ control, pageUrl = '' }: RecordedStep) =>
+    /^(current-password|one-time-code)$/.test(control?.autocomplete ?? '') ||
+    SIGN_IN_PATH.test(URL.parse(pageUrl)?.pathname ?? '');
+  const secret = steps.findLastIndex((step) => step.sensitive && isSignIn(step));
+  const letIn = steps.findIndex(({ action }, place) => place > secret && action === 'goto');
+  const next = steps.findIndex(({ action }, place) => place > letIn && action !== 'goto');
+  if (secret < 0 || letIn < 0 || next < 0) return steps;
+  const { pageUrl } = steps[secret] ?? {};
+  const isOther = (step: RecordedStep) =>
+    isOneOf(step.action, ENTRIES) &&
+    (step.control?.autocomplete === 'new-password' || (step.pageUrl !== pageUrl && !isSignIn(step)));
+  return steps.slice(0, letIn).some(isOther) ? steps : steps.slice(next - 1);
 }
 
 const visitOf = (url: string): RecordedStep[] => (isWebUrl(url) ? [{ action: 'goto', url }] : []);
@@ -197,6 +235,11 @@ function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep, told: Rea
   if (step.action === 'click' && reported >= 0) {
     // What a click did may show only afterwards.
     steps[reported] = step;
+    return;
+  }
+  if (step.nextLine) {
+    const place = steps.findLastIndex(({ recordedAt }) => recordedAt === step.recordedAt);
+    if (place >= 0) steps[place] = step;
     return;
   }
   if (step.emptied) {
@@ -223,7 +266,11 @@ function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep, told: Rea
       if (opensByTwo) steps[steps.length - 1] = { ...last, twice: true };
       return;
     }
-    if (step.action === 'fill' && last.pageUrl === step.pageUrl) steps.pop();
+    if (step.action === 'fill' && last.pageUrl === step.pageUrl) {
+      // A replay finds the field as it was before all of it was typed.
+      steps[steps.length - 1] = { ...step, label: last.label };
+      return;
+    }
   }
   if (steps.length < MOST_STEPS) steps.push(step);
 }

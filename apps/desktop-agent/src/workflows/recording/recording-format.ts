@@ -92,6 +92,7 @@ function sanitizeStep(step: JsonRecord): RecordedStep | null {
       checked: action === 'check' ? Boolean(step.checked) : undefined,
       key: action === 'press' ? pressedKey(step.key) : undefined,
       twice: action === 'click' && step.twice === true ? true : undefined,
+      nextLine: action === 'press' && step.nextLine === true ? true : undefined,
     } satisfies EveryMember<Omit<RecordedStep, keyof RecordedTarget | OfOthers>>),
   };
 }
@@ -233,17 +234,18 @@ export function assertRecordingCanBeSaved(value: unknown, analysis: JsonRecord =
 }
 
 /**
- * Whether Enter sent the text of a field with several lines, as in a chat. Where it only began a new line, the person
- * went on with the same text.
+ * What Enter did in a field with several lines. In a chat it sent the text. Where it only began a new line, the person
+ * went on with the same text, or in the next paragraph while this one stayed as it was.
  */
-function sendsText(steps: readonly RecordedStep[], place: number): boolean {
-  const { action, key = 'Enter', selector, frame, control } = steps[place] ?? {};
-  if (action !== 'press' || !/^((Control|Meta)\+)?Enter$/.test(key) || control?.tag === 'input') return false;
+export function enterInText(steps: readonly RecordedStep[], place: number): 'sent' | 'new line' | null {
+  const { action, key = 'Enter', selector, frame, control, nextLine } = steps[place] ?? {};
+  if (action !== 'press' || !/^((Control|Meta)\+)?Enter$/.test(key) || control?.tag === 'input') return null;
   const isOfField = (step: RecordedStep) =>
     step.action === 'fill' && step.selector === selector && step.frame === frame;
   const typed = steps.slice(0, place).findLast(isOfField)?.value?.trim();
+  if (!typed) return null;
   const next = steps.slice(place + 1).find(isOfField)?.value;
-  return Boolean(typed) && (key !== 'Enter' || !next?.trim().startsWith(typed ?? ''));
+  return key === 'Enter' && (nextLine || next?.trim().startsWith(typed)) ? 'new line' : 'sent';
 }
 
 /**
@@ -257,7 +259,7 @@ export function recordingBeforeApproval(
 ): StoredRecording {
   const recording = sanitizeRecording(value);
   const sending = recording.steps.findIndex(
-    (step, place, all) => isFinalRecordedAction(step) || sendsText(all, place),
+    (step, place, all) => isFinalRecordedAction(step) || enterInText(all, place) === 'sent',
   );
   const most = sending < 0 ? recording.steps.length : sending;
   const steps = recording.steps.slice(0, Math.min(most, Math.max(0, Math.floor(Number(safeStepCount)) || 0)));

@@ -3,6 +3,7 @@ import { membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { RecordedTarget, WorkflowRecording } from '#shared/workflows/recording.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
+import { enterInText } from '../recording/recording-format.ts';
 import type { ValidationRecords } from './validation-records.ts';
 
 const MOST_REMEMBERED = 100;
@@ -60,7 +61,9 @@ function analysisFacts(goal: string, { startUrl, endUrl = '', steps }: WorkflowR
       index,
       action: step.action,
       ...describe(step),
-      ...(step.action === 'press' && { key: step.key || 'Enter' }),
+      ...(step.action === 'press' && {
+        key: enterInText(steps, index) === 'new line' ? 'Enter for a new line' : step.key || 'Enter',
+      }),
       ...(step.action === 'drag' && { destination: describe(step.destination ?? {}) }),
     })),
     context: {
