@@ -17,6 +17,7 @@ test.each<[string, number, RecordedStep[]]>([
   ['a chat message is sent', 1, [type('Hi'), enter]],
   ['a second one is sent', 1, [type('Hi'), enter, type('You there?'), enter]],
   ['lines are written', 3, [type('Dear all,'), enter, type('Dear all,\nplease read')]],
+  ['paragraphs are written', 3, [type('Dear all,'), { ...enter, nextLine: true }, type('please read')]],
 ])('where %s, %i steps may run at most, whatever the AI says', (_what, most, steps) => {
   expect(recordingBeforeApproval({ steps }, 99, 'form_fill').steps).toHaveLength(most);
 });

@@ -13,7 +13,10 @@ const verified = { ok: true, result: { answer: 'It works.' }, taskResult: { assi
 async function record(steps: object[]) {
   const idle = <Known extends object>(known: Known) =>
     new Proxy(known, { get: (own, name) => Reflect.get(own, name) ?? (() => undefined) });
-  const seen = { card: null as RecordingCard | null, status: '', told: [] as string[], viewId: 'page' };
+  const seen = {
+    ...{ card: null as RecordingCard | null, status: '', told: [] as string[], viewId: 'page' },
+    mayRecord: true,
+  };
   const replay = vi.fn(async (_signal?: AbortSignal): Promise<object> => verified);
   const request = vi.fn(async (path: string, { signal }: RequestInit) => {
     const reply = path.endsWith('run-recorded')
@@ -24,6 +27,7 @@ async function record(steps: object[]) {
   const features = idle({
     showCard: (card: RecordingCard | null) => Object.assign(seen, { card }),
     setText: (...texts: string[]) => Object.assign(seen, { status: texts.join(': ') }),
+    setRecordCurrentIdle: (mayRecord: boolean) => Object.assign(seen, { mayRecord }),
   });
   vi.stubGlobal('OrvanRenderer', { getFeature: () => features, surfaceState: () => idle({}) });
   vi.stubGlobal('OrvanApi', { request });
@@ -86,9 +90,12 @@ test('a failed test is tried again without asking or saving again, and only on i
     primaryLabel: 'Retry test',
     isBusy: false,
   });
+  expect(seen.mayRecord).toBe(false);
 
   seen.viewId = 'other';
   redraw();
+  // It is saved, so the next one may be recorded here.
+  expect(seen.mayRecord).toBe(true);
   await press();
   expect([seen.card, replay.mock.calls.length]).toEqual([null, 1]);
 

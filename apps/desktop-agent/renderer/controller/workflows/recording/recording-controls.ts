@@ -60,7 +60,6 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     status().setDiscardVisible(recording);
     const menu = feature('browserMoreMenuState');
     menu.setTeachPresentation({ label: TEACH_LABELS[name], recording, workflowControl: name !== 'idle' });
-    menu.setRecordCurrentIdle(name === 'idle');
     feature('taskChatRecording').setTeachPresentation({ recording });
     updateToolbar();
   }
@@ -81,14 +80,20 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
   const placeOf = (viewId: string) => tabs.ownerOfNative(viewId) || viewId;
   const isOnOwnPage = () => phase.name !== 'pending' || phase.place === placeOf(shownPage().browserViewId);
 
+  /** An automation whose test waits for the user in another tab is saved, and keeps nobody from recording the next. */
+  const mayStartAnew = () =>
+    phase.name === 'idle' ||
+    (phase.name === 'pending' && Boolean(phase.savedWorkflowId) && !underWay && !isOnOwnPage());
+
   function renderCard(): void {
+    feature('browserMoreMenuState').setRecordCurrentIdle(mayStartAnew());
     const { directBrowseMode, activeBrowserIncognito, activeBrowserViewId } = browser.snapshot();
     const isOffered = isAvailable && directBrowseMode && isOnOwnPage();
     const place = page.browser.taskOwnsBrowserDocument() ? 'task' : 'ask';
     const isBusy = underWay !== null;
     const wording = isOffered && phase.name !== 'idle' ? cardWording(phase, isBusy) : null;
-    const mayStart =
-      isOffered && !wording && place === 'ask' && !activeBrowserIncognito && activeBrowserViewId;
+    const isAsk = isAvailable && directBrowseMode && place === 'ask' && activeBrowserViewId;
+    const mayStart = isAsk && !activeBrowserIncognito && mayStartAnew();
     window.OrvanRenderer.surfaceState('browserAssistantPanel').patch('browser-assistant-start-recording', {
       hidden: !mayStart,
     });
@@ -310,7 +315,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
       workflowRecordingAvailable: isAvailable,
       workflowRecordingActive: phase.name === 'recording',
       workflowRecordingAwaitingLogin: phase.name === 'teaching',
-      pendingBrowserRecording: phase.name === 'pending',
+      pendingBrowserRecording: phase.name === 'pending' && !mayStartAnew(),
     }),
     async startBrowserWorkflowRecording() {
       if (isAvailable) await page.turns.startNewTask(TEACHING_TASK.taskTitle, '', TEACHING_TASK);
