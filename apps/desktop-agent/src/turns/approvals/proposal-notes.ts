@@ -20,7 +20,7 @@ const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) =
     [refusedNote(proposal), proposal.page === 'has_noted' && PAGE_HAS_NOTED, restNote(proposal)]
       .filter(Boolean)
       .join(' '),
-  replaced: () => 'The earlier proposal was not carried out: a newer one has taken its place.',
+  replaced: () => 'The earlier proposal was not carried out: the task has gone on since.',
   expired: ({ page }) =>
     page === 'pressed'
       ? DONE_BY_PERSON

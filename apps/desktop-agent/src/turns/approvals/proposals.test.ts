@@ -76,6 +76,20 @@ test('a no is final, also after a restart', async () => {
   expect(await stateOf(proposals, approvalToken)).toBe('refused');
 });
 
+test('a page that the next message works on ends what was approved there, and does not have it planned anew', async () => {
+  const proposals = start();
+  const sandboxPlan = { mcpApproval: 'page' } as unknown as SandboxBrowserPlan;
+  const step = testStep('Join with 6 eggs', { plans: { ...testStep('').plans, sandboxPlan } });
+  const { approvalToken } = (await proposals.propose(step)).standing;
+  const reply = proposals.hear('thread-1');
+  const taken = proposals.take(approvalToken);
+  await expect.poll(() => changes.at(-1)?.note).toContain('This waits');
+  reply.isAbout(step.pendingTask);
+  await proposals.withdrawPage('page');
+  reply.end(true);
+  expect([await taken, await stateOf(proposals, approvalToken)]).toEqual([null, 'replaced']);
+});
+
 test('a step takes the place of its like and of what its task had proposed before, and of nothing else', async () => {
   const proposals = start();
   const propose = async (...given: Parameters<Proposals['propose']>) =>

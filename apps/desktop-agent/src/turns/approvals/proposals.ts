@@ -282,11 +282,13 @@ export function createProposals(options: ProposalsOptions): Proposals {
 
   async function end(
     proposal: Proposal,
-    state: Exclude<ProposalState, 'waits' | 'runs'>,
+    ended: Exclude<ProposalState, 'waits' | 'runs'>,
     writeDown: typeof settled = async () => {},
     onPage: 'pressed' | null = null,
   ): Promise<boolean> {
-    const { step } = proposal;
+    const { step, isPressed } = proposal;
+    // What the person has said since is being done, on the same page perhaps. Planning this anew would undo that.
+    const state = isPressed && ended === 'expired' ? 'replaced' : ended;
     if (!enter(proposal, state)) return false;
     const { mcpApproval } = step?.plans.sandboxPlan ?? {};
     const isOver = state === 'refused' || state === 'expired';
