@@ -26,6 +26,12 @@ test.each([
   ['a soft line break', 'one\ntwo', '<p>one two</p>'],
   ['a line break within a cell', 'a<br>b<BR/>c `<br>`', '<p>a<br>\nb<br>\nc <code>&lt;br&gt;</code></p>'],
   ['markup', '<b onclick="x()">hi</b>', '<p>&lt;b onclick=&quot;x()&quot;&gt;hi&lt;/b&gt;</p>'],
+  ['a product', '2*3*4 mg, **2*3*4 mg** and a*b*c', '<p>2*3*4 mg, <strong>2*3*4 mg</strong> and a*b*c</p>'],
+  [
+    'emphasis at and within words',
+    '*one* and the *n*th, これは*重*要',
+    '<p><em>one</em> and the <em>n</em>th, これは<em>重</em>要</p>',
+  ],
   ['file names', 'README.md and main.py', '<p>README.md and main.py</p>'],
   [
     'an address without its scheme',

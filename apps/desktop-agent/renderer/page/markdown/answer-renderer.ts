@@ -1,6 +1,7 @@
 import type { MarkdownIt, MarkdownItOptions, StateCore, StateInline, Token } from 'markdown-it';
 import type { MarkdownGlobal } from '../../contracts/globals/markdown.ts';
 import { normalizeAnswer } from './normalize-answer.ts';
+import { keepStarInWord } from './signs-in-words.ts';
 
 const TABLE_START =
   '<div class="markdown-table-wrap" role="region" aria-label="Comparison table" tabindex="0"><table>';
@@ -31,6 +32,7 @@ function createAnswerEngine(createEngine: (settings: MarkdownItOptions) => Markd
   engine.validateLink = isWebAddress;
   engine.linkify.tlds(BARE_ADDRESS_ENDINGS).set({ fuzzyLink: true, fuzzyEmail: false });
   engine.inline.ruler.before('autolink', 'answer_breaks', breakLine);
+  engine.inline.ruler.before('emphasis', 'answer_stars', keepStarInWord);
   engine.core.ruler.push('answer_links', finishLinks);
   engine.core.ruler.push('answer_checklists', drawCheckboxes);
   Object.assign(engine.renderer.rules, {

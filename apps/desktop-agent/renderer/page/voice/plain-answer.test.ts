@@ -16,6 +16,7 @@ test.each([
 
 test.each([
   ['It is **noon**, _really_, and ***soon, **so** it is***.', 'It is noon, really, and soon, so it is.'],
+  ['これは**重要**です。', 'これは重要です。'],
   ['## Tea\n\n> Pour *slowly*.\n\n- `green`\n- ~~black~~', 'Tea Pour slowly. green black'],
   ['See [the page](https://a.example/b_(c)) or https://a.example/x?y=1.', 'See the page or .'],
   ['| Tea | Minutes |\n| --- | ---: |\n| Green | 2 |', 'Tea, Minutes Green, 2'],

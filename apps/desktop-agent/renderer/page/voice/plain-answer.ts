@@ -1,3 +1,4 @@
+import { SPACED_LETTER } from '../markdown/signs-in-words.ts';
 import { ownFilesInWords } from '../utilities/own-files.ts';
 
 /**
@@ -66,4 +67,7 @@ function withoutMarks(markdown: string, show: (literal: Literal) => string): str
 const trim = (text: string) => text.trim();
 
 /** Emphasis opens before a word and closes behind one. Twice, for one may stand within the other. */
-const PAIRED = /(?<![\p{L}\p{N}\\*_~])(\*{1,3}|_{1,3}|~~)(?=[^\s*_~])([^\n]*?[^\s\\])\1(?![\p{L}\p{N}*_~])/gu;
+const PAIRED = new RegExp(
+  String.raw`(?<!${SPACED_LETTER}|[\\*_~])(\*{1,3}|_{1,3}|~~)(?=[^\s*_~])([^\n]*?[^\s\\])\1(?!${SPACED_LETTER}|[*_~])`,
+  'gu',
+);
