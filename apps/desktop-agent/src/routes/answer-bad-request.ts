@@ -23,9 +23,14 @@ type Members<Payload> = Payload extends { ok: true } ? Omit<Payload, 'ok'> : nev
 /** A route that answers `ok` with what the work gives, and any failure with its own words. */
 export function answerWith<Body, Payload>(
   fallback: string,
-  work: (body: NoInfer<Unchecked<Body>>, rest: string) => Promise<NoInfer<Members<Payload>>>,
+  work: (
+    body: NoInfer<Unchecked<Body>>,
+    rest: string,
+    signal: AbortSignal,
+  ) => Promise<NoInfer<Members<Payload>>>,
 ): Answer<RouteRequest<Body, never>, RouteReply<Payload>> {
   return answerBadRequest(fallback, async (request, reply, rest) => {
-    sendJson(reply as RouteReply, 200, { ok: true, ...(await work(readJsonRequest(request), rest)) });
+    const payload = await work(readJsonRequest(request), rest, request.signal);
+    sendJson(reply as RouteReply, 200, { ok: true, ...payload });
   });
 }

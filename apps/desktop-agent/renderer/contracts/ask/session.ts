@@ -158,6 +158,8 @@ export interface AgentBuilderChat {
   /** Shows a draft's conversation, led by the welcome. */
   showAgentBuilderDraft(draftId: string, messages: readonly { role?: string; text?: string }[]): void;
   runAgentBuilderAssistant(message: string): Promise<void>;
+  /** The draft stays as it was before the message. */
+  stopAgentBuilderAssistant(): void;
 }
 
 /** The view whose conversation is on screen. */

@@ -98,7 +98,11 @@ export interface PersonalAgentsFeature extends Observable<PersonalAgentsState> {
 
   update(fields: Partial<AgentProfile>): Promise<PersonalAgentDraft>;
   /** Has the draft changed as the message says. */
-  turn(message: string, draftId?: string, userMessageId?: string | null): Promise<TaskResult>;
+  turn(
+    message: string,
+    draftId?: string,
+    options?: { readonly userMessageId?: string | null; readonly signal?: AbortSignal },
+  ): Promise<TaskResult>;
   save(fields?: Partial<AgentProfile>): Promise<SavedAgent>;
   preview(message: string, fields?: Partial<AgentProfile>): Promise<unknown>;
   /** False when the user thought better of it. */

@@ -8,6 +8,8 @@ import { askNext, expectTurns, whenWidthChanges, writeOnPress } from '../tasks/c
 import { STILL_LOADING, showOwningTask } from './open-ask.ts';
 
 const HIGHEST = 132;
+const BUILDER_READS_NO_FILES =
+  'The Agent Builder can’t read files. Remove the file, and paste what the agent should know.';
 const STILL_RESTORING = 'That conversation is still restoring. Try again in a moment.';
 
 type Ask = (message: string, options: AskTurnOptions) => unknown;
@@ -91,6 +93,7 @@ export function createAskComposer(page: PageParts) {
     if (page.voiceInput.isBusyFor(field)) return;
     const files = await resolving;
     if (!files || isOvertaken()) return;
+    if (files.length > 0 && isAgentBuilderDraftPage(page)) return refuse(BUILDER_READS_NO_FILES);
     const isLaunch = automation !== null && files.length === 0;
     const ask = isLaunch ? () => page.workflows.launchSavedWorkflow(automation) : await findWhoAnswers();
     if (!ask || isOvertaken()) return;
@@ -147,7 +150,8 @@ export function createAskComposer(page: PageParts) {
   }
 
   function stop(): void {
-    session.stopAssistantGeneration();
+    if (isAgentBuilderDraftPage(page)) session.stopAgentBuilderAssistant();
+    else session.stopAssistantGeneration();
     field?.focus();
   }
 

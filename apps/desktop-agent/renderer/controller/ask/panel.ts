@@ -71,7 +71,7 @@ export function createAskPanel(page: PageParts) {
     feature('browserAssistantPanel').render(
       {
         ...{ thread, viewId },
-        agentName: agentNameForExecution(result?.execution),
+        agentName: isAgentBuilderDraftPage(page) ? 'Agent Builder' : agentNameForExecution(result?.execution),
         pageTitle: view.browserPanelTitle?.textContent ?? '',
         creditActions: needsCredits
           ? page.billing

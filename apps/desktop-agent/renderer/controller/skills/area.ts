@@ -11,8 +11,8 @@ export interface SkillsParts {
 export const skillsArea: ControllerArea<SkillsParts> = {
   parts: { agentPages: createAgentPages },
   localAgents: () => ({
-    personalAgentDraft: ({ message, draftId }, _signal, { userMessageId }) =>
-      feature('personalAgents').turn(message, draftId, userMessageId),
+    personalAgentDraft: ({ message, draftId }, signal, { userMessageId }) =>
+      feature('personalAgents').turn(message, draftId, { userMessageId, signal }),
   }),
   start(page) {
     configurePersonalAgents(page);

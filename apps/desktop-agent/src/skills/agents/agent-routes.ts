@@ -1,4 +1,5 @@
 import { textOf } from '#shared/checks.ts';
+import { withRequestCancellation } from '../../execution/request-cancellation.ts';
 import { answerWith } from '../../routes/answer-bad-request.ts';
 import type { RouteTable } from '../../runtime/route-table.ts';
 import type { AutomationClient } from '../hosted/automation-client.ts';
@@ -71,10 +72,13 @@ export function personalAgentRoutes(tools: {
     'POST /api/personal-agents/draft/update?': answerWith(failed, async ({ draftId, profile }) => ({
       draft: await agents.updateDraft(textOf(draftId), profile),
     })),
-    'POST /api/personal-agents/draft/turn?': answerWith(failed, async ({ draftId, message, mode }) => {
-      await ensureAccess();
-      return agents.turn(textOf(draftId), message, mode);
-    }),
+    'POST /api/personal-agents/draft/turn?': answerWith(
+      failed,
+      async ({ draftId, message, mode }, _rest, signal) => {
+        await ensureAccess();
+        return withRequestCancellation(signal, () => agents.turn(textOf(draftId), message, mode));
+      },
+    ),
     'POST /api/personal-agents/draft/delete?': answerWith(failed, async ({ draftId }) => ({
       removed: await agents.removeDraft(textOf(draftId)),
       drafts: (await agents.list()).drafts,

@@ -92,6 +92,20 @@ test('an agent says why it cannot run, and takes its risk from the skills that a
   });
 });
 
+test('a change that the Agent Builder was stopped at does not come into the draft', async () => {
+  const { newDraft, post, list, service } = await openAgents();
+  const { draftId } = await newDraft();
+  const stop = new AbortController();
+  service.reply('authorPersonalAgentWithAI', () => {
+    stop.abort();
+    return { result: { status: 'ready', message: 'Renamed.', profile: { name: 'Other' } } };
+  });
+  await post('/api/personal-agents/draft/turn', { draftId, message: 'Rename it' }, stop.signal);
+  expect(service.requestsTo('/ai/operations/authorPersonalAgentWithAI')).toHaveLength(1);
+  const messages = [{ text: 'Rename it' }, { text: 'Response stopped at your request.' }];
+  expect(await list()).toMatchObject({ drafts: [{ profile, messages }] });
+});
+
 test('an agent is built, published, installed from the community, answers a turn and is removed', async () => {
   const { ask, list, post, service } = await openAgents();
   const draftId = (await ask('draft')).draft.id;

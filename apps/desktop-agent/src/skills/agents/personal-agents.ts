@@ -16,6 +16,11 @@ import type {
   PersonalAgentDraft,
   SavedAgent,
 } from '#shared/skills/contract.ts';
+import { stoppedAnswer } from '#shared/tasks/stopped-result.ts';
+import {
+  getRequestCancellationSignal,
+  throwIfRequestCancelled,
+} from '../../execution/request-cancellation.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { digest } from '../../hosted/digest.ts';
 import { PERSONAL_AGENT_GONE } from '../agents-and-skills.ts';
@@ -121,16 +126,22 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
           preview: true as const,
         };
       }
-      const reply = await tools.author({
-        message: text,
-        profile,
-        messages: messages.slice(-MESSAGES_FOR_AUTHOR),
-      });
-      if (reply.ok === false) throw new Error(textOf(reply.error) || 'Agent Builder is unavailable.');
-      const draft = await changeDraft(draftId, reply.profile, [
+      const said = (answer: string): BuilderMessage[] => [
         { role: 'user', text, mode: 'build' },
-        { role: 'assistant', text: cleanText(reply.message, LONGEST_MESSAGE), mode: 'build' },
-      ]);
+        { role: 'assistant', text: answer, mode: 'build' },
+      ];
+      const facts = { message: text, profile, messages: messages.slice(-MESSAGES_FOR_AUTHOR) };
+      const reply = await tools.author(facts).catch((failure: unknown) => ({ failure }));
+      // What was asked stays in the conversation. What it would have changed does not come.
+      if (getRequestCancellationSignal()?.aborted) await changeDraft(draftId, {}, said(stoppedAnswer()));
+      throwIfRequestCancelled();
+      if ('failure' in reply) throw reply.failure;
+      if (reply.ok === false) throw new Error(textOf(reply.error) || 'Agent Builder is unavailable.');
+      const draft = await changeDraft(
+        draftId,
+        reply.profile,
+        said(cleanText(reply.message, LONGEST_MESSAGE)),
+      );
       return { status: textOf(reply.status), draft };
     },
 

@@ -1,11 +1,13 @@
 import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import { createStoppedTaskResult, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type { AgentBuilderChat, AskTask } from '../../../contracts/ask/session.ts';
 import { feature } from '../../core/registry.ts';
 import { userMessageIdFor } from '../../core/user-message-id.ts';
 import type { PageThreadSources } from '../conversations/page-threads.ts';
 
+const THREAD = 'agent-builder:';
 const AGENT_BUILDER_ASSISTANT_WELCOME =
   'Tell me what you want this agent to do, who it is for, or how it should behave. Every message you send here updates the Agent Builder details beside this chat, and you can edit those fields directly at any time.';
 
@@ -13,10 +15,22 @@ type DraftMessages = Parameters<AgentBuilderChat['showAgentBuilderDraft']>[1];
 
 /** Beside the Agent Builder, Ask edits the draft of an agent: it runs no agent turn, and saves no task. */
 export function createAgentBuilderChat({ view, threads }: PageThreadSources): AgentBuilderChat {
+  /** Ends every turn that is at work now. */
+  let stopping = new AbortController();
+
+  /** What is typed and not sent stays through a reload of the page. */
+  threads.subscribe(() => {
+    const { threadId, draft } = threads.get(view.viewId());
+    if (threadId.startsWith(THREAD)) sessionStorage.setItem(threadId, draft);
+  });
+
   return {
     showAgentBuilderDraft(draftId, messages) {
-      threads.patch(view.viewId(), {
-        threadId: `agent-builder:${draftId}`,
+      const threadId = THREAD + draftId;
+      const viewId = view.viewId();
+      threads.patch(viewId, {
+        threadId,
+        draft: sessionStorage.getItem(threadId) || threads.get(viewId).draft,
         startedAt: new Date().toISOString(),
         task: null,
         messages: agentBuilderAssistantMessages(messages),
@@ -30,7 +44,7 @@ export function createAgentBuilderChat({ view, threads }: PageThreadSources): Ag
       const viewId = view.viewId();
       const thread = threads.get(viewId);
       const task: AskTask = {
-        id: thread.threadId || `agent-builder:${draftId}`,
+        id: thread.threadId || THREAD + draftId,
         lastTurnId: crypto.randomUUID(),
         revision: 0,
         command: message,
@@ -44,18 +58,21 @@ export function createAgentBuilderChat({ view, threads }: PageThreadSources): Ag
       const answered = (text: string): SavedMessage[] => [...asked, { role: 'assistant', text }];
       threads.patch(viewId, { task, messages: asked });
 
+      const { signal } = stopping;
       try {
-        const result = await agents.turn(
-          message,
-          draftId,
-          userMessageIdFor({ hasMessage: message.trim() !== '' }),
-        );
+        const userMessageId = userMessageIdFor({ hasMessage: message.trim() !== '' });
+        const result = await agents.turn(message, draftId, { userMessageId, signal });
         const displayMessage = result.assistantMessage || 'I updated the draft.';
         const ofDraft = agentBuilderAssistantMessages(agents.snapshot()?.activeDraft?.messages ?? []);
         const status = result.status === 'needs_input' ? 'needs_input' : 'completed';
         const messages = ofDraft.length > 1 ? ofDraft : answered(displayMessage);
         threads.updateTurn(task, { status, result, displayMessage }, messages);
       } catch (failure) {
+        if (signal.aborted) {
+          const stopped = createStoppedTaskResult({ message: stoppedAnswer() });
+          threads.updateTurn(task, { status: 'completed', result: stopped }, answered(stoppedAnswer()));
+          return;
+        }
         const said = errorMessage(failure);
         const result = {
           ok: false,
@@ -68,6 +85,11 @@ export function createAgentBuilderChat({ view, threads }: PageThreadSources): Ag
           answered(said || 'I couldn’t update this agent. Try again.'),
         );
       }
+    },
+
+    stopAgentBuilderAssistant() {
+      stopping.abort();
+      stopping = new AbortController();
     },
   };
 }

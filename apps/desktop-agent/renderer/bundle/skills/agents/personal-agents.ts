@@ -95,12 +95,16 @@ export function createPersonalAgents(): PersonalAgentsFeature {
   }
 
   /** Nothing else can be begun meanwhile. `failure` tells the user what it was that didn't work. */
-  async function runBusy<Result>(failure: string, work: () => Promise<Result>): Promise<Result> {
+  async function runBusy<Result>(
+    failure: string,
+    work: () => Promise<Result>,
+    signal?: AbortSignal,
+  ): Promise<Result> {
     patch({ busy: true, error: '', failure: '' });
     try {
       return await work();
     } catch (reason) {
-      fail(reason, failure);
+      if (!signal?.aborted) fail(reason, failure);
       throw reason;
     } finally {
       patch({ busy: false });
@@ -293,20 +297,25 @@ export function createPersonalAgents(): PersonalAgentsFeature {
         throw reason;
       }
     },
-    turn: (message, draftId = snapshot().activeDraft?.id ?? '', userMessageId = null) =>
-      runBusy('The Agent Builder could not answer', async () => {
-        const { id } = await resolveDraftForBuilder(draftId);
-        const { status, draft } = await queueDraftWrite(() =>
-          page().api.json('/api/personal-agents/draft/turn', {
-            method: 'POST',
-            headers: userMessageId ? { 'x-orvan-user-message-id': userMessageId } : {},
-            body: { draftId: id, message, mode: 'build' },
-          }),
-        );
-        takeDraft(draft);
-        const said = draft.messages.at(-1)?.text || 'I updated the draft.';
-        return builderTurnResult(draft, status === 'ready' ? 'completed' : 'needs_input', said);
-      }),
+    turn: (message, draftId = snapshot().activeDraft?.id ?? '', { userMessageId = null, signal } = {}) =>
+      runBusy(
+        'The Agent Builder could not answer',
+        async () => {
+          const { id } = await resolveDraftForBuilder(draftId);
+          const { status, draft } = await queueDraftWrite(() =>
+            page().api.json('/api/personal-agents/draft/turn', {
+              method: 'POST',
+              headers: userMessageId ? { 'x-orvan-user-message-id': userMessageId } : {},
+              body: { draftId: id, message, mode: 'build' },
+              ...(signal && { signal }),
+            }),
+          );
+          takeDraft(draft);
+          const said = draft.messages.at(-1)?.text || 'I updated the draft.';
+          return builderTurnResult(draft, status === 'ready' ? 'completed' : 'needs_input', said);
+        },
+        signal,
+      ),
     save: (fields) =>
       runBusy('The agent could not be saved', async () => {
         const { id } = await writeChanges(activeDraft(), fields);

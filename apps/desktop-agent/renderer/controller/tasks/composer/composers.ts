@@ -62,7 +62,8 @@ export function wireComposers(page: PageParts): void {
       page.composer.closeComposerAutocomplete();
       void offerActions(field);
     },
-    onAttach: (field) => attachments.openPicker(field),
+    // The Agent Builder reads no files.
+    ...(page.document.kind !== 'agent-builder' && { onAttach: (field) => attachments.openPicker(field) }),
     onPrivate(field) {
       if (field !== view.startInput) return;
       privacy.setDraft(!privacy.isDraft());
