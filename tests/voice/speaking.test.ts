@@ -4,6 +4,7 @@ import { startTestSite } from '#shell/testing/test-site.ts';
 import { answeredPlan, conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
+import { openAddress } from '../skills/agents-page.ts';
 import { speakTo } from './microphone.ts';
 
 const planned = (action: string, task: Record<string, unknown>, effect = 'navigate') => ({
@@ -85,6 +86,36 @@ test('what is said beside a task that waits for an answer is said to that task',
   await speaker.utter();
   const question = expect.stringContaining('approve creating list.txt');
   await expect.poll(() => said(page)).toEqual(['Write a list', question, 'Yes', question]);
+});
+
+test('what is said beside a task is its next message, and a microphone that is open shows everywhere', async ({
+  application,
+  service,
+}) => {
+  const page = await (await application.firstWindow()).page();
+  const speaker = await speakTo(page);
+  service.reply(
+    'planConversationTurn',
+    ({ facts }) => answeredPlan(facts, 'Take 2*3*4 drops.'),
+    ({ facts }) => answeredPlan(facts, 'At one.'),
+  );
+  service.reply('voice.transcription', { result: 'And on Sunday?' });
+  await say(page, 'How many drops?', 'start-command');
+  const first = ['How many drops?', 'Take 2*3*4 drops.'];
+  await expect.poll(() => said(page)).toEqual(first);
+  await page.locator('#followup-voice-mode').click();
+  await speaker.utter();
+  await expect.poll(() => said(page)).toEqual([...first, 'And on Sunday?', 'At one.']);
+  await expect.poll(speaker.answers).toEqual(['At one.']);
+  await page.getByText('Listening for your next question').first().waitFor();
+
+  // Who goes elsewhere is no longer talking to the task.
+  await openAddress(page, 'orvanta://home');
+  await expect.poll(speaker.isHeard).toBe(false);
+  await page.getByRole('button', { name: 'Start a voice conversation' }).click();
+  await expect.poll(speaker.isHeard).toBe(true);
+  await openAddress(page, 'orvanta://preferences/agents');
+  await page.locator('#voice-mode-dock-status').getByText('Listening').waitFor();
 });
 
 test('Auto Browse opens pages, asks about them, and stops when told to', async ({ launch, service }) => {

@@ -74,8 +74,8 @@ export interface VoiceModeController {
   openVoiceMode(options?: { readonly newSession?: boolean; readonly anchor?: HTMLElement | null }): void;
   /** Minimizes the panel. Whatever goes on, goes on. */
   hideVoiceMode(): void;
-  /** Minimizes the panel where a website would lie above it: who is listened to must see that. */
-  makeRoomForWebsite(): void;
+  /** Minimizes the panel where a page of the host would lie above it: who is listened to must see that. */
+  makeRoomForPage(): void;
   endVoiceMode(): void;
   /** Ends it, and lets the user type where it began. */
   returnToPreviousChatFromVoiceMode(): void;

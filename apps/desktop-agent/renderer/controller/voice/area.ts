@@ -24,10 +24,11 @@ export const voiceArea: ControllerArea<VoiceParts> = {
     autoBrowse: createAutoBrowse,
   },
   start(page) {
-    if (page.document.isInternal) return;
+    if (!page.document.isInternal) {
+      offerVoiceMode(page);
+      offerAutoBrowse(page);
+    }
     offerDictation(page);
-    offerVoiceMode(page);
-    offerAutoBrowse(page);
   },
 };
 

@@ -27,6 +27,12 @@ export function offerDictation(page: PageParts): void {
   };
   for (const [surface, id] of BUTTONS)
     page.lifetime.add(surfaceState(surface as 'taskStarter').on(id as 'start-voice', 'click', toggle));
+  page.lifetime.listen(document, 'keydown', (event) => {
+    if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
+    if (!page.voiceInput.isActive()) return;
+    page.voiceInput.stop({ discard: true });
+    event.preventDefault();
+  });
 }
 
 export function createDictation(page: PageParts): VoiceInput {

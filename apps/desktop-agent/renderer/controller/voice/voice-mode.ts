@@ -1,42 +1,90 @@
-import type { DictationEvents } from '../../contracts/voice/voice-input.ts';
+import { isRecord } from '#shared/checks.ts';
+import { createEpoch } from '#shared/epoch.ts';
+import type { ChangeDraft, DictationEvents } from '../../contracts/voice/voice-input.ts';
+import type { VoiceModeState } from '../../contracts/voice/voice-mode.ts';
+import { ownFilesInWords } from '../../page/utilities/own-files.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { askNext } from '../tasks/contract.ts';
 
+const LISTEN_ON = { continueConversation: true, keepPanelState: true, automatic: true };
+
 /** Joins the buttons, keys and events of the page to the spoken conversation. */
 export function offerVoiceMode(page: PageParts): void {
   const { lifetime } = page;
-  const { workspace } = page.stores;
+  const { task, workspace } = page.stores;
   const { surfaceState } = window.OrvanRenderer;
   const controls = surfaceState('voiceMode');
   const isOpen = () => controls.get('voice-mode-panel').hidden === false;
 
-  /** The task beside whose reply field the microphone was opened. */
-  let besideTask: string | null = null;
+  /** The task beside whose reply field the microphone was opened: what is said there is its next message. */
+  let besideTask: { readonly id: string; readonly draft: ChangeDraft | undefined } | undefined;
+  const questions = createEpoch();
 
   /** Two listeners would hear each other's answers. */
   const open = ({ currentTarget }: MouseEvent) => {
     page.autoBrowse.stop();
     const { form: anchor, id } = currentTarget as HTMLButtonElement;
-    besideTask = id === 'followup-voice-mode' ? page.stores.task.snapshot().currentTaskId : null;
     page.voiceMode.openVoiceMode({ newSession: true, anchor });
+    const { currentTaskId } = task.snapshot();
+    besideTask =
+      id === 'followup-voice-mode' && currentTaskId
+        ? { id: currentTaskId, draft: page.unsentText.draftOfTask() }
+        : undefined;
   };
+  const forgetTask = () => {
+    if (besideTask && page.voiceMode.getVoiceModeState() === 'idle') besideTask = undefined;
+  };
+  lifetime.add(controls.subscribe('voice-mode-panel', forgetTask));
 
-  /** A conversation of its own would know nothing of the question that its task has put. */
-  function isReplyToTask(): boolean {
-    if (!besideTask || besideTask !== page.stores.task.snapshot().currentTaskId) return false;
-    const isAsking = Boolean(page.stores.tabs.session(besideTask)?.inlineApproval);
-    return isAsking || feature('proposals').isWaiting(besideTask);
-  }
+  const isBesideTask = () =>
+    besideTask?.id === task.snapshot().currentTaskId && page.browser.selectedTaskStays();
+
+  /** Whether the task has put a question to which its card or its turn wants the answer. */
+  const waitsForAnswer = (taskId: string) =>
+    Boolean(page.stores.tabs.session(taskId)?.inlineApproval) || feature('proposals').isWaiting(taskId);
 
   function heed(text: string): void {
-    if (!isReplyToTask()) return void page.voiceMode.heed(text);
+    if (!besideTask) return void page.voiceMode.heed(text);
+    const { id, draft } = besideTask;
+    const isHere = isBesideTask();
+    if (isHere && !waitsForAnswer(id)) return void askTask(id, text);
     page.voiceMode.endVoiceMode();
-    void askNext(page, text);
+    if (isHere) void askNext(page, text);
+    else draft?.((written) => [written, text].filter(Boolean).join(' '));
+  }
+
+  /** Reads the answer out, and listens again. */
+  async function askTask(taskId: string, text: string): Promise<void> {
+    const { voiceMode } = page;
+    const isLatest = questions.begin();
+    const isStill = (state: VoiceModeState) => isLatest() && voiceMode.getVoiceModeState() === state;
+    voiceMode.renderVoiceModeState('working', { command: text });
+    const result = await askNext(page, text);
+    if (!isStill('working')) return;
+    if (!isRecord(result) || !isBesideTask()) return voiceMode.endVoiceMode();
+    const { display, speech } = page.results.texts.voiceModeSpokenResult(result);
+    const isForButton = waitsForAnswer(taskId);
+    voiceMode.renderVoiceModeState('speaking');
+    voiceMode.speakVoiceMode(isForButton ? ownFilesInWords(display) : speech, {
+      onEnd() {
+        if (!isStill('speaking')) return;
+        if (isForButton || result.status === 'blocked') voiceMode.endVoiceMode();
+        else voiceMode.startVoiceModeListening(LISTEN_ON);
+      },
+    });
+  }
+
+  /** Another task's reply field would seem to be the one that listens. What was said already is kept for its own. */
+  function leaveTask(): void {
+    const state = page.voiceMode.getVoiceModeState();
+    if (besideTask && !isBesideTask() && state !== 'idle' && state !== 'transcribing')
+      page.voiceMode.endVoiceMode();
   }
 
   const openBesidePage = () => {
     page.autoBrowse.stop();
+    besideTask = undefined;
     page.voiceMode.toggleBrowserAssistantVoiceConversation();
   };
 
@@ -44,6 +92,11 @@ export function offerVoiceMode(page: PageParts): void {
   const stopAudio = () => {
     if (page.voiceMode.getVoiceModeState() === 'speaking') page.voiceMode.returnToPreviousChatFromVoiceMode();
     else page.voiceMode.stopVoiceModeSpeech();
+  };
+
+  const makeRoom = () => {
+    leaveTask();
+    page.voiceMode.makeRoomForPage();
   };
 
   for (const end of [
@@ -73,7 +126,12 @@ export function offerVoiceMode(page: PageParts): void {
         return;
       ({ selectedTabId, selectedTabDocumentKind } = now);
       // Only then is it known whether Ask stands beside the page.
-      if (isOpen()) requestAnimationFrame(() => page.voiceMode.makeRoomForWebsite());
+      if (isOpen()) requestAnimationFrame(makeRoom);
+    }),
+  );
+  lifetime.add(
+    task.subscribe(() => {
+      if (besideTask && besideTask.id !== task.snapshot().currentTaskId) leaveTask();
     }),
   );
 
@@ -85,12 +143,9 @@ export function offerVoiceMode(page: PageParts): void {
   lifetime.listen(window, 'resize', () => isOpen() && page.voiceMode.positionVoiceModeCapturePanel());
   // What opens above the panel has taken the key by then; what lies below it must not hear of it.
   lifetime.listen(document, 'keydown', (event) => {
-    if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
-    if (isOpen()) {
-      if (page.voiceMode.isVoiceModeCapture()) page.voiceMode.returnToPreviousChatFromVoiceMode();
-      else page.voiceMode.hideVoiceMode();
-    } else if (page.voiceInput.isActive()) page.voiceInput.stop({ discard: true });
-    else return;
+    if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing || !isOpen()) return;
+    if (page.voiceMode.isVoiceModeCapture()) page.voiceMode.returnToPreviousChatFromVoiceMode();
+    else page.voiceMode.hideVoiceMode();
     event.preventDefault();
   });
 }

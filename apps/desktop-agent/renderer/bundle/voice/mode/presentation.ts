@@ -115,7 +115,8 @@ export function createVoiceModePresentation(): VoiceModePresentationFeature {
         state === 'completed' && options.renderVoiceModeStructuredResult?.(details.result) === true;
       // The card tells what is asked.
       const answers = state === 'approval_required' ? SAY_YES : '';
-      if (!isDrawn) controls.patch('voice-mode-copy', { children: awaitsApproval ? answers : text });
+      const isToldByCard = awaitsApproval && !isIn(state, 'retry', 'error');
+      if (!isDrawn) controls.patch('voice-mode-copy', { children: isToldByCard ? answers : text });
       const { dock = state === 'retry' ? text : status, label } = wording;
       if (!label) {
         controls.patch('voice-mode-dock-status', { children: dock });

@@ -51,12 +51,14 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
   let state: VoiceModeState = 'idle';
   let automatic = false;
   let writeDownAgain: VoiceModeDetails['again'];
-  /** Held while the panel is open over a website, which would lie above it. */
+  /** Held while the panel is open over a page of the host, which would lie above it. */
   let cover: CoverClaim | undefined;
 
   const isHidden = () => controls.get('voice-mode-panel').hidden !== false;
-  const isOverWebsite = () =>
-    stores.workspace.snapshot().selectedTabDocumentKind === 'web' && stores.browser.isBrowserPanelVisible();
+  /** The product's own documents, such as Preferences, are pages of the host like any website. */
+  const isOverPage = () =>
+    isOneOf(stores.workspace.snapshot().selectedTabDocumentKind, ['web', 'internal']) &&
+    stores.browser.isBrowserPanelVisible();
 
   const panel: VoicePanel = {
     ...{ generations, isHidden, show, hide, open, end, listen, render },
@@ -74,7 +76,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     controls.patch('voice-mode-dock', { hidden: true });
     stores.view.app?.classList.toggle('has-assistant-preview', layout.anchor() === null);
     surfaceState('taskStarter').patch('start-voice-mode', { 'aria-expanded': 'true' });
-    if (isOverWebsite() && !ask.isHere()) cover ??= feature('pageCover').claim();
+    if (isOverPage() && !ask.isHere()) cover ??= feature('pageCover').claim();
   }
 
   /** Minimized, the conversation goes on in the dock. */
@@ -212,7 +214,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
   return Object.freeze<VoiceModeController>({
     openVoiceMode: open,
     hideVoiceMode: hide,
-    makeRoomForWebsite: () => !isHidden() && isOverWebsite() && !ask.isHere() && hide(),
+    makeRoomForPage: () => !isHidden() && isOverPage() && !ask.isHere() && hide(),
     endVoiceMode: end,
     returnToPreviousChatFromVoiceMode() {
       const anchor = layout.anchor();
