@@ -25,6 +25,8 @@ type Offered = readonly (MessageAction | false | '' | null)[];
 
 const OPEN_CONNECTIONS = { label: 'Open Connections', action: 'open_integrations', primary: true };
 
+const RETRY = 'Retry';
+
 const offered = (actions: Offered) => actions.filter((action): action is MessageAction => Boolean(action));
 
 /** Null when nothing stands in the way. `surface` names the conversation, unless it is the task's. */
@@ -61,11 +63,17 @@ function connectionRecoveryActions(
     };
     return offered([review ?? OPEN_CONNECTIONS, command && { label: 'Check access again', command }]);
   }
-  if (isSafeToRetry(execution)) return offered([command && { label: 'Retry', command, primary: true }]);
+  if (isSafeToRetry(execution)) return offered([command && retry(command)]);
   const recovery = taskRecoveryForExecution(execution, command);
   const asksForAccess = execution.recovery || needsLogin || reason === 'oauth_restart_required';
   return recovery && asksForAccess ? authorizationRecoveryActions(recovery, execution, openCommand) : null;
 }
+
+export const retry = (command: string): MessageAction => ({ label: RETRY, command, primary: true });
+
+/** What these actions offer to ask again, else the empty text. */
+export const retriedBy = (actions: readonly MessageAction[] = []): string =>
+  textOf(actions.find(({ label, primary }) => label === RETRY && primary)?.command);
 
 /** What may have happened already is never offered again. */
 export function isOutcomeUnknown({ outcomeUnknown, reason }: Execution): boolean {

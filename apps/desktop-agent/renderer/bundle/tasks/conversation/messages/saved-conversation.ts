@@ -2,6 +2,7 @@ import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
+import { retriedBy } from '../../answers/actions/recovery-actions.ts';
 import { fileOfActions } from '../../answers/actions/written-file-actions.ts';
 import { askedStep, askedStepOfCard } from '../../answers/approvals/pending-approval.ts';
 import { historySafeResult } from '../../history/saving/history-safe-result.ts';
@@ -33,6 +34,7 @@ function extrasOf(message: ConversationMessage, redact: Redact) {
     .flatMap((source) => savedSource(source, redact));
   const image = generatedImageReference(message.generatedImage);
   const writtenFile = fileOfActions(message.actions);
+  const retried = retriedBy(message.actions);
   const asked = message.decision ? null : askedStepOfCard(message.actions);
   return {
     ...(trace.length > 0 && { browserActionTrace: trace }),
@@ -52,6 +54,7 @@ function extrasOf(message: ConversationMessage, redact: Redact) {
     ...(message.waitingRunId && { waitingRunId: message.waitingRunId }),
     ...(image && { generatedImage: image }),
     ...(writtenFile && { writtenFile }),
+    ...(retried && { retried: redact(retried) }),
   };
 }
 

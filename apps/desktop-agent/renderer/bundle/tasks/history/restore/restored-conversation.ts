@@ -23,6 +23,7 @@ const SHOWN_WITH_ANSWERS = [
   'askedStep',
   'waitingRunId',
   'writtenFile',
+  'retried',
 ] as const;
 
 /** The saved messages as they are shown again, and complete. Who asks the same twice finds both answers. */

@@ -64,6 +64,18 @@ test('a question goes on offering what can be answered', () => {
   expect(restoredActions(answered, { status: 'working', execution })).toEqual([[], [], []]);
 });
 
+test('each question that failed can be asked again, until it was', () => {
+  const actions = (command: string) => [{ label: 'Retry', command, primary: true }];
+  const failed = (text: string) => [
+    { role: 'user', text },
+    { role: 'assistant', text: 'It failed.', actions: actions(text) },
+  ];
+  const shown = [...failed('One'), ...failed('Two'), { role: 'user', text: 'One' }];
+  const done = { role: 'assistant', text: 'Done.' };
+  const result = { status: 'completed', execution: { ok: true, action: 'read_page' } };
+  expect(restoredActions([...shown, done], result)).toEqual([[], [], [], actions('Two'), [], []]);
+});
+
 /** What each message offers after it was saved and shown again. */
 function restoredActions(shown: readonly object[], result: object): unknown[] {
   const saved = savedConversation(shown as ConversationMessage[]);

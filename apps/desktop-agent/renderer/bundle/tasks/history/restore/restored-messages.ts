@@ -11,6 +11,7 @@ import type {
   TaskRestorePage,
 } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { retry } from '../../answers/actions/recovery-actions.ts';
 import { actionsForFile, writtenFileActions } from '../../answers/actions/written-file-actions.ts';
 import { approvalPreviewUnavailable } from '../../answers/approvals/approval-preview.ts';
 import { askedStepOf, reviewToken } from '../../answers/approvals/pending-approval.ts';
@@ -52,7 +53,7 @@ const REASONS_WITH_ACTIONS: readonly Reason[] = [
 
 /**
  * Draws up the conversation of a restored task. Only its last answer offers what can be done next; all offer their
- * files, and ask for the leave that they still wait for.
+ * files and another try, and ask for the leave that they still wait for.
  */
 export function buildRestoredConversationMessages(
   page: MessagePage,
@@ -93,7 +94,7 @@ export function buildRestoredConversationMessages(
     const ofTask =
       isLast && ofFile.length === 0 && !isLostButShown
         ? actionsOf(result, lastRequest, resultFormat).filter((action) => !isCardShown(action))
-        : [];
+        : openRetry(message, messages.slice(index + 1));
     return conversation.buildConversationMessage(
       role,
       isLast ? textOfLastAnswer(message) : laidOut(text),
@@ -106,6 +107,14 @@ export function buildRestoredConversationMessages(
       },
     );
   });
+}
+
+/** An earlier question that failed can be asked again until it was. */
+function openRetry({ retried }: RestoredMessage, later: readonly RestoredMessage[]): MessageAction[] {
+  const command = textOf(retried);
+  return command && !later.some(({ role, text }) => role === 'user' && text === command)
+    ? [retry(command)]
+    : [];
 }
 
 /** What decides the step that an answer asked leave for, whatever was said after it. */
