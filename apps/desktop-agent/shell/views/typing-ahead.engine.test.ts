@@ -112,6 +112,35 @@ test('a key that leads on takes along what was typed after it, and acts at once 
   expect([await written(window.page), await written(letter)]).toEqual(['a', 'b']);
 });
 
+test('what is typed on the way to a page arrives in the embedded document in which the person wrote', async () => {
+  await using site = await startTestSite({
+    '/field': FIELD,
+    '/framed': '<iframe src="/field" style="position: fixed; inset: 0"></iframe>',
+  });
+  await using core = await startTestCore();
+  const { windows, views, sessions } = { ...core.parts, ...core.internals };
+  const window = await windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  const bounds = { x: 0, y: 300, width: 600, height: 200 };
+  const mail = await views.create({ window, partition: 'web', visible: true, bounds });
+  await Promise.all([window.page.load(`${site.origin}/field`), mail.load(`${site.otherOrigin}/framed`)]);
+  await window.page.setKeyRules([{ key: 'l', control: true, take: 'before-page', leadsAway: true }]);
+  await mail.pointer({ type: 'click', x: 20, y: 10 });
+  await expect.poll(() => mail.state.focused).toBe(true);
+  await window.page.pointer({ type: 'click', x: 20, y: 10 });
+  await expect.poll(() => window.page.state.focused).toBe(true);
+  const press = (key: string, modifiers = 0) =>
+    sessions.session(window.page).send('Input.dispatchKeyEvent', {
+      type: 'keyDown',
+      key,
+      ...(modifiers ? { modifiers, windowsVirtualKeyCode: 76 } : { text: key }),
+    });
+  await press('l', 2);
+  for (const key of 'Dear') await press(key);
+  await mail.receiveTyping();
+  const written = 'frames[0].document.querySelector("input").value';
+  await expect.poll(() => mail.evaluate(written)).toBe('Dear');
+});
+
 test('a view that is hidden while the person types in the page of the window takes no keyboard from there', async () => {
   await using site = await startTestSite({ '/field': FIELD });
   await using core = await startTestCore();

@@ -142,6 +142,7 @@ export async function receiveTyping(
   if (!typing.keepers.has(live)) typing.keepers.set(live, 0);
   await ask(live, keepKeysProgram(KEYBOARD_LIMIT_MS.within));
   const hasKeyboard = onlyKeeps || (await takeKeyboard(live));
+  if (hasKeyboard && !onlyKeeps) await returnToFrame(live);
   if (!isLatest()) return hasKeyboard;
   if (first && hasKeyboard) await pressKey(live, first, 'again');
   const isReady = await getsReady;
@@ -244,6 +245,19 @@ async function ask(live: LiveView, program: string, timeoutMs = PATIENCE_MS): Pr
     frame.evaluate(program, { timeoutMs }).catch(() => undefined),
   );
   return !(await Promise.all(answers)).includes(false);
+}
+
+/** From outside the page its own document gets the keyboard, and gives it back to an embedded one in which was written. */
+async function returnToFrame({ writtenIn, frames, pretendsFocus }: LiveView): Promise<void> {
+  if (!writtenIn || writtenIn.detached || pretendsFocus) return;
+  await frames.main.call(untilFocusIsPlaced, [PATIENCE_MS]).catch(ignoreGone);
+}
+
+/** Runs in the page. */
+async function untilFocusIsPlaced(limitMs: number): Promise<void> {
+  const isFree = () => (document.activeElement ?? document.body) === document.body;
+  for (const end = Date.now() + limitMs; isFree() && Date.now() < end; )
+    await new Promise((resolve) => setTimeout(resolve, 5));
 }
 
 /** A view cannot get it behind a dialog, or in a window that isn't in front. */
