@@ -36,8 +36,8 @@ const inputs = record({
 export const workflowGuides = {
   authorWorkflowWithAI: guide({
     purpose: `Turn the instructions into a workflow of at most twelve steps, each of them one of skills. When no skill fits, say
-unsupported, and in message that the person can record the steps in the browser instead. When something is missing,
-say needs_input and ask in message. It runs only when the person presses Run: when they want it to start by itself, at a
+unsupported, and in message that the person can record the steps in the browser instead. recordedSteps are what they showed
+there: words can't change them, so say what to show anew. When something is missing, say needs_input and ask in message. It runs only when the person presses Run: when they want it to start by itself, at a
 time or on an occasion, plan what it does then, and say in message that they have to press Run.`,
     form: record({
       status: choice('ready', 'needs_input', 'unsupported'),

@@ -12,6 +12,7 @@ import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { digest } from '../../hosted/digest.ts';
 import type { SkillsForWorkflows } from '../../skills/contract.ts';
 import type { WorkflowLibrary } from '../library/library.ts';
+import { recordedWorkflowFacts } from '../recording/recording-format.ts';
 
 const DRAFT_LIFETIME_MS = 3_600_000;
 const MOST_DRAFTS = 30;
@@ -91,6 +92,7 @@ export function createWorkflowAuthoring({ ai, library, skills, now = Date.now }:
       currentWorkflow: current && {
         ...pick(current, ['name', 'inputs', 'steps']),
         instructions: current.authoring?.instructions || current.instructions || current.command,
+        ...(current.recording && { recordedSteps: recordedWorkflowFacts(current).steps }),
       },
       skills: registry.skills.map((skill) => pick(skill, SKILL_FACTS)),
     });

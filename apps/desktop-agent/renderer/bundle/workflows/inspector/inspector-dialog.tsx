@@ -23,6 +23,10 @@ import './inspector.css';
 export const NEW_AUTOMATION: InspectedWorkflow = { source: 'new', name: 'New automation' };
 export const workflowInspector = () => feature('workflowInspector');
 
+const HELP =
+  'Describe the outcome, apps, filters, rules, and output. For example: “Compare teams instead of individuals” or “Use the last completed sprint.” Review changes to update the executable steps. Connections are checked when you run.';
+const RECORDED_HELP =
+  'The browser steps stay as you showed them: to change those, record them again. What you describe here is done by the actions of your apps instead.';
 const NO_STEPS: StepView = {
   title: 'No steps yet',
   detail: 'Describe what you want below, then review the generated steps.',
@@ -62,6 +66,7 @@ function WorkflowInspectorDialog({ inspection }: { readonly inspection: Inspecti
   const isOwn = workflow.source === 'user';
   /** There is nothing to show, test or save before its steps are planned. */
   const isNew = workflow.source === 'new' && !shownDraft;
+  const isRecorded = Boolean(workflow.recording) && !shownDraft;
   const isCompact = isUnrecordedUserWorkflow(workflow) && !shownDraft;
   const isBlocked = command.trim() === '' || isReviewing;
   const isUnchanged = isOwn && command.trim() === instruction && !draft;
@@ -118,6 +123,7 @@ function WorkflowInspectorDialog({ inspection }: { readonly inspection: Inspecti
           )}
         </summary>
         <div>
+          {isRecorded && <small>{RECORDED_HELP}</small>}
           <textarea
             ref={editor}
             className="ui-field"
@@ -128,11 +134,7 @@ function WorkflowInspectorDialog({ inspection }: { readonly inspection: Inspecti
             value={command}
             onInput={(event) => inspection.changeCommand(event.currentTarget.value)}
           />
-          <small>
-            Describe the outcome, apps, filters, rules, and output. For example: “Compare teams instead of
-            individuals” or “Use the last completed sprint.” Review changes to update the executable steps.
-            Connections are checked when you run.
-          </small>
+          {!isRecorded && <small>{HELP}</small>}
           <div className="ui-actions">
             <div role="status">{status}</div>
             <Button
