@@ -76,6 +76,14 @@ test.each([
   expect(page.kept).toEqual(kept);
 });
 
+test('asks again for a missing connection, and tries nothing before', async () => {
+  const reason = 'integration_setup_required';
+  const page = openRecovery([{ status: 'needs_input', pending: { type: reason } }]);
+  const execution = { workflowRunId: 'r', reason } as const;
+  await page.restorePendingWorkflowApproval({ status: 'needs_input', execution }, 'task');
+  expect([page.asked, page.kept]).toEqual([['/api/workflow-runs/r'], ['needs_input']]);
+});
+
 test('leaves a run to the question that its task still asks', async () => {
   const page = openRecovery([{ status: 'needs_input', pending: { type: SIGN_IN } }]);
   page.session.isAsked = true;

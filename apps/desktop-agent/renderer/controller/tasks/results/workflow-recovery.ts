@@ -24,6 +24,12 @@ export interface WorkflowRecoverySources {
 }
 
 const POLL_MS = 2_000;
+const CONNECTION = 'integration_setup_required';
+const lacksConnection = ({ status, pending }: WorkflowRun) =>
+  status === 'needs_input' && pending?.type === CONNECTION;
+/** Jira has a set-up of its own. */
+const missingConnection = (execution: TaskResult['execution']) =>
+  execution?.pendingIntegration ?? membersOf(execution?.run?.pending).integration;
 const STILL_RUNNING =
   'This automation hasn’t returned a result yet. I’m checking its status and will show the result here.';
 const INTERRUPTED = 'This automation was interrupted. Open it under Tasks to go on where it stopped.';
@@ -61,8 +67,7 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
 
   async function restoreJiraWorkflowRun({ execution }: TaskResult, taskId: string): Promise<void> {
     const runId = textOf(execution?.workflowRunId);
-    const integration = execution?.pendingIntegration ?? membersOf(execution?.run?.pending).integration;
-    if (!runId || integration !== 'jira') return;
+    if (!runId || missingConnection(execution) !== 'jira') return;
     const isCurrent = begin(taskId);
     const isGoing = ({ status }: WorkflowRun) => status === 'running' || status === 'pending';
     try {
@@ -87,7 +92,9 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
   async function restorePendingWorkflowApproval(result: TaskResult, taskId: string): Promise<void> {
     const { execution, status } = result;
     const isWaiting =
-      status === 'needs_input' && isOneOf(execution?.reason, ['approval', ...RESUMABLE_STOPS]);
+      status === 'needs_input' &&
+      missingConnection(execution) !== 'jira' &&
+      isOneOf(execution?.reason, ['approval', CONNECTION, ...RESUMABLE_STOPS]);
     const latest = isWaiting ? textOf(execution?.workflowRunId) : '';
     const earlier = new Set(sources.waitingRuns().filter((runId) => runId !== latest));
     // A turn that still works asks for what it needs, and ends with this.
@@ -116,7 +123,8 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
     if (isCurrent() && isResumable(run)) run = await resume(runId);
     // A run that the resumption has brought to its end has a result to show, too.
     const hasEnded = run.status === 'completed' || run.status === 'failed';
-    if (!isCurrent() || !(hasEnded || run.status === 'needs_approval' || isResumable(run))) return;
+    const asksAgain = run.status === 'needs_approval' || isResumable(run) || lacksConnection(run);
+    if (!isCurrent() || !(hasEnded || asksAgain)) return;
     await decide(run, taskId, isCurrent);
   }
 
