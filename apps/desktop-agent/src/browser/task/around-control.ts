@@ -150,9 +150,12 @@ function receiversIn(parts: readonly Part[]): ReadonlySet<Part> {
   for (const part of parts) {
     const text = part.text?.trim();
     if (isFieldRole(part.role)) {
-      for (const one of found) receivers.add(one);
+      const isForThem = TO.test(part.name ?? '');
+      // Where all stands side by side, the letter itself may be among them.
+      const isMixed = !isForThem && found.length > 1 && isInside(part, (one) => one === group);
+      if (!isMixed) for (const one of found) receivers.add(one);
       found = [];
-      if (!TO.test(part.name ?? '')) group = null;
+      if (!isForThem) group = null;
       continue;
     }
     if (!text || part.role === 'columnheader' || isInside(part, ({ role }) => isFieldRole(role))) continue;

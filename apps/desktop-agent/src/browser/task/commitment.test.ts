@@ -236,6 +236,11 @@ test.each([
     'To: Mara Lind\nBo Ek',
   ],
   [
+    'beside a letter that is only read',
+    '- text: To\n  - generic: Mara Lind\n  - generic: See you at noon\n  - textbox "Reply"',
+    '',
+  ],
+  [
     'above a letter that is only read',
     `- generic:
     - text: To
