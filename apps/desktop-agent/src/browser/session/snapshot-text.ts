@@ -65,6 +65,9 @@ export function focusedReference(snapshot: string): string | null {
 export const isChosen = (line: string): boolean =>
   / \[(?:pressed|selected|checked)\]/.test(partsOf(line).attributes ?? '');
 
+/** Whether it shows what opens from it, such as its menu. */
+export const isOpen = (line: string): boolean => partsOf(line).attributes?.includes('[expanded]') === true;
+
 /** The same page wherever the focus is, which the person moves by any click. */
 export const withoutFocus = (snapshot: string): string => snapshot.replace(/ \[(?:active|focused)\]/g, '');
 

@@ -3,6 +3,7 @@ import {
   indentationOf,
   isChosen,
   isFieldRole,
+  isOpen,
   parseSnapshotLine,
   type SnapshotNode,
 } from '../session/snapshot-text.ts';
@@ -13,6 +14,7 @@ interface Part extends SnapshotNode {
   readonly above: Part | null;
   readonly inside: Part[];
   readonly isChosen: boolean;
+  readonly isOpen: boolean;
 }
 
 /** What holds one thing of a list. */
@@ -73,10 +75,15 @@ interface Around {
 /** What the parts say in which the control lies, the nearest first. */
 function lookAround(snapshot: string, control: string): Around[] {
   const parts = partsOf(snapshot);
-  const pressed = parts.find(({ reference }) => reference === control);
+  const own = parts.find(({ reference }) => reference === control);
+  const menu = own && menuOf(own);
+  const opener = menu && openerOf(menu, parts);
+  const pressed = opener ?? menu ?? own;
   const labels = new Set(parts.flatMap(({ role, name }) => (isFieldRole(role) && name ? [name.trim()] : [])));
   const around: Around[] = [];
   for (let part = pressed?.above; part; part = part.above) {
+    // Only the thing in which it lies says what a menu is for that nothing shows to have opened.
+    if (menu && !opener && !ITEMS.has(part.role)) continue;
     const text = linesOf(part, pressed!, labels).join('\n');
     around.push({
       text,
@@ -85,6 +92,20 @@ function lookAround(snapshot: string, control: string): Around[] {
     });
   }
   return around;
+}
+
+function menuOf(part: Part): Part | null {
+  let menu = part.above;
+  while (menu && menu.role !== 'menu') menu = menu.above;
+  return menu;
+}
+
+/** What a menu is about is what its button stands beside, and not what else it offers. */
+function openerOf(menu: Part, parts: readonly Part[]): Part | null {
+  const open = parts.filter((part) => part.isOpen && !isInside(part, (one) => one === menu));
+  const ofItems = open.filter((part) => isWithin(part, ITEMS) && !isWithin(part, ELSEWHERE));
+  const [opener, ...others] = ofItems.length > 0 ? ofItems : open;
+  return others.length === 0 ? (opener ?? null) : null;
 }
 
 /**
@@ -209,7 +230,7 @@ function partsOf(snapshot: string): Part[] {
     if (!node) continue;
     const depth = indentationOf(line);
     while (above && above.depth >= depth) above = above.above;
-    const part: Part = { ...node, depth, above, inside: [], isChosen: isChosen(line) };
+    const part: Part = { ...node, depth, above, inside: [], isChosen: isChosen(line), isOpen: isOpen(line) };
     above?.inside.push(part);
     parts.push(part);
     above = part;

@@ -185,6 +185,24 @@ test('the card of a booking shows what is chosen without any field, and its pric
   expect(pricesBeside(snapshot, 'e11')).toBe('€75');
 });
 
+const NOTES = `- list:
+  - listitem:
+    - text: Eggs
+    - button "More"
+  - listitem:
+    - text: Butter
+    - button "More" [expanded]
+- menu:
+  - menuitem "Rename"
+  - menuitem "Delete" [ref=e1]`;
+
+test.each([
+  ['what its button stands beside', NOTES, 'Butter'],
+  ['nothing, where no button shows that it has opened it', NOTES.replace(' [expanded]', ''), ''],
+])('the card of a press in a menu tells %s', (_, snapshot, shown) => {
+  expect(pressSummary(snapshot, 'e1')).toBe(shown);
+});
+
 const MAIL = `- main [ref=e1]:
   - heading "New message" [ref=e2]
   - table [ref=e3]:
