@@ -4,11 +4,11 @@ import type { ActionButton } from '../../../contracts/tasks/conversation/convers
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { askNext } from '../follow-ups.ts';
-import { hasPendingTurn, isTurnWorking } from '../pending-turn.ts';
+import { hasPendingTurn } from '../pending-turn.ts';
 import { captureOutcome } from './decided-outcome.ts';
 import { showDecision, withSavedDecision } from './decided-proposals.ts';
 
-const SAVED_CHECK_MS = 50;
+const TURN_CHECK_MS = 50;
 
 /** Makes what the approve buttons of the conversation do. */
 export function createApproval(page: PageParts, outputCommandFromDetails: () => string) {
@@ -30,14 +30,14 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
     };
   }
 
-  /** Shows the task at work, as soon as the answer that asked has been saved. A turn that works shows itself. */
+  /** Shows the task at work, as soon as no turn does that: the last answer may still be written or saved. */
   function beginStep(taskId: string, approvalToken: string, isShown: () => boolean): () => void {
     let end: (() => void) | undefined;
     let isOver = false;
 
     function show(): void {
-      if (isOver || isTurnWorking(page, taskId)) return;
-      if (hasPendingTurn(page, taskId)) page.schedulePageTimeout(show, SAVED_CHECK_MS);
+      if (isOver) return;
+      if (hasPendingTurn(page, taskId)) page.schedulePageTimeout(show, TURN_CHECK_MS);
       else end = showStep(taskId, approvalToken, isShown);
     }
 
