@@ -51,6 +51,12 @@ test('the product’s own pages open in their tabs, lead to each other, and have
   await address.press('Enter');
   const preferences = await vi.waitFor(() => documentAt(application, 'preferences'));
   await preferences.getByRole('heading', { name: 'Account access' }).waitFor();
+
+  await go(preferences, 'orvanta://agents/builder/draft-0');
+  await selected('Agent Builder');
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  await selected('Account access');
+  await expect.poll(() => address.inputValue()).toBe('orvanta://preferences?section=account');
 });
 
 test('a document takes neither its former tab from a website nor the address box from whoever types', async ({

@@ -3,6 +3,7 @@ import type { AuthorizationNavigation } from '#shared/tabs/pages.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { LifecycleDiagnostics } from '../app/lifecycle-diagnostics.ts';
 import type { HostEvents } from '../bridge/host-events.ts';
+import type { InternalDocuments } from './internal/internal-documents.ts';
 import { ABORTED_LOAD } from './load/load-state.ts';
 import { browserNavigationFailureIsCurrent, leaveSourceView, type TabNavigation } from './navigation.ts';
 import type { PageList } from './page-list.ts';
@@ -16,6 +17,7 @@ export interface PageFollowers {
   readonly store: TabLookup;
   readonly pageList: PageList;
   readonly listeners: Pick<TabListeners, 'tell'>;
+  readonly internalDocuments: Pick<InternalDocuments, 'loadedFrom'>;
   readonly navigation: Pick<TabNavigation, 'browserPageZoom' | 'navigateBrowserPage'>;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
   readonly diagnostics: Pick<
@@ -34,7 +36,7 @@ export function followPage(tab: Tab, parts: PageFollowers): void {
   followPerson(tab, parts);
 }
 
-function followNavigations(tab: Tab, { pageList, listeners }: PageFollowers): void {
+function followNavigations(tab: Tab, { pageList, listeners, internalDocuments }: PageFollowers): void {
   const { view, loadState } = tab;
   let method = '';
   /** Why the page on screen could not open. Whoever gives up the next one is told so again. */
@@ -77,12 +79,22 @@ function followNavigations(tab: Tab, { pageList, listeners }: PageFollowers): vo
     if (!loadState.acceptsCommit(url)) return;
     tab.navigationUrl = url;
     tab.lastLoadError = null;
+    showOwnDocument(url);
     handleNavigation({ httpStatus });
   });
   view.on('history', () => pageList.emitState(tab));
   view.on('navigated-in-page', ({ mainFrame }) => {
     if (mainFrame && loadState.isCurrentDocument()) handleNavigation({});
   });
+
+  /** Back and Forward lead from one of the application's own pages to another. */
+  function showOwnDocument(url: string): void {
+    const document = tab.internalDocument && internalDocuments.loadedFrom(url);
+    if (!document || document.loadUrl === tab.internalDocument?.loadUrl) return;
+    tab.internalDocument = document;
+    tab.displayUrl = document.displayUrl;
+    tab.displayTitle = document.title;
+  }
 
   function handleNavigation(response: { readonly httpStatus?: number }): void {
     const url = tab.currentUrl;

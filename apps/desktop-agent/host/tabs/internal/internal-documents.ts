@@ -2,11 +2,14 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 
 import {
+  agentBuilderDocument,
   type InternalAddress,
   internalDocumentQuery,
   isPreferencesRoute,
   isPreferencesSection,
   parseInternalTabUrl,
+  preferencesDestination,
+  preferencesDocument,
 } from '#shared/tabs/internal-documents.ts';
 import type { PageScript, PageView, ViewOptions } from '#shell/types/index.ts';
 import { frontendSurfaceUrl, isFrontendAddress } from '../../bridge/frontend-origin.ts';
@@ -29,6 +32,8 @@ export interface InternalDocuments {
   resolve(url: string): InternalDocument | undefined;
   /** Whether this is what the view of an internal document loads. */
   isInternalTabDocumentUrl(url: string): boolean;
+  /** Which of them a view has loaded from this address. */
+  loadedFrom(url: string): InternalDocument | undefined;
   /** How the view of such a document differs from a website's. */
   viewOptions(document: InternalDocument): Omit<ViewOptions, 'window' | 'bounds' | 'visible'>;
   /** False when the page has not become safe to show in time. Fails when its navigation does. */
@@ -68,9 +73,20 @@ export function createInternalDocuments(parts: {
     );
   }
 
+  function loadedFrom(loadUrl: string): InternalDocument | undefined {
+    if (!isInternalTabDocumentUrl(loadUrl)) return undefined;
+    const query = new URL(loadUrl).searchParams;
+    const draftId = query.get('draft');
+    const address = draftId
+      ? agentBuilderDocument(draftId)
+      : preferencesDocument(preferencesDestination(query.get('route'), query.get('section')));
+    return { ...address, loadUrl };
+  }
+
   return Object.freeze({
     resolve,
     isInternalTabDocumentUrl,
+    loadedFrom,
     viewOptions: ({ kind }: InternalDocument) => ({
       background: parts.background(),
       ...(kind === 'passwords'
