@@ -55,21 +55,24 @@ export function createTabTearOffController(parts: {
 
   function begin(start: TearOffStart): boolean {
     if (current) return false;
-    const drag: Drag = { ...start, targets: tabDropTargets(start.source), sourceLeft: false };
+    const drag: Drag = { ...start, targets: tabDropTargets(start), sourceLeft: false };
     current = drag;
     drag.following = follow(drag).catch(parts.warn);
     return true;
   }
 
-  async function tabDropTargets(source: ShellWindow): Promise<DropTarget[]> {
-    const shown = workspace.workspaceWindows.filter(({ state }) => state.visible && !state.minimized);
-    const targets = shown.map(async (window) => {
+  /** From front to back: the window that is dragged out of has just been pressed, though not yet heard of as focused. */
+  async function tabDropTargets({ source, stripRect }: TearOffStart): Promise<DropTarget[]> {
+    const others = workspace.workspaceWindows.filter(
+      (window) => window !== source && window.state.visible && !window.state.minimized,
+    );
+    const targets = others.map(async (window) => {
       const strip = await window.page.mainFrame.call(readStripRect, []).catch(() => null);
       const rect = stripScreenRect(window.state.contentBounds, strip);
-      const bounds = edgesOf(window.state.bounds);
-      return rect ? [{ windowId: window.id, rect, bounds, source: window === source }] : [];
+      return rect ? [{ windowId: window.id, rect, bounds: edgesOf(window.state.bounds), source: false }] : [];
     });
-    return (await Promise.all(targets)).flat();
+    const own = { windowId: source.id, rect: stripRect, bounds: edgesOf(source.state.bounds), source: true };
+    return [own, ...(await Promise.all(targets)).flat()];
   }
 
   async function follow(drag: Drag): Promise<void> {
