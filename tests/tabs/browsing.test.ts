@@ -76,6 +76,7 @@ test('a page that fails or crashes shows its card, and comes back when it works 
 }) => {
   let isUp = false;
   await using site = await startTestSite({
+    '/dead': (request) => void request.socket.destroy(),
     '/flaky': (request, response) => {
       if (!isUp) return void request.socket.destroy();
       response.setHeader('content-type', 'text/html');
@@ -109,6 +110,14 @@ test('a page that fails or crashes shows its card, and comes back when it works 
     await card.waitFor({ state: 'hidden' });
     await selected(page, 'Back again');
   }
+  await page.getByRole('combobox', { name: 'Address' }).fill(`${site.origin}/dead`);
+  await page.getByRole('combobox', { name: 'Address' }).press('Enter');
+  await card.getByText('This page could not open inside Orvanta').waitFor();
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  await selected(page, 'Back again');
+  await expect
+    .poll(() => page.evaluate(async () => (await window.orvanBrowser?.getWindowState?.())?.shellFocused))
+    .toBe(false);
 
   const tab = await tabAt(application, '/flaky');
   void (await tab.context().newCDPSession(tab)).send('Page.crash').catch(() => null);

@@ -171,7 +171,9 @@ async function bringPageBack(page: PageParts, state: PageState): Promise<void> {
   const { browserSurface: surface, stores } = page;
   const transition = await surface.begin(surfaceOfPage(page, state)).catch(() => null);
   if (!transition) return;
-  const focus = document.activeElement?.matches('body, #browser-fallback *') ?? true;
+  // The next blank would press a button again that was only clicked, such as Back.
+  const focus =
+    document.activeElement?.matches('body, #browser-fallback *, button:not(:focus-visible)') ?? true;
   const shown = stores.browser.isPageShown(state.id)
     ? await surface.commitNative(transition, state.id, { focus }).catch(() => null)
     : null;
