@@ -9,12 +9,12 @@ const LOCAL_HOST =
   /^(?:(?:[a-z0-9-]+\.)*localhost|\d{1,3}(?:\.\d{1,3}){3}|(?:[\p{L}\p{M}\p{N}-]+\.)+(?:local|lan|home|internal|home\.arpa)\.?)$/iu;
 /** In any script, and perhaps with the dot that ends a whole name. */
 const DOMAIN = /^(?:[\p{L}\p{M}\p{N}-]+\.)+(?:[\p{L}\p{M}]{2,}|xn--[a-z0-9-]+)\.?$/iu;
-/**
- * "router/", "nas:5000/photos", "nas/photos/a.jpg", "[::1]:3000": a box at home, and none of a search engine's business.
- * "km/h" is none.
- */
+/** "router/", "nas:5000/photos", "[::1]:3000": a box at home, and none of a search engine's business. */
 const OWN_MACHINE =
-  /^(?:(?=[^\s/:]*\p{L})[\p{L}\p{N}-]+(?::\d{2,5}(?=[/?#]|$)|\/$|(?:\/[^\s/?#]+)+\/[^\s/?#]+\.[a-z\d]{2,5}(?=[?#]|$))|\[[\da-f:.]+\](?=[:/?#]|$))/iu;
+  /^(?:(?=[^\s/:]*\p{L})[\p{L}\p{N}-]+(?::\d{2,5}(?=[/?#]|$)|\/$)|\[[\da-f:.]+\](?=[:/?#]|$))/iu;
+/** "nas/photos/a.jpg": a file there, or one of a program that somebody writes about. */
+const FILE_ON_OWN_MACHINE =
+  /^(?=[^\s/]*\p{L})[\p{L}\p{N}-]+(?:\/[^\s/?#]+)+\/[^\s/?#]+\.[a-z\d]{2,5}(?=[?#]|$)\S*$/iu;
 /**
  * What precedes the first blank can only be an address: it names a host that nobody writes in a sentence, and more after
  * it than the size of a network.
@@ -77,9 +77,13 @@ export function directBrowserUrl(value: unknown): string {
   return addressWithoutScheme(text) || (signsIn ? webAddress(`http://${text}`) : '');
 }
 
-/** The same for the address box, where an address may have blanks. Elsewhere the words after one say what to do with it. */
+/**
+ * The same for the address box, where an address may have blanks, and a path most likely is one. Elsewhere the words after
+ * an address say what to do with it.
+ */
 export function typedBrowserUrl(value: unknown): string {
-  return directBrowserUrl(withEncodedBlanks(textOf(value)));
+  const text = withEncodedBlanks(textOf(value));
+  return directBrowserUrl(text) || (FILE_ON_OWN_MACHINE.test(text) ? `http://${text}` : '');
 }
 
 function withEncodedBlanks(text: string): string {
