@@ -41,7 +41,7 @@ export function resultText(
 function authorizationText(
   execution: TaskResult['execution'],
   said: string,
-  { state, service }: AuthorizationRecovery,
+  { state, service, authorization }: AuthorizationRecovery,
 ): string {
   if (state === 'restart') {
     return said || `Continue with ${service} to generate a fresh authorization request.`;
@@ -54,6 +54,8 @@ function authorizationText(
         : brandText('the {{BRAND_NAME}} tab');
     return `Authorize ${service} in ${place} using the verification code shown here. Then return to this task and choose “I’ve authorized”.`;
   }
+  // An app that was disconnected is connected again first, and what was approved has not been sent.
+  if (said && !authorization && execution?.source === 'connected_provider') return said;
   const wanted = execution?.loginService || 'this service';
   if (execution?.workflowRunId) return `Connect ${wanted} to continue. The automation waits for it.`;
   return `Connect ${wanted} to continue. After authorizing access, return here and tell me when you’re done.`;

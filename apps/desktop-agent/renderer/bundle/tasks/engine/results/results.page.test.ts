@@ -50,6 +50,16 @@ it.each<[string, TaskResult, string, string, string[]]>([
     ['Sign in to Jira', 'I’ve signed in'],
   ],
   [
+    'an app that was disconnected',
+    waiting(
+      { needsLogin: true, reason: 'provider_authentication_required', source: 'connected_provider' },
+      { assistantMessage: 'Notes is disconnected, so nothing was sent.' },
+    ),
+    'so nothing was sent.',
+    'Signed in? Reply to continue…',
+    ['Open Connections', 'Check connection'],
+  ],
+  [
     'a missing website',
     waiting({}, { missingFields: ['url_or_query'] }),
     'Which website should I use?',
