@@ -327,9 +327,9 @@ export function createTabNavigation(parts: {
     try {
       if (mode === 'empty-cache-hard') await partitions.get(tab.partition).clearCache();
       else if (mode !== 'normal' && mode !== 'hard') return false;
-      const { returningTitle } = tab;
+      const title = tab.returningTitle || tab.view.state.title;
       beginWithinHistory(tab);
-      tab.returningTitle = returningTitle;
+      tab.returningTitle = title;
       await tab.view.reload({ ignoreCache: true });
       return true;
     } catch {

@@ -206,6 +206,21 @@ test('loads are logged by their site alone, and visits remembered without secret
   await expect.poll(() => [tab.loadState.snapshot().phase, tab.resourceDownloads]).toEqual(['download', 1]);
 });
 
+test('a page that is loaded again while its site is away keeps its name', async () => {
+  const site = await startTestSite({ '/letter': '<title>Letter</title>' });
+  const url = `${site.origin}/letter`;
+  await using stage = await openTestTabs();
+  const { host } = stage;
+  await stage.openWindow();
+  const { id } = await host.create({ url });
+  await stage.loaded(url);
+  await site[Symbol.asyncDispose]();
+  await host.navigate({ id, action: 'reload' });
+  const listed = async () => (await host.listPages()).pages;
+  await expect.poll(listed).toMatchObject([{ url, loading: false, loadState: { phase: 'failed' } }]);
+  expect(await listed()).toMatchObject([{ title: 'Letter' }]);
+});
+
 test('a tab that comes back while its site is away keeps its name, however often it is tried again', async () => {
   const site = await startTestSite({ '/letter': '<title>Letter</title>' });
   const url = `${site.origin}/letter`;
