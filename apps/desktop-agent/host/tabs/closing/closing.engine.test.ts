@@ -63,6 +63,12 @@ test('a conversation that closed with its window can be had back until it is ope
   expect(await closed()).toEqual([sea]);
   inStrips([first, 'tea']);
   expect(await closed()).toEqual([]);
+
+  // Nobody can have it back then, so no other window may take it for its own.
+  inStrips([first, 'tea'], [second, 'sea']);
+  stage.tabs.forgetRecentlyClosed();
+  const { key } = workspace.contextOf(first);
+  expect(Object.keys(JSON.parse(preferences.get('openTaskTabs') ?? ''))).toEqual([key]);
 });
 
 test('the person is asked before a page that objects is closed, once, and no other page holds its tab', async () => {

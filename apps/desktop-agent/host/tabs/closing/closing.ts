@@ -151,7 +151,18 @@ export function createTabClosing(parts: {
       if (!closedTogether(tab, all[index - 1])) entries += 1;
       return entries <= MOST_RECENTLY_CLOSED;
     };
-    session.keepRecentlyClosed(all.filter(isKept));
+    keep(all.filter(isKept));
+  }
+
+  /** The conversations of a window that nobody can open again any more would come back by themselves at a start. */
+  function keep(closed: readonly ClosedTab[]): void {
+    const left = new Set(session.recentlyClosed.flatMap(({ window }) => window?.key ?? []));
+    session.keepRecentlyClosed(closed);
+    for (const { window } of closed) if (window) left.delete(window.key);
+    for (const window of parts.windows()) left.delete(parts.workspace.contextOf(window).key);
+    const conversations = Object.entries(parts.conversations());
+    if (conversations.some(([key]) => left.has(key)))
+      parts.keepConversations(Object.fromEntries(conversations.filter(([key]) => !left.has(key))));
   }
 
   async function release(closed: Tab | MinimizedTabRecord): Promise<void> {
@@ -246,8 +257,8 @@ export function createTabClosing(parts: {
   function reopenRecentlyClosed(window: ShellWindow | undefined, index: number): boolean {
     const closed = closedAtIndex(index);
     if (!closed || !window || window.state.closed) return false;
-    session.keepRecentlyClosed(session.recentlyClosed.filter((other) => other !== closed));
     const snapshot = describe(closed, closedConversations()) ?? closed.snapshot;
+    keep(session.recentlyClosed.filter((other) => other !== closed));
     parts.events.pushToWindow(window, 'orvan-browser:reopen-tab', snapshot);
     return true;
   }
@@ -266,7 +277,7 @@ export function createTabClosing(parts: {
       });
     },
     forgetRecentlyClosed() {
-      session.keepRecentlyClosed([]);
+      keep([]);
       session.commitBrowserSessionTopology();
     },
     reopenRecentlyClosed,
