@@ -82,6 +82,36 @@ test('a window whose own page dies has its tabs and the unsent text again, and a
   expect(site.requests.filter(({ url }) => url === '/news')).toHaveLength(1);
 });
 
+test('a window whose own page dies stays in its Space, whichever another window has gone to', async ({
+  application,
+}) => {
+  await using site = await startTestSite({ '/news': '<title>News</title>' });
+  const window = await application.firstWindow();
+  const page = await window.page();
+  const shown = () =>
+    window
+      .evaluate(() => ({
+        tab: document.querySelector('[role=tab][aria-selected=true]')?.getAttribute('aria-label'),
+        space: document.querySelector<HTMLElement>('.is-active[data-open-space]')?.dataset.openSpace,
+      }))
+      .catch(() => undefined);
+  await window.evaluate(
+    (url) => globalThis.window.orvanBrowser?.create?.({ url, activate: false }),
+    `${site.origin}/news`,
+  );
+  await page.getByRole('tab', { name: 'News' }).click();
+  await expect.poll(shown).toMatchObject({ tab: 'News' });
+  const before = await shown();
+  await window.evaluate(() =>
+    globalThis.window.OrvanApi.json('/api/spaces/active', {
+      method: 'POST',
+      body: { spaceId: 'space-personal' },
+    }),
+  );
+  await window.killPage();
+  await expect.poll(shown).toEqual(before);
+});
+
 test('other launches hand over to the application, running or starting, which keeps its one window', async ({
   application,
   launch,

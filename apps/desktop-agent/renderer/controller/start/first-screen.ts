@@ -1,3 +1,4 @@
+import { spaceOfPage } from '#shared/tabs/pages.ts';
 import { HOME_TAB_ID } from '../../page/workspace/tab-document.ts';
 import type { PageParts } from '../page-parts.ts';
 import { focusOnceUsable } from './focus-once-usable.ts';
@@ -22,6 +23,9 @@ async function showFirstScreen(page: PageParts): Promise<void> {
     // Their places are among the pages.
     await page.browser.refreshOpenBrowserPages();
     await page.tabStrip.restoreTaskTabs();
+    // The Space that was used last may be that of another window.
+    const left = await findSelectedPage(page);
+    if (left && !left.incognito) await page.spaces.beginIn(spaceOfPage(left));
     // The host is about to bring what such a window was made for, unless this page was loaded again.
     if (document.documentElement.dataset.orvantaTabWindow) return void (await showSelectedPage(page));
     // What is restored, and what the user opens first, belongs to the active Space.
