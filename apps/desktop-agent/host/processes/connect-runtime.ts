@@ -31,7 +31,7 @@ export function connectRuntime(host: Host, areas: readonly AreaParts[]): void {
   runtime.link.onLost(bridge.runtime.runtimeExited);
   const restart = createRuntimeRestart({
     runtime,
-    frontend,
+    fill: draggedOut.fill,
     currentWindow: () => workspace.current,
     showError: host.showError,
     quitting: host.quitting,

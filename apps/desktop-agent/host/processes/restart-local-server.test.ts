@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 
 import type { ShellWindow } from '#shell/types/index.ts';
-import type { Frontend } from './frontend.ts';
 import type { LocalRuntime } from './local-runtime.ts';
 import { createRuntimeRestart, type RuntimeRestart } from './restart-local-server.ts';
 
@@ -28,12 +27,9 @@ beforeEach(() => {
       crash = listener;
     },
   };
-  const frontend: Partial<Frontend> = {
-    loadFrontend: (_, { passive = false } = {}) => step(passive ? 'passive UI' : 'UI')(),
-  };
   restart = createRuntimeRestart({
     runtime: runtime as LocalRuntime,
-    frontend: frontend as Frontend,
+    fill: (_, { passive = false } = {}) => step(passive ? 'passive UI' : 'UI')(),
     currentWindow: () => window,
     showError: async (title, message) => void done.push(`${title}: ${message}`),
     quitting: () => quitting,

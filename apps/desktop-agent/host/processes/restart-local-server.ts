@@ -4,7 +4,7 @@ import { errorMessage } from '#shared/coded-error.ts';
 import type { Dialogs, ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../app/host-log.ts';
 import { createCrashLimit } from './crash-limit.ts';
-import type { Frontend } from './frontend.ts';
+import type { FrontendLoad } from './frontend.ts';
 import type { LocalRuntime } from './local-runtime.ts';
 
 export interface RuntimeRestart {
@@ -16,12 +16,13 @@ export interface RuntimeRestart {
 /** Puts another runtime in the place of one that died, and the UI on it. Never fails: the person is told. */
 export function createRuntimeRestart(options: {
   readonly runtime: LocalRuntime;
-  readonly frontend: Frontend;
+  /** Loads the UI into a window again, as that window needs it. */
+  readonly fill: (window: ShellWindow, options?: Pick<FrontendLoad, 'passive'>) => Promise<void>;
   readonly currentWindow: () => ShellWindow | undefined;
   readonly showError: Dialogs['error'];
   readonly quitting: () => boolean;
 }): RuntimeRestart {
-  const { runtime, frontend, currentWindow, showError, quitting } = options;
+  const { runtime, fill, currentWindow, showError, quitting } = options;
   let restarting = false;
   let failure: string | undefined;
   /** The new runtime may die while the UI is still being loaded. */
@@ -54,7 +55,7 @@ export function createRuntimeRestart(options: {
   async function replaceRuntime(): Promise<void> {
     const window = currentWindow();
     // Whatever ends this load, the one onto the new runtime follows.
-    const waiting = window && frontend.loadFrontend(window, { passive: true }).catch(() => {});
+    const waiting = window && fill(window, { passive: true }).catch(() => {});
     await Promise.all([waiting, startAnother()]);
     await runtime.waitUntilReady();
     if (window) await showAgain(window);
@@ -67,7 +68,7 @@ export function createRuntimeRestart(options: {
   async function showAgain(window: ShellWindow, isLastTry = false): Promise<void> {
     if (window.state.closed) return;
     try {
-      await frontend.loadFrontend(window);
+      await fill(window);
     } catch (error) {
       if (!isLastTry) return showAgain(window, true);
       if (!quitting()) void showError(`${BRAND_NAME} could not recover`, errorMessage(error));

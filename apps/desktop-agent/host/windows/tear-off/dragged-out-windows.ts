@@ -1,6 +1,6 @@
 // The windows that are made for a tab or a task that leaves its own.
 import type { Bounds, Screens, ShellWindow } from '#shell/types/index.ts';
-import type { Frontend } from '../../processes/frontend.ts';
+import type { Frontend, FrontendLoad } from '../../processes/frontend.ts';
 import type { ShellWindows } from '../shell-windows.ts';
 import { keepWindowOnDisplay } from '../window-geometry.ts';
 import type { WorkspaceWindows } from '../workspace-windows.ts';
@@ -19,7 +19,7 @@ export interface DraggedOutWindows {
     },
   ): Promise<ShellWindow | undefined>;
   /** Loads the UI into any window again, as that window needs it. */
-  fill(window: ShellWindow): Promise<void>;
+  fill(window: ShellWindow, options?: Pick<FrontendLoad, 'passive'>): Promise<void>;
   bringToFront(window: ShellWindow): Promise<void>;
   /** False for the last window, which is the application's own. */
   isDraggedOutWindow(window: ShellWindow): boolean;
@@ -96,8 +96,8 @@ export function createDraggedOutWindows(parts: {
 
   const isDraggedOutWindow = (window: ShellWindow) =>
     !window.state.closed && draggedOut.has(window) && !isLast(window);
-  const fill = (window: ShellWindow) =>
-    parts.frontend.loadFrontend(window, { tabOnly: isDraggedOutWindow(window) });
+  const fill: DraggedOutWindows['fill'] = (window, options) =>
+    parts.frontend.loadFrontend(window, { ...options, tabOnly: isDraggedOutWindow(window) });
 
   return Object.freeze({
     open,
