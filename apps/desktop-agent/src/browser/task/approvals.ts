@@ -10,10 +10,12 @@ import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts
 import { currentBrowserExecutionOwner } from '../execution-owner.ts';
 import { focusedReference } from '../session/snapshot-text.ts';
 import { holdsText } from '../targets/field-state.ts';
-import { findElement } from '../targets/handles.ts';
-import { commitmentSubject, contentAround, filledFields, reviewedContent } from './commitment.ts';
+import { findElement, releaseHandles } from '../targets/handles.ts';
+import { popupAround } from './around-control.ts';
+import { commitmentSubject, contentAround, filledFields, openedOn, reviewedContent } from './commitment.ts';
 import { runRecord } from './endings.ts';
 import type { Step } from './execute.ts';
+import { awaitClosing } from './forms.in-page.ts';
 import { hasWrittenSince } from './own-words.ts';
 import type { PageHold } from './page-hold.ts';
 import {
@@ -45,6 +47,8 @@ export interface BrowserApproval {
   readonly taskId: string | undefined;
   readonly request: TaskExecution;
   readonly stopWatching: () => void;
+  /** The dialog or menu that has the control. Open again, it may be about another thing. */
+  readonly popup: { isClosed: boolean };
 }
 
 type PausedPlan = Pick<SandboxBrowserPlan, 'mcpApproval'>;
@@ -80,7 +84,8 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
 
   const { message: label } = step.proposal;
   const seen = { ...(step.seen ?? observation), url };
-  const fields = reviewedContent(step, seen);
+  const before = run.lastInput?.seen.document === observation.document ? run.lastInput : null;
+  const fields = reviewedContent(step, seen, step.seen ? '' : openedOn(step, seen, before));
   const sentBefore = task.sentBefore.filter((page) => !isStillShown(page, observation));
   const isNew = ({ label }: { label: string }) => !fields.some((field) => field.label === label);
   const risk = 'state_change';
@@ -114,7 +119,9 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
     },
     sandboxPlan: { ok: true, source: 'playwright_mcp', data: plan },
   };
+  const popup = { isClosed: false };
   approvals.set(token, {
+    popup,
     ...{ page, hold, goal, action, task, step, url, expires },
     cache: run.cache.pending,
     reviewed: observation,
@@ -129,6 +136,7 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
   run.paused = true;
   void hold.barrier.pause(step.requests, end);
   void endWithOwnPress(run, step, (isSame) => void expire(token, isSame));
+  void noteClosing(run, step, popup);
   return request;
 }
 
@@ -154,9 +162,23 @@ async function endWithOwnPress(
   if (control) await hold.barrier.followPresses(control, end);
 }
 
+async function noteClosing(
+  { page, observation: { snapshot } }: BrowserRun,
+  { args: { target = '' } }: Step,
+  popup: BrowserApproval['popup'],
+): Promise<void> {
+  const control = popupAround(snapshot, target) && (await findElement(page, target).catch(() => null));
+  if (!control) return;
+  const isClosed = await control.evaluate(awaitClosing, LIFETIME_MS).catch(() => false);
+  popup.isClosed = isClosed;
+  await releaseHandles([control]);
+}
+
 /** Whether the page still says what the card has shown. What had changed already before that was no part of a choice. */
-export function isAsShown({ step, reviewed }: BrowserApproval, next: Step, now: Observation): boolean {
-  if (step.isSpent || !reviewed.earlier) return true;
+export function isAsShown({ step, reviewed, popup }: BrowserApproval, next: Step, now: Observation): boolean {
+  if (step.isSpent) return true;
+  if (popup.isClosed) return false;
+  if (!reviewed.earlier) return true;
   const isSame = sameBetween(reviewed, now, reviewed.earlier);
   const hasFields = filledFields(step, reviewed).length > 0;
   const [before, shown, is] = [

@@ -23,6 +23,8 @@ const ITEMS = new Set(['listitem', 'row', 'article', 'option', 'treeitem']);
 const ELSEWHERE = new Set(['banner', 'navigation', 'contentinfo', 'search']);
 /** A press in one of these is about nothing outside, unless that has the prices. */
 const WHOLE = new Set([...ELSEWHERE, 'main', 'dialog', 'alertdialog']);
+/** What opens over a page, and is often the same for all things there. */
+const POPUPS = new Set(['dialog', 'alertdialog', 'menu']);
 const CURRENCY = String.raw`(?:\p{Sc}|\b(?:EUR|USD|GBP|CHF|JPY|SEK|NOK|DKK|PLN|CZK)\b|kr|zł|Kč|Ft)`;
 /** A comma after it belongs to the sentence. */
 const AMOUNT = String.raw`\d(?:[\d.,]*\d)?`;
@@ -57,6 +59,17 @@ export function pressSummary(snapshot: string, control: string, hasFields = fals
   // Of what the fields leave out, a day or a number matters, and who gets it, however much stands there.
   const isRemark = text.length <= LONGEST_REMARK && (item !== undefined || /\d/.test(text));
   return hasFields && !isRemark ? addressesOf(text) : text;
+}
+
+/** The one thing of several beside which a control stands. */
+export const itemBeside = (snapshot: string, control: string): string =>
+  lookAround(snapshot, control).find(({ isOne }) => isOne)?.text ?? '';
+
+/** The dialog or menu in which a control lies. */
+export function popupAround(snapshot: string, control: string): string | null {
+  let part = partsOf(snapshot).find(({ reference }) => reference === control) ?? null;
+  while (part && !POPUPS.has(part.role)) part = part.above;
+  return part?.reference ?? null;
 }
 
 /** The nearest ones, which may not change under an approval. */

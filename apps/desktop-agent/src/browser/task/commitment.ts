@@ -2,6 +2,7 @@
 import { textOf } from '#shared/checks.ts';
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import {
+  findNode,
   focusedReference,
   frameOf,
   isFieldRole,
@@ -11,7 +12,7 @@ import {
 } from '../session/snapshot-text.ts';
 import { saysYes } from '../session/tool-arguments.ts';
 import type { FieldStateEntry } from '../targets/field-state.ts';
-import { choicesBeside, itemAround, pressSummary } from './around-control.ts';
+import { choicesBeside, itemAround, itemBeside, popupAround, pressSummary } from './around-control.ts';
 import type { Step } from './execute.ts';
 import type { Observation } from './run-state.ts';
 
@@ -81,16 +82,34 @@ export function describeUnnamed(snapshot: string, reference: string | undefined)
   return item ? `the icon ${quotedName(word)} of ${quotedName(item)}` : null;
 }
 
-/** What is sent, and what it is about where the fields don't tell: the item, or what is ordered at which price. */
-export function reviewedContent(step: Step, seen: SeenPage) {
+/**
+ * What a dialog or menu doesn't say itself: on which thing of the page the press before has opened it. Empty where that
+ * press did something else.
+ */
+export function openedOn(
+  { args }: Step,
+  { snapshot }: Pick<SeenPage, 'snapshot'>,
+  before: LastPress,
+): string {
+  const popup = popupAround(snapshot, usedControl(args, snapshot));
+  if (!popup || !before || findNode(before.seen.snapshot, popup)) return '';
+  return itemBeside(before.seen.snapshot, usedControl(before.step.args, before.seen.snapshot));
+}
+
+type LastPress = { readonly step: Step; readonly seen: Pick<SeenPage, 'snapshot'> } | null;
+
+/**
+ * What is sent, and what it is about where the fields don't tell: the item, or what is ordered at which price. `thing` is
+ * on the page behind.
+ */
+export function reviewedContent(step: Step, seen: SeenPage, thing = '') {
   const fields = filledFields(step, seen);
   const [around, chosen] = contentAround(step, seen, fields.length > 0);
   const told = chosen.split(/\n|: /);
   // Who gets it may stand there once more, with a word beside it: "To ada@example.com Cc".
   const repeats = (line: string) =>
     line.includes('@') && /^\s*\S*\s*$/.test(told.reduce((rest, one) => rest.replace(one, ''), line));
-  const about = around
-    .split('\n')
+  const about = [...(around.includes(thing) ? [] : [thing]), ...around.split('\n')]
     .filter((line) => !told.includes(line) && !repeats(line))
     .join('\n');
   return [

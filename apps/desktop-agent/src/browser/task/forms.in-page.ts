@@ -119,6 +119,21 @@ export function awaitPressOn(control: Node): Promise<string[]> {
   });
 }
 
+/** Waits until nobody can see a control any more, as when its dialog has closed. False when that takes too long. */
+export function awaitClosing(control: Node, patienceMs: number): Promise<boolean> {
+  const STEP_MS = 100;
+  const shown = { opacityProperty: true, visibilityProperty: true };
+  return new Promise((resolve) => {
+    const end = Date.now() + patienceMs;
+    const timer = setInterval(() => {
+      const isClosed = !(control as Element).checkVisibility(shown);
+      if (!isClosed && Date.now() < end) return;
+      clearInterval(timer);
+      resolve(isClosed);
+    }, STEP_MS);
+  });
+}
+
 /** Sends what the page has sent before, as it did. False where no answer came, or the site refused it. */
 export async function sendAgain(request: {
   readonly method: string;

@@ -451,6 +451,28 @@ test('the card of a question that the page asks over its form names what the for
   ]);
 });
 
+test('the card of a question names the thing on which it was opened, and holds for no other', async () => {
+  const remove = '<button onclick="ask.hidden = false">Remove</button>';
+  const html = `<ul><li>report.pdf ${remove}<li>photo.jpg ${remove}</ul>
+    <div role="dialog" aria-label="Sure?" id="ask" hidden><button onclick="sent.dataset.count++">Delete</button></div>
+    <p id="sent" data-count="0"></p>`;
+  const moves = [click('prepare', 'Remove'), click('commit', 'Delete')];
+  await using task = await openTask(html, moves);
+  const paused = await task.run();
+  expect(paused.approvalPreview?.fields).toEqual([{ label: 'On the page', value: 'report.pdf\nSure?' }]);
+  // The page has one dialog for all of them. Its timers run in order.
+  await task.page.evaluate(`new Promise((resolve) => {
+    ask.hidden = true;
+    setTimeout(() => { ask.hidden = false; resolve(); }, 300);
+  })`);
+  expect(await task.approve(paused)).toMatchObject({ reason: 'browser_approval_stale' });
+  expect(await task.sent()).toBe(0);
+
+  await using other = await openTask(html, moves);
+  await other.approve(await other.run());
+  expect(await other.sent()).toBe(1);
+});
+
 test('an approval tells which file is sent', async () => {
   const html = `<input type="file" aria-label="Receipt">${FORM}`;
   await using task = await openTask(html, [click('commit', 'Send')]);
