@@ -1,3 +1,4 @@
+import { isAskedByForm } from '#shared/tasks/asked-by-form.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import type { PageParts } from '../page-parts.ts';
@@ -8,7 +9,8 @@ export function conversationWithResult(
   { status, assistantMessage, execution, message, error }: TaskResult,
 ): ConversationMessage[] {
   const messages = conversation.currentConversationSnapshot();
-  if (status === 'working' || messages.at(-1)?.role === 'assistant') return messages;
+  const isSaid = messages.at(-1)?.role === 'assistant' || isAskedByForm(execution, messages);
+  if (status === 'working' || isSaid) return messages;
   const answer = [assistantMessage, execution?.message, message, error].find(Boolean)?.trim();
   if (!answer) return messages;
   return [...messages, { role: 'assistant', text: conversation.redactSensitiveTaskText(answer) }];

@@ -72,6 +72,11 @@ test('an answer that another window has written grows here without the task bein
   // Told again without a word more, the turn asks something.
   expect(await restoredAfter('working', 'Half of it')).toBe(2);
   expect(await restoredAfter('completed', '')).toBe(3);
+  // What was answered here since is not taken back.
+  const answered = { revision: 1, updatedAt: '2026-01-02', lastTurnId: 'turn' };
+  tabs.setSnapshot('task', answered);
+  await tell({ taskId: 'task', state: { snapshot: { ...answered, updatedAt: '2026-01-01' } } });
+  expect(tabs.get('task')?.snapshot?.updatedAt).toBe('2026-01-02');
   // What stands beside the task stays, and so does the field in which somebody writes.
   expect(restoreTaskHistory).toHaveBeenLastCalledWith(
     'task',

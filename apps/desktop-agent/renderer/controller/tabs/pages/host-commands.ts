@@ -194,7 +194,9 @@ function createTaskStates(page: PageParts) {
     const hasGrown = text !== '' && text !== toldTexts.get(taskId);
     toldTexts.set(taskId, text);
     const isSameTurn = snapshot.lastTurnId === held?.lastTurnId && held?.result?.status === 'working';
-    page.conversationChanges.take(taskId, snapshot);
+    // It is told again when its question changes, and may be what was said before an answer that was given here.
+    const isFormer = !text && String(snapshot.updatedAt) < String(held?.updatedAt);
+    if (!isFormer || snapshot.revision !== held?.revision) page.conversationChanges.take(taskId, snapshot);
     // Since this window follows the turn, it shows the answer grow by itself.
     if (hasGrown && isSameTurn && scopes.current(taskId, 'workspace')) return;
     // It must not take the screen from a page that the user has turned to.

@@ -123,6 +123,14 @@ it('prefers the question that another window still asks, and answers it there', 
   expect(close).toHaveBeenCalledWith('a');
 });
 
+it('goes on by itself with what another window has asked before an automation runs', async () => {
+  const continuation = { kind: 'workflow_inputs', workflowId: 'known', promptKey: 'city' } as const;
+  const options = { title: 'Live', continuation };
+  const { answer, submitTaskInteraction } = await restoreWaiting({ type: 'task-input', options });
+  await answer({ confirmed: true });
+  expect([resumeWorkflowInputs.mock.calls.length, submitTaskInteraction.mock.calls]).toEqual([1, []]);
+});
+
 it('keeps an approval valid that this page itself waits for', async () => {
   const owner = { taskId: 'a', epoch: 0 };
   const pending = { id: 'one', owner, options: {}, resolve: () => undefined };

@@ -82,7 +82,8 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
     isAskedElsewhere: boolean,
   ): void {
     registry.getFeature('taskInput')?.restore(id, options, async (answer) => {
-      if (!isAskedElsewhere) return resumePersistedTaskInput(id, options, answer);
+      // The window that asked may show something else by now, and then would not begin.
+      if (!isAskedElsewhere || canGoOn(options)) return resumePersistedTaskInput(id, options, answer);
       const taken = await host?.submitTaskInteraction?.(id, answer).catch(() => null);
       if (taken?.ok) registry.getFeature('taskInput')?.close(id);
     });

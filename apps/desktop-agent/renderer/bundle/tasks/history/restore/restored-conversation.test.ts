@@ -43,6 +43,12 @@ it.each<[string, string[], TaskResult, string[], TaskTabSnapshot['browserContext
     { ...done, execution: { action: 'mcp_connection_input', mcpConnectionState: { stage: 'url' } } },
     ['?Connect', 'Answer', '?notes.example'],
   ],
+  [
+    'nor does an answered form ask again',
+    ['?Posts', 'Fill in the details.', '?An article'],
+    { ...done, status: 'needs_input', execution: { action: 'workflow_input' } },
+    ['?Posts', 'Fill in the details.', '?An article'],
+  ],
 ])('%s', (_rule, given, result, shown, context = null) => {
   const texts = { redactSensitiveTaskText: String, resultConversationMessage: () => 'Answer' };
   const restored = normalizeRestoredConversationHistory(

@@ -1,4 +1,5 @@
 import { isOneOf, isRecord, listOf, membersOf, pick, textOf } from '#shared/checks.ts';
+import { isAskedByForm } from '#shared/tasks/asked-by-form.ts';
 import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
 import type {
   RestoredConversationTexts,
@@ -78,7 +79,8 @@ function withFinalAnswer(messages: Messages, { status, execution }: TaskResult, 
   // What the connection agent asked first stays its result, however far the conversation has come.
   const isSaid =
     execution?.action === 'mcp_connection_input' && messages.some(({ text }) => text.trim() === answer);
-  const isMissing = status !== 'working' && answer !== '' && messages.at(-1)?.role === 'user' && !isSaid;
+  const isOpen = status !== 'working' && messages.at(-1)?.role === 'user';
+  const isMissing = isOpen && answer !== '' && !isSaid && !isAskedByForm(execution, messages);
   return isMissing ? [...messages, { role: 'assistant', text: answer, actions: [] }] : messages;
 }
 
