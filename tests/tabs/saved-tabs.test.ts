@@ -138,6 +138,8 @@ test('what was filled in and read is there again after the application was kille
   const strip = await (await first.firstWindow()).page();
   await strip.getByRole('tab', { name: 'Letter' }).click();
   const page = await pageAt(first, '/letter');
+  // As somebody who writes there does. A page that is driven like this one tells nobody whether it has the keyboard.
+  await page.mouse.click(600, 400);
   for (const [name, text] of Object.entries({
     who: ' and Ada',
     pass: 'hunter2',
@@ -151,7 +153,9 @@ test('what was filled in and read is there again after the application was kille
   await expect.poll(kept).toMatch(/Dear Sam.*1234/s);
   await strip.getByRole('tab', { name: 'Frame' }).click();
   const framed = await pageAt(first, '/frame');
-  await framed.frameLocator('iframe').locator('textarea').pressSequentially('In a frame');
+  const inFrame = framed.frameLocator('iframe').locator('textarea');
+  await inFrame.click();
+  await inFrame.pressSequentially('In a frame');
   await expect.poll(kept).toContain('In a frame');
   expect(kept()).not.toMatch(/hunter2|mine/);
   await first.kill();

@@ -70,10 +70,11 @@ export function createTabKeyboard({
     try {
       const mayTake = await page.call(isAtRest, []).catch(() => true);
       if (!mayTake) wanted.set(window, page);
-      if (wanted.get(window) !== view || store.selectedIn(window) !== tab) return;
-      // It may have been sent elsewhere meanwhile.
-      if (awaitsDocument(tab)) return await focusTab(tab);
-      await view.receiveTyping();
+      // It may have been given to another tab meanwhile, which then has what was typed.
+      const receiver = store.selectedIn(window);
+      if (!receiver || wanted.get(window) !== receiver.view) return;
+      if (awaitsDocument(receiver)) return await focusTab(receiver);
+      await receiver.view.receiveTyping();
       if (wanted.get(window) === page) await page.receiveTyping();
     } finally {
       decided.resolve();

@@ -25,6 +25,8 @@ export interface KeyboardLoan {
   kept: number;
   /** A page that is put aside meanwhile never hears of the end. */
   readonly until: number;
+  /** They belong to an embedded document, which is just getting the keyboard back. */
+  readonly forFrame?: boolean;
 }
 
 /** The `location` of a key that the host presses again: a letter of the person's has none. */

@@ -22,13 +22,29 @@ export interface SeenPointer {
 }
 
 /** Tells the host what the engine tells nobody: title and icons, the link under the pointer, focus, wishes for a menu. */
-export function observePage(end: IsolatedEnd, channel: string, pointerName: string): void {
+export function observePage(
+  end: IsolatedEnd,
+  channel: string,
+  pointerName: string,
+  keepKeys: () => void,
+): void {
   /** What a pinch by a tenth adds up to. */
   const ZOOM_STEP = 10;
   const report = (message: PageReport) => end.send(channel, message);
+  /** The keyboard went from this document to one that it embeds. */
+  let wasInFrame = false;
 
-  for (const kind of ['focus', 'blur'] as const)
-    end.listen(kind, (event) => event.isTrusted && event.target === window && report({ kind }), true);
+  function move(event: FocusEvent): void {
+    if (!event.isTrusted || event.target !== window) return;
+    const { activeElement } = document;
+    const kind = event.type as 'focus' | 'blur';
+    // From outside the page its own document gets it first, and the host then gives it back to the embedded one.
+    if (kind === 'focus' && wasInFrame && activeElement === document.body) keepKeys();
+    wasInFrame = kind === 'blur' && activeElement?.matches('iframe, frame, object, embed') === true;
+    report({ kind });
+  }
+
+  for (const kind of ['focus', 'blur'] as const) end.listen(kind, move, true);
   if (!end.mainFrame) {
     end.onRewritten(() => document.hasFocus() && report({ kind: 'focus' }));
     keepCaret();
@@ -154,13 +170,21 @@ export function observePage(end: IsolatedEnd, channel: string, pointerName: stri
    */
   function keepCaret(): void {
     let lost: HTMLElement | null = null;
+    end.listen(
+      'focusout',
+      ({ target }) => {
+        const left = target as HTMLElement;
+        lost = left;
+        // The page itself has taken the keyboard from it, and has that still.
+        setTimeout(() => {
+          if (lost === left && document.hasFocus()) lost = null;
+        });
+      },
+      true,
+    );
     end.listen('blur', ({ target }) => {
-      if (target !== window) return;
-      const active = document.activeElement as HTMLElement | null;
-      // It may be told of more than once, and knows its field only the first time.
-      if (active !== document.body) lost = active;
       // Who goes on to another place in the page leaves no field behind.
-      else if (!isPageActive()) lost ??= active;
+      if (target === window && !isPageActive()) lost ??= document.activeElement as HTMLElement | null;
     });
     const goOn = ({ isTrusted }: Event) => {
       if (isTrusted) lost = null;
@@ -168,6 +192,7 @@ export function observePage(end: IsolatedEnd, channel: string, pointerName: stri
     for (const act of ['keydown', 'pointerdown'] as const) end.listen(act, goOn, true);
     end.on(channel, () => {
       if (!lost) return;
+      keepKeys();
       window.focus();
       lost.focus({ preventScroll: true });
     });

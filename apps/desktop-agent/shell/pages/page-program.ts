@@ -54,7 +54,7 @@ export function pageProgram(scripts: readonly PageScript[]): { isolated: string;
       const pageChannels = window === window.top ? ${channels(inPageWorld)} : ${channels(everywhere)};
       const end = (${createIsolatedEnd})(${JSON.stringify(names)}, pageChannels, ${createValueCodec});
       (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)}, ${JSON.stringify(names.keyboardLoan)}, ${PRESSED_AGAIN}, ${shortcutKey});
-      (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)});
+      (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)}, () => { ${KEEP_KEYS_FOR_FRAME} });
       (${markPastPasswords})(end, ${JSON.stringify(WAS_PASSWORD)});
       ${calls('isolated', 'end')}
     }`,
@@ -76,6 +76,12 @@ const LOAN = `globalThis[${JSON.stringify(names.keyboardLoan)}]`;
 export function keyboardLoanProgram(loan: KeyboardLoan | null): string {
   return `${LOAN} = ${JSON.stringify(loan)};`;
 }
+
+/** Until an embedded document has the keyboard back, or the host doesn't answer. */
+const KEEP_KEYS_FOR_FRAME = `if (!(${LOAN}?.until > Date.now())) ${LOAN} = { key: null, kept: 0, until: Date.now() + 2_000, forFrame: true };`;
+
+/** Ends that. False when some are kept already: they are on their way to the host, which ends it with them. */
+export const FRAME_HAS_KEYS = `!(${LOAN}?.forFrame && ${LOAN}.kept > 0) && (${LOAN}?.forFrame && (${LOAN} = null), true)`;
 
 /** Keeps all keys from the page but those that are pressed again, and goes on counting where it does so already. */
 export function keepKeysProgram(forMs: number): string {

@@ -128,8 +128,8 @@ test('what is typed on the way to a page arrives in the embedded document in whi
   await expect.poll(() => mail.state.focused).toBe(true);
   await window.page.pointer({ type: 'click', x: 20, y: 10 });
   await expect.poll(() => window.page.state.focused).toBe(true);
-  const press = (key: string, modifiers = 0) =>
-    sessions.session(window.page).send('Input.dispatchKeyEvent', {
+  const press = (key: string, modifiers = 0, view = window.page) =>
+    sessions.session(view).send('Input.dispatchKeyEvent', {
       type: 'keyDown',
       key,
       ...(modifiers ? { modifiers, windowsVirtualKeyCode: 76 } : { text: key }),
@@ -139,6 +139,15 @@ test('what is typed on the way to a page arrives in the embedded document in whi
   await mail.receiveTyping();
   const written = 'frames[0].document.querySelector("input").value';
   await expect.poll(() => mail.evaluate(written)).toBe('Dear');
+
+  // Nobody waits for the keyboard: the page has it before the embedded document.
+  await window.page.pointer({ type: 'click', x: 20, y: 10 });
+  await expect.poll(() => window.page.state.focused).toBe(true);
+  await expect.poll(() => window.page.evaluate('document.hasFocus()')).toBe(true);
+  const hasKeyboard = new Promise((resolve) => mail.on('focus', resolve));
+  await Promise.all([mail.focus(), hasKeyboard]);
+  for (const key of ' Ada') await press(key, 0, mail);
+  await expect.poll(() => mail.evaluate(written)).toBe('Dear Ada');
 });
 
 test('a view that is hidden while the person types in the page of the window takes no keyboard from there', async () => {

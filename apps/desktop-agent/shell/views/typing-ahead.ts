@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { createEpoch, type Epoch } from '#shared/epoch.ts';
 import { ignoreGone } from '../engine/errors.ts';
 import type { ReportedKey } from '../pages/keys.in-page.ts';
-import { keepKeysProgram, releaseKeysProgram } from '../pages/page-program.ts';
+import { FRAME_HAS_KEYS, keepKeysProgram, releaseKeysProgram } from '../pages/page-program.ts';
 import type { KeyStroke } from '../types/index.ts';
 import type { OwnWindow } from '../windows/window.ts';
 import { canBeRepeated, pressKey, sendKey } from './input.ts';
@@ -245,6 +245,13 @@ async function ask(live: LiveView, program: string, timeoutMs = PATIENCE_MS): Pr
     frame.evaluate(program, { timeoutMs }).catch(() => undefined),
   );
   return !(await Promise.all(answers)).includes(false);
+}
+
+/** The page keeps its keys until an embedded document has got the keyboard back. Those typed until then follow it. */
+export async function letKeysGo(live: LiveView): Promise<void> {
+  await returnToFrame(live);
+  // What the page has kept comes before all that is typed in the embedded document.
+  if (await live.frames.main.evaluate(FRAME_HAS_KEYS)) await ask(live, FRAME_HAS_KEYS);
 }
 
 /** From outside the page its own document gets the keyboard, and gives it back to an embedded one in which was written. */

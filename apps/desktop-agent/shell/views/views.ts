@@ -17,7 +17,7 @@ import { answerDialogs, createPost, type Post } from './questions.ts';
 import { createSessions, type ViewSessions } from './sessions.ts';
 import { createSharedKeys } from './shared-keys.ts';
 import { hearStrayKey } from './stray-keys.ts';
-import { beginTypingAhead, goesOnAtOnce } from './typing-ahead.ts';
+import { beginTypingAhead, goesOnAtOnce, letKeysGo } from './typing-ahead.ts';
 import { createView, type ViewKind } from './view.ts';
 
 export interface OwnViews extends Views {
@@ -103,6 +103,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       gotKeyboard(live, frame);
     } else if (report.kind === 'focus' || report.kind === 'blur') {
       if (!live.pretendsFocus) followKeyboard(live, frame, report.kind);
+      if (report.kind === 'focus' && !frame.parent) letKeysGo(live).catch(ignoreGone);
     } else tellPageReport(live, frame, report);
   }
 

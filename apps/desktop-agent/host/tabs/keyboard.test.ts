@@ -1,0 +1,32 @@
+import { expect, test, vi } from 'vitest';
+
+import type { ShellWindow } from '#shell/types/index.ts';
+import { createTabKeyboard } from './keyboard.ts';
+import type { Tab } from './tab.ts';
+
+test('what was typed while another tab came on screen is for that one', async () => {
+  const page = {
+    state: { focused: true },
+    receiveTyping: async (_first: undefined, decided: Promise<void>) => decided,
+    /** It is asked whether somebody writes there. */
+    async call() {
+      selected = next;
+      await keyboard.focusTab(next);
+      return true;
+    },
+  };
+  const window = { page } as unknown as ShellWindow;
+  const openTab = () => {
+    const view = { window, state: { url: 'http://a.test/', responsive: true }, focus: async () => {} };
+    return { view: { ...view, receiveTyping: vi.fn(async () => true) } } as unknown as Tab;
+  };
+  const [last, next] = [openTab(), openTab()];
+  let selected = last;
+  const keyboard = createTabKeyboard({
+    store: { selectedIn: () => selected },
+    navigation: { awaitsDocument: () => false },
+  });
+  await keyboard.returnToTab(last);
+  expect(last.view.receiveTyping).not.toBeCalled();
+  expect(next.view.receiveTyping).toBeCalled();
+});
