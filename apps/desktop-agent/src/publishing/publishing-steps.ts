@@ -7,7 +7,7 @@ import type { HostedAI } from '../hosted/ai/hosted-ai.ts';
 import { readWorkspaceFile } from '../workspace/contract.ts';
 import { loadContentDocument, type SavedContentDocument, saveContentDocument } from './content-document.ts';
 import { type WordpressConnections, wordpressConnectionRevision } from './wordpress-connections.ts';
-import { publishWordpressDocument, warningOfLostPost } from './wordpress-publish.ts';
+import { newsOfLostPosts, publishWordpressDocument } from './wordpress-publish.ts';
 
 export const PUBLISH = 'publish_wordpress_document';
 
@@ -125,14 +125,15 @@ export async function prepareWordpressPublish(
     status === 'publish'
       ? `Review publishing “${draft.title}” to ${label}.`
       : `Review uploading a draft of “${draft.title}” to ${label}.`;
-  const warning = await warningOfLostPost(blogs, blog.descriptor, draft, status);
+  const load = (documentId: string) => loadContentDocument(rootDir, documentId);
+  const { news } = await newsOfLostPosts(blogs, blog, draft, status, load);
   return {
     ok: true,
     output: {
       ...{ connectionId, connectionRevision: wordpressConnectionRevision(blog.descriptor) },
       ...{ status, destination: label, ...draftOutput(draft) },
     },
-    message: `${[question, warning].filter(Boolean).join(' ')}\n\nLocal draft: ${draft.path}\n\n${draft.body}`,
+    message: `${[question, news].filter(Boolean).join(' ')}\n\nLocal draft: ${draft.path}\n\n${draft.body}`,
   };
 }
 
@@ -169,7 +170,10 @@ export async function executeWordpressPublish(
 }
 
 /** What the conversation knows of a post from then on: "publish it now" means this document. */
-function publishedEvidence({ id, revision, path, title, body }: SavedContentDocument, summary: string) {
+export function publishedEvidence(
+  { id, revision, path, title, body }: Omit<SavedContentDocument, 'format' | 'html' | 'excerpt'>,
+  summary: string,
+) {
   const document = { id, revision, path, title };
   return { action: PUBLISH, title, summary, visibleText: body, extractedData: { document } };
 }

@@ -21,6 +21,9 @@ export type PublishAttempt =
       readonly apiBase?: string;
       readonly revision?: string;
       readonly status?: string;
+      readonly documentId?: string;
+      /** By which connection. What one user of a blog has written, another may not see. */
+      readonly connectionId?: string;
     }
   | {
       readonly state: 'verified';
@@ -85,8 +88,8 @@ export function createWordpressConnections(
     /** Also holds the attempts to publish, whose owner is `publishWordpressDocument`. */
     update,
 
-    async listAttempts(): Promise<PublishAttempt[]> {
-      return Object.values((await read()).attempts);
+    async listAttempts(): Promise<PublishingStore['attempts']> {
+      return (await read()).attempts;
     },
 
     async listWordpressConnections(): Promise<WordpressConnection[]> {

@@ -4,7 +4,6 @@ import type Sanitize from 'sanitize-html';
 
 import { isIntegerWithin, isOneOf, type JsonRecord, matches, membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import type { WordpressConnection } from '#shared/publishing/contract.ts';
 import { escapeHtml } from '#shared/text/html-text.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
@@ -20,6 +19,10 @@ import {
 import { WordpressRequestError, wordpressRequest } from './wordpress-request.ts';
 
 export const POST_STATUSES = ['draft', 'publish'] as const;
+
+/** What a post is made of. */
+type Text = Pick<SavedContentDocument, 'title' | 'html'>;
+type Attempts = Pick<WordpressConnections, 'update' | 'listAttempts' | 'getWordpressConnection'>;
 
 /** The blog has made no post when it answers so. */
 const REJECTIONS = [400, 401, 403, 404, 422];
@@ -38,7 +41,7 @@ const NEWEST = 100;
 const UNCERTAIN =
   'A previous publishing attempt has an uncertain result. Check WordPress for the post before creating another copy.';
 
-const MAY_BE_THERE = 'The post may already be on the blog. If you try again, that is checked first.';
+const MAY_BE_THERE = 'The post may already be on the blog.';
 
 /**
  * The attempt is on record before anything is sent. While its result is unknown, the same text is sent there again only
@@ -46,7 +49,7 @@ const MAY_BE_THERE = 'The post may already be on the blog. If you try again, tha
  * anew. An attempt that gave a post is only looked at again, unless that was deleted there.
  */
 export async function publishWordpressDocument(
-  { update, listAttempts }: Pick<WordpressConnections, 'update' | 'listAttempts'>,
+  { update, listAttempts, getWordpressConnection }: Attempts,
   blog: OpenedBlog,
   document: SavedContentDocument,
   status: unknown,
@@ -64,12 +67,10 @@ export async function publishWordpressDocument(
     apiBase,
     revision,
     status,
+    documentId,
+    connectionId: blog.descriptor.id,
   } as const;
-  const isOpen = (attempt: PublishAttempt) =>
-    attempt.state === 'sending' &&
-    attempt.apiBase === apiBase &&
-    attempt.revision === revision &&
-    attempt.status === status;
+  const isOpen = (attempt: PublishAttempt) => isLostPost(attempt, apiBase, revision, status);
   /** Holds for every attempt of the same post: whichever of them is made again finds it. */
   const record = (attempt: PublishAttempt) =>
     update(({ attempts, ...store }) => {
@@ -94,7 +95,7 @@ export async function publishWordpressDocument(
   /** A draft of this very text only has to be made public. */
   async function findDraft(): Promise<number | undefined> {
     if (status !== 'publish') return undefined;
-    const saved = (await listAttempts()).findLast(
+    const saved = Object.values(await listAttempts()).findLast(
       (one) =>
         one.state === 'verified' &&
         one.apiBase === apiBase &&
@@ -112,20 +113,22 @@ export async function publishWordpressDocument(
   let earlier = await claim();
   if (earlier?.state === 'verified' && (await isDeleted(blog, earlier))) earlier = await claim(earlier);
   let postId = earlier?.postId;
+  /** Sees the post. */
+  let reader = blog;
   if (earlier?.state === 'sending') {
+    const sender = earlier.connectionId ? await getWordpressConnection(earlier.connectionId) : blog;
+    reader = sender ?? blog;
     try {
-      postId = await findPost(
-        blog,
-        earlier,
-        async (post) => !(status === 'publish' && post.status === 'draft') && holdsText(post, title, html),
-      );
+      postId = numberOf(await findPost(reader, earlier, (post) => isPostOf(document, status, post)));
     } catch {
       return unfinished('publish_outcome_unknown', UNCERTAIN);
     }
     if (postId === undefined) {
-      if (Date.now() - startOf(earlier) > AT_WORK_MS) earlier = await claim(earlier);
+      // Nobody is left who is sure to see it: the user has to look.
+      const [wait, inWords] = sender ? [AT_WORK_MS, 'a few minutes'] : [RECENT_MS, 'an hour'];
+      if (Date.now() - startOf(earlier) > wait) earlier = await claim(earlier);
       if (earlier) {
-        return unfinished('publish_outcome_unknown', `${UNCERTAIN} You can try again in a few minutes.`);
+        return unfinished('publish_outcome_unknown', `${UNCERTAIN} You can try again in ${inWords}.`);
       }
     }
   }
@@ -143,7 +146,7 @@ export async function publishWordpressDocument(
       postId = created.id;
       await record({ ...started, postId });
     }
-    const post = membersOf(await wordpressRequest(blog, `posts/${postId}?context=edit`));
+    const post = membersOf(await wordpressRequest(reader, `posts/${postId}?context=edit`));
     const url = textOf(post.link);
     const isOurs =
       post.id === postId &&
@@ -173,36 +176,83 @@ export async function publishWordpressDocument(
     const reason = reasonFor(wasRejected, signIn, postId);
     const message = errorMessage(error);
     const isUnknown = reason === 'publish_outcome_unknown';
-    return unfinished(reason, isUnknown ? `${message} ${MAY_BE_THERE}` : message, {
-      ...(signIn && { integration: 'wordpress' }),
-      ...(postId !== undefined && { output: { postId } }),
-    });
+    return unfinished(
+      reason,
+      isUnknown ? `${message} ${MAY_BE_THERE} If you try again, that is checked first.` : message,
+      {
+        ...(signIn && { integration: 'wordpress' }),
+        ...(postId !== undefined && { output: { postId } }),
+      },
+    );
   }
 }
 
 /**
- * Tells whoever is about to approve a text that it may have reached the blog already. One that was written anew for
- * another try is not recognised as the same post.
+ * Tells whoever is about to approve a text what became of posts whose answer was lost. One that was written anew for
+ * another try is not recognised as the same post, so the blog is asked for the earlier one, and it is named once.
  */
-export async function warningOfLostPost(
-  { listAttempts }: Pick<WordpressConnections, 'listAttempts'>,
-  { apiBase }: WordpressConnection,
-  { revision }: Pick<SavedContentDocument, 'revision'>,
+export async function newsOfLostPosts(
+  blogs: Attempts,
+  blog: OpenedBlog,
+  { revision, title }: Pick<SavedContentDocument, 'revision' | 'title'>,
   status: string,
-): Promise<string> {
-  const attempts = (await listAttempts()).filter(
-    (attempt) => attempt.state === 'sending' && attempt.apiBase === apiBase,
+  load: (documentId: string) => Promise<Text>,
+): Promise<{ readonly news: string; readonly mayBeThere: boolean }> {
+  const { apiBase } = blog.descriptor;
+  const lost = Object.entries(await blogs.listAttempts()).filter(([, one]) => isLostPost(one, apiBase));
+  if (lost.some(([, one]) => isLostPost(one, apiBase, revision, status))) {
+    return { news: `${MAY_BE_THERE} That is checked before it is sent.`, mayBeThere: true };
+  }
+  const recent = lost.filter(([, one]) => one.postId === undefined && Date.now() - startOf(one) < RECENT_MS);
+  const told = await Promise.all(
+    recent.map(async ([id, attempt]) => {
+      const found = await findLostPost(blogs, blog, attempt, load).catch(() => null);
+      if (!found) return { news: UNCERTAIN, mayBeThere: true };
+      const postId = numberOf(found.post);
+      if (postId === undefined) {
+        const isAtWork = Date.now() - startOf(attempt) < AT_WORK_MS;
+        return { news: isAtWork ? UNCERTAIN : '', mayBeThere: isAtWork };
+      }
+      await blogs.update((store) => ({
+        ...store,
+        attempts: { ...store.attempts, [id]: { ...attempt, postId } },
+      }));
+      const news = `“${found.title}” is on the blog already (${textOf(found.post?.link)}): this would be another post.`;
+      return { news, mayBeThere: found.title === title };
+    }),
   );
-  const isSame = (attempt: PublishAttempt) =>
-    attempt.state === 'sending' && attempt.revision === revision && attempt.status === status;
-  if (attempts.some(isSame)) return MAY_BE_THERE;
-  return attempts.some((attempt) => Date.now() - startOf(attempt) < RECENT_MS) ? UNCERTAIN : '';
+  return {
+    news: [...new Set(told.map(({ news }) => news))].filter(Boolean).join(' '),
+    mayBeThere: told.some(({ mayBeThere }) => mayBeThere),
+  };
+}
+
+async function findLostPost(
+  { getWordpressConnection }: Attempts,
+  blog: OpenedBlog,
+  attempt: PublishAttempt,
+  load: (documentId: string) => Promise<Text>,
+) {
+  const { documentId = '', connectionId = '', status } = attempt.state === 'sending' ? attempt : {};
+  const document = await load(documentId);
+  const sender = await getWordpressConnection(connectionId);
+  const post = await findPost(sender ?? blog, attempt, (one) => isPostOf(document, status, one));
+  return { title: document.title, post };
+}
+
+/** With a text only the attempts to publish that one. */
+function isLostPost(attempt: PublishAttempt, apiBase: string, revision?: string, status?: string): boolean {
+  return (
+    attempt.state === 'sending' &&
+    attempt.apiBase === apiBase &&
+    (revision === undefined || (attempt.revision === revision && attempt.status === status))
+  );
 }
 
 /** Whoever deleted the post on the blog may want it there again. */
 async function isDeleted(blog: OpenedBlog, attempt: PublishAttempt): Promise<boolean> {
-  const postId = await findPost(blog, attempt, async () => false).catch(() => attempt.postId);
-  return postId === undefined;
+  const post = await findPost(blog, attempt, async () => false).catch(() => null);
+  return post === undefined;
 }
 
 /** With an attempt go those that were begun before it, and with a post all that gave it. */
@@ -221,26 +271,36 @@ async function findPost(
   blog: OpenedBlog,
   attempt: PublishAttempt,
   isOurs: (post: JsonRecord) => Promise<boolean>,
-): Promise<number | undefined> {
+): Promise<JsonRecord | undefined> {
   if (attempt.postId !== undefined) {
     const post = await wordpressRequest(blog, `posts/${attempt.postId}?context=edit`).catch((error) => {
       if (error instanceof WordpressRequestError && error.status === 404) return { status: 'trash' };
       throw error;
     });
-    return membersOf(post).status === 'trash' ? undefined : attempt.postId;
+    return membersOf(post).status === 'trash' ? undefined : { ...membersOf(post), id: attempt.postId };
   }
   const listed = await wordpressRequest(
     blog,
-    `posts?context=edit&status=any&orderby=id&order=desc&per_page=${NEWEST}&_fields=id,status,title,content,modified_gmt`,
+    `posts?context=edit&status=any&orderby=id&order=desc&per_page=${NEWEST}&_fields=id,status,link,title,content,modified_gmt`,
   );
   if (!Array.isArray(listed)) throw new Error('The blog did not list its posts.');
   const isOlder = (post: JsonRecord) =>
     Date.parse(`${textOf(post.modified_gmt)}Z`) < startOf(attempt) - CLOCKS_APART_MS;
   const posts = listed.map(membersOf);
   const since = posts.filter((post) => !isOlder(post));
-  for (const post of since) if (await isOurs(post)) return Number(post.id);
+  for (const post of since) if (await isOurs(post)) return post;
   if (since.length === NEWEST) throw new Error('The post may lie further back.');
   return undefined;
+}
+
+const numberOf = (post: JsonRecord | undefined) => (post ? Number(post.id) : undefined);
+
+async function isPostOf(
+  { title, html }: Text,
+  status: string | undefined,
+  post: JsonRecord,
+): Promise<boolean> {
+  return !(status === 'publish' && post.status === 'draft') && holdsText(post, title, html);
 }
 
 async function holdsText(post: JsonRecord, title: string, html: string): Promise<boolean> {

@@ -1,7 +1,7 @@
 // The task "put this document on my blog", up to the question whether it may be done.
 import { createHash } from 'node:crypto';
 
-import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, matches, membersOf, textOf } from '#shared/checks.ts';
 import type { WordpressConnection } from '#shared/publishing/contract.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
@@ -11,9 +11,16 @@ import {
   prepareProviderSource,
   providerSourceIsCurrent,
 } from '../providers/contract.ts';
-import { holdsImages, imagesRefused, PUBLISH, type PublishingTools, waiting } from './publishing-steps.ts';
+import {
+  holdsImages,
+  imagesRefused,
+  PUBLISH,
+  type PublishingTools,
+  publishedEvidence,
+  waiting,
+} from './publishing-steps.ts';
 import { wordpressConnectionRevision } from './wordpress-connections.ts';
-import { POST_STATUSES, warningOfLostPost } from './wordpress-publish.ts';
+import { newsOfLostPosts, POST_STATUSES } from './wordpress-publish.ts';
 
 const action = PUBLISH;
 
@@ -26,7 +33,8 @@ export async function prepareWordpressTask(
   const meant = publishedBefore(params.source, evidence) ?? params.source;
   const isSaved = Boolean(membersOf(membersOf(meant).document).id);
   const source = isSaved ? meant : await prepareProviderSource(documents, meant ?? {});
-  const documentId = textOf(membersOf(membersOf(source).document).id);
+  const saved = membersOf(membersOf(source).document);
+  const documentId = textOf(saved.id);
   if (!documentId || !(await providerSourceIsCurrent(documents, source).catch(() => false))) {
     const message = 'Read the source document before preparing the WordPress post.';
     return { ...waiting('source_document_required', message), action };
@@ -45,8 +53,12 @@ export async function prepareWordpressTask(
   const candidates = destinationUrl
     ? connections.filter((one) => placeOf(addressOf(one)) === placeOf(textOf(destinationUrl)))
     : connections;
-  const chosen = textOf(connectionId) || (candidates.length === 1 ? candidates[0]?.id : undefined);
-  const blog = chosen ? await blogs.getWordpressConnection(chosen) : null;
+  // What the user calls a blog need not be its name: the only one can be meant by any. A chosen one has to be there.
+  const named = textOf(connectionId);
+  const only = candidates.length === 1 && !matches(named, /^[0-9a-f-]{36}$/) && candidates[0];
+  const blog =
+    (named && (await blogs.getWordpressConnection(named))) ||
+    (only && (await blogs.getWordpressConnection(only.id)));
   if (!blog) {
     const hasBlogs = connections.length > 0;
     const message = hasBlogs
@@ -70,6 +82,7 @@ export async function prepareWordpressTask(
   }
 
   const { descriptor } = blog;
+  const { loadContentDocument } = documents;
   const { label, siteUrl, siteId } = descriptor;
   const destination = siteUrl ?? siteId ?? '';
   const isPublic = requestedStatus === 'publish';
@@ -78,13 +91,19 @@ export async function prepareWordpressTask(
     ...{ connectionRevision: wordpressConnectionRevision(descriptor), status: requestedStatus },
   };
   const outcome = isPublic ? 'Publishing makes the post public.' : 'The post will be saved as a draft.';
-  const warning = await warningOfLostPost(blogs, descriptor, draft, requestedStatus);
+  const { news, mayBeThere } = await newsOfLostPosts(
+    blogs,
+    blog,
+    draft,
+    requestedStatus,
+    loadContentDocument,
+  );
+  const message = `Review “${draft.title}” for ${label} (${destination}). ${[outcome, news].filter(Boolean).join(' ')}`;
   return {
-    ...waiting(
-      'permission_required',
-      `Review “${draft.title}” for ${label} (${destination}). ${[outcome, warning].filter(Boolean).join(' ')}`,
-    ),
+    ...waiting('permission_required', message),
     ...{ action, pendingTask, wordpressPlan: { documentId, ...reviewed } },
+    // Whatever becomes of this review, "try again" means the same text.
+    evidenceCache: publishedEvidence({ ...draft, id: documentId, path: textOf(saved.path) }, message),
     permission: {
       ...{ action, risk: 'state_change', domain: new URL(descriptor.apiBase).hostname },
       // Whoever is asked again about the same post is told so, also when its text was saved as another draft.
@@ -99,7 +118,7 @@ export async function prepareWordpressTask(
     approvalPreview: {
       ...{ kind: 'wordpress_post', title: draft.title, destination, destinationLabel: label },
       ...{ status: requestedStatus, document: { title: draft.title, html: draft.html } },
-      ...(warning && { mayBeThere: true }),
+      ...(mayBeThere && { mayBeThere }),
     },
   };
 }

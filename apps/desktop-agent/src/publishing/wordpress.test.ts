@@ -22,6 +22,7 @@ type Answer = (request: {
   readonly method: string;
   readonly path: string;
   readonly body: JsonRecord;
+  readonly login: string;
 }) => unknown;
 
 /** Plays the blog: what `answer` returns is the reply, what it throws a lost one. */
@@ -30,7 +31,8 @@ const play =
   async (address, options) => {
     const path = new URL(String(address)).pathname.replace('/notes/wp-json/wp/v2/', '');
     const body = options?.body ? JSON.parse(String(options.body)) : {};
-    const reply = await answer({ method: options?.method ?? 'GET', path, body });
+    const login = new Headers(options?.headers).get('authorization') ?? '';
+    const reply = await answer({ method: options?.method ?? 'GET', path, body, login });
     return reply instanceof Response ? reply : Response.json(reply);
   };
 
@@ -60,20 +62,21 @@ async function openPublishing(fetch: typeof globalThis.fetch, blog: JsonRecord =
   return { tools, connection, prepare, publish, content: createContentPublishing(rootDir) };
 }
 
-/** A blog that keeps its posts, and writes a text anew as WordPress does for an author. */
+/** A blog that keeps its posts, and writes a text anew as WordPress does for an author, who sees only what is theirs. */
 function createBlog(): { posts: JsonRecord[]; answer: Answer } {
   const posts: JsonRecord[] = [];
-  const answer: Answer = ({ method, path, body }) => {
+  const answer: Answer = ({ method, path, body, login }) => {
     if (method === 'POST') {
       const { title, content, status } = body;
       posts.push({
-        ...{ id: posts.length + 1, status, link: 'https://blog.test/notes/1' },
+        ...{ id: posts.length + 1, status, link: 'https://blog.test/notes/1', login },
         title: { raw: title },
         content: { raw: String(content).replace(';"', '"') },
       });
       return posts.at(-1);
     }
-    return path === 'posts' ? posts : posts[Number(path.split('/')[1]) - 1];
+    const own = posts.filter((post) => post.login === login);
+    return path === 'posts' ? own : own.find(({ id }) => path === `posts/${id}`);
   };
   return { posts, answer };
 }
@@ -131,9 +134,12 @@ test('a post whose reply was lost is never made again, and one that was refused 
   const rewritten = { title: 'Tom & Jerry', body: 'Written anew.' };
   const review = await prepareWordpressTask(tools, content, { source: rewritten, status: 'publish' });
   expect(review).toMatchObject({
-    message: expect.stringContaining('uncertain result'),
+    message: expect.stringContaining('on the blog already (https://blog.test/notes/1)'),
     approvalPreview: { mayBeThere: true },
   });
+  const other = { title: 'Tea', body: 'Another post.' };
+  const next = await prepareWordpressTask(tools, content, { source: other, status: 'publish' });
+  expect(next.approvalPreview).not.toHaveProperty('mayBeThere');
   // Whoever tries again gets a new draft of the same text.
   for (const again of [(await prepare()).plan, plan, plan]) {
     expect(await publish(again)).toMatchObject({ ok: true, output: { postId: 1 } });
@@ -146,6 +152,31 @@ test('a post whose reply was lost is never made again, and one that was refused 
     provider: 'WordPress',
   });
   expect(await publish(draft)).toMatchObject({ ok: true });
+});
+
+test.for([
+  ['is found through another user of the blog', true, { ok: true, output: { postId: 1 } }],
+  ['is not made again by one who may not see it', false, { reason: 'publish_outcome_unknown' }],
+] as const)('a post whose reply was lost %s', async ([, isConnected, result]) => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { posts, answer } = createBlog();
+  const { prepare, publish, tools, connection } = await openPublishing(
+    play((request) => {
+      const reply = answer(request);
+      if (request.method === 'POST') throw new TypeError('fetch failed');
+      return reply;
+    }),
+  );
+  const { plan } = await prepare();
+  await publish(plan);
+  const other = await tools.blogs.saveWordpressConnection({ ...BLOG, ...LOGIN, username: 'bob' });
+  const { documentId } = plan;
+  const { output } = await prepareWordpressPublish(tools, { connectionId: other.id, documentId });
+  vi.advanceTimersByTime(3 * 60_000);
+  if (!isConnected) await tools.blogs.deleteWordpressConnection(connection.id);
+  expect(await publish(output as JsonRecord)).toMatchObject(result);
+  expect(posts).toHaveLength(1);
 });
 
 test('who stops while a post is on its way is told that it may be there, and gets no second one', async () => {
@@ -182,6 +213,9 @@ test('a draft is published as it stands, also when the conversation only calls i
   const { evidenceCache } = await publish(plan);
   const review = await prepareWordpressTask(tools, content, { status: 'publish' }, evidenceCache);
   expect(review.wordpressPlan).toMatchObject({ documentId: plan.documentId });
+  // Also when nothing came of the review.
+  const again = await prepareWordpressTask(tools, content, { status: 'publish' }, review.evidenceCache);
+  expect(again.wordpressPlan).toEqual(review.wordpressPlan);
   expect(await publish(review.wordpressPlan as JsonRecord)).toMatchObject({
     ok: true,
     output: { postId: 1 },
