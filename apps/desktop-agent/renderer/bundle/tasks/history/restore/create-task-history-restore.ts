@@ -4,7 +4,7 @@ import type {
   TaskRestoreSources,
 } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import { createTaskLoader } from './load-task.ts';
-import { recoverInterruptedJobSearch } from './recover-job-search.ts';
+import { recoverJobSearch } from './recover-job-search.ts';
 import { createPageChatRestore } from './restore-page-chat.ts';
 import { createWorkspaceRestore } from './restore-workspace.ts';
 
@@ -23,7 +23,7 @@ export function createTaskHistoryRestore(
     async restoreTaskHistorySnapshot(taskId, options = {}, epoch) {
       const isCurrent = () => page.stores.task.snapshot().taskRestoreEpoch === epoch;
       const found = await load(taskId, isCurrent);
-      const loaded = found && (await recoverInterruptedJobSearch(page, found));
+      const loaded = found && (await recoverJobSearch(page, found));
       if (!loaded || !isCurrent()) return false;
       const { entry, pageContext } = loaded;
       if (pageContext?.kind !== 'page_chat' || options.forceTaskWorkspace) {

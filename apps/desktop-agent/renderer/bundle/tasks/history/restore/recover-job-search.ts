@@ -8,25 +8,34 @@ import { isTurnRunHere, type LoadedTask } from './load-task.ts';
 const READY =
   'The previous search was interrupted. Your saved preferences are ready—review them and choose Find matching jobs to retry.';
 
-/** Lets a job search begin again that ended before its first answer: its task holds nothing to go on with. */
-export async function recoverInterruptedJobSearch(
+/**
+ * Lets a job search go on whose task holds nothing to go on with: one that ended before its first answer, and one that
+ * ran by itself.
+ */
+export async function recoverJobSearch(
   page: Pick<TaskRestorePage, 'stores' | 'history' | 'jobSearch'>,
   loaded: LoadedTask,
 ): Promise<LoadedTask> {
   const { entry, execution, lookupFailed } = loaded;
   const result = resultOf(entry);
   const isGoingOn = lookupFailed || execution?.state === 'running' || isTurnRunHere(page, entry.id);
-  if (isGoingOn || entry.presentation?.action !== 'job_search_chat' || !isLeftEmpty(result)) return loaded;
+  const isScheduled = result?.execution?.action === 'job_search' && result.status !== 'working';
+  const isInterrupted = entry.presentation?.action === 'job_search_chat' && isLeftEmpty(result);
+  if (isGoingOn || !(isScheduled || isInterrupted)) return loaded;
 
   const reply = await page.jobSearch.request({}).catch(() => null);
   const state = reply?.execution?.jobSearchState;
   if (!state) return loaded;
+  const { ok, status, assistantMessage } = isScheduled
+    ? result
+    : { ok: true, status: 'needs_input', assistantMessage: READY };
   const recovered: TaskResult = {
     ...reply,
-    ok: true,
-    status: 'needs_input',
-    assistantMessage: READY,
-    execution: { ...reply.execution, jobSearchState: { ...state, stage: 'review' } },
+    ...{ ok, status, assistantMessage },
+    execution: {
+      ...reply.execution,
+      jobSearchState: { ...state, stage: isScheduled ? state.stage : 'review' },
+    },
   };
   const messages = entry.messages ?? [];
   const isAnswered = messages.at(-1)?.role === 'assistant';

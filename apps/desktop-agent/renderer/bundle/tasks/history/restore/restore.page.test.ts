@@ -211,6 +211,16 @@ it.each<[string, object, string, number]>([
   expect(jobSearch.request).toHaveBeenCalledTimes(requests);
 });
 
+it('a job search that ran by itself goes on as a conversation with its agent, and keeps what it found', async () => {
+  const execution = { action: 'job_search', ok: false };
+  const result = { ok: false, status: 'failed', assistantMessage: 'No list', execution };
+  const messages = [{ role: 'assistant', text: 'No list' }] as const;
+  const { restore, said, jobSearch } = openRestore({ a: { messages: [...messages], result } });
+  await restore('a');
+  expect(said()).toEqual(['Send it', 'No list']);
+  expect(jobSearch.request).toHaveBeenCalledOnce();
+});
+
 it('leaves an agent in its panel when its task is shown again, and removes it for another task', async () => {
   const clear = vi.fn();
   registerFeature('agentPreferences', { clear, setStatus() {}, render() {} } as never);
