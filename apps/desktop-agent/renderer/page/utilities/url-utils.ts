@@ -172,6 +172,11 @@ function addressWithoutScheme(typed: string): string {
   return DOMAIN.test(host) ? `https://${text}` : '';
 }
 
+/** For a field that wants a whole address: most people leave the scheme out. */
+export function withScheme(address: string): string {
+  return address.trim() === '' || address.includes('://') ? address : `https://${address.trim()}`;
+}
+
 export function withoutCredentials(text: string): string {
   return text
     .replace(SIGN_IN_ADDRESS, '$1')

@@ -3,6 +3,7 @@ import { useState } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { WordpressConnection } from '#shared/publishing/contract.ts';
+import { withScheme } from '../../../page/utilities/url-utils.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { Alert, Field, readFields } from '../form-parts.tsx';
 import { useConnectionSetupDraft } from './setup-draft.ts';
@@ -70,6 +71,11 @@ export function WordpressConnectionForm(props: WordpressConnectionFormProps) {
         placeholder="https://example.com/blog"
         hint="Use your blog’s address, including a subdirectory such as /blog if needed."
         {...kept('siteUrl')}
+        onChange={({ currentTarget: field }) => {
+          // The browser checks the field next.
+          field.value = withScheme(field.value);
+          draft.update({ siteUrl: field.value });
+        }}
       />
       <Field label="WordPress username" {...kept('username')} />
       <Field

@@ -1,6 +1,7 @@
 // The two forms of the Password Manager: one account, and the import.
 import type { ComponentChildren } from 'preact';
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { withScheme } from '../../../page/utilities/url-utils.ts';
 import { ChromeProfilePicker } from '../../browser-import/contract.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { Modal } from '../../settings/contract.ts';
@@ -42,11 +43,6 @@ export function Status({ state }: { readonly state: VaultState }) {
       {text}
     </p>
   );
-}
-
-/** Most people leave it out. */
-function withScheme(address: string): string {
-  return address.trim() === '' || address.includes('://') ? address : `https://${address.trim()}`;
 }
 
 export function Editor({ state, vault, editor }: DialogProps & { readonly editor: VaultEditor }) {

@@ -101,8 +101,12 @@ function askForEmail(account: AccountStatus, source: VerificationSource) {
     detail:
       'Verify this device to unlock account benefits and open Billing, invitations, and account support.',
   };
+  const change = {
+    title: 'Change your email',
+    detail: 'We send a link to the new address. Until you open it, your account keeps the one it has.',
+  };
   const texts = {
-    account: general,
+    account: account.verified ? change : general,
     agent_submission: general,
     ai_usage: { title: prompt.title, detail: `You’ve used this month’s free AI credits. ${prompt.message}` },
     onboarding: {
@@ -124,7 +128,7 @@ function askForEmail(account: AccountStatus, source: VerificationSource) {
     inputLabel: 'Email address',
     inputType: 'email',
     inputRequired: true,
-    inputValue: account.primaryEmail || account.candidateEmail || '',
+    inputValue: (!account.verified && (account.primaryEmail || account.candidateEmail)) || '',
     confirmLabel: 'Send verification link',
   });
 }
