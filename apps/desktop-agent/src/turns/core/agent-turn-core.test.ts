@@ -270,9 +270,11 @@ test('who works by a description is told once what the steps before found, also 
   expect(told).toEqual(['Find the weather.', informed, informed]);
 });
 
-test('a picture that one step has made is shown at the end of a longer task', async () => {
-  const generatedImage = { assetId: 'a'.repeat(32) };
-  const draw: ExecuteAction = async ({ action }) => ({ ok: true, action, message: 'Here.', generatedImage });
+test.each([
+  ['picture', { generatedImage: { assetId: 'a'.repeat(32) } }],
+  ['file', { path: '/workspace/cat.txt', bytes: 4 }],
+])('a %s that one step has made is offered at the end of a longer task', async (_what, made) => {
+  const draw: ExecuteAction = async ({ action }) => ({ ok: true, action, message: 'Here.', ...made });
   const { say, plan, service } = await openTestCore({ executors: { generate_image: draw } });
   plan(
     taskPlan(
@@ -281,7 +283,7 @@ test('a picture that one step has made is shown at the end of a longer task', as
     ),
   );
   service.reply('answerWithOpenAI', answer('Purr.'));
-  expect(await say('Draw a cat, with a poem')).toMatchObject({ execution: { generatedImage } });
+  expect(await say('Draw a cat, with a poem')).toMatchObject({ execution: made });
 });
 
 test('a task may end on another page than it began on', async () => {

@@ -73,11 +73,13 @@ export async function runTaskPlan(progress: TaskPlanProgress, runStep: RunStep):
   const { message, ...presentation } = completedTaskPlanPresentation(taskPlan, outputs, null);
   const sources = mergedTaskAnswerSources(...steps.map(({ id }) => membersOf(outputs[id]).sources));
   const cited = sources.length > 0 && { sources };
-  const generatedImage = steps.map(({ id }) => membersOf(outputs[id]).generatedImage).findLast(isRecord);
+  const last = (name: string) => steps.map(({ id }) => membersOf(outputs[id])[name]).findLast(isRecord);
+  const generatedImage = last('generatedImage');
   return {
     ...presentation,
     ...cited,
     ...(generatedImage && { generatedImage }),
+    ...last('writtenFile'),
     ok: true,
     action: 'task_plan',
     message,
@@ -110,7 +112,7 @@ export function progressAfter(continuation: unknown, execution: TaskExecution): 
 
 /** What later steps may refer to, and what the user is shown in the end. */
 function stepOutput(execution: TaskExecution): JsonRecord {
-  const { message, url, title, sources = [], output } = execution;
+  const { message, url, title, sources = [], output, path, bytes } = execution;
   const presentation = retainedProviderPresentation(execution);
   return {
     message,
@@ -118,8 +120,9 @@ function stepOutput(execution: TaskExecution): JsonRecord {
     ...(title && { title }),
     ...(sources.length > 0 && { sources }),
     ...(isRecord(output) ? output : output !== undefined && { output }),
-    // An output comes from outside, and names no picture of ours.
+    // An output comes from outside, and names no picture or file of ours.
     generatedImage: execution.generatedImage,
+    writtenFile: bytes === undefined ? undefined : { path, bytes },
     ...(presentation && { resultPresentation: { ...presentation, message } }),
   };
 }
