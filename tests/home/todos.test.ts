@@ -36,10 +36,15 @@ test('a to-do is added, run, stopped, finished in its task, prepared and ticked 
     (await askRuntime<{ todos: TodoRecord[] }>(page, 'GET', '/api/todos')).todos.map(({ status }) => status);
   await expect.poll(statuses).toEqual(['pending']);
   stopped.resolve();
-  await say(page, 'Go on');
+  await say(page, 'How high is Everest?');
   await expect
     .poll(() => said(page))
-    .toEqual(['How high is Everest?', 'Response stopped at your request.', 'Go on', 'It is 8,849 m high.']);
+    .toEqual([
+      'How high is Everest?',
+      'Response stopped at your request.',
+      'How high is Everest?',
+      'It is 8,849 m high.',
+    ]);
   await expect.poll(statuses).toEqual(['done']);
 
   await askRuntime(page, 'POST', '/api/todos', {

@@ -30,8 +30,9 @@ test.each([
   ['needs_input', 'How much is it?', words('related_request'), 'needs_input'],
   ['needs_input', 'Forget it', words('new_task', true), 'pending'],
   ['needs_input', 'The blue ones', words('continue_pending'), 'done'],
-  ['pending', 'What have you done so far?', words(), 'pending'],
-  ['pending', 'Go on', words(), 'done'],
+  ['pending', 'Never mind', words(), 'pending'],
+  ['pending', 'Order badges', words(), 'done'],
+  ['pending', 'Go on', deed, 'done'],
 ] as const)('a to-do that is %s and then hears "%s"', async (status, message, result, expected) => {
   const error = status === 'failed' ? 'The shop is closed.' : null;
   const { todo, operations } = openQueue({ status, error });

@@ -116,14 +116,12 @@ async function openTodoOf(taskId: string): Promise<TodoRecord | undefined> {
 }
 
 /**
- * Who asks why it failed, or says thank you, gets words, and the to-do is no nearer to its end. Words do end it when it
- * waited for an answer, when it is asked for once more, or when it was stopped and is told to go on.
+ * Who asks why it failed, says thank you or wants a poem meanwhile gets words, and the to-do is no nearer to its end.
+ * Words do end it when it waited for an answer, or when it is asked for once more.
  */
 function isAside({ todo, message }: FollowUp, result: TaskResult): boolean {
   if (result.mode !== 'chat' || statusOf(result) !== 'done') return false;
-  if (result.details?.data?.relationship === 'continue_pending' || message.trim() === todo.title)
-    return false;
-  return todo.status === 'failed' || todo.status === 'needs_input' || /[?？؟]\s*$/.test(message);
+  return result.details?.data?.relationship !== 'continue_pending' && message.trim() !== todo.title;
 }
 
 function statusOf(result: TaskResult): ReportedTodoStatus {
