@@ -3,7 +3,7 @@ import { parseJson } from '../parse-json.ts';
 
 const MAXIMUM_ITEMS = 50;
 
-/** The imports that still await their set-up, without anything else the page sent; undefined when they are malformed. */
+/** What of the first run is still to be done, without anything else the page sent; undefined when they are malformed. */
 export function normalizePendingBrowserSetup(text: string): string | undefined {
   const items = parseJson(text);
   if (!Array.isArray(items) || items.length > MAXIMUM_ITEMS) return undefined;
@@ -13,7 +13,8 @@ export function normalizePendingBrowserSetup(text: string): string | undefined {
 
 function normalizeItem(item: unknown): object | undefined {
   if (!isPlainRecord(item)) return undefined;
-  const { kind, browserId, profileId } = item;
+  const { kind, browserId, profileId, address } = item;
+  if (kind === 'email') return isTextOfAtMost(address, 256) ? { kind, address } : undefined;
   if (kind !== 'bookmarks' && kind !== 'passwords') return undefined;
   if (!isTextOfAtMost(browserId, 120) || !isTextOfAtMost(profileId, 256)) return undefined;
   if (kind === 'passwords') return { browserId, profileId, kind };

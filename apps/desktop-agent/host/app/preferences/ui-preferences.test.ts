@@ -45,6 +45,7 @@ test.each([
     JSON.stringify([{ ...bookmarks, includePasswords: true, extra: 1 }]),
     JSON.stringify([{ ...bookmarks, includeOpenTabs: false, includePasswords: true }]),
   ],
+  ['pendingBrowserSetup', '[{"kind":"email","address":"a@b.c"}]', '[{"kind":"email","address":"a@b.c"}]'],
   ['pendingBrowserSetup', JSON.stringify([{ ...bookmarks, kind: 'history' }]), undefined],
   ['pendingBrowserSetup', JSON.stringify(Array(51).fill(bookmarks)), undefined],
   ['pendingBrowserSetup', 'x', undefined],

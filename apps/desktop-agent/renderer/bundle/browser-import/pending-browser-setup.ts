@@ -2,8 +2,9 @@ import { isRecord } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { PasswordOutcome } from '../../contracts/browser-import/operations.ts';
 
-/** An import that was begun and is to be offered again. */
+/** What was begun in the first run and is to be offered again: an import, or sending a link that verifies an address. */
 export type PendingBrowserSetup =
+  | { readonly kind: 'email'; readonly address: string }
   | { readonly browserId: string; readonly profileId: string; readonly kind: 'passwords' }
   | {
       readonly browserId: string;

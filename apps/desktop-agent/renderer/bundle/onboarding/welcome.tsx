@@ -5,7 +5,12 @@ import type { OnboardingWelcomeFeature, WelcomeServices } from '../../contracts/
 import { onPasswordsImported, type PendingBrowserSetup } from '../browser-import/contract.ts';
 import { mountStore } from '../core/mount.tsx';
 import { type ImportSource, loadBrowserSetupSources, loadReadiness } from './setup/import-sources.ts';
-import { bookmarkImportJob, passwordImportJob, type SetupJob } from './setup/setup-jobs.ts';
+import {
+  bookmarkImportJob,
+  emailVerificationJob,
+  passwordImportJob,
+  type SetupJob,
+} from './setup/setup-jobs.ts';
 import { BrowserSetupProgress } from './setup/setup-progress.tsx';
 import { createBrowserSetupJobs } from './setup/setup-runner.ts';
 import { OnboardingWelcomeDialog } from './welcome-dialog.tsx';
@@ -30,7 +35,12 @@ export function createOnboardingWelcome(): OnboardingWelcomeFeature {
     if (missing.length === 0) return;
     const sources = await loadSources();
     const found: SetupJob[] = [];
+    const { requestVerification } = dialog.snapshot().services;
     for (const record of missing) {
+      if (record.kind === 'email') {
+        if (requestVerification) found.push(emailVerificationJob(record.address, requestVerification));
+        continue;
+      }
       const source = sources.find(({ id }) => id === record.browserId);
       const job = source && (await jobFor(source, record));
       if (job) found.push(job);
@@ -57,8 +67,10 @@ export function createOnboardingWelcome(): OnboardingWelcomeFeature {
   };
 }
 
+type PendingImport = Exclude<PendingBrowserSetup, { kind: 'email' }>;
+
 /** Undefined when the browser, its profile or the way to its passwords is gone. */
-async function jobFor(source: ImportSource, record: PendingBrowserSetup): Promise<SetupJob | undefined> {
+async function jobFor(source: ImportSource, record: PendingImport): Promise<SetupJob | undefined> {
   const { profileId } = record;
   const readiness = loadReadiness(source);
   const isListed = (await readiness).profiles.some(({ id }) => id === profileId);

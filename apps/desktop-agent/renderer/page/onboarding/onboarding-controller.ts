@@ -32,8 +32,12 @@ export function createOnboardingController(
     options.onOpen?.();
   }
 
-  function end(state?: FirstRunEnd): void {
-    if (state) remember(state);
+  function end(state: FirstRunEnd): void {
+    remember(state);
+    close(state);
+  }
+
+  function close(state?: FirstRunEnd): void {
     guide?.close();
     showWelcome(false);
     const wasOpen = isOpen;
@@ -97,17 +101,22 @@ export function createOnboardingController(
   }
 
   async function finishWelcome({ startSetup, keepSetup, skipGuidedTour }: WelcomeFinish): Promise<void> {
-    end('completed');
+    close('completed');
     const hasBackgroundSetup = typeof startSetup === 'function';
     const isHomeShown = await options.onWelcomeComplete?.({
       skipGuidedTour: skipGuidedTour === true,
       hasBackgroundSetup,
     });
-    if (isHomeShown === false) return void keepSetup?.();
-    // Home is painted first.
-    await nextFrame();
-    await nextFrame();
-    startSetup?.();
+    if (isHomeShown === false) {
+      keepSetup?.();
+    } else {
+      // Home is painted first.
+      await nextFrame();
+      await nextFrame();
+      startSetup?.();
+    }
+    // Whoever quits before that has to be asked again, or what they chose is lost.
+    remember('completed');
   }
 
   welcomeRoot?.addEventListener('capability-carousel:finish', (event) => {
@@ -127,7 +136,7 @@ export function createOnboardingController(
     },
     open,
     openImport,
-    close: () => end(),
+    close: () => close(),
     completeConnection: () => guide?.completeConnection() ?? false,
   });
 }

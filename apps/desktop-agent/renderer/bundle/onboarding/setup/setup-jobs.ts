@@ -78,6 +78,7 @@ interface Finished {
   readonly followUps?: readonly SetupJob[];
 }
 
+const FAILED = 'Couldn’t import bookmarks.';
 const LEFT_FOR_LATER = 'Left for later. Continue in Preferences.';
 
 export function bookmarkImportJob({
@@ -105,7 +106,7 @@ export function bookmarkImportJob({
   async function bringOver(ready: ImportReadiness, profileId: string): Promise<Outcome> {
     const result = await source.importBookmarks(profileId, { includeOpenTabs });
     if (result.accessRequired && access) return askForFolder(ready, profileId);
-    if (!result.ok) throw new Error(result.message);
+    if (!result.ok) return { needsAttention: true, message: result.message || FAILED };
     const isEmpty = result.bookmarkCount === 0 && !result.openTabCount;
     const offersPasswords =
       ready.passwordImportAvailable &&
@@ -149,7 +150,7 @@ export function bookmarkImportJob({
     actionLabel: 'Continue import',
     pending: `Importing ${label} bookmarks…`,
     complete: `${label} bookmarks imported.`,
-    failure: 'Couldn’t import bookmarks.',
+    failure: FAILED,
     skipMessage: LEFT_FOR_LATER,
     resume: {
       browserId: id,
@@ -300,6 +301,7 @@ export function emailVerificationJob(
     pending: 'Sending your verification email…',
     complete: 'Verification email sent. Check your inbox.',
     failure: 'Verification email wasn’t sent.',
+    resume: { kind: 'email', address: email },
     async run() {
       const { savedIn } = await requestVerification(email);
       if (!savedIn) return {};

@@ -3,7 +3,7 @@ import type { ImportableProfile } from '#shared/browser-import/contract.ts';
 import type { OnboardingImportStatus } from '../../../contracts/browser-import/onboarding-import.ts';
 import { readPendingBrowserSetup, writePendingBrowserSetup } from '../../browser-import/contract.ts';
 import { type ImportLoaders, loadBrowserSetupSources, loadReadiness } from './import-sources.ts';
-import { bookmarkImportJob } from './setup-jobs.ts';
+import { bookmarkImportJob, emailVerificationJob } from './setup-jobs.ts';
 import { createBrowserSetupJobs } from './setup-runner.ts';
 
 beforeEach(() => localStorage.clear());
@@ -63,14 +63,9 @@ test('a window settles its own imports, and leaves those of another one in the l
   const elsewhere = { browserId: 'edge', profileId: 'Default', kind: 'passwords' } as const;
   writePendingBrowserSetup([elsewhere]);
   const jobs = createBrowserSetupJobs();
-  await jobs.start([
-    await chromeJob({
-      startImport: async () => {
-        throw new Error('It is open.');
-      },
-    }),
-  ]);
-  expect(shown(jobs)).toEqual([['chrome', 'error', 'Couldn’t import bookmarks.']]);
+  const message = 'Google Chrome bookmarks could not be read. Quit Google Chrome and try again.';
+  await jobs.start([await chromeJob({ startImport: async () => ({ ok: false, message }) })]);
+  expect(shown(jobs)).toEqual([['chrome', 'error', message]]);
   const own = { browserId: 'chrome', profileId: 'Default', kind: 'bookmarks' };
   expect(readPendingBrowserSetup()).toEqual([elsewhere, expect.objectContaining(own)]);
 
@@ -95,6 +90,16 @@ test('what was chosen waits when it can’t begin, and an import that is left go
   expect(jobs.snapshot().jobs).toEqual([
     expect.objectContaining({ state: 'complete', empty: true, completeStatus: 'None found' }),
   ]);
+});
+
+test('an address is kept until its link is sent', async () => {
+  const requestVerification = vi.fn(async () => {
+    expect(readPendingBrowserSetup()).toEqual([{ kind: 'email', address: 'ada@example.org' }]);
+    return {} as never;
+  });
+  await createBrowserSetupJobs().start([emailVerificationJob('ada@example.org', requestVerification)]);
+  expect(requestVerification).toHaveBeenCalledOnce();
+  expect(readPendingBrowserSetup()).toEqual([]);
 });
 
 test.each([

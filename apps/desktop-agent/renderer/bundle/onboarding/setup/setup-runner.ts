@@ -98,8 +98,11 @@ export const isSettled = ({ state }: SetupStep) => isOneOf(state, ['complete', '
 
 const isOver = ({ state }: SetupStep) => isOneOf(state, ['complete', 'skipped']);
 const isRetryable = ({ state }: SetupStep) => isOneOf(state, RETRYABLE);
-const isSameImport = (a: PendingBrowserSetup | undefined, b: PendingBrowserSetup | undefined) =>
-  a !== undefined && a.kind === b?.kind && a.browserId === b.browserId && a.profileId === b.profileId;
+
+function isSameSetup(a: PendingBrowserSetup | undefined, b: PendingBrowserSetup | undefined): boolean {
+  if (a?.kind === 'email' || b?.kind === 'email') return a?.kind === b?.kind;
+  return a !== undefined && a.kind === b?.kind && a.browserId === b.browserId && a.profileId === b.profileId;
+}
 
 export function createBrowserSetupJobs(): BrowserSetupJobs {
   const progress = createObservableStore<SetupProgress>({ jobs: [], running: false });
@@ -119,7 +122,7 @@ export function createBrowserSetupJobs(): BrowserSetupJobs {
     if (changed.length === 0) return;
     for (const entry of changed) entry.isListed = !entry.isListed;
     const others = readPendingBrowserSetup().filter(
-      (record) => !changed.some(({ job }) => isSameImport(job.resume, record)),
+      (record) => !changed.some(({ job }) => isSameSetup(job.resume, record)),
     );
     const begun = changed.flatMap(({ job, isListed }) => (isListed && job.resume) || []);
     writePendingBrowserSetup([...others, ...begun]);
@@ -232,22 +235,22 @@ export function createBrowserSetupJobs(): BrowserSetupJobs {
       if (progress.snapshot().running) return [];
       const open = entries.filter(({ job, step }) => job.resume && !isOver(step));
       const settledElsewhere = open.filter(
-        ({ job }) => !saved.some((record) => isSameImport(record, job.resume)),
+        ({ job }) => !saved.some((record) => isSameSetup(record, job.resume)),
       );
       for (const entry of settledElsewhere)
         entry.step = { ...entry.step, state: 'skipped', message: LEFT_FOR_LATER };
       if (settledElsewhere.length > 0) publish();
-      return saved.filter((record) => !open.some(({ job }) => isSameImport(record, job.resume)));
+      return saved.filter((record) => !open.some(({ job }) => isSameSetup(record, job.resume)));
     },
     restore: whenIdle((jobs: readonly SetupJob[]) => {
       let hasChanged = false;
       for (const job of jobs) {
         const place = entries.findIndex((known) =>
-          job.resume ? isSameImport(known.job.resume, job.resume) : known.job.id === job.id,
+          job.resume ? isSameSetup(known.job.resume, job.resume) : known.job.id === job.id,
         );
         const known = entries[place];
         if (known && !isOver(known.step)) continue;
-        const message = job.resume ? 'Import pending. Continue when you’re ready.' : job.permissionMessage;
+        const message = job.groupId ? 'Import pending. Continue when you’re ready.' : job.permissionMessage;
         const restored = waiting(job, message);
         entries = known ? entries.with(place, restored) : [...entries, restored];
         hasChanged = true;
@@ -256,7 +259,7 @@ export function createBrowserSetupJobs(): BrowserSetupJobs {
     }),
     passwordResult: whenIdle((job: SetupJob, result: OutsidePasswordResult) => {
       const isOpen = result.passwordImportCanceled === true || result.passwordImportIncomplete === true;
-      let entry = entries.find((known) => isSameImport(known.job.resume, job.resume));
+      let entry = entries.find((known) => isSameSetup(known.job.resume, job.resume));
       if (!entry && !isOpen) return;
       if (!entry) {
         entry = waiting(job, '');
