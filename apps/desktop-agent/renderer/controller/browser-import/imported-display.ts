@@ -82,7 +82,7 @@ export function createImportedDisplay(page: PageParts): ImportedDisplay {
     channel.onmessage = () => {
       void refreshStatus();
       void loadImportedApps();
-      void page.homeSuggestions.refresh();
+      void page.homeSuggestions.refresh({ preserveVisible: true });
     };
   }
 
@@ -93,7 +93,7 @@ export function createImportedDisplay(page: PageParts): ImportedDisplay {
         (async () => updateChromeProfileIdentity(summary?.profile))(),
         feature('bookmarks').refreshBookmarks(summary?.topDomains ?? []),
         (async () => savedApps && feature('savedApps').renderSavedApps(savedApps))(),
-        isInternal ? undefined : page.homeSuggestions.refresh(),
+        isInternal ? undefined : page.homeSuggestions.refresh({ preserveVisible: true }),
       ]);
       if (appsPending && !isInternal) void loadImportedApps();
       return shown.every(({ status }) => status === 'fulfilled');
