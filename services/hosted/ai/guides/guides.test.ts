@@ -298,6 +298,12 @@ test.each<[string, object, object, JsonRecord?]>([
     { activePageContext: true, pendingTask: { action: browse.action } },
   ],
   [
+    'a refusal counts whichever member answers it',
+    { cannot: 'All right, I will not send it.', refuses_pending: true },
+    { action: 'direct_answer', refuses_pending: true, inline_answer: 'All right, I will not send it.' },
+    { pendingTask: { action: browse.action } },
+  ],
+  [
     'whoever refuses everything refuses what waits',
     { answer: 'All right.', refuses_all: true },
     { refuses_pending: true, refuses_all: true },

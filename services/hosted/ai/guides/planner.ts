@@ -236,7 +236,9 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]
   const plan: Plan = written.refuses_all ? { ...written, refuses_pending: true } : written;
   const { answer, question, cannot } = wordsOf(plan);
   const steps = (plan.steps ?? []).map((step) => withKnownNames(withAppLabel(step, facts)));
-  if (cannot.trim()) return refusedPlan(cannot);
+  const refusal = withoutAbsent({ refuses_pending: plan.refuses_pending, refuses_all: plan.refuses_all });
+  // "All right, I won't send it." tells of nothing that cannot be done.
+  if (cannot.trim()) return plan.refuses_pending ? answeredPlan(facts, cannot, refusal) : refusedPlan(cannot);
   // Beside a page, a refusal may be all that the plan says: the answer to it is written afterwards.
   if (steps.length === 0 && !answer.trim() && !question.trim() && !plan.refuses_pending) {
     throw new UnfitReply('It has neither steps nor any other member that says what to do.');
@@ -259,11 +261,7 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]
   }
   // A control character is what JSON has left of a formula: such an answer is written again, as prose.
   if (isAnswered && answer.trim() && !/[^\P{Cc}\n]/u.test(answer))
-    return answeredPlan(
-      facts,
-      answer,
-      withoutAbsent({ refuses_pending: plan.refuses_pending, refuses_all: plan.refuses_all }),
-    );
+    return answeredPlan(facts, answer, refusal);
 
   const message = textOf(facts.message);
   const effect = isCompound ? strongestEffect(steps) : effectOf(only);
@@ -285,8 +283,7 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]
       task_plan: isCompound ? taskPlan(steps, message, actions) : undefined,
       assistant_message: question,
       relationship: plan.relationship,
-      refuses_pending: plan.refuses_pending,
-      refuses_all: plan.refuses_all,
+      ...refusal,
       saved_workflow_id: plan.saved_workflow_id,
       workflow_required: plan.workflow_required,
       provider_selection:
