@@ -40,6 +40,29 @@ test('the planner is told the latest words, their good sources and nothing secre
   ]);
 });
 
+test('the planner is told whole what was decided, or not at all', () => {
+  const letter = (body: string) => {
+    const approvalPreview = {
+      kind: 'email_messages',
+      messages: [{ recipient: 'bob', body, messageId: '1' }],
+    };
+    return { role: 'assistant', text: 'Review', decision: { text: 'Approved', shown: { approvalPreview } } };
+  };
+  const roomy = () => ({ ...budget(), messages: 9, textChars: 600 });
+  const said = [
+    letter('Older'),
+    letter('Long '.repeat(90)),
+    letter('Newer'),
+    { role: 'user', text: 'Again' },
+  ];
+  expect(sanitizeConversationMessages(said, roomy).map(({ text }) => text)).toEqual([
+    'Review\nShown for approval: [{"recipient":"bob","body":"Older"}]',
+    'Review',
+    'Review\nShown for approval: [{"recipient":"bob","body":"Newer"}]',
+    'Again',
+  ]);
+});
+
 test('without a conversation no budget is needed', () => {
   const unavailable = () => {
     throw new Error('unavailable');

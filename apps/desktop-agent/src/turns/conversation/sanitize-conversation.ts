@@ -1,6 +1,7 @@
 import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { FeatureContextBudget } from '#shared/policy/context/feature-context.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
+import { shownProposals } from './shown-proposals.ts';
 
 /** What the planner and the AI operations are told of what was said before. */
 export interface SaidMessage {
@@ -21,16 +22,24 @@ export function sanitizeConversationMessages(
 ): SaidMessage[] {
   if (!Array.isArray(messages)) return [];
   const limits = budget();
-  return messages
-    .slice(-limits.messages)
-    .flatMap((message) => saidMessage(membersOf(message), limits, redactText));
+  const newest = messages.slice(-limits.messages);
+  const shown = shownProposals(newest, limits.textChars / 2);
+  return newest.flatMap((message, at) => saidMessage(membersOf(message), limits, redactText, shown[at]));
 }
 
-function saidMessage(message: JsonRecord, limits: ConversationBudget, redactText: RedactText): SaidMessage[] {
+function saidMessage(
+  message: JsonRecord,
+  limits: ConversationBudget,
+  redactText: RedactText,
+  shown = '',
+): SaidMessage[] {
   const { role } = message;
-  const text = redactText(message.text).trim().slice(0, limits.textChars);
-  if (!isOneOf(role, ['user', 'assistant'] as const) || !text) return [];
-  if (role === 'user') return [{ role, text }];
+  const said = redactText(message.text)
+    .trim()
+    .slice(0, limits.textChars - shown.length);
+  if (!isOneOf(role, ['user', 'assistant'] as const) || !said) return [];
+  if (role === 'user') return [{ role, text: said }];
+  const text = shown ? `${said}\n${shown}` : said;
 
   const sources = records(message.sources, limits.sources).flatMap((source) =>
     saidSource(source, redactText),
