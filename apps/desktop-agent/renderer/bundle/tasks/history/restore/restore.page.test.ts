@@ -20,7 +20,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
   const test = openTestEngine(() => null);
   const { page: engine, shown, saved } = test;
   let built = 0;
-  const activePage = { id: 'page', opens: true, closing: Promise.resolve() };
+  const activePage = { id: 'page', url: '', opens: true, closing: Promise.resolve() };
   const host = { claimed: Promise.resolve() };
   const taskTitle = document.createElement('input');
   const showPageChat = vi.fn();
@@ -61,7 +61,8 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
     browser: {
       closeInAppBrowser: () => activePage.closing,
       renderOpenBrowserPages: () => undefined,
-      async openShortcutUrl() {
+      async openShortcutUrl(url: string) {
+        activePage.url = url;
         engine.browserSessionState.patch({ activeBrowserViewId: activePage.id });
         // Whoever lays the window out anew notes where the conversation stands.
         for (const tab of test.tabs.pages()) tab.viewportScrollTop = 0;
@@ -344,6 +345,15 @@ it('shows how a task ended that comes back with its page', async () => {
   const { restore, showEnd } = openRestore({ a: { ...working, result, browserContext } });
   await restore('a');
   expect(showEnd).toHaveBeenCalledOnce();
+});
+
+it('shows the page of a task where it is now, and not the form that an approved step has sent', async () => {
+  const browserContext = { kind: 'task', url: 'https://a.example/form' } as const;
+  const { restore, activePage, page } = openRestore({ a: { ...working, browserContext } });
+  const openBrowserPageState = [{ id: 'page', url: 'https://a.example/thanks', taskOwnerId: 'a' }];
+  page.browserSessionState.patch({ openBrowserPageState } as never);
+  await restore('a');
+  expect(activePage.url).toBe('https://a.example/thanks');
 });
 
 it('opens a conversation about a website beside it, and not at all without the website', async () => {

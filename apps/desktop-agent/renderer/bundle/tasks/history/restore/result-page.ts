@@ -14,6 +14,13 @@ export function createResultPage({ stores, browser, turns }: TaskRestorePage) {
   const { task, tabs } = stores;
   const currentTaskId = () => task.snapshot().currentTaskId;
 
+  /** Where the task's page is now: the step that was last under way may have led it on. */
+  function addressOfOwnPage(): string {
+    const open = stores.browser.snapshot().openBrowserPageState;
+    const own = tabs.restorableNativePage(currentTaskId() ?? '', open);
+    return normalizedHttpUrl(own?.url);
+  }
+
   async function openTaskPage(url: string, instantTabSwitch?: boolean): Promise<unknown> {
     const taskId = currentTaskId();
     const opened = await browser.openShortcutUrl(url, {
@@ -36,7 +43,7 @@ export function createResultPage({ stores, browser, turns }: TaskRestorePage) {
   ): Promise<unknown> {
     if (execution?.oauthRestartRequired === true) return undefined;
     const taskUrl = pageContext?.kind === 'task' ? normalizedHttpUrl(pageContext.url) : '';
-    if (taskUrl) return openTaskPage(taskUrl, instantTabSwitch);
+    if (taskUrl) return openTaskPage(addressOfOwnPage() || taskUrl, instantTabSwitch);
 
     const url = textOf(execution?.url);
     if (status === 'needs_input' && execution?.needsLogin && url) {
