@@ -69,6 +69,7 @@ export function createRecentTasks(page: PageParts): RecentTasks {
       getPhaseSnapshot: (taskId) =>
         feature('taskExecution').taskPhaseSnapshot(taskId, turnSources(page.stores)),
       hasFollowUp: (taskId) => page.followUps.waiting(taskId).length > 0,
+      hasProposal: (taskId) => feature('proposals').isWaiting(taskId),
       privacy,
     },
     shell: { state: workspace },

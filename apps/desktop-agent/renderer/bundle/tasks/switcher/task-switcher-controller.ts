@@ -53,8 +53,10 @@ export const taskSwitcherFeature: TaskSwitcherControllerFeature = {
       return phase === 'complete' && resultStatus !== 'completed' ? 'is-blocked' : 'is-complete';
     }
 
-    const needsInput = ({ status, result, preview }: SwitcherTask) =>
-      status === 'needs_input' || Boolean(format.authenticationService(result ?? { preview }));
+    const needsInput = ({ id, status, result, preview }: SwitcherTask) =>
+      status === 'needs_input' ||
+      task.hasProposal(id) ||
+      Boolean(format.authenticationService(result ?? { preview }));
 
     function savedStatus(entry: SwitcherTask): { status: string; statusClass: StatusClass } {
       if (entry.status === 'working') return { status: 'Working', statusClass: 'is-working' };

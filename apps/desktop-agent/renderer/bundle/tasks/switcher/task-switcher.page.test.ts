@@ -17,6 +17,7 @@ let current: string | null;
 let isPrivate: boolean;
 let query: string;
 let followedUp: string;
+let proposing: string;
 const shell = { selectedTabDocumentKind: 'home', taskHistoryOpen: false, taskSwitcherCollapsed: true };
 const list = document.createElement('ul');
 const view = createTaskSwitcher(list);
@@ -34,6 +35,7 @@ function open() {
       getActionCommands: () => ({}),
       getPhaseSnapshot: () => ({ phase: 'working', resultStatus: '', pending: true }),
       hasFollowUp: (taskId) => taskId === followedUp,
+      hasProposal: (taskId) => taskId === proposing,
       privacy: { isCurrent: () => isPrivate },
     },
     shell: {
@@ -73,6 +75,7 @@ beforeEach(() => {
   isPrivate = false;
   query = '';
   followedUp = '';
+  proposing = '';
   Object.assign(shell, { selectedTabDocumentKind: 'home', taskHistoryOpen: false });
 });
 
@@ -89,6 +92,9 @@ test('Home offers the recent tasks, each title once', async () => {
   followedUp = '1';
   await controller.refreshTaskSwitcher();
   expect(rows()[0]).toBe('Book the dentist: Follow-up queued');
+  proposing = '1';
+  await controller.refreshTaskSwitcher();
+  expect(rows()[0]).toBe('Book the dentist: Needs input');
 });
 
 test('the task on screen leads, follows its state, and cannot be chosen', async () => {

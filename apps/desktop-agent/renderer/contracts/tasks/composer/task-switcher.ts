@@ -74,6 +74,8 @@ export interface TaskSwitcherSources {
     getPhaseSnapshot(taskId: string): Pick<TaskPhase, 'phase' | 'resultStatus' | 'pending'>;
     /** Whether a follow-up waits for the person to come back to the task. */
     hasFollowUp(taskId: string): boolean;
+    /** Whether something that the task proposed waits for the person, whatever was said since. */
+    hasProposal(taskId: string): boolean;
     readonly privacy: Pick<TaskPrivacy, 'isCurrent'>;
   };
   readonly shell: { readonly state: WorkspaceState };
