@@ -116,7 +116,7 @@ const startOnce = createSingleFlight(async (agreed?: MeetingPage): Promise<void>
   if (store.snapshot().activeId) return;
   const page = agreed ?? (await inspect());
   if (!page?.id || !supportedMeetingPageUrl(page.url ?? '')) {
-    tell(`Open the meeting you want to capture in a ${BRAND_NAME} tab first.`);
+    tell(`First open the meeting you want to capture in ${BRAND_NAME}.`);
     return;
   }
   decided.add(page.url ?? '');
