@@ -55,8 +55,13 @@ export async function publicMcpFetch(
   if (isEventStream) clearTimeout(timer);
   const hasBody = method !== 'HEAD' && !WITHOUT_BODY.has(status);
   if (!hasBody) incoming.resume();
+  // Behind a proxy a server takes itself for one without TLS, and redirects to such an address of its own.
+  const plainOrigin = `http://${url.host}/`;
   const fields = Object.entries(headersDistinct).flatMap(([name, values = []]) =>
-    values.map((value): [string, string] => [name, value]),
+    values.map((value): [string, string] => [
+      name,
+      name === 'location' && value.startsWith(plainOrigin) ? value.replace('http:', 'https:') : value,
+    ]),
   );
   const stream = hasBody ? boundedBody(incoming, isEventStream ? measureEvents() : measureWhole()) : null;
   return new Response(stream, { status, headers: fields });

@@ -34,6 +34,15 @@ test('only public HTTPS is asked, and a redirect is handed back', async () => {
 });
 
 test.each([
+  ['http://example.com/mcp/?a=1', 'https://example.com/mcp/?a=1'],
+  ['http://example.com.evil.org/', 'http://example.com.evil.org/'],
+])('a redirect to %s leads to %s', async (location, leadsTo) => {
+  const internet = await openTestInternet();
+  internet.serve('example.com', (_request, response) => response.writeHead(307, { location }).end());
+  expect((await publicMcpFetch('https://example.com/mcp')).headers.get('location')).toBe(leadsTo);
+});
+
+test.each([
   ['a body at the limit', 'application/json', 'x'.repeat(LIMIT), true],
   ['a body above it', 'application/json', 'x'.repeat(LIMIT + 1), false],
   [

@@ -12,7 +12,12 @@ const TOO_LARGE =
   'The provider result exceeds the local evidence limit. Request a smaller page or narrower set of fields; no partial result was retained.';
 
 export function sanitizeTools(tools: readonly unknown[], most = MOST_TOOLS): ProviderToolDescriptor[] {
-  return tools.slice(0, most).map(sanitizeTool);
+  return tools.filter(canBeCalled).slice(0, most).map(sanitizeTool);
+}
+
+/** A tool may want to be started as a task and asked for its result later, which this client doesn't do. */
+function canBeCalled(tool: unknown): boolean {
+  return membersOf(membersOf(tool).execution).taskSupport !== 'required';
 }
 
 function sanitizeTool(tool: unknown): ProviderToolDescriptor {

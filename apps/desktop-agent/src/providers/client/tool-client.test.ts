@@ -373,9 +373,14 @@ test('what a server says is held to its limits', () => {
     structuredContent: null,
   });
 
-  const tools = sanitizeTools(
-    Array(501).fill({ name: 'n'.repeat(161), inputSchema: { title: 't'.repeat(32_000) }, outputSchema: [] }),
-  );
+  const tools = sanitizeTools([
+    { name: 'only-as-a-task', execution: { taskSupport: 'required' } },
+    ...Array(501).fill({
+      name: 'n'.repeat(161),
+      inputSchema: { title: 't'.repeat(32_000) },
+      outputSchema: [],
+    }),
+  ]);
   const open = { type: 'object', properties: {} };
   expect(tools).toHaveLength(500);
   expect(tools[0]).toMatchObject({ name: 'n'.repeat(160), inputSchema: open, outputSchema: open });

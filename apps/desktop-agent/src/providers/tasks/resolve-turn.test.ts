@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 
+import { membersOf, textOf } from '#shared/checks.ts';
 import type { ProviderConnection, SiteMcpConnection } from '#shared/providers/connection.ts';
 import type { ProviderToolDescriptor, ProviderToolResult } from '#shared/providers/tools.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
@@ -56,6 +57,18 @@ test('a tool without hints asks before it reads, and what it sends is told in wo
   });
 });
 
+test('what a "yes" led to is told to somebody who knows what was asked', async () => {
+  const tasks = await openWithChoice(call('search_items'), {
+    tools: { search_items: { run: () => 'Milk' } },
+  });
+  const proposedCall = { service: 'Notes', tool: 'search_items', arguments: {} };
+  const held = await tasks.execute('read', { description: 'Is there milk?' }, { proposedCall });
+  tasks.service.reply('summarizeCompletedExecution', ({ facts }) => ({
+    result: textOf(membersOf(facts).message),
+  }));
+  expect((await tasks.approve(held)).message).toBe('Do it\n\nIs there milk?');
+});
+
 test('a single write is held, and one whose reply is lost is not called a failure', async () => {
   const tasks = await openTestTasks({ tools: { add_note: tools.add_note }, provider: { financial: true } });
   tasks.plan(call('add_note'), done('Added'));
@@ -106,13 +119,18 @@ test.for<[ProviderToolResult | Error, string | undefined, string]>([
   },
 );
 
-test('a server that hangs up is told as one that cannot be reached', async () => {
+test.each([
+  ['could not be reached.', 0],
+  ['answered with an error (HTTP 503).', 503],
+])('a question to a server that has no time for it: %s', async (words, status) => {
   const tasks = await openTestTasks({ tools });
   for (const method of ['server/discover', 'initialize', 'tools/list'])
-    tasks.server.interfere(method, (response) => response.destroy());
+    tasks.server.interfere(method, (response) =>
+      status ? response.writeHead(status).end() : response.destroy(),
+    );
   expect(await tasks.execute('read')).toMatchObject({
     reason: 'provider_action_failed',
-    message: expect.stringContaining('Notes could not be reached.'),
+    message: expect.stringContaining(`Notes ${words}`),
   });
 });
 

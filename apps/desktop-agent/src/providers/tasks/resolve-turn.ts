@@ -205,13 +205,16 @@ async function askConnection(
   }
 
   async function notListed(error: unknown): Promise<Answer> {
-    const { code, mcpFailureReason: reason } = mcpFailure(error);
+    const { code, httpStatus, mcpFailureReason: reason } = mcpFailure(error);
     if (isWorkspace && code === 'GOOGLE_WORKSPACE_MCP_ACCESS_DENIED')
       return answerWith(googleSetup(connection));
     if (isOneOf(reason, RECONNECT_CATALOG_FAILURES))
       return answerWith(providerReconnectExecution(connection));
     if (mayFallBack) return elsewhere();
-    const why = CATALOG_FAILURES.get(failureReason(error)) ?? 'could not verify its available tools.';
+    const otherwise = httpStatus
+      ? `answered with an error (HTTP ${httpStatus}). Try again later.`
+      : 'could not verify its available tools.';
+    const why = CATALOG_FAILURES.get(failureReason(error)) ?? otherwise;
     const message = `${label} ${why} ${NO_OTHER_WAY}`;
     // What is only read out of an error is good for words, not for sending the task on to the website.
     if (!CATALOG_FAILURES.has(reason)) return providerFailureTurn(connection, turn, message);

@@ -84,7 +84,7 @@ export async function openTestTasks(options: TestTasksOptions) {
   const run = (effect: string, task: PlannedTask = {}, context: ProviderTurnContext = {}) =>
     resolveConnectedProviderTurn(tools, {
       planned: {
-        goal: { service: task.service ?? 'Notes', effect },
+        goal: { service: task.service ?? 'Notes', effect, outcome: task.description },
         task: { action: 'sandboxed_browser_steps', ...task },
       },
       message: 'Do it',
