@@ -89,13 +89,13 @@ function asksForSignIn(error: unknown): boolean {
   return name === 'UnauthorizedError' || name === 'InsufficientScopeError';
 }
 
-/** The SSE transport tells the status of a refused post only in words. */
-function httpStatusOf(error: unknown): number {
+/** The SSE transport and the search for a sign-in tell the status of what was refused only in words. */
+export function httpStatusOf(error: unknown): number {
   const { status, statusCode, code } = mcpFailure(error);
   return Number(
     status ||
       statusCode ||
       code ||
-      /^Error POSTing to endpoint \(HTTP (\d{3})\)/.exec(errorMessage(error))?.[1],
+      /^(?:Error POSTing to endpoint \()?HTTP (\d{3})\b/.exec(errorMessage(error))?.[1],
   );
 }

@@ -134,6 +134,17 @@ test.each([
   });
 });
 
+test('a server that is down when its sign-in is looked for is told as down', async () => {
+  const tasks = await openTestTasks({ tools });
+  tasks.internet.serve('mcp.example.com', (_request, response) => response.writeHead(503).end());
+  const site = connectionTo(tasks.server.endpoint, { oauth: { externalAuthorization: true } });
+  Object.assign(tasks.tools, {
+    directory: { ...tasks.tools.directory, discoverProviderConnection: async () => site },
+  });
+  const { message } = await tasks.execute('read', {}, { redirectUrl: REDIRECT_URL });
+  expect(message).toContain('answered with an error (HTTP 503).');
+});
+
 test.for([
   ['could not be reached. Nothing was changed. Check your connection, then try again.', 0],
   ['answered with an error (HTTP 503). Nothing was changed. Try again later.', 503],

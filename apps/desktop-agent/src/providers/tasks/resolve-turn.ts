@@ -8,7 +8,7 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { isAtlassianMcpConnection, jiraSiteOrigin, requestedJiraSite } from '../../integrations/contract.ts';
-import { isExpiredMcpSessionError, mcpFailure } from '../client/failures.ts';
+import { httpStatusOf, isExpiredMcpSessionError, mcpFailure } from '../client/failures.ts';
 import { CALL_TIMEOUT_MS } from '../client/fetch-layers.ts';
 import { providerDisplayLabel } from '../display-label.ts';
 import { serviceAccessMessage } from '../service-access-message.ts';
@@ -205,15 +205,17 @@ async function askConnection(
   }
 
   async function notListed(error: unknown): Promise<Answer> {
-    const { code, httpStatus, mcpFailureReason: reason } = mcpFailure(error);
+    const { code, mcpFailureReason: reason } = mcpFailure(error);
     if (isWorkspace && code === 'GOOGLE_WORKSPACE_MCP_ACCESS_DENIED')
       return answerWith(googleSetup(connection));
     if (isOneOf(reason, RECONNECT_CATALOG_FAILURES))
       return answerWith(providerReconnectExecution(connection));
     if (mayFallBack) return elsewhere();
-    const otherwise = httpStatus
-      ? `answered with an error (HTTP ${httpStatus}). Try again later.`
-      : 'could not verify its available tools.';
+    const status = httpStatusOf(error);
+    const otherwise =
+      status >= 500
+        ? `answered with an error (HTTP ${status}). Try again later.`
+        : 'could not verify its available tools.';
     const why = CATALOG_FAILURES.get(failureReason(error)) ?? otherwise;
     const message = `${label} ${why} ${NO_OTHER_WAY}`;
     // What is only read out of an error is good for words, not for sending the task on to the website.

@@ -29,7 +29,8 @@ export interface TestTasksOptions {
 /** Tasks in "Notes", a reviewed provider on a real MCP server. The test plays planner and verifier behind the hosted service. */
 export async function openTestTasks(options: TestTasksOptions) {
   const { endpoint = 'https://mcp.example.com/mcp', capabilities } = options;
-  const server = serveMcp(await openTestInternet(), { endpoint, tools: options.tools });
+  const internet = await openTestInternet();
+  const server = serveMcp(internet, { endpoint, tools: options.tools });
   const entry = {
     id: 'notes',
     label: 'Notes',
@@ -93,6 +94,7 @@ export async function openTestTasks(options: TestTasksOptions) {
 
   return {
     tools,
+    internet,
     server,
     service,
     /** The facts of each step that the planner was asked for. */
