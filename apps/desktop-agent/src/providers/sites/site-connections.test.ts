@@ -305,6 +305,17 @@ test('an app that a search found answers to the name of its listing, but takes n
   expect(await meant()).toMatchObject({ domain: 'tbuddy.io' });
 });
 
+test.each([
+  ['Task Buddy', 'Task Buddy (example.com)'],
+  ['Example Tasks', 'Example'],
+  ['GitHub (github.com)', 'Example'],
+])('an app that is listed as %s is called %s', async (name, label) => {
+  const { internet, providers } = await open();
+  await providers.sites.connectDirect(serveMcp(internet).endpoint, null, '', name);
+  const [app] = await providers.siteStore.taskRoutableSiteMcpConnections();
+  expect(app && providerDisplayLabel(app)).toBe(label);
+});
+
 test('a request for Jira means the connection to Atlassian', async () => {
   const { providers, services } = await open();
   const [reviewed] = providers.directory.bundledProviderConnectionsForSearch('Jira');

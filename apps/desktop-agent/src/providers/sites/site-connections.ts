@@ -127,7 +127,9 @@ export function createSiteMcpConnections(
         ...descriptor,
         ...earlier,
         // Earlier versions called every server by its address.
-        ...((earlier?.label ?? hostname) === hostname && { label: isTaken ? hostname : label }),
+        ...((earlier?.label ?? hostname) === hostname && {
+          label: (!isNamesake && nameElsewhere(name, label, domain)) || (isTaken ? hostname : label),
+        }),
         ...(isOneOf(transport, TRANSPORTS) && { transport }),
         ...(reviewed && { ...reviewed, publicNetworkOnly: false, persistSession: true, remoteMcp: true }),
         ...(website && { websiteUrl: website }),
@@ -285,6 +287,15 @@ function serverOfRecord(record: SiteMcpConnection): SiteMcpServer {
     serverId,
     connection: statusOf(record),
   };
+}
+
+/**
+ * The name of an app that runs on somebody else's domain, which says nothing to the user. The domain stays beside it,
+ * for anybody may give any name: so one that holds an address is not taken.
+ */
+function nameElsewhere(name: string, site: string, domain: string): string {
+  const isOfSite = name.toLowerCase().includes(site.toLowerCase());
+  return /^[\p{L}\p{N}][\p{L}\p{M}\p{N} &'+-]{0,39}$/u.test(name) && !isOfSite ? `${name} (${domain})` : '';
 }
 
 const refusedAddress = (message: string) => codedError(CONNECTION_REFUSED, message);
