@@ -4,7 +4,7 @@ import type { JsonRecord } from '#shared/checks.ts';
 import { prepareWorkflowCalendarApproval } from './calendar-approval.ts';
 
 test('a day that is told in words is asked about or shown as the day that is meant, before anything runs', async () => {
-  const prepare = (startsAt: string | undefined) => {
+  const prepare = (startsAt: string | undefined, isConfigured = true) => {
     const calendarInvites = {
       googleWorkspaceApisDisabled: () => false,
       calendarInviteDraftFields: (task: JsonRecord) => (/^\d/.test(String(task.startsAt)) ? task : null),
@@ -12,7 +12,10 @@ test('a day that is told in words is asked about or shown as the day that is mea
         String(request).includes('Friday')
           ? { ok: true, inputs: { ...inputs, startsAt: '2027-01-01T09:00:00Z' } }
           : { ok: false, message: 'On which day?' },
-      prepareGoogleCalendarInvite: async (plan: JsonRecord) => ({ available: true, valid: true, plan }),
+      prepareGoogleCalendarInvite: async (plan: JsonRecord) =>
+        isConfigured
+          ? { available: true, valid: true, plan }
+          : { available: true, valid: false, reason: 'google_calendar_oauth_not_configured' },
       checkGoogleCalendarInviteAvailability: async () => ({ ok: true }),
       googleCalendarInvitationReview: ({ startsAt }: JsonRecord) => ({
         ...{ title: 'Sync', attendees: ['a@x.io'], accountEmail: 'me@x.io', durationMinutes: 30 },
@@ -33,4 +36,6 @@ test('a day that is told in words is asked about or shown as the day that is mea
   });
   expect(await prepare('soon')).toMatchObject({ needsUserInput: true, message: 'On which day?' });
   expect(await prepare(undefined)).toBeNull();
+  // Google's own page does it.
+  expect(await prepare('2027-01-01', false)).toBeNull();
 });

@@ -40,10 +40,11 @@ export async function prepareWorkflowCalendarApproval(
   if (!told.ok) return { ...refused, message: told.message };
 
   const invitation = await tools.ai.normalizeCalendarInviteWithBackend({ ...told.inputs, action: ACTION });
-  const { available, valid, needsLogin, message, plan } =
+  const { available, valid, needsLogin, reason, message, plan } =
     await invites.prepareGoogleCalendarInvite(invitation);
   const invalid = { ...refused, message };
-  if (!available) return null;
+  // Without Google's interface, it is sent on Google's own page.
+  if (!available || reason === 'google_calendar_oauth_not_configured') return null;
   if (needsLogin) return { ...stop, ...SIGN_IN, message };
   if (!valid || !plan) return invalid;
 

@@ -91,11 +91,7 @@ function Form(form: FeedbackForm) {
   const own = useRef<HTMLFormElement>(null);
   const locked = activity === 'sending' || activity === 'sent';
   useEffect(() => own.current?.querySelector('textarea')?.focus(), []);
-  const isForNext = kind === 'message' && form.status?.tone === 'success';
-  useEffect(() => {
-    // An empty field is no mistake before anything was typed again.
-    if (isForNext) own.current?.reset();
-  }, [isForNext]);
+  const isSent = form.status?.tone === 'success';
 
   function submit(event: Event): void {
     event.preventDefault();
@@ -106,6 +102,8 @@ function Form(form: FeedbackForm) {
     <label>
       {label}
       <textarea
+        // A new field, as an empty one is no mistake before anything was typed again.
+        key={isSent}
         className="ui-field"
         rows={name === 'comment' ? 2 : 4}
         placeholder={placeholder}

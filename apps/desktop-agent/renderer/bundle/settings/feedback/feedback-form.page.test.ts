@@ -1,8 +1,10 @@
 import { expect, test, vi } from 'vitest';
-import { editFeedback, feedbackDialog, feedbackForm } from './feedback-form.ts';
+import { editFeedback, feedbackDialog, feedbackForm, sendFeedback } from './feedback-form.ts';
 
 test('what was typed is there again when the same form is opened next, and in no other', async () => {
-  vi.stubGlobal('OrvanApi', { json: async () => ({ ok: true }), request: async () => Response.json({}) });
+  const policy = { maxDescriptionCharacters: 1000, maxAttachments: 0, maxTotalAttachmentBytes: 0 };
+  const json = async () => ({ ok: true, policy, expiresAt: Number.POSITIVE_INFINITY });
+  vi.stubGlobal('OrvanApi', { json, request: async () => Response.json({}) });
   const typed = () => feedbackForm.snapshot().comment;
   const about = (response: string) => feedbackDialog.open({ answerFeedback: true, response });
   await about('An answer');
@@ -13,4 +15,12 @@ test('what was typed is there again when the same form is opened next, and in no
   expect([feedbackDialog.isOpen(), typed()]).toEqual([true, 'It is wrong']);
   await about('Another answer');
   expect(typed()).toBe('');
+  await about('An answer');
+  expect(typed()).toBe('It is wrong');
+
+  editFeedback({ quality: 'helpful' });
+  await sendFeedback();
+  feedbackDialog.close();
+  await about('An answer');
+  expect([feedbackForm.snapshot().activity, typed()]).toEqual(['editing', '']);
 });

@@ -23,8 +23,8 @@ import {
 
 export interface FeedbackForm extends FeedbackEntries {
   readonly open: boolean;
-  /** What the form was opened with. Null once that was sent. */
-  readonly subject: string | null;
+  /** What the form was opened with: no two answers share what is written about one. */
+  readonly subject: string;
   readonly files: readonly FeedbackAttachment[];
   readonly policy: FeedbackPolicy | null;
   readonly status: Status | null;
@@ -36,7 +36,7 @@ export interface FeedbackForm extends FeedbackEntries {
 
 const CLOSED: FeedbackForm = {
   open: false,
-  subject: null,
+  subject: '',
   kind: 'task',
   description: '',
   quality: '',
@@ -65,6 +65,12 @@ export const feedbackDialog: FeedbackDialogFeature = {
   selectedTaskFeedbackContext,
 };
 
+/** What was written in the forms that gave way to others, until they are opened again. */
+const leftForms = new Map<string, FeedbackForm>();
+const keyOf = ({ kind, subject }: Pick<FeedbackForm, 'kind' | 'subject'>) => `${kind} ${subject}`;
+const isWritten = ({ description, comment, files }: FeedbackForm) =>
+  Boolean(description || comment || files.length);
+
 const fileBatches = createEpoch();
 const isSending = () => feedbackForm.snapshot().activity === 'sending';
 
@@ -75,15 +81,15 @@ async function open(options: FeedbackOptions): Promise<boolean> {
       ? 'report'
       : options.taskFeedback && (options.description ? 'task' : 'message');
   if (!kind || isSending()) return false;
-  const description = options.description ?? redactFeedbackSecrets(options.response ?? '');
+  const subject = options.description ?? redactFeedbackSecrets(options.response ?? '');
   fileBatches.begin();
   const left = feedbackForm.snapshot();
+  if (isWritten(left)) leftForms.set(keyOf(left), left);
+  const key = keyOf({ kind, subject });
   const quality = kind === 'task' ? 'needs_work' : '';
-  const isBegun = left.kind === kind && left.subject === description;
-  feedbackForm.replace({
-    ...(isBegun ? left : { ...CLOSED, kind, description, quality, subject: description }),
-    ...{ open: true, status: null, activity: 'editing' },
-  });
+  const form = leftForms.get(key) ?? { ...CLOSED, kind, subject, description: subject, quality };
+  leftForms.delete(key);
+  feedbackForm.replace({ ...form, open: true, status: null, activity: 'editing' });
   await fetchPolicy().catch((error) => feedbackForm.patch({ status: failed(errorMessage(error)) }));
   return true;
 }
@@ -144,8 +150,8 @@ export async function sendFeedback(): Promise<void> {
     feedbackForm.patch({
       activity: kind === 'task' || kind === 'message' ? 'editing' : 'sent',
       status: succeeded(THANKS[kind]),
-      subject: null,
       description: '',
+      comment: '',
       files: [],
       submissionId: '',
     });
