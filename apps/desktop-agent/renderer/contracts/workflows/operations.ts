@@ -99,7 +99,7 @@ export interface WorkflowLaunchOperations {
   runComposedWorkflow(workflowId: string, context?: LaunchContext): Promise<unknown>;
   /** The same, and tells the user of a failure itself. */
   launchSavedWorkflow(automation: { readonly id: string }, context?: LaunchContext): Promise<unknown>;
-  /** Runs an automation on with the answer to a question that was saved; false when it exists no more. */
+  /** Runs an automation on with the answer to a question that was saved, or ends it; false when it exists no more. */
   resumeWorkflowInputs(saved: {
     readonly taskId: string;
     readonly workflowId: string;

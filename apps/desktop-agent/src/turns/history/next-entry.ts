@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 
 import { membersOf, pick } from '#shared/checks.ts';
+import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import { answerQuestion, continueConversation, joinConversations } from './join-messages.ts';
 
@@ -38,7 +39,11 @@ export function nextHistoryEntry(
     if (settles(stored, incoming)) return mergeCompletedHistoryTurn(stored, incoming);
     return withMessages(stored, joinConversations(stored.messages, incoming.messages));
   }
-  const isOpen = !preserveExecution || isConnecting(stored, incoming) || isSameRun(stored, incoming);
+  const isOpen =
+    !preserveExecution ||
+    isConnecting(stored, incoming) ||
+    isSameRun(stored, incoming) ||
+    closesQuestions(stored, incoming);
   if (isOpen || !hasSettledTurn(stored, incoming, lead)) return incoming;
   return { ...incoming, lastTurnId: stored.lastTurnId, result: stored.result };
 }
@@ -114,6 +119,11 @@ function isSameRun({ result: waiting }: TaskHistoryEntry, { result }: TaskHistor
   const { workflowRunId } = membersOf(waiting?.execution);
   const isNamed = Boolean(workflowRunId) && workflowRunId === membersOf(result?.execution).workflowRunId;
   return isNamed && waiting?.status === 'needs_input';
+}
+
+/** The page asks for what an automation needs, and the person may want it no more. */
+function closesQuestions(stored: TaskHistoryEntry, { result }: TaskHistoryEntry): boolean {
+  return membersOf(stored.result?.execution).action === 'workflow_input' && isUserStoppedResult(result);
 }
 
 const isWorking = ({ result }: TaskHistoryEntry) => result?.status === 'working';

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 
 import { membersOf } from '#shared/checks.ts';
+import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import { INTERRUPTED } from '#shared/turns/interrupted.ts';
 import { createTaskHistory, type TaskHistory } from './task-history.ts';
@@ -216,6 +217,17 @@ test('the connection agent, which runs in the page, keeps how far it has come', 
   expect(await history.saveTaskHistory(at('awaiting_login'), { preserveExecution: true })).toMatchObject({
     result: { execution: { mcpConnectionState: { stage: 'awaiting_login' } } },
   });
+});
+
+test('an automation whose questions were closed waits for nothing', async () => {
+  const execution = { ok: false, action: 'workflow_input' };
+  const asking = { ok: false, status: 'needs_input', execution } as TaskHistoryEntry['result'];
+  const save = (result: TaskHistoryEntry['result']) =>
+    history.saveTaskHistory(entry({ lastTurnId: 'turn-one', result }), { preserveExecution: true });
+  await save(asking);
+  const closed = createStoppedTaskResult({ message: 'Cancelled.' });
+  expect((await save(closed)).result).toEqual(closed);
+  expect((await save(asking)).result).toEqual(closed);
 });
 
 test('an automation, which the page drives, keeps what it waits for last, and its end', async () => {

@@ -1,6 +1,8 @@
 // Every "Run" of an automation ends here, and becomes a replay, a task for the agent or a run of its steps.
-import { type JsonRecord, textOf, withoutAbsent } from '#shared/checks.ts';
+import { type JsonRecord, membersOf, pick, textOf, withoutAbsent } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { TaskInteractionOwner } from '../../../contracts/tasks/conversation/task-output.ts';
 import type { TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
 import type {
@@ -10,6 +12,7 @@ import type {
 } from '../../../contracts/workflows/operations.ts';
 import { requestPolicy } from '../../../page/utilities/request-policy.ts';
 import { urlFromOpenCommand } from '../../../page/workspace/page-addresses.ts';
+import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { agentBriefForWorkflow } from '../../tasks/contract.ts';
 import { collectWorkflowInputs, needsInputs } from './collect-inputs.ts';
@@ -101,7 +104,8 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
     const isCurrent = () =>
       taskId ? taskLifecycle.isTaskInteractionCurrent(owner) : taskLifecycle.isCurrentTaskInteraction(owner);
     const inputs = await collect(workflow, { owner, resumeInput, inputs: presets });
-    if (!inputs || !isCurrent()) return;
+    if (!isCurrent()) return;
+    if (!inputs) return asks && cancelQuestions(owner.taskId);
 
     const isAgentMode = workflow.launchMode === 'agent';
     const contextPage = textOf(inputs[pageInput]).trim();
@@ -205,6 +209,21 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
     );
   };
 
+  /** The task waits for nothing any more, unless it asks something newer. */
+  function cancelQuestions(taskId: string): true {
+    if (feature('taskInput').describe(taskId)) return true;
+    const asked = membersOf(tabs.get(taskId)?.snapshot?.result?.execution);
+    const message = 'Automation cancelled. Nothing was started.';
+    const result = createStoppedTaskResult({
+      message,
+      execution: pick(asked, ['agentId', 'agentName', 'agentBrief']) as Partial<TaskExecution>,
+    });
+    const output = page.outputs.capture(taskId);
+    output.commitVisible(() => page.conversation.appendMessage('assistant', message, [], result));
+    page.outputs.commitResult(output, result);
+    return true;
+  }
+
   async function runComposedWorkflow(workflowId: string, context: LaunchContext = {}): Promise<unknown> {
     if (page.document.isInternal)
       return window.orvanBrowser?.internalAction?.({ type: 'run-workflow', workflowId });
@@ -227,11 +246,13 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
     runComposedWorkflow,
     collectWorkflowInputs: collect,
     launchSavedWorkflow: ({ id }, context) => runComposedWorkflow(id, context).catch(showFailure),
-    resumeWorkflowInputs: ({ taskId, workflowId, promptKey, answer }) =>
-      launchById(workflowId, {
+    async resumeWorkflowInputs({ taskId, workflowId, promptKey, answer }) {
+      if (!answer.confirmed) return cancelQuestions(taskId);
+      return launchById(workflowId, {
         resumeInput: { promptKey, result: answer },
         taskId: tabs.get(taskId)?.agentDocument ? taskId : undefined,
-      }).catch(showFailure),
+      }).catch(showFailure);
+    },
   };
 }
 

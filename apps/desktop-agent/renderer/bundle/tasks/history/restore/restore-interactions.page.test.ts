@@ -95,22 +95,26 @@ it('leaves a question alone that the window which has the task may still ask', a
 });
 
 it.each([
-  ['known', []],
-  ['deleted', ['This agent is no longer available. Start it again from Agents.']],
-])('hands the answer to a saved question to the %s automation that asked', async (workflowId, said) => {
-  const options = { continuation: { kind: 'workflow_inputs', workflowId, promptKey: 'city' } } as const;
-  const { answer, saidInTask } = await restoreWaiting(null, null, options);
-  const given = { confirmed: true, value: 'Berlin' };
-  await answer(given);
-  expect(appendAnswer).toHaveBeenCalledWith(options, given, 'a');
-  expect(resumeWorkflowInputs).toHaveBeenCalledWith({
-    taskId: 'a',
-    workflowId,
-    promptKey: 'city',
-    answer: given,
-  });
-  expect(saidInTask).toEqual(said);
-});
+  ['known', true, []],
+  ['known', false, []],
+  ['deleted', true, ['This agent is no longer available. Start it again from Agents.']],
+])(
+  'hands the %s automation that asked a saved question its answer: %s',
+  async (workflowId, confirmed, said) => {
+    const options = { continuation: { kind: 'workflow_inputs', workflowId, promptKey: 'city' } } as const;
+    const { answer, saidInTask } = await restoreWaiting(null, null, options);
+    const given = { confirmed, value: 'Berlin' };
+    await answer(given);
+    if (confirmed) expect(appendAnswer).toHaveBeenCalledWith(options, given, 'a');
+    expect(resumeWorkflowInputs).toHaveBeenCalledWith({
+      taskId: 'a',
+      workflowId,
+      promptKey: 'city',
+      answer: given,
+    });
+    expect(saidInTask).toEqual(said);
+  },
+);
 
 it('prefers the question that another window still asks, and answers it there', async () => {
   const { answer, epoch, submitTaskInteraction } = await restoreWaiting({

@@ -110,10 +110,9 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
     if (answer.confirmed) page.taskQuestions.appendAnswer(options, answer, taskId);
     // Other windows ask it until they hear of this.
     void history.savePendingTaskInteraction(taskId, null);
-    if (!answer.confirmed) return;
     const { continuation } = options;
     if (continuation?.kind === 'agent_document') {
-      void registry.getFeature('agentDocument')?.activate(taskId, { retry: true });
+      if (answer.confirmed) void registry.getFeature('agentDocument')?.activate(taskId, { retry: true });
     } else if (continuation?.kind === 'workflow_inputs' && continuation.workflowId) {
       const { workflowId, promptKey } = continuation;
       const isResumed = await page.workflows.resumeWorkflowInputs({ taskId, workflowId, promptKey, answer });
