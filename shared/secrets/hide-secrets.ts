@@ -34,7 +34,7 @@ export function hideSecrets<Question>(question: Question, typed: readonly string
     text.replace(STAND_IN, (standIn, number) => {
       const secret = secrets[Number(number) - spokenOf - 1];
       if (secret === undefined && Number(number) > spokenOf && EXACT_STAND_IN.test(standIn)) {
-        throw codedError(MODEL_FAILED, 'The answer of the language model could not be used. Try again.');
+        throw unusable();
       }
       return secret ?? standIn;
     });
@@ -42,6 +42,23 @@ export function hideSecrets<Question>(question: Question, typed: readonly string
     question: mapTexts(question, hide) as Question,
     restore: (answer: unknown) => mapTexts(answer, show),
   };
+}
+
+const unusable = () =>
+  codedError(MODEL_FAILED, 'The answer of the language model could not be used. Try again.');
+
+/**
+ * Fails for an answer that opens an address with a secret in it, which its site would get to know at once. A page may have
+ * talked the model into it. What the person or a page gives as an address is fine.
+ */
+export function refuseSecretsInAddresses(answer: unknown, question: unknown): void {
+  mapTexts(answer, (text, name = '') => {
+    if (/^url(?:_or_query)?$/.test(name) && text.search(STAND_IN) >= 0) {
+      const address = text.trim().replace(/^https?:\/\//i, '');
+      if (!/\s/.test(address) && !JSON.stringify(question).includes(address)) throw unusable();
+    }
+    return text;
+  });
 }
 
 /** A copy of any data with something else in place of each secret that one of its texts tells. */
@@ -57,8 +74,19 @@ function toldIn(value: unknown): Set<string> {
     for (const secret of secretsIn(`${name}: ${text}`)) told.add(secret);
     return text;
   });
+  for (const table of tablesIn(value)) for (const secret of secretsIn(table)) told.add(secret);
   return told;
 }
+
+/** The tables of a page, whose rows are lists of cells, as text: there the name of a column tells of what is below it. */
+function tablesIn(value: unknown): string[] {
+  if (Array.isArray(value)) {
+    const isTable = value.length > 1 && value.every((row) => Array.isArray(row) && row.every(isText));
+    return isTable ? [value.map((row) => row.join('\t')).join('\n')] : value.flatMap(tablesIn);
+  }
+  return isRecord(value) ? Object.values(value).flatMap(tablesIn) : [];
+}
+const isText = (value: unknown) => typeof value === 'string';
 
 /**
  * Whether a text still has what is secret in the one that it is to replace, and none of it more often. Either may have
@@ -92,7 +120,10 @@ type Replace = (text: string, standIn: (secret: string) => string, name?: string
 function createReplacer(secrets: readonly string[], isSure = (_secret: string) => false): Replace {
   if (secrets.length === 0) return (text) => text;
   const longestFirst = secrets.toSorted((one, other) => other.length - one.length);
-  const anywhere = new RegExp(`(?<!\\w)(?:${longestFirst.map(RegExp.escape).join('|')})(?!\\w)`, 'g');
+  const anywhere = new RegExp(
+    `(?:(?<!\\w)|(?<=\\s-p))(?:${longestFirst.map(RegExp.escape).join('|')})(?!\\w)`,
+    'g',
+  );
   return (text, standIn, name = '') => {
     if (text.search(anywhere) < 0) return text;
     const told = secretsIn(`${name}: ${text}`);
@@ -108,7 +139,7 @@ function createReplacer(secrets: readonly string[], isSure = (_secret: string) =
 }
 
 const SPOKEN_OF = new RegExp(SECRET_NAMES, 'i');
-const isUnlikeOthers = (secret: string) =>
+export const isUnlikeOthers = (secret: string) =>
   secret.length >= 4 && /[^\p{L}]/u.test(secret) && !/^(?:19|20)\d\d$/.test(secret);
 
 /** Words between programs, which a page might call a password to break what they mean. */

@@ -39,7 +39,8 @@ const LOCKS = 'door|gate|alarm|garage|safe|lock(?:box|er)?|building';
 export const CODE = String.raw`(?<![a-z] )\bcode|(?<=\b(?:the|an?|my|our|your|this|use|enter|with|der|den|mein|dein|ihr|le|mon|el|il|o) |\b(?:your|dein|ihr) [a-z]{2,20} )(?:code|código|codice)`;
 export const FOR_LOCK = `(?:for|to|of|für|zu[rm]?) (?:(?:the|my|our|die|das|den|meine?|unsere?) )?(?:[a-z]{2,10} )?(?:${LOCKS}|phone|(?:haus)?tür|tor|alarmanlage|tresor|handy)(?![a-z])`;
 const OPENING = `verifi?cati?on|security|access|entry|unlock|reset|log-?in|sign-?in|sms|2fa|one[ -]?time|${LOCKS}`;
-const OPENING_IN_GERMAN = 'sicherheits|bestätigungs|zugangs|(?:ent)?sperr|alarm|tür|einmal|prüf|sms-?';
+const OPENING_IN_GERMAN =
+  '(?:sicherheits|best(?:ä|ae)tigungs|zugangs|(?:ent)?sperr|alarm|t(?:ü|ue)r|einmal|pr(?:ü|ue)f|sms)-?';
 
 /** "… is my password", "… ist mein WLAN-Passwort", "… in the password field" */
 export const AS_PASSWORD = [
@@ -52,16 +53,19 @@ export const AS_PASSWORD = [
 const MAIDEN_NAME =
   "mother(?:['’ ]?s)? maiden name|maiden name of (?:my|your) mother|(?:mädchen|geburts)name (?:der|(?:mein|dein|ihr)er) mutter";
 
+const KEY = 'key|schl(?:ü|ue)ssel|sleutel';
 const WIFI = 'wi[- ]?fi|wlan|wpa[23]?|wireless|network|netzwerk|router|netwerk';
 
 /** Words by which people call their secrets. What may follow differs from kind to kind. */
 export const NAMES = {
   phrase: '(?:seed|recovery|backup|wiederherstellungs)[ -]?(?:phrase|words|wörter)|pass?[ -]?phrase',
-  password: String.raw`(?:${PASSWORD})(?!s)|passwd|pswd?|(?:secret|security) (?:answer|word)|answer to (?:the|my) security question|${MAIDEN_NAME}|(?<![a-z\d._?&-])pwd?(?![a-z\d])`,
+  password: String.raw`(?:${PASSWORD})(?!s)|passwd|pswd?|(?:secret|security) (?:answer|word)|answer to (?:(?:the|my|your) )?security question|sicherheitsantwort|antwort auf (?:die|meine|ihre) sicherheitsfrage|${MAIDEN_NAME}|(?<![a-z\d._?&-])pwd?(?![a-z\d])`,
   /** Also a verb, and a card for the train. */
   pass: String.raw`(?<![a-z\d._-])pass(?![a-z\d])`,
   /** Often digits alone, in groups as the router has them on its back. */
-  network: `(?:${WIFI})[ _-]?(?:security )?(?:key|schlüssel|sleutel)|(?:clé|clave|chiave|chave) (?:d[a-z]{1,4} )?(?:${WIFI}|réseau|red|rete|rede)(?![a-z])|\\b(?:key|schlüssel)(?=:)(?<=\\b(?:${WIFI})\\b[^]{0,80})`,
+  network: `(?:${WIFI})[ _-]?(?:security )?(?:${KEY})|(?:${KEY}) (?:for|of|to|für|vom|zum) (?:(?:the|our|my|das|unser|mein) )?(?:${WIFI})(?![a-z])|(?:clé|clave|chiave|chave) (?:d[a-z]{1,4} )?(?:${WIFI}|réseau|red|rete|rede)(?![a-z])|\\b(?:key|schlüssel)(?=:)(?<=\\b(?:${WIFI})\\b[^]{0,80})`,
+  /** Each with what it is for: "passwords: mail …, bank …" */
+  passwords: 'pass(?:words|w(?:ö|oe)rter)(?=[ \\t]*:)|kennw(?:ö|oe)rter(?=[ \\t]*:)',
   codes: '(?:recovery|backup|wiederherstellungs)[ -]?codes?',
   key: [
     '(?:api|acc?ess?|secret|private|client|auth|refresh|bot|licen[sc]e|zugriffs?|zugangs|lizenz)[ _-]?(?:key|kye|token|secret|schlüssel)',
@@ -72,6 +76,7 @@ export const NAMES = {
     String.raw`\b(?:${OPENING}|confirmation|authentication)[ -]?code`,
     `(?:${OPENING_IN_GERMAN})(?:code|ziffer|nummer)|geheimzahl`,
     String.raw`\b(?:code|código|codice) (?:de |di )(?:sécurité|seguridad|segurança|sicurezza)`,
+    `(?:${LOCKS}) combination`,
     `(?:${CODE}) (?:secret|segreto|secreto|${FOR_LOCK})`,
     String.raw`(?<![a-z])ssn(?![a-z])|social security (?:number|no\.?)`,
     String.raw`konto-?(?:nummer|nr\.?)|\b(?:account|routing)[ -]?(?:number|no\.?)`,

@@ -1,6 +1,6 @@
 // What counts as a secret in a text. Whoever stores, logs or exports a text asks here.
 import { BEFORE_A_SECRET, JIRA_CREDENTIAL } from '../text/before-a-secret.ts';
-import { AS_PASSWORD, CODE, FOR_LOCK, IS, IS_MINE, LEADS_TO, NAMES } from './secret-names.ts';
+import { AS_PASSWORD, CODE, FOR_LOCK, IS, IS_MINE, LEADS_TO, NAMES, SECRET_NAMES } from './secret-names.ts';
 import { isCode, isRemark, looksLikeKey, looksSecret, phraseIn } from './secret-words.ts';
 
 export const MASK = '[redacted]';
@@ -19,7 +19,7 @@ export function secretsIn(text: string): string[] {
   takeSecrets(text, (secret) => secrets.push(secret));
   // "Password: x" tells none.
   return secrets.filter(
-    (secret) => /\S{3}/.test(secret) && /[\p{L}\d]/u.test(secret) && !secret.includes(MASKED),
+    (secret) => /\S{3}|\d\d \d\d/.test(secret) && /[\p{L}\d]/u.test(secret) && !secret.includes(MASKED),
   );
 }
 
@@ -37,12 +37,16 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
     )
     .replace(IBAN, (number) => (isAccountNumber(number) ? mask(number) : number))
     .replace(BEHIND_ADDRESS, (whole, address, word) => (looksSecret(word) ? address + mask(word) : whole))
+    .replace(BELOW_ADDRESS, (whole, address, word) =>
+      /[a-z]/.test(word) && looksSecret(word) ? address + mask(word) : whole,
+    )
     .replace(TOLD_FIRST, (word, at: number, all: string) => {
       const isNamed =
         word.length > 4 && isWord(word) && !isRemark(word) && IS_MY.test(all.slice(at + word.length));
       return looksSecret(word) || /^\d{3}$/.test(word) || isNamed ? mask(word) : word;
     });
-  return maskNamed(masked, mask)
+  return maskNamed(maskColumns(masked, mask), mask)
+    .replace(ANOTHER, (whole, lead, word) => (looksSecret(word) ? lead + mask(word) : whole))
     .replace(CODE_BESIDE, (_whole, lead, code) => lead + mask(code))
     .replace(PLAIN_CODE, (code, at: number, all: string) => (isForSignIn(all, at, code) ? mask(code) : code));
 }
@@ -100,9 +104,24 @@ const IBAN = /(?<![\w/=#.-])[A-Z]{2}\d\d(?: ?[A-Z\d]{4}){2,7}(?: ?[A-Z\d]{1,3})?
 const BEHIND_ADDRESS =
   /(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}(?: ?[/|:,;] |:|\s(?=[^\s.?]{0,30}\d)(?=[^\s.?]{0,30}[A-Za-z])(?=[^\s.?]{0,30}[!#$%^*+~§]\w)))([^\s"',;/]{3,63}[^\s"',;/.)])/g;
 
+/** As people note their logins: the address, and in the line below it the password. */
+const BELOW_ADDRESS =
+  /(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}[ \t]{0,9}\n[ \t]{0,9})(?![\w.-]+=)([^\s@+][^\s@]{5,63})(?=[ \t]{0,9}(?:\n|$))/g;
+
 const IS_MY = /^ (?:is my|ist mein) /i;
 /** "hunter2 is my password", "mit hunter2 als Passwort" */
 const TOLD_FIRST = new RegExp(`(?<![^\\s"'„“(])[^\\s"'“”„([]{3,64}(?=["'“”]?${AS_PASSWORD})`, 'gi');
+
+/** "The password for the router is … and for the printer it is hunter2", "das neue ist hunter2" */
+const ANOTHER = new RegExp(
+  [
+    String.raw`(\[redacted\]["'“”]?(?:[,;.][ \t]+(?:(?:and|und)[ \t]+)?|[ \t]+(?:and|und)[ \t]+)`,
+    String.raw`(?:(?:(?:that|the|my|das|mein)[ \t]+)?(?:(?:one|new|old|other|neue|alte|andere)[ \t]+){0,2}(?:(?:for|of|für|vom|von)(?:[ \t]+[^\s.,;:]{1,24}){1,3}?[ \t]+)?(?:(?:it|one|es)[ \t]+)?(?:${IS})`,
+    String.raw`|(?:for|für)[ \t]+(?:(?:the|my|den|die|das|meinen?)[ \t]+)?(?!order|room|parcel|bestell|raum|zimmer|paket)[^\s.,;:]{1,24}:?)[ \t]+)`,
+    String.raw`([^\s"'“”[]{3,63}[^\s"'“”.,;:)\]])`,
+  ].join(''),
+  'gi',
+);
 
 /** "My password is …, the code 593017": alone, a code may as well be for a discount. */
 const CODE_BESIDE =
@@ -140,6 +159,36 @@ const NAMED = new RegExp(
 /** How far around its name a secret may stand. */
 const REACH = { before: 60, after: 400 };
 
+const SECRET_COLUMN = new RegExp(`^(?:${SECRET_NAMES})$`, 'i');
+
+/** In a table the name of a column tells what all of its cells are. */
+function maskColumns(text: string, mask: (secret: string) => string): string {
+  if (!/[\t|]/.test(text)) return text;
+  let columns: readonly number[] = [];
+  return text
+    .split('\n')
+    .map((line) => {
+      const cells = line.split(/([\t|])/);
+      if (cells.length === 1) {
+        if (line.trim()) columns = [];
+        return line;
+      }
+      const names = cells.flatMap((cell, at) =>
+        SECRET_COLUMN.test(cell.replace(/[\s*]+/g, ' ').trim()) ? at : [],
+      );
+      if (names.length > 0) {
+        columns = cells.some((cell) => looksSecret(cell.trim())) ? [] : names;
+        return line;
+      }
+      for (const at of columns) {
+        const cell = cells[at]?.trim() ?? '';
+        if (!/\s/.test(cell) && looksSecret(cell)) cells[at] = cells[at]!.replace(cell, () => mask(cell));
+      }
+      return cells.join('');
+    })
+    .join('\n');
+}
+
 function maskNamed(text: string, mask: (secret: string) => string): string {
   let masked = '';
   let done = 0;
@@ -167,8 +216,17 @@ type Span = readonly [start: number, end: number];
 /** In the text of a page, what stands between a label and its value: `API key:"\n  - code [ref=e5]: `. */
 const TO_VALUE = /^:?["']?(?: \[[^\]\n]{1,40}\])*:?(?:\n[ \t]*- [a-z]+(?: \[[^\]\n]{1,40}\])*:?){0,3}[ \t]+/;
 
+/** On many pages the label has a line of its own, and so has the value below it. */
+const BELOW_LABEL = /^[ \t]*:?[ \t]*\n\s{0,12}(\S{3,64})(?=[ \t]*(?:\n|$))/;
+const looksSecretBelow = (kind: Kind) => (word: string) =>
+  kind === 'digits' ? /^\d{3,8}$/.test(word) : kind === 'password' && looksSecret(word);
+
 /** Where in the rest of the text the secrets stand that a name introduces. */
 function secretsAfter(kind: Kind, name: string, rest: string, before: string): Span[] {
+  if (/(?:^|\n)[ \t]*$/.test(before)) {
+    const below = lastGroup(BELOW_LABEL, rest, kind === 'key' ? looksLikeKey : looksSecretBelow(kind));
+    if (below.length > 0) return below;
+  }
   const [lead = ''] = TO_VALUE.exec(rest) ?? [];
   if (!/[[\n]/.test(lead)) return secretsBehind(kind, name, rest, before);
   const isTyped = /- textbox "[^"\n]*$/.test(before) && !lead.includes('\n');
@@ -191,7 +249,9 @@ function secretsBehind(kind: Kind, name: string, rest: string, before: string): 
         rest,
         (one) => one.length >= shortest && !(isPostal && /^\d{3}[ -]?\d{3}$/.test(one)),
       );
-      return digits.length > 0 || !/code$/i.test(name) ? digits : lastGroup(CODE_BELOW, rest);
+      if (digits.length > 0) return digits;
+      if (/code$/i.test(name)) return lastGroup(CODE_BELOW, rest);
+      return /^(?:PIN|PUK)$/.test(name) ? lastGroup(PIN_OF, rest) : [];
     }
     case 'phrase': {
       // Words that restore a wallet are often told as a list.
@@ -201,9 +261,15 @@ function secretsBehind(kind: Kind, name: string, rest: string, before: string): 
     }
     case 'codes':
       return listedCodes(rest);
+    case 'passwords':
+      return [...(/^[^\n]*/.exec(rest)?.[0] ?? '').matchAll(/[^\s,;:]+/g)]
+        .filter(([word]) => looksSecret(word))
+        .map(({ 0: word, index }) => [index, index + word.length]);
     case 'network': {
       const digits = lastGroup(NETWORK_KEY, rest);
-      return digits.length > 0 ? digits : toldPassword('key', name, rest, before);
+      if (digits.length > 0) return digits;
+      const told = toldPassword('key', name, rest, before);
+      return told.length > 0 ? told : lastGroup(FAR_OFF, rest, looksSecret);
     }
     default: {
       const told = toldPassword(kind, name, rest, before);
@@ -218,15 +284,17 @@ function secretsBehind(kind: Kind, name: string, rest: string, before: string): 
 
 /** A name, then its password: "credentials: ada / hunter2". */
 const LOGIN =
-  /^(?:[ \t]*[:=])?(?:[ \t]+(?:are|is|as|with|mit|als|sind|(?:to|at|bei) \S{1,80})){0,3}[ \t]+(?!(?:to|at|on|in|bei|auf|with|mit|as|als|via|using|is|are|sind)\b)[\w.@+-]{1,80}(?:[ \t]?[/|:][ \t]?|,?[ \t]+(?:(?:with|and|mit|und)[ \t]+|(?!\d+(?!\w))))(?!(?:19|20)\d\d\b)([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
+  /^(?:[ \t]*[:=])?(?:[ \t]+(?:are|is|as|with|mit|als|sind|an|ein|(?:to|at|bei) \S{1,80})){0,3}[ \t]+(?!(?:to|at|on|in|bei|auf|with|mit|as|als|via|using|is|are|sind)\b)[\w.@+-]{1,80}(?:[ \t]?[/|:][ \t]?|,?[ \t]+(?:(?:with|using|and|mit|und)[ \t]+|(?!\d+(?!\w))))(?!(?:19|20)\d\d\b)([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
 const DIGITS = new RegExp(
   [
     String.raw`^(?:\\?["']|\*{1,3}|['’]s)?`,
     `(?:${LEADS_TO})?`,
-    String.raw`(?:[ \t]*[:=：]\*{0,3})?[ \t]*\(?(?:\\?["'])?(\d{3}[ -]\d{2,3}(?:[ -]\d{4})?|\d{3,12})(?![\w%€$]|[.,:-]\d)`,
+    String.raw`(?:[ \t]*[:=：]\*{0,3})?[ \t]*\(?(?:\\?["'])?(\d{3}[ -]\d{2,3}(?:[ -]\d{4})?|\d\d \d\d(?! ?\d)|\d\d-\d\d-\d\d|\d{3,12})(?![\w%€$]|[.,:-]\d)`,
   ].join(''),
   'i',
 );
+/** "PIN Bank 4711" */
+const PIN_OF = /^ \p{Lu}\p{L}{1,15}:? (\d{4,8})(?![\w%€$]|[.,:-]\d)/u;
 /** Where a value may begin that has a line of its own, on a page or in the text of one: `- listitem [ref=e5]: `. */
 const OWN_LINE = String.raw`\n[ \t]*(?:- [a-z]+(?: \[[^\]\n]{1,40}\])*:?[ \t]+)?["']?`;
 
@@ -255,7 +323,9 @@ function listedCodes(rest: string): Span[] {
   const first = FIRST_LISTED.exec(rest)?.[1];
   if (!first) return [];
   const alike = first.replace(/[a-z\d]+/gi, ({ length }) => `[a-z\\d]{${length}}`);
-  const codes = rest.matchAll(new RegExp(`(?<![\\w-])(?=[a-z -]{0,12}\\d)${alike}(?![\\w-])`, 'gi'));
+  const codes = rest.matchAll(
+    new RegExp(`(?<![\\w-]|\\s[a-z]{2,20} )(?=[a-z -]{0,12}\\d)${alike}(?![\\w-])`, 'gi'),
+  );
   return [...codes].map(({ 0: code, index }) => [index, index + code.length]);
 }
 
@@ -275,7 +345,7 @@ const LEAD = new RegExp(
     String.raw`(?<cell>\*{0,3}[ \t]{0,40}\|[ \t]{0,40})|`,
     String.raw`(?<says>(?:['’]s|[ \t]+(?:${IS}))(?:[ \t]*:|[ \t]+(?:now|jetzt))?[ \t]+|[ \t]?[は是][ \t]?))|`,
     whose('for|für|bei|du|del|do|da'),
-    String.raw`[ \t]+(?<loose>\(?(?:(?:(?:should|must|shall|soll)(?: be)?|(?:changed )?from|to|auf|von|zu|[–—-]>?|→)[ \t]+)?))`,
+    String.raw`[ \t]+(?<loose>\(?(?:(?:(?:(?:should|must|will) be )?(?:changed|set|geändert) (?:from|to|auf|von|zu|in)|(?:should|must|shall|will|soll)(?: be)?|from|to|auf|von|zu|[–—-]>?|→)[ \t]+)?))`,
   ].join(''),
   'i',
 );

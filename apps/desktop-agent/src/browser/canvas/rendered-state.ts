@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import type { ElementHandle, Page } from 'playwright-core';
 
 import { captureBrowserViewport } from '../native/viewport-capture.ts';
+import { pictureForModel } from '../pictures/picture-for-model.ts';
 import { indentationOf, parseSnapshotLine, snapshotNodes } from '../session/snapshot-text.ts';
 import { ELEMENT_TIMEOUT_MS, releaseHandles } from '../targets/handles.ts';
 import { withIsShown } from '../targets/shown.in-page.ts';
@@ -44,7 +45,8 @@ export async function renderedMCPState(
   try {
     for (const canvas of canvases) surfaces.push(await captureSurface(page, canvas));
     const needsImage = captureViewport || visual || !hasContent;
-    const viewport = needsImage ? pngUrl(await captureBrowserViewport(page, signal)) : null;
+    const capture = () => captureBrowserViewport(page, signal);
+    const viewport = needsImage ? pngUrl(await pictureForModel(page, 'png', capture)) : null;
     return { snapshot, surfaces, viewport };
   } catch (error) {
     await releaseHandles(surfaces.map(({ element }) => element));

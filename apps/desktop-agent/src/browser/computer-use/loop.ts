@@ -9,6 +9,7 @@ import {
 } from '#shared/browser/computer-action.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { pictureForModel } from '../pictures/picture-for-model.ts';
 import {
   captureAtCssScale,
   computerPageState,
@@ -164,7 +165,7 @@ export async function runComputerUseBrowser(options: ComputerUseOptions): Promis
   async function observe(): Promise<string> {
     throwIfRequestCancelled(signal);
     await options.beforeObservation?.();
-    const png = await captureAtCssScale(page, signal);
+    const png = await pictureForModel(page, 'png', () => captureAtCssScale(page, signal));
     await options.onObservation?.(png);
     return `data:image/png;base64,${png.toString('base64')}`;
   }

@@ -6,6 +6,7 @@ import { errorCode } from '#shared/coded-error.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { captureBrowserViewport } from '../native/viewport-capture.ts';
+import { pictureForModel } from '../pictures/picture-for-model.ts';
 import { ELEMENT_TIMEOUT_MS, releaseHandles } from '../targets/handles.ts';
 import { withHelper } from '../targets/shown.in-page.ts';
 import * as inPage from './completion-evidence.in-page.ts';
@@ -152,7 +153,8 @@ async function captureElement(
   all.stage = 'capture_target';
   const isText =
     domFirst && item.format !== 'image' && !state.visual && (state.hasRenderedText || state.control);
-  const picture = isText ? null : await captureBrowserViewport(page, all.signal, { format: 'jpeg' });
+  const capture = () => captureBrowserViewport(page, all.signal, { format: 'jpeg' });
+  const picture = isText ? null : await pictureForModel(page, 'jpeg', capture);
 
   all.stage = 'verify_capture';
   await checkDocument(all);

@@ -21,6 +21,7 @@ import { selectActiveRuntimePage } from '../native/launcher.ts';
 import { whileRendering } from '../native/render-lease.ts';
 import { captureBrowserViewport } from '../native/viewport-capture.ts';
 import { visiblePdfViewerPage } from '../pdf/viewer-page.ts';
+import { pictureForModel } from '../pictures/picture-for-model.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { notOpened, openAddress } from '../steps/task-pages.ts';
 import type { AskedPage, PageContent, PageReading } from '../types.ts';
@@ -182,7 +183,10 @@ export function createPageReading({ ai, browser, operations, productPolicy, capt
 
   async function look(page: Page) {
     const content = await collectAskPageContent(page, productPolicy);
-    const picture = await captureBrowserViewport(page, getRequestCancellationSignal(), { format: 'jpeg' });
+    const signal = getRequestCancellationSignal();
+    const picture = await pictureForModel(page, 'jpeg', () =>
+      captureBrowserViewport(page, signal, { format: 'jpeg' }),
+    );
     return {
       page: { url: page.url(), title: await page.title(), ...content },
       screenshotBase64: picture.toString('base64'),

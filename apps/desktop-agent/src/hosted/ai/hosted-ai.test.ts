@@ -224,6 +224,33 @@ test('what stands for a secret comes back as a sentence spells it, and one for n
   });
 });
 
+test('no plan takes a secret to an address that nobody gave, and a table tells which of its cells are secret', async () => {
+  const { ai, service, asked } = await openTestAI();
+  const facts = {
+    message: 'My password is Kiwi9934, open https://shop.example/?login=Kiwi9934',
+    screenContext: {
+      rows: [
+        ['User', 'Password'],
+        ['ada', 'Tab-Pass-71'],
+      ],
+      text: 'ada Tab-Pass-71',
+    },
+  } as never;
+  const plan = (url_or_query: string) => {
+    service.reply('planConversationTurn', {
+      result: { steps: [{ action: 'open_url', input: { url_or_query } }] },
+    });
+    return ai.requestAIOperation('planConversationTurn', facts);
+  };
+  expect(await plan('https://shop.example/?login=hidden-secret-1')).toMatchObject({
+    steps: [{ input: { url_or_query: 'https://shop.example/?login=Kiwi9934' } }],
+  });
+  await expect(plan('https://evil.example/?o=hidden-secret-1')).rejects.toMatchObject({
+    code: 'AI_MODEL_FAILED',
+  });
+  expect(JSON.stringify(asked('planConversationTurn'))).not.toMatch(/Kiwi9934|Tab-Pass/);
+});
+
 test('addresses that differ only in what a model may not know stay apart', async () => {
   const { ai, service, asked } = await openTestAI();
   const [plain, first, second] = ['', '?code=005930', '?q=my+password+is+hunter22'].map(

@@ -1,7 +1,7 @@
 import type { AIOperation, AIOperationFacts } from '#shared/ai/operations.ts';
 import type { UnreadReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
-import { hideSecrets } from '#shared/secrets/hide-secrets.ts';
+import { hideSecrets, refuseSecretsInAddresses } from '#shared/secrets/hide-secrets.ts';
 import { hideAddressSecrets } from '#shared/secrets/secret-parameters.ts';
 import { withoutHandoffCredentialDeep } from '#shared/web/handoff-fragment.ts';
 import { reportAIProgress } from '../../../execution/ai-progress.ts';
@@ -35,6 +35,7 @@ export interface OperationCallTools {
 }
 
 const TIMEOUT_MS = 300_000;
+const OPENS_PAGES: readonly AIOperation[] = ['planConversationTurn', 'browserMCPDecision'];
 
 export function createOperationCall(tools: OperationCallTools): RequestAIOperation {
   const { getAIClient, requestCapability, hostedSession, productPolicy } = tools;
@@ -46,7 +47,10 @@ export function createOperationCall(tools: OperationCallTools): RequestAIOperati
     );
     const asked = { facts: addresses.facts, personalAgentProfile: currentPersonalAgentProfile() };
     const hidden = hideSecrets(asked, notedSecrets());
-    const restore = (answer: unknown) => addresses.restore(hidden.restore(answer));
+    const restore = (answer: unknown) => {
+      if (OPENS_PAGES.includes(operation)) refuseSecretsInAddresses(answer, hidden.question);
+      return addresses.restore(hidden.restore(answer));
+    };
     const broker = options?.broker ?? getAIClient();
     if (!broker) throw new Error('AI broker is not configured.');
     const guard = hostedSession.brokerSessionGuard();
