@@ -127,6 +127,7 @@ test.each([
   // Pages put a value below its label or the name of its column.
   'Your access data\n\nPassword\n\n{Div-Pass-81}\n\nCVC\n\n{786}\n\nValid thru\n\n12/28',
   'Service\tLogin\tPasswort\tPrice\nMail\tada\t{Tab-88}\t4,99\nWeb\tada2\t{Tab-89}\t9,99\n\nOrder A4711B',
+  '- table [ref=e1]:\n  - row [ref=e2]:\n    - columnheader "User" [ref=e3]\n    - columnheader "Password" [ref=e4]\n  - row [ref=e5]:\n    - cell "ada42" [ref=e6]\n    - cell "{Tab-73}" [ref=e7]',
   '| User | Password |\n|---|---|\n| ada | {Tab-71} |\n| bob | {Tab-72} |',
   // Ordinary texts.
   'Recovery codes: {8f3a-22bc}, {91dd-77ae}\n\nOrder 4711-2231, price 19.99 EUR.',

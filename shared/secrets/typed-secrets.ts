@@ -45,7 +45,7 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
         word.length > 4 && isWord(word) && !isRemark(word) && IS_MY.test(all.slice(at + word.length));
       return looksSecret(word) || /^\d{3}$/.test(word) || isNamed ? mask(word) : word;
     });
-  return maskNamed(maskColumns(masked, mask), mask)
+  return maskNamed(maskSnapshotColumns(maskColumns(masked, mask), mask), mask)
     .replace(ANOTHER, (whole, lead, word) => (looksSecret(word) ? lead + mask(word) : whole))
     .replace(CODE_BESIDE, (_whole, lead, code) => lead + mask(code))
     .replace(PLAIN_CODE, (code, at: number, all: string) => (isForSignIn(all, at, code) ? mask(code) : code));
@@ -189,6 +189,26 @@ function maskColumns(text: string, mask: (secret: string) => string): string {
     .join('\n');
 }
 
+/** The same in a snapshot: `- columnheader "Password"`, and in the rows below it `- cell "hunter2"`. */
+function maskSnapshotColumns(text: string, mask: (secret: string) => string): string {
+  if (!text.includes('- columnheader "')) return text;
+  const columns = new Set<number>();
+  let column = 0;
+  return text.replace(
+    /^([ \t]*- (table|row|columnheader|rowheader|cell|gridcell)\b(?: "))?([^"\n]*)/gm,
+    (line, lead, role, name) => {
+      const [, part = role] = /^[ \t]*- (table|row)\b/.exec(line) ?? [];
+      if (part === 'table') columns.clear();
+      if (part === 'table' || part === 'row') column = 0;
+      else if (part) column += 1;
+      if (part === 'columnheader' && SECRET_COLUMN.test(name)) columns.add(column);
+      const isSecret =
+        /cell/.test(part ?? '') && columns.has(column) && !/\s/.test(name) && looksSecret(name);
+      return isSecret ? lead + mask(name) : line;
+    },
+  );
+}
+
 function maskNamed(text: string, mask: (secret: string) => string): string {
   let masked = '';
   let done = 0;
@@ -227,6 +247,7 @@ function secretsAfter(kind: Kind, name: string, rest: string, before: string): S
     const below = lastGroup(BELOW_LABEL, rest, kind === 'key' ? looksLikeKey : looksSecretBelow(kind));
     if (below.length > 0) return below;
   }
+  if (/- columnheader "[^"\n]*$/.test(before)) return [];
   const [lead = ''] = TO_VALUE.exec(rest) ?? [];
   if (!/[[\n]/.test(lead)) return secretsBehind(kind, name, rest, before);
   const isTyped = /- textbox "[^"\n]*$/.test(before) && !lead.includes('\n');

@@ -122,7 +122,7 @@ export function readAskPage(
 
   let hasUnreadFrame = false;
   function pageText(shown: Node): string {
-    if (shown.nodeType === Node.TEXT_NODE) return shown.textContent ?? '';
+    if (shown.nodeType === Node.TEXT_NODE) return (shown.textContent ?? '').replaceAll('\t', ' ');
     if (shown.nodeType !== Node.ELEMENT_NODE) return '';
     // A frame has classes of its own, so no test for them would hold.
     const node = shown as Element;
@@ -161,8 +161,10 @@ export function readAskPage(
   all(controls, limits.controls).forEach(addControl);
 
   const visibleText = pageText(document.body)
-    .replace(/[ \t]+/g, ' ')
-    .replace(/ ?\n ?/g, '\n')
+    .replace(/ +/g, ' ')
+    // Between the cells of a row.
+    .replace(/ ?\t[ \t]*/g, '\t')
+    .replace(/[ \t]?\n[ \t]?/g, '\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim();
   // One character too many tells that there was more.
