@@ -4,11 +4,11 @@ import { parseJson } from '../parse-json.ts';
 import { secretsIn } from './typed-secrets.ts';
 
 /** Whoever has one of these is signed in. */
-const SIGN_IN_TOKENS = ['accesstoken', 'idtoken', 'refreshtoken'];
+const SIGN_IN_TOKENS = ['accesstoken', 'idtoken', 'refreshtoken', 'password'];
 /** The address of a page that somebody shared may have one of these too, and leads nowhere without it. */
 const SECRETS = [
-  ...[...SIGN_IN_TOKENS, 'apikey', 'auth', 'authtoken', 'code', 'otp', 'password', 'secret', 'token'],
-  ...['session', 'sessionid', 'sig', 'signature'],
+  ...[...SIGN_IN_TOKENS, 'apikey', 'auth', 'authtoken', 'code', 'otp', 'secret', 'token'],
+  ...['session', 'sessionid', 'sig', 'signature', 'xamzsignature', 'xgoogsignature'],
 ];
 
 /** Takes the secrets out of the query and the fragment. `toReturn` leaves what it takes to open the page again. */

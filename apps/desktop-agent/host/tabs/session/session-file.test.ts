@@ -48,7 +48,7 @@ test('only sound tabs are kept, and each space goes on naming its own', () => {
         url: 'orvanta://history/',
         history: {
           entries: [
-            { url: 'https://me:pw@b.example/?access_token=x', title: 'B' },
+            { url: 'https://me:pw@b.example/?access_token=x&password=y', title: 'B' },
             { url: 'file:///gone.html' },
             { url: 'https://shown.example/' },
             { url: 'javascript:0' },
