@@ -55,7 +55,7 @@ test('a page is read with its structure, and without what is hidden or secret', 
     <label>Size <select><option>Small<option selected>Large</select></label><label><input type="checkbox"> News</label></form>`);
   const content = await collectAskPageContent(tab.page, openTestPolicy());
   expect(content.visibleText).toMatch(
-    /^Order\s+Item Price\s+Tea 3\s+More \(https:\/\/shop\.example\/a\?b=1\)/,
+    /^Order\s+Item\tPrice\s+Tea\t3\s+More \(https:\/\/shop\.example\/a\?b=1\)/,
   );
   expect(content.sections.slice(0, 4)).toMatchObject([
     { type: 'heading', text: 'Order', level: 1 },
