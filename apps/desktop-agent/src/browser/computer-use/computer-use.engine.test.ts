@@ -79,7 +79,8 @@ test('a read-only run lets no write of the page reach its server', async () => {
     <form method="post" action="/write"></form><p>Text`);
   const { page } = tab;
   let failed = 0;
-  page.on('requestfailed', () => failed++);
+  // Of the page's other requests, such as the one for its icon, any may fail on a busy machine.
+  page.on('requestfailed', (request) => request.url().endsWith('/write') && failed++);
   async function write() {
     const writes = [
       `fetch('/write', { method: 'PUT' })`,
