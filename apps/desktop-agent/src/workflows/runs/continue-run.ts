@@ -92,11 +92,12 @@ export function withOtherWrites({ stepRuns, workflow }: WorkflowRun, stop: StopS
     stepRuns.filter((stepRun) => stepRun.status === wanted && isWrite(stepRun));
   const isUnknown = stop.failure?.outcomeUnknown === true;
   const done = writes('completed');
-  const failed = isUnknown ? [] : writes('failed').filter(({ message }) => message === stop.message);
+  const failed = writes('failed').filter(({ message }) => message === stop.message);
   const left = isUnknown ? writes('pending') : [];
+  const isOneOfSeveral = done.length + left.length > 0 && failed.length > 0;
   const parts = [
     done.length > 0 && `Done: ${named(done)}.`,
-    done.length > 0 && failed.length > 0 && `${named(failed)} could not be done:`,
+    isOneOfSeveral && (isUnknown ? `Uncertain: ${named(failed)}.` : `${named(failed)} could not be done:`),
     stop.message,
     left.length > 0 && `Not done: ${named(left)}. Ask for it by itself if you still want it.`,
   ];

@@ -234,7 +234,9 @@ test('a failure that speaks only for its own step is told with what was done bef
 
   executeSkill.mockResolvedValue({ ok: false, outcomeUnknown: true, message: 'Look whether it arrived.' });
   const lost = await start(steps);
-  expect((await resume(lost, approval(lost))).message).toContain('arrived. Not done: “Invite Kim”.');
+  expect((await resume(lost, approval(lost))).message).toContain(
+    'Uncertain: “Tell Bob”. Look whether it arrived. Not done: “Invite Kim”.',
+  );
 });
 
 test.each([
