@@ -119,6 +119,7 @@ export function createTextMeasures() {
     phrases: readonly Stretch[],
   ): { found: Difference[]; missing: number } {
     const found: Difference[] = [];
+    const mayMove = linesOf(before, after);
     let [at, newAt, missing] = [0, 0, 0];
     function goTo(start: number, newStart: number): void {
       for (const each of differences(before.slice(at, start), after.slice(newAt, newStart)))
@@ -133,7 +134,8 @@ export function createTextMeasures() {
       // Within one that has its place.
       if (start < at) continue;
       const phrase = before.slice(start, end);
-      const place = placeOf(phrase, after, newAt);
+      const line = lineAt(before, start);
+      const place = placeOf(phrase, after, newAt, (newStart) => mayMove(line, lineAt(after, newStart)));
       if (!place) {
         missing += 1;
         continue;
@@ -147,9 +149,32 @@ export function createTextMeasures() {
     return { found, missing };
   }
 
-  /** The words in a text, from an offset on, that are most like a phrase. */
-  function placeOf(phrase: string, text: string, from: number): Stretch | undefined {
+  const lineAt = (text: string, index: number) => text.slice(0, index).split('\n').length - 1;
+
+  /** Whether the words of an old line may stand in a new one: not when that is another old line, as far as can be told. */
+  function linesOf(before: string, after: string): (line: number, newLine: number) => boolean {
+    const [old, fresh] = [before, after].map((text) => text.split('\n').map(letterPairs)) as [
+      string[][],
+      string[][],
+    ];
+    if (old.length === fresh.length) return (line, newLine) => line === newLine;
+    return (line, newLine) => {
+      const alike = old.map((each) => likenessOf(each, fresh[newLine] ?? []));
+      const most = Math.max(LEAST_LIKENESS, alike[line] || 0);
+      return !alike.some((likeness) => likeness > most);
+    };
+  }
+
+  /** The words in a text, from an offset on, that are most like a phrase and hold most of its longest word. */
+  function placeOf(
+    phrase: string,
+    text: string,
+    from: number,
+    isPossible: (start: number) => boolean,
+  ): Stretch | undefined {
     const wanted = letterPairs(phrase);
+    const longest = tokenize(phrase).reduce((one, other) => (other.length > one.length ? other : one), '');
+    const core = letterPairs(longest);
     const most = countWords(phrase) + 2;
     const words: Stretch[] = [];
     let end = from;
@@ -160,8 +185,10 @@ export function createTextMeasures() {
     let best: (Stretch & { likeness: number }) | undefined;
     for (const [index, { start }] of words.entries())
       for (const last of words.slice(index, index + most)) {
-        const likeness = likenessOf(wanted, letterPairs(text.slice(start, last.end)));
-        if (likeness >= LEAST_LIKENESS && likeness > (best?.likeness ?? 0))
+        const pairs = letterPairs(text.slice(start, last.end));
+        const likeness = likenessOf(wanted, pairs);
+        if (likeness < LEAST_LIKENESS || likeness <= (best?.likeness ?? 0)) continue;
+        if (inCommon(core, pairs) >= core.length * LEAST_LIKENESS && isPossible(start))
           best = { start, end: last.end, likeness };
       }
     return best;
@@ -174,10 +201,17 @@ export function createTextMeasures() {
     );
   }
 
-  function likenessOf(one: readonly string[], other: readonly string[]): number {
-    const left = [...other];
-    for (const pair of one) if (left.includes(pair)) left.splice(left.indexOf(pair), 1);
-    return (2 * (other.length - left.length)) / (one.length + other.length);
+  const likenessOf = (one: readonly string[], other: readonly string[]) =>
+    (2 * inCommon(one, other)) / (one.length + other.length);
+
+  function inCommon(one: readonly string[], other: readonly string[]): number {
+    const left = new Map<string, number>();
+    for (const pair of other) left.set(pair, (left.get(pair) ?? 0) + 1);
+    return one.filter((pair) => {
+      const count = left.get(pair) ?? 0;
+      left.set(pair, count - 1);
+      return count > 0;
+    }).length;
   }
 
   /** From the first to the last word that differs. */

@@ -51,3 +51,16 @@ test.each([
   expect(place && after.slice(place.newStart, place.newEnd)).toBe(expected);
   expect(missing).toBe(expected ? 0 : 1);
 });
+
+test.each([
+  ['in a text with as many lines', 'Plan for the week\nTell Ann about the report.', undefined],
+  ['in a text with more lines', 'Plan for the week\nTell Ann about the report.\nThank you.', undefined],
+  ['in a translation', 'Plan für die Woche\nBitte den Plan lesen.', 'Plan'],
+])('a phrase does not get onto words of another line: %s', (_, after, expected) => {
+  const before = 'Plan for the the week\nSee the plan and tell Ann.';
+  const start = before.indexOf('the plan');
+  const end = start + 'the plan'.length;
+  const { found } = differencesAround(before, after, [{ start, end }]);
+  const place = found.find((each) => each.start === start && each.end === end);
+  expect(place && after.slice(place.newStart, place.newEnd)).toBe(expected);
+});

@@ -45,6 +45,7 @@ test('a short wish for a long e-mail gets a long one', () => {
   const text = 'Ask Anna to move our meeting to May';
   const { guide } = guideOf({ action: 'format_email', length: 'long', text });
   expect(guide.purpose).toContain('at most 4000 characters');
+  expect(guide.purpose).toContain('Make it long');
 });
 
 test.each([

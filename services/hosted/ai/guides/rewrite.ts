@@ -78,6 +78,11 @@ const FAULTS: Readonly<Partial<Record<WritingRewriteFault, string>>> = {
   secret_changed: 'Write every hidden-secret exactly as often as the text does, and unchanged.',
 };
 
+const LENGTHS: Readonly<Record<string, string>> = {
+  short: 'Keep it short and to the point.',
+  long: 'Make it long: say more on each point, and claim nothing new.',
+};
+
 /** It would stand in place of the person's text. */
 const REFUSAL = /^(?:(?:I['’]m|I am) sorry|sorry|I (?:cannot|can['’]t|am unable|am not able))\b.{0,120}$/i;
 /** Somebody else's words, between the lines of an answer to them. */
@@ -103,6 +108,7 @@ export function rewriteGuide({ facts }: OperationQuestion): OperationGuide<'rewr
       isRequest ? '' : 'Keep the language, the meaning and the form unless that asks for others.',
       QUOTED_LINE.test(textOf(source)) ? 'Lines that begin with > quote somebody: copy them unchanged.' : '',
       tone ? `Make it sound ${textOf(tone)}.` : '',
+      LENGTHS[textOf(length)] ?? '',
       `It has ${room}.`,
     ]
       .filter(Boolean)
