@@ -88,17 +88,23 @@ export function createTextMeasures() {
   }
 
   /**
-   * Where two texts differ, by whole words, in order. A text that has as many lines as before keeps each of them. In
-   * others a line break is a word like any other, unless `asWhole` asks for all lines that differ as one stretch.
+   * Where two texts differ, by whole words, in order. A text that has as many lines as before keeps each of them, unless
+   * one went and another came, and those between moved. In others a line break is a word like any other, unless
+   * `asWhole` asks for all lines that differ as one stretch.
    */
   function differences(before: string, after: string, { asWhole = false } = {}): Difference[] {
     const [old, fresh] = [before.split('\n'), after.split('\n')];
-    if (old.length !== fresh.length) {
-      const lines = changedLines(old, fresh);
-      const found = asWhole ? [] : changedAcrossLines(before, after, lines);
-      // A text that was written anew has nothing but chance words in common with the old one.
-      return keptShare(lines, found) < LEAST_KEPT ? [lines] : found;
-    }
+    const lines = changedLines(old, fresh);
+    const within = old.length === fresh.length ? changedWithinLines(old, fresh) : undefined;
+    const isKept = (found: readonly Difference[]) => keptShare(lines, found) >= LEAST_KEPT;
+    // In another order, each place is filled anew.
+    if (within && (isKept(within) || fresh.every((line) => old.includes(line)))) return within;
+    const across = asWhole ? [] : changedAcrossLines(before, after, lines);
+    // A text that was written anew has nothing but chance words in common with the old one.
+    return isKept(across) ? across : (within ?? [lines]);
+  }
+
+  function changedWithinLines(old: readonly string[], fresh: readonly string[]): Difference[] {
     let [start, newStart] = [0, 0];
     return old.flatMap((line, index) => {
       const newLine = fresh[index] ?? '';
@@ -157,11 +163,11 @@ export function createTextMeasures() {
       string[][],
       string[][],
     ];
-    if (old.length === fresh.length) return (line, newLine) => line === newLine;
     return (line, newLine) => {
       const alike = old.map((each) => likenessOf(each, fresh[newLine] ?? []));
-      const most = Math.max(LEAST_LIKENESS, alike[line] || 0);
-      return !alike.some((likeness) => likeness > most);
+      const own = alike[line] || 0;
+      const isElsewhere = old.length === fresh.length && line !== newLine && own < LEAST_LIKENESS;
+      return !isElsewhere && !alike.some((likeness) => likeness > Math.max(LEAST_LIKENESS, own));
     };
   }
 

@@ -23,6 +23,13 @@ test.each([
     'Hi!\nIt is good.\nfirst point\nsecond point, too\nWe meet on Monday.',
     ['Hello, it', 'are', 'frist', '', 'See', 'you', 'monday'],
   ],
+  [
+    'a line less, and one more further down',
+    'Look at the plan.\nfirst point\nsecond point\nBest Bo',
+    'first point\nsecond point\nBest\nBo',
+    ['Look at the plan.\n', ' '],
+  ],
+  ['lines in another order', 'two\none', 'one\ntwo', ['two', 'one']],
   ['nothing', 'One.\nTwo.', 'One.\nTwo.', []],
 ])('what differs is found and leads from one text to the other: %s', (_, before, after, stretches) => {
   const found = differences(before, after);
