@@ -53,6 +53,9 @@ test('a to-do that another window has done or deleted can no longer be run here'
   const title = () => document.querySelector('#todo-list strong')?.textContent;
   await todos.refresh();
   await expect.poll(title).toBe('Order badges');
+  // All to-dos have the same buttons: who listens hears from this which one is deleted.
+  const description = document.querySelector('.todo-delete')?.getAttribute('aria-describedby');
+  expect(document.getElementById(description ?? '')?.textContent).toBe('Order badges');
   await heard;
 
   otherWindow.postMessage(null);

@@ -208,6 +208,7 @@ function ActivityItem({ type, todoId, title, detail, at }: TodoActivityEntry) {
           <b>{ACTIVITY_LABELS[type] ?? 'Updated'}</b>{' '}
           {todo && hasResult(todo) ? (
             <a
+              dir="auto"
               href={taskAddress(todoId)}
               title={taskAddress(todoId)}
               onClick={(event) => {
@@ -218,7 +219,7 @@ function ActivityItem({ type, todoId, title, detail, at }: TodoActivityEntry) {
               {name}
             </a>
           ) : (
-            name
+            <bdi>{name}</bdi>
           )}
         </span>
         {detail && <small>{detail}</small>}

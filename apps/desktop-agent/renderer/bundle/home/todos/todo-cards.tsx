@@ -1,4 +1,5 @@
 import { Check, LoaderCircle, Trash2 } from 'lucide-preact';
+import { useId } from 'preact/hooks';
 import type { TodoRecord } from '#shared/home/contract.ts';
 import { formatTodoDueDate, relativeTime } from '../../../page/utilities/format-utils.ts';
 import { Button } from '../../core/controls/button.tsx';
@@ -16,6 +17,8 @@ interface TodoProps {
 /** A to-do of the Tasks page. */
 export function TodoCard({ todo }: TodoProps) {
   const { handlers, pendingIds } = useObservableStore(todoQueue);
+  // It describes the buttons, which all to-dos have: who listens must know which one they run or delete.
+  const titleId = useId();
   const view = todoViewModel(todo);
   const state = classNames(
     view.isDone && 'is-done',
@@ -25,9 +28,11 @@ export function TodoCard({ todo }: TodoProps) {
   );
   return (
     <li className={classNames('ui-card todo-card', state)} onClickCapture={dropSecondPress}>
-      <DoneToggle todo={todo} />
+      <DoneToggle todo={todo} titleId={titleId} />
       <div className="todo-text">
-        <strong dir="auto">{todo.title}</strong>
+        <strong id={titleId} dir="auto">
+          {todo.title}
+        </strong>
         <small>
           {!view.isDone && <span className="todo-status">{view.statusText} · </span>}
           {relativeTime(todo.updatedAt || todo.createdAt)}
@@ -38,6 +43,7 @@ export function TodoCard({ todo }: TodoProps) {
         variant={view.isDone ? 'secondary' : 'soft'}
         size="compact"
         className="todo-primary-action"
+        aria-describedby={titleId}
         onClick={() => handlers?.[view.action](todo)}
       >
         {view.primaryActionLabel}
@@ -46,6 +52,7 @@ export function TodoCard({ todo }: TodoProps) {
         type="button"
         className="ui-icon-button todo-delete"
         aria-label="Delete task"
+        aria-describedby={titleId}
         title="Delete task"
         aria-disabled={pendingIds.includes(todo.id)}
         onClick={() => deleteTodo(todo.id)}
@@ -76,19 +83,22 @@ export function OptimisticTodoCard({ title, dueDate }: NewTodo) {
 /** A to-do in one line. In the toolbar's preview it can be run, too. */
 export function TodoSummaryItem({ todo, hasActions = false }: TodoProps & { readonly hasActions?: boolean }) {
   const { handlers } = useObservableStore(todoQueue);
+  const titleId = useId();
   const view = todoViewModel(todo);
   return (
     <li
       className={classNames('todo-summary-item', view.isDone && 'is-done')}
       onClickCapture={dropSecondPress}
     >
-      <DoneToggle todo={todo} />
+      <DoneToggle todo={todo} titleId={titleId} />
       <div className="todo-text">
-        <strong dir="auto">{todo.title}</strong>
+        <strong id={titleId} dir="auto">
+          {todo.title}
+        </strong>
         <small>{[view.statusText, view.dueLabel].filter(Boolean).join(' · ')}</small>
       </div>
       {hasActions && (
-        <Button size="compact" onClick={() => handlers?.[view.action](todo)}>
+        <Button size="compact" aria-describedby={titleId} onClick={() => handlers?.[view.action](todo)}>
           {view.compactActionLabel}
         </Button>
       )}
@@ -97,7 +107,7 @@ export function TodoSummaryItem({ todo, hasActions = false }: TodoProps & { read
 }
 
 /** Not `disabled` while it waits for the runtime: that would drop the keyboard's focus. */
-function DoneToggle({ todo: { id, status } }: TodoProps) {
+function DoneToggle({ todo: { id, status }, titleId }: TodoProps & { readonly titleId: string }) {
   const { pendingIds } = useObservableStore(todoQueue);
   if (status === 'running')
     return <LoaderCircle className="todo-running" role="img" aria-label="Task is running" />;
@@ -107,6 +117,7 @@ function DoneToggle({ todo: { id, status } }: TodoProps) {
       type="button"
       className="todo-check"
       aria-label={`Mark task as ${next}`}
+      aria-describedby={titleId}
       title={`Mark as ${next}`}
       aria-disabled={pendingIds.includes(id)}
       onClick={() => setTodoStatus(id, status === 'done' ? 'pending' : 'done')}
