@@ -19,7 +19,7 @@ export function ProfileMenuButton() {
       aria-expanded={controlCenterMode !== 'closed'}
       aria-current={controlCenterMode === 'persistent' ? 'page' : undefined}
     >
-      <span className="visually-hidden">Open profile and Control Center: </span>
+      <span className="visually-hidden">Open profile and Control Center </span>
       <CircleUserRound aria-hidden="true" />
       <span className="rail-utility-text">
         <SurfaceElement surface="control-center" as="strong" id="workspace-profile-name">
