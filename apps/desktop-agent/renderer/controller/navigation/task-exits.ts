@@ -68,6 +68,7 @@ export function createTaskExits(page: PageParts) {
     },
 
     async openNewTaskWorkspace({ privateSession = false }: { readonly privateSession?: boolean } = {}) {
+      page.addressFocus.release();
       if (task.snapshot().draftOpen) {
         // The person may have gone to a tab since.
         await page.navigation.enterInternalHomeBrowser();

@@ -227,6 +227,13 @@ export function createAddressBox(page: PageParts) {
     if (browser.resources.pendingAppSaveIntents.delete(activeBrowserViewId)) feature('toast').dismiss();
   }
 
+  /** With what is on screen: the web page, or else the field of Home or of the task. */
+  function goOnBelow(): void {
+    if (page.keyboard.showsWebPage()) return void page.keyboard.toWebPage();
+    const fields = document.querySelectorAll<HTMLElement>('#start-command, #command');
+    [...fields].find((field) => field.checkVisibility())?.focus({ preventScroll: true });
+  }
+
   function handleKey(event: KeyboardEvent): void {
     const { key } = event;
     if (event.isComposing) return;
@@ -242,7 +249,7 @@ export function createAddressBox(page: PageParts) {
       callOffApp();
       showCurrentAddress();
       box.blur();
-      void page.keyboard.toWebPage();
+      goOnBelow();
     } else if (key === 'Enter') {
       offerTypedSignIn();
       (picked
