@@ -22,6 +22,8 @@ export interface UiPreference {
 export const UI_PREFERENCES = {
   themeMode: { accept: normalizeThemeMode },
   betaFeaturesEnabled: {},
+  /** How large Home and tasks are drawn; 1 is their own size. */
+  contentZoom: { accept: matching(/^(?:[01](?:\.\d\d?)?|2)$/) },
 
   sidebarCollapsed: {},
   sidebarHidden: {},

@@ -1,5 +1,6 @@
 import type { AreaContract, Done } from '../contracts/area-contract.ts';
 import type { ClosedTabSnapshot } from '../tabs/pages.ts';
+import type { ZoomAction } from '../tabs/requests.ts';
 import type { InternalAction, InternalActionResult, InternalDocumentAction } from './internal-actions.ts';
 import type { Edges, TabDropHint, TabGeometry, TearOffResult } from './tear-off.ts';
 
@@ -65,4 +66,6 @@ export interface WindowStateMessage {
 export type TabCommand =
   | { readonly action: 'close' | 'reopen' | 'search' }
   | { readonly action: 'cycle' | 'reorder'; readonly offset: 1 | -1 }
-  | { readonly action: 'select-index'; readonly index: number; readonly last: boolean };
+  | { readonly action: 'select-index'; readonly index: number; readonly last: boolean }
+  /** Of what the window's own page draws: Home, tasks. */
+  | { readonly action: 'zoom'; readonly zoom: ZoomAction };

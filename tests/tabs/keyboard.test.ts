@@ -209,3 +209,31 @@ test('what is typed at once after the key for a new tab is its address, also ove
   expect(typesInto).toBe('browser-address');
   expect(await form.count()).toBe(0);
 });
+
+test('Home is enlarged by the keys that enlarge a web page, each by itself, and has room for its text then', async ({
+  desk,
+}) => {
+  const { ui } = desk;
+  await using site = await startTestSite({ '/': '<title>Letter</title>' });
+  const field = ui.locator('#start-command');
+  const shownLarge = () =>
+    field.evaluate((element: HTMLElement) => [
+      Number(element.currentCSSZoom.toFixed(1)),
+      element.closest('form')?.classList.contains('is-multiline'),
+    ]);
+  await field.fill('Where is the bread that I bought on Monday?');
+  for (const _ of [1, 2]) await ui.keyboard.press('Control+=');
+  await expect.poll(shownLarge).toEqual([1.2, false]);
+  expect(await ui.evaluate(() => window.OrvanPreferenceStorage.getUiPreference('contentZoom'))).toBe('1.2');
+
+  const letter = await desk.visit(`${site.origin}/`, 'Letter');
+  expect(await letter.evaluate(() => devicePixelRatio)).toBe(1);
+  await ui.locator('#browser-address').fill('half an addr');
+  await ui.keyboard.press('Control+N');
+  await expect.poll(() => ui.evaluate(() => document.activeElement?.id)).toBe('start-command');
+  await expect.poll(() => ui.locator('#browser-address').inputValue()).toBe('orvanta://home');
+  await ui.getByRole('button', { name: 'New tab in Work' }).click();
+  await ui.locator('#browser-address:focus').waitFor();
+  await ui.keyboard.press('Control+0');
+  await expect.poll(shownLarge).toEqual([1, false]);
+});

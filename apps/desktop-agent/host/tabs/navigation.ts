@@ -3,6 +3,7 @@ import { errorCode } from '#shared/coded-error.ts';
 import { BLANK_URL, comparableBrowserUrl, isWebUrl } from '#shared/tabs/addresses.ts';
 import type { TabState } from '#shared/tabs/pages.ts';
 import type { ReloadMode, ZoomAction } from '#shared/tabs/requests.ts';
+import { nextBrowserZoom } from '#shared/tabs/zoom.ts';
 import type { Dialogs, LoadResult, Partitions } from '#shell/types/index.ts';
 import type { DocumentEnd } from './closing/unsent-text.in-page.ts';
 import { holdsTypedText } from './closing/unsent-text.ts';
@@ -14,10 +15,6 @@ import { historyAt, keptUrl, type Tab, takeRetainedBrowserPage } from './tab.ts'
 import type { TabListeners } from './tab-listeners.ts';
 import type { TabStore } from './tab-store.ts';
 import { writeDocument } from './write-document.in-page.ts';
-
-const MIN_ZOOM = 0.5;
-const MAX_ZOOM = 2;
-const ZOOM_STEP = 0.1;
 
 interface Question {
   readonly message: string;
@@ -393,12 +390,6 @@ export function leaveSourceView(tab: Tab): void {
   tab.sourceDocumentUrl = '';
   tab.displayUrl = '';
   tab.displayTitle = '';
-}
-
-export function nextBrowserZoom(factor: number, action: ZoomAction): number {
-  if (action !== 'in' && action !== 'out') return 1;
-  const next = (factor || 1) + (action === 'in' ? ZOOM_STEP : -ZOOM_STEP);
-  return Math.round(Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, next)) * 100) / 100;
 }
 
 function untilIdle({ view }: Tab): Promise<void> {

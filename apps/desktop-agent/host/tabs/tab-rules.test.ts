@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest';
 
 import { comparableBrowserUrl } from '#shared/tabs/addresses.ts';
+import { nextBrowserZoom } from '#shared/tabs/zoom.ts';
 import { linkedPageInsertionIndex } from './arranging.ts';
 import { linkedPageTargetAllowed } from './links.ts';
 import { browserFileUrl } from './local-files.ts';
-import { nextBrowserZoom } from './navigation.ts';
 import { untitledPageName } from './tab.ts';
 
 it.each([

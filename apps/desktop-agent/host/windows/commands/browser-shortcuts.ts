@@ -1,3 +1,4 @@
+import type { ZoomAction } from '#shared/tabs/requests.ts';
 import type { TabCommand } from '#shared/windows/contract.ts';
 import type { KeyPress, ShellWindow } from '#shell/types/index.ts';
 import type { HostEvents } from '../../bridge/host-events.ts';
@@ -129,7 +130,7 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
   return shortcuts.filter((shortcut) => shortcut !== undefined);
 }
 
-function pageShortcuts({ platform, tabs, offered }: ShortcutParts): Shortcut[] {
+function pageShortcuts({ platform, commands, tabs, offered }: ShortcutParts): Shortcut[] {
   const afterPage: Shortcut['take'] = ({ place }) => (place === 'shell' ? 'before-page' : 'after-page');
   function onTab(
     chords: Chord[],
@@ -151,6 +152,16 @@ function pageShortcuts({ platform, tabs, offered }: ShortcutParts): Shortcut[] {
     }
     return [{ chords, run }];
   }
+  /** A tab may be hidden behind what the window's own page draws, as a new one is behind Home. */
+  const zoom = (chords: Chord[], action: ZoomAction): Shortcut[] => [
+    {
+      chords,
+      run: ({ tab, window }) =>
+        tab?.view.state.visible
+          ? tabs.browserPageZoom(tab, action)
+          : commands.sendTabCommand({ action: 'zoom', zoom: action }, window),
+    },
+  ];
   const developerTools: Chord =
     platform === 'darwin'
       ? { code: 'KeyI', meta: true, alt: true, control: false, shift: false }
@@ -164,9 +175,9 @@ function pageShortcuts({ platform, tabs, offered }: ShortcutParts): Shortcut[] {
       leadsAway: true,
       run: ({ tab, window }: KeyOrigin) => offered.find?.(tab ?? window),
     },
-    onTab([...primary('+'), ...primary('=')], (tab) => tabs.browserPageZoom(tab, 'in')),
-    onTab(primary('-'), (tab) => tabs.browserPageZoom(tab, 'out')),
-    onTab(primary('0'), (tab) => tabs.browserPageZoom(tab, 'reset')),
+    zoom([...primary('+'), ...primary('=')], 'in'),
+    zoom(primary('-'), 'out'),
+    zoom(primary('0'), 'reset'),
     // They save what is written in them, too. What is typed next is the name of the file.
     onTab(primary('s', NO_SHIFT), offered.savePage, { take: afterPage, leadsAway: true }),
     onTab(primary('p', NO_SHIFT), offered.print),

@@ -14,7 +14,7 @@ function fakeView(window: object) {
   const listeners = new Map<string, (press: KeyPress) => void>();
   const view = {
     window,
-    state: {},
+    state: { visible: true },
     on: listeners.set.bind(listeners),
     setKeyRules: async (next: readonly KeyRule[]) => {
       rules = next;

@@ -125,7 +125,8 @@ function fitHeight(field: HTMLTextAreaElement, isMultiline: boolean, maximumHeig
   field.style.height = `${Math.min(Math.max(field.scrollHeight, oneLine), limit)}px`;
 }
 
-const widthOf = (element: Element) => element.getBoundingClientRect().width;
+/** In the lengths of the composer's own styles, however much the page is enlarged. */
+const widthOf = (element: Element) => element.getBoundingClientRect().width / element.currentCSSZoom;
 
 /** Words such as "normal" and "none" count as nothing. */
 const pixels = (length: string) => Number.parseFloat(length) || 0;

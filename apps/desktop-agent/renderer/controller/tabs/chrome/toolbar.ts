@@ -1,6 +1,7 @@
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { TabState } from '#shared/tabs/pages.ts';
 import type { ZoomAction } from '#shared/tabs/requests.ts';
+import { nextBrowserZoom } from '#shared/tabs/zoom.ts';
 import type { SurfaceControls } from '../../../contracts/surfaces.ts';
 import type { NewTabOptions } from '../../../contracts/tabs/pages/operations.ts';
 import { feature } from '../../feature.ts';
@@ -23,7 +24,12 @@ export function createBrowserNavigation(page: PageParts) {
   const buttons = window.OrvanRenderer.surfaceState('browserNavigation');
   const header = window.OrvanRenderer.surfaceState('taskHeader');
   const host = window.orvanBrowser;
+  const preferences = window.OrvanPreferenceStorage;
   let pageCanGoBack = false;
+  let pageZoom = 1;
+  /** Home and tasks have one of their own, which is kept: websites keep theirs with the host. */
+  let contentZoom = Number(preferences.getUiPreference('contentZoom')) || 1;
+  drawContentZoom();
 
   const activePage = () => browser.snapshot().activeBrowserViewId;
   const currentTask = () => tabs.get(task.snapshot().currentTaskId);
@@ -34,6 +40,19 @@ export function createBrowserNavigation(page: PageParts) {
   function showsConversation(): boolean {
     const { selectedTabDocumentKind, browserDocumentOwner } = workspace.snapshot();
     return selectedTabDocumentKind === 'task' && browserDocumentOwner !== 'task';
+  }
+
+  const zoomedPage = () => (isHome() || showsConversation() ? null : activePage());
+
+  function showZoom(): void {
+    const percent = Math.round((zoomedPage() ? pageZoom : contentZoom) * 100);
+    feature('browserMoreMenuState').setZoom({ percent, active: true });
+  }
+
+  function drawContentZoom(): void {
+    const { documentElement } = document;
+    documentElement.style.setProperty('--content-zoom', String(contentZoom));
+    documentElement.classList.toggle('is-content-enlarged', contentZoom > 1);
   }
 
   function headerBack(): keyof typeof HEADER_BACK {
@@ -60,10 +79,8 @@ export function createBrowserNavigation(page: PageParts) {
     const { label, text } = HEADER_BACK[headerBack()];
     header.patch('header-new-task', { 'aria-label': label, title: label });
     header.patch('header-back-label', { children: text });
-    feature('browserMoreMenuState').setZoom({
-      percent: Math.round(zoomFactor * 100),
-      active: Boolean(activePage()),
-    });
+    pageZoom = zoomFactor;
+    showZoom();
   }
 
   /** A task's conversation stands before the first page of its browser. */
@@ -85,8 +102,17 @@ export function createBrowserNavigation(page: PageParts) {
     updateBrowserNavigationState(state);
   }
 
+  function zoomContent(action: ZoomAction): void {
+    contentZoom = nextBrowserZoom(contentZoom, action);
+    preferences.setUiPreference('contentZoom', contentZoom);
+    drawContentZoom();
+    showZoom();
+  }
+
+  /** Answers whether a web page was zoomed. */
   async function zoomBrowserPage(action: ZoomAction): Promise<boolean> {
-    const id = activePage();
+    const id = zoomedPage();
+    if (!id) zoomContent(action);
     const answer = id ? await host?.zoom?.({ id, action }).catch(nothing) : undefined;
     if (!answer?.ok || activePage() !== id) return false;
     updateBrowserNavigationState(answer);

@@ -145,6 +145,8 @@ async function runTabCommand(page: PageParts, command: TabCommand): Promise<unkn
       return browser.reorderActiveBrowserTab(command.offset);
     case 'close':
       return browser.closeActiveBrowserTab();
+    case 'zoom':
+      return page.browserNavigation.zoomBrowserPage(command.zoom);
     default:
       command satisfies never;
   }
