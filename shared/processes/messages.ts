@@ -82,6 +82,11 @@ export interface RuntimeRequests {
     'orvan-browser:devtools-context-result',
     { context: DevToolsContext | null }
   >;
+  'orvan-browser:is-filled-in': Exchange<
+    { targetId: string },
+    'orvan-browser:is-filled-in-result',
+    { isFilledIn: boolean }
+  >;
   'orvan-safari-import:request': Exchange<
     { action: 'status' | 'read'; profileRoot: string; includeOpenTabs: boolean; limit?: number },
     'orvan-safari-import:result',
@@ -255,6 +260,7 @@ export const RUNTIME_REQUEST_ANSWERS = Object.freeze({
   'orvan-browser:resolve-page-target': 'orvan-browser:resolve-page-target-result',
   'orvan-browser:open-tabs': 'orvan-browser:open-tabs-result',
   'orvan-browser:devtools-context': 'orvan-browser:devtools-context-result',
+  'orvan-browser:is-filled-in': 'orvan-browser:is-filled-in-result',
   'orvan-safari-import:request': 'orvan-safari-import:result',
 } as const satisfies { [Type in RuntimeRequestType]: RuntimeRequests[Type]['answerType'] });
 

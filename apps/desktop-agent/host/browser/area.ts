@@ -1,5 +1,5 @@
 import type { Host, HostArea } from '../area.ts';
-import type { Tab } from '../tabs/contract.ts';
+import { isFilledIn, type Tab } from '../tabs/contract.ts';
 import { type BrowserPages, createBrowserPageAnswers, showExecution } from './browser-page-answers.ts';
 import { createBrowserRenderLeases } from './render-leases.ts';
 import { captureOwnedBrowserViewportState } from './viewport-capture.ts';
@@ -30,6 +30,10 @@ export function create({ areas, bridge, processes }: Host): HostArea {
     },
     captureViewport: ({ view }, format) => captureOwnedBrowserViewportState(view, format),
     devToolsContext: async ({ view }) => areas.pageTools.collectDevToolsContext(view),
+    async isFilledIn({ id }) {
+      const tab = areas.tabs.get(id);
+      return tab !== undefined && isFilledIn(tab);
+    },
   };
 
   return {

@@ -28,6 +28,7 @@ function createPages(ofCurrentWindow: BrowserPage[]) {
     tellWindowOfPage: (message) => sent.push(message),
     captureViewport: async () => ({ status: 'ready', reason: null, image: new Uint8Array([1]) }),
     devToolsContext: async () => ({ console: [], network: [], unavailable: [] }),
+    isFilledIn: async ({ id }) => id === '2',
   };
   return { pages, sent };
 }
@@ -75,6 +76,10 @@ test('the runtime reaches the application’s own pages, and each by its identit
   const tools = { type: 'orvan-browser:devtools-context', targetId: 'target 1' };
   expect(await ask({ ...tools, url: twin })).toMatchObject({ context: { console: [] } });
   expect(await ask({ ...tools, url: 'https://a.example/left' })).toMatchObject({ context: null });
+
+  const filledIn = { type: 'orvan-browser:is-filled-in' };
+  expect(await ask({ ...filledIn, targetId: 'target 1' })).toMatchObject({ isFilledIn: false });
+  expect(await ask({ ...filledIn, targetId: 'target 2' })).toMatchObject({ isFilledIn: true });
 
   const lease = { type: 'orvan-browser:render-lease', operation: 'acquire' };
   expect(await ask({ ...lease, targetId: 'target 1' })).toMatchObject({

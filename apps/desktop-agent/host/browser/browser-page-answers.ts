@@ -37,6 +37,8 @@ export interface BrowserPages {
   captureViewport(page: BrowserPage, format: 'png' | 'jpeg'): Promise<ViewportCapture>;
   /** Null while the page's developer tools are closed. */
   devToolsContext(page: BrowserPage): Promise<DevToolsContext | null>;
+  /** With what has not been sent yet. */
+  isFilledIn(page: BrowserPage): Promise<boolean>;
 }
 
 export function createBrowserPageAnswers(
@@ -81,6 +83,11 @@ export function createBrowserPageAnswers(
       const page = pages.forTarget(targetId);
       const there = page && !page.view.state.closed && page.view.state.url === url;
       return { context: there ? await pages.devToolsContext(page) : null };
+    },
+
+    async 'orvan-browser:is-filled-in'({ targetId }) {
+      const page = pages.forTarget(targetId);
+      return { isFilledIn: page !== undefined && (await pages.isFilledIn(page)) };
     },
 
     async 'orvan-browser:create-page'({ requestId, incognito }) {

@@ -20,7 +20,7 @@ import type { TabAttachments } from './tab-listeners.ts';
 import type { TabLookup } from './tab-store.ts';
 
 export type { UnsentTextWorld } from './closing/unsent-text.in-page.ts';
-export { confirmClosing, holdsTypedText } from './closing/unsent-text.ts';
+export { confirmClosing, holdsTypedText, isFilledIn } from './closing/unsent-text.ts';
 export { transferBrowserFocusToShell } from './keyboard.ts';
 export { browserFileUrl } from './local-files.ts';
 export type { SavedWindow } from './session/saved-session.ts';

@@ -7,7 +7,7 @@ import { insideOf } from '#shell/shell.ts';
 import { createPerson } from '#shell/testing/person.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
-import { holdsTypedText } from './unsent-text.ts';
+import { holdsTypedText, isFilledIn } from './unsent-text.ts';
 
 const FORM = `<!doctype html><title>Form</title>
   <form onsubmit="return false">
@@ -77,17 +77,19 @@ test('a page that only loads again would lose anything that was typed, also a wo
     for (const key of text) await view.press({ key });
   };
 
-  expect(await holdsTypedText(tab, 'moved')).toBe(false);
+  expect([await holdsTypedText(tab, 'moved'), await isFilledIn(tab)]).toEqual([false, false]);
   await type('editor', 'Hi');
   expect([await holdsTypedText(tab, 'moved'), await holdsTypedText(tab, 'closed')]).toEqual([true, false]);
   await view.evaluate('editor.textContent = ""');
-  expect(await holdsTypedText(tab, 'moved')).toBe(false);
+  expect([await holdsTypedText(tab, 'moved'), await isFilledIn(tab)]).toEqual([false, false]);
   await type('name', ', who wrote to us');
   // A field of a form comes back with the page.
   expect([await holdsTypedText(tab, 'moved'), await holdsTypedText(tab, 'closed')]).toEqual([false, true]);
   // As an editor does that saves by itself.
   await view.evaluate('localStorage.draft = JSON.stringify(document.getElementById("name").value)');
   expect([await holdsTypedText(tab, 'moved'), await holdsTypedText(tab, 'closed')]).toEqual([false, false]);
+  // Whoever works there would still write over it.
+  expect(await isFilledIn(tab)).toBe(true);
 });
 
 test('whoever reloads or leaves a page is asked before a text is lost, and not about what Back brings again', async () => {
@@ -178,7 +180,7 @@ test('a link is followed at once, unless a text of the person goes with the page
   await tab.view.evaluate('month.focus()');
   await tab.view.press({ key: 'M' });
   await expect.poll(() => tab.view.evaluate('month.value')).toBe('March');
-  expect(await holdsTypedText(tab, 'left')).toBe(false);
+  expect([await holdsTypedText(tab, 'left'), await isFilledIn(tab)]).toEqual([false, true]);
 
   await write('editor');
   await press('a');

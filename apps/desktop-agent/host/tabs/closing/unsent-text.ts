@@ -1,7 +1,8 @@
 // What the person typed into pages and would miss, by how the page ends, and the question before a close.
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import type { Dialogs, ShellWindow } from '#shell/types/index.ts';
+import type { Dialogs, Frame, ShellWindow } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
+import { isDocumentFilledIn } from '../session/left-page.in-page.ts';
 import { browserPageTitle, type Tab } from '../tab.ts';
 import type { TabLookup } from '../tab-store.ts';
 import { type DocumentEnd, holdsUnsentText, type UnsentTextChannel } from './unsent-text.in-page.ts';
@@ -32,12 +33,18 @@ const QUESTIONS: Readonly<Record<Closing, { readonly message: string; readonly c
 };
 
 /** Whether the page holds anything of the person's that they would miss when it ends so. */
-export async function holdsTypedText(tab: Tab, end: DocumentEnd): Promise<boolean> {
+export const holdsTypedText = (tab: Tab, end: DocumentEnd): Promise<boolean> =>
+  isTrueOfAny(tab, (frame) => frame.call(holdsUnsentText, [end], { timeoutMs: ASK_PAGE_LIMIT_MS }));
+
+/** Whether somebody else who works in the page could spoil what was filled in there: any word, and any choice. */
+export const isFilledIn = (tab: Tab): Promise<boolean> =>
+  isTrueOfAny(tab, (frame) => frame.call(isDocumentFilledIn, [], { timeoutMs: ASK_PAGE_LIMIT_MS }));
+
+async function isTrueOfAny(tab: Tab, ask: (frame: Frame) => Promise<boolean>): Promise<boolean> {
   const { view, userVisible, discardedPage } = tab;
   if (!userVisible || discardedPage || view.state.crashed) return false;
   const answers = view.frames.map((frame) =>
-    frame
-      .call(holdsUnsentText, [end], { timeoutMs: ASK_PAGE_LIMIT_MS })
+    ask(frame)
       // Too busy to answer.
       .catch((error) => tab.typedInto && error.code === 'timeout'),
   );

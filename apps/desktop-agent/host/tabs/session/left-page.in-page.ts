@@ -26,6 +26,7 @@ export interface LeftDocument {
 export interface LeftPageWorld extends UnsentTextWorld {
   /** Kept in the isolated world of a document, where the page's scripts can't see it. */
   __orvantaPutBack?: (left: LeftDocument) => void;
+  __orvantaIsFilledIn?: () => boolean;
 }
 
 /**
@@ -253,6 +254,10 @@ export function tellWhatIsLeft(
     putBack();
   };
 
+  (globalThis as LeftPageWorld).__orvantaIsFilledIn = () =>
+    [...chosen].some(({ isConnected }) => isConnected) ||
+    [...typedInto].some(([field, before]) => field.isConnected && stateOf(field as Field).trim() !== before);
+
   const early = { capture: true, passive: true };
   addEventListener('input', changed, early);
   addEventListener('submit', submitted, early);
@@ -268,4 +273,9 @@ export function tellWhatIsLeft(
 
 export function putBackWhatWasLeft(left: LeftDocument): void {
   (globalThis as LeftPageWorld).__orvantaPutBack?.(left);
+}
+
+/** Whether anything that was written or chosen in the document is still there and not sent. */
+export function isDocumentFilledIn(): boolean {
+  return (globalThis as LeftPageWorld).__orvantaIsFilledIn?.() === true;
 }

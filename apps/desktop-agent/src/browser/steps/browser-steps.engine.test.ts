@@ -139,6 +139,24 @@ test('a task that is asked for again in the same words goes on where its page st
   expect(await page!.inputValue('input')).toBe('');
 });
 
+test('a tab that somebody has filled in stays as it is, and an untouched one is worked in again and again', async () => {
+  const { service, task } = await openSteps();
+  service.reply('browserMCPDecision', { result: { status: 'blocked', effect: 'blocked', message: 'No' } });
+  await using tab = await tabs.open('<input>');
+  const url = tab.page.url();
+  const isElsewhere = () => tabs.runtime.context.pages().filter((page) => page.url() === url).length > 1;
+  await task(url);
+  await tab.page.fill('input', 'By the task');
+  await task(url);
+  expect(isElsewhere()).toBe(false);
+
+  await using filledIn = await tabs.open('<input>');
+  await filledIn.page.fill('input', 'Maria Keller');
+  const { url: workedAt } = await task(filledIn.page.url());
+  const pages = tabs.runtime.context.pages().filter((page) => page.url() === workedAt);
+  expect(await Promise.all(pages.map((page) => page.inputValue('input')))).toEqual(['Maria Keller', '']);
+});
+
 test('an address that does not open, and a model that fails, are told in their own words', async () => {
   const { service, task } = await openSteps();
   const broken = tabs.serve((request) => request.socket.destroy());

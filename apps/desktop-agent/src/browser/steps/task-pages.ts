@@ -15,13 +15,14 @@ import {
   sendBrowserExecution,
 } from '../execution/progress.ts';
 import { currentBrowserExecutionOwner } from '../execution-owner.ts';
+import { isFilledIn } from '../native/filled-in.ts';
 import { selectActiveRuntimePage } from '../native/launcher.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 
 export interface TaskPages {
   /** `isThere` is false when the page has yet to go to the address. */
   choose(runtime: BrowserRuntime, url: URL, wish?: PageWish): Promise<{ page: Page; isThere: boolean }>;
-  /** Notes where a conversation's own page was left, so that its next task finds it. One that never opened is closed. */
+  /** Notes where a conversation left its page, so that its next task finds it. One that never opened is closed. */
   leave(page: Page): void;
 }
 
@@ -43,8 +44,14 @@ const LOAD_PATIENCE_MS = 3000;
 const NAVIGATION_FAILED = 'browser_navigation_failed';
 
 export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPage'>): TaskPages {
+  interface LeftPage {
+    readonly taskId: string;
+    readonly leftAt: string;
+  }
   /** The pages that tasks have opened for themselves. */
-  const owned = new WeakMap<Page, { readonly taskId: string; readonly leftAt: string }>();
+  const owned = new WeakMap<Page, LeftPage>();
+  /** The person's tabs in which tasks have worked. */
+  const lent = new WeakMap<Page, LeftPage>();
   const currentTaskId = () => currentBrowserExecutionOwner()?.taskId ?? '';
 
   return Object.freeze({
@@ -73,11 +80,14 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
         );
       });
       if (own && goesOn(own)) return { page: own, isThere };
-      const isFree = (page: Page) => page === own || !owned.has(page);
-      const showing = selectActiveRuntimePage(
-        own ? [...pages.filter(isFree), own] : pages.filter(isFree),
-        url.href,
-      );
+      const shows = (page: Page) => selectActiveRuntimePage([page], url.href) !== null;
+      if (own && shows(own)) return { page: own, isThere };
+      // What stands in the others is the person's, unless this conversation has filled it in.
+      const isOurs = (page: Page) =>
+        taskId && lent.get(page)?.taskId === taskId && lent.get(page)?.leftAt === page.url();
+      const open = pages.filter((page) => !owned.has(page) && shows(page));
+      const areFree = await Promise.all(open.map(async (page) => isOurs(page) || !(await isFilledIn(page))));
+      const showing = open.findLast((_, at) => areFree[at]);
       if (showing) return { page: showing, isThere };
 
       const page = own ?? (await createPage(runtime, { owner: 'task' }));
@@ -86,8 +96,8 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
     },
 
     leave(page) {
-      if (!owned.has(page)) return;
-      if (owned.get(page)?.leftAt || parseWebUrl(page.url())) {
+      if (!owned.has(page)) lent.set(page, { taskId: currentTaskId(), leftAt: page.url() });
+      else if (owned.get(page)?.leftAt || parseWebUrl(page.url())) {
         owned.set(page, { taskId: currentTaskId(), leftAt: page.url() });
       } else page.close().catch(() => {});
     },

@@ -53,6 +53,10 @@ export async function openTestTabs(engineSwitches?: Readonly<Record<string, stri
         image: (await views.byTargetId(targetId)!.capture({ format })).bytes,
       };
     }
+    if (message.type === 'orvan-browser:is-filled-in') {
+      const field = 'document.querySelector("input, textarea")?.value';
+      return { isFilledIn: Boolean(await views.byTargetId(message.targetId)?.evaluate(field)) };
+    }
     if (message.type !== 'orvan-browser:render-lease') return undefined;
     if (message.operation === 'release') return void leases.get(message.requestId)?.();
     leases.set(message.requestId, await views.byTargetId(message.targetId)!.keepRendering());
