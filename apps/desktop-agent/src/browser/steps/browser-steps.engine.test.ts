@@ -72,6 +72,11 @@ test('a task waits at a sign-in page, and goes on in the same page afterwards', 
   const notSignIn = await task(tabs.serve(profile));
   expect(notSignIn).toMatchObject({ retryable: false, reason: 'browser_protected_page' });
   expect(notSignIn.message).toContain('do this step yourself');
+
+  const card = (value: string) => `<form><input><input autocomplete="cc-number" value="${value}"></form>`;
+  expect(await task(tabs.serve(card('')))).toMatchObject({ retryable: true });
+  const filledIn = await task(tabs.serve(`<iframe srcdoc='${card('4111')}'></iframe>`));
+  expect(filledIn).toMatchObject({ retryable: false, message: expect.stringContaining('payment card') });
 });
 
 test('a sign-in that follows an approved page of a form is asked for, and the form goes on after it', async () => {

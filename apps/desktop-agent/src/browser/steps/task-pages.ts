@@ -154,9 +154,10 @@ export async function withSignInRequest(execution: TaskExecution, page: Page): P
       oneTimeCodeCount > 0 || (passwordCount > 0 && newPasswordCount === 0),
   );
   if (!isSignIn) {
-    if (!forms?.some(({ newPasswordCount }) => newPasswordCount > 0)) return execution;
-    const message =
-      'This page has a field for a password or a key, and I don’t work on such pages. Please do this step yourself.';
+    const setsSecret = forms?.some(({ newPasswordCount }) => newPasswordCount > 0);
+    if (!setsSecret && !(await isCardFilledIn(page))) return execution;
+    const what = setsSecret ? 'a field for a password or a key' : 'fields for a payment card';
+    const message = `This page has ${what}, and I don’t work on such pages. Please do this step yourself.`;
     return { ...execution, message, retryable: false };
   }
   const loginService = plainHostname(new URL(page.url()));
@@ -169,4 +170,18 @@ export async function withSignInRequest(execution: TaskExecution, page: Page): P
     loginService,
     message: `${sent}Sign in to ${loginService} yourself, and I’ll go on from there.`,
   };
+}
+
+/** Then nothing is left for the person to complete before a retry. The fields are often in a frame of the payment service. */
+async function isCardFilledIn(page: Page): Promise<boolean> {
+  const frames = await Promise.all(
+    page.frames().map((frame) => {
+      const fields = frame.locator('input[autocomplete*="cc-" i]').filter({ visible: true });
+      const areFilledIn = () =>
+        fields.evaluateAll((all) => all.map((field) => (field as HTMLInputElement).value !== ''));
+      return readBrowserContext(areFilledIn).catch(() => null);
+    }),
+  );
+  const fields = frames.flatMap((filledIn) => filledIn ?? []);
+  return fields.length > 0 && !fields.includes(false);
 }
