@@ -4,6 +4,7 @@ import {
   runTargetedBrowserOperation,
 } from './locks/coordinator.ts';
 import { createBrowserTargetBinding, requireBrowserTarget } from './locks/target-binding.ts';
+import { isFilledIn } from './native/filled-in.ts';
 import { selectActiveRuntimePage } from './native/launcher.ts';
 import { resolveNativeBrowserPage } from './native/page-targets.ts';
 import type { BrowserPlans } from './steps/browser-steps.ts';
@@ -14,6 +15,7 @@ export interface BrowserAutomation extends BrowserPlans, PageReading {
   readonly browserPageOperations: BrowserOperationCoordinator;
   readonly resolveNativeBrowserPage: typeof resolveNativeBrowserPage;
   readonly selectActiveRuntimePage: typeof selectActiveRuntimePage;
+  readonly isFilledIn: typeof isFilledIn;
   readonly requireBrowserTarget: typeof requireBrowserTarget;
   readonly createBrowserTargetBinding: typeof createBrowserTargetBinding;
   readonly runTargetedBrowserOperation: typeof runTargetedBrowserOperation;
@@ -28,6 +30,7 @@ export function createBrowserAutomation(
     browserPageOperations,
     resolveNativeBrowserPage,
     selectActiveRuntimePage,
+    isFilledIn,
     requireBrowserTarget,
     createBrowserTargetBinding,
     runTargetedBrowserOperation,

@@ -136,16 +136,17 @@ function createPageLocks(
     });
   };
 
-  /** The user's page when the turn is about it, else the one that shows the address already. */
-  function pageFor(url: string): BrowserPage | null {
+  /** The user's page when the turn is about it, else one that shows the address already and holds nothing of theirs. */
+  async function pageFor(url: string): Promise<BrowserPage | null> {
     if (binding && activePageContext) return binding.page;
-    return browserAutomation.selectActiveRuntimePage(runtime?.context.pages() ?? [], url);
+    const open = browserAutomation.selectActiveRuntimePage(runtime?.context.pages() ?? [], url);
+    return open && !(await browserAutomation.isFilledIn(open)) ? open : null;
   }
 
   const withBrowserTargetLock: TurnBrowser['withBrowserTargetLock'] = async (url, operation) => {
     if (binding) requireBrowserTarget(binding.page);
     return browserAutomation.runTargetedBrowserOperation({
-      page: pageFor(url),
+      page: await pageFor(url),
       createPage: async () => browser.createPage(runtime ?? (await resolveRuntime()), { owner: 'task' }),
       withProfileLock: withBrowserProfileLock,
       withPageLock: withBrowserPageLock,
