@@ -144,22 +144,32 @@ test('a task that is asked for again in the same words goes on where its page st
   expect(await page!.inputValue('input')).toBe('');
 });
 
-test('a tab that somebody has filled in stays as it is, and an untouched one is worked in again and again', async () => {
+test('a task goes on in a tab that it has filled in itself, and leaves one alone that the person has', async () => {
   const { service, task } = await openSteps();
-  service.reply('browserMCPDecision', { result: { status: 'blocked', effect: 'blocked', message: 'No' } });
-  await using tab = await tabs.open('<input>');
+  service.reply('browserMCPDecision', ({ facts }) => {
+    const { kind, context } = membersOf(facts);
+    const snapshot = String(membersOf(context).snapshot);
+    if (kind !== 'step') return { result: { allowed: true, effect: 'prepare', reason: '' } };
+    if (snapshot.includes('Ben')) return { result: { status: 'blocked', effect: 'blocked', message: 'Ben' } };
+    const target = referenceOf(snapshot, 'Name');
+    return { result: act('prepare', 'browser_type', { target, text: 'Ben' }) };
+  });
+  await using tab = await tabs.open('<input aria-label="Name">');
   const url = tab.page.url();
-  const isElsewhere = () => tabs.runtime.context.pages().filter((page) => page.url() === url).length > 1;
+  const names = () =>
+    Promise.all(
+      tabs.runtime.context
+        .pages()
+        .filter((page) => page.url() === url)
+        .map((page) => page.inputValue('input')),
+    );
   await task(url);
-  await tab.page.fill('input', 'By the task');
   await task(url);
-  expect(isElsewhere()).toBe(false);
-
-  await using filledIn = await tabs.open('<input>');
-  await filledIn.page.fill('input', 'Maria Keller');
-  const { url: workedAt } = await task(filledIn.page.url());
-  const pages = tabs.runtime.context.pages().filter((page) => page.url() === workedAt);
-  expect(await Promise.all(pages.map((page) => page.inputValue('input')))).toEqual(['Maria Keller', '']);
+  expect(await names()).toEqual(['Ben']);
+  await tab.page.fill('input', '');
+  await tab.page.locator('input').pressSequentially('Maria');
+  await task(url);
+  expect(await names()).toEqual(['Maria', 'Ben']);
 });
 
 test('an address that does not open, and a model that fails, are told in their own words', async () => {

@@ -18,6 +18,7 @@ import { currentBrowserExecutionOwner } from '../execution-owner.ts';
 import { isFilledIn } from '../native/filled-in.ts';
 import { selectActiveRuntimePage } from '../native/launcher.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
+import { hasWrittenSince } from '../task/own-words.ts';
 
 export interface TaskPages {
   /** `isThere` is false when the page has yet to go to the address. */
@@ -44,14 +45,10 @@ const LOAD_PATIENCE_MS = 3000;
 const NAVIGATION_FAILED = 'browser_navigation_failed';
 
 export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPage'>): TaskPages {
-  interface LeftPage {
-    readonly taskId: string;
-    readonly leftAt: string;
-  }
   /** The pages that tasks have opened for themselves. */
-  const owned = new WeakMap<Page, LeftPage>();
-  /** The person's tabs in which tasks have worked. */
-  const lent = new WeakMap<Page, LeftPage>();
+  const owned = new WeakMap<Page, { readonly taskId: string; readonly leftAt: string }>();
+  /** The person's tabs that still have the document in which a task has worked. */
+  const lent = new WeakMap<Page, { readonly taskId: string; readonly until: number }>();
   const currentTaskId = () => currentBrowserExecutionOwner()?.taskId ?? '';
 
   return Object.freeze({
@@ -83,10 +80,14 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
       const shows = (page: Page) => selectActiveRuntimePage([page], url.href) !== null;
       if (own && shows(own)) return { page: own, isThere };
       // What stands in the others is the person's, unless this conversation has filled it in.
-      const isOurs = (page: Page) =>
-        taskId && lent.get(page)?.taskId === taskId && lent.get(page)?.leftAt === page.url();
+      async function isFree(page: Page): Promise<boolean> {
+        const loan = lent.get(page);
+        const isOurs =
+          loan?.taskId === taskId && (goesOn(page) || !(await hasWrittenSince(page, loan.until)));
+        return isOurs || !(await isFilledIn(page));
+      }
       const open = pages.filter((page) => !owned.has(page) && shows(page));
-      const areFree = await Promise.all(open.map(async (page) => isOurs(page) || !(await isFilledIn(page))));
+      const areFree = await Promise.all(open.map(isFree));
       const showing = open.findLast((_, at) => areFree[at]);
       if (showing) return { page: showing, isThere };
 
@@ -96,8 +97,10 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
     },
 
     leave(page) {
-      if (!owned.has(page)) lent.set(page, { taskId: currentTaskId(), leftAt: page.url() });
-      else if (owned.get(page)?.leftAt || parseWebUrl(page.url())) {
+      if (!owned.has(page)) {
+        if (!lent.has(page)) page.once('domcontentloaded', () => lent.delete(page));
+        lent.set(page, { taskId: currentTaskId(), until: Date.now() });
+      } else if (owned.get(page)?.leftAt || parseWebUrl(page.url())) {
         owned.set(page, { taskId: currentTaskId(), leftAt: page.url() });
       } else page.close().catch(() => {});
     },
