@@ -23,7 +23,7 @@ const aborted: LoadResult = { ok: false, code: -3, description: 'ERR_ABORTED', u
 test('a load that another one overtakes is no failure of its own', async () => {
   const { frontend, window, loads } = open();
   const first = frontend.loadFrontend(window);
-  const second = frontend.loadFrontend(window, { passive: true });
+  const second = frontend.loadFrontend(window, { passive: true, tabOnly: true });
   await vi.waitFor(() => expect(loads).toHaveLength(2));
   expect(loads[1]?.url).toBe(`${url}?runtime-passive=1`);
   loads[0]?.end(aborted);

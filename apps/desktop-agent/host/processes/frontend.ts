@@ -59,7 +59,8 @@ export function createFrontend(server: FrontendServer): Frontend {
     navigationReady.delete(window);
     const url = new URL(await startFrontendServer());
     if (passive) url.searchParams.set('runtime-passive', '1');
-    if (tabOnly) url.searchParams.set('window', 'tab-only');
+    // Its load ends only when it is drawn, which a passive page never is.
+    else if (tabOnly) url.searchParams.set('window', 'tab-only');
     await loadPackagedFrontend({ window, url: url.href });
   }
 
