@@ -6,6 +6,7 @@ import { vi } from 'vitest';
 import type { PageMethods } from '#shared/contracts/host.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
+import { openAsk } from '../ask/ask-fixture.ts';
 import type { TestApplication } from '../fixture/application.ts';
 import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
@@ -210,6 +211,8 @@ test('a window that was closed comes back whole, also after a quit, and each con
   await expect.poll(() => said(beside)).toEqual(['How deep is the sea?', 'It is 8,849 m high.']);
   const apart = await (await secondWindow(first)).page();
   await apart.getByRole('tab', { name: 'Map', selected: true }).waitFor();
+  await openAsk(apart);
+  await apart.fill('#browser-assistant-command', 'Which way');
   const url = `${site.origin}/tide`;
   await apart.evaluate((url) => window.orvanBrowser?.create?.({ url, activate: false }), url);
   await apart.getByRole('tab', { name: 'Tide' }).waitFor();
@@ -239,6 +242,8 @@ test('a window that was closed comes back whole, also after a quit, and each con
   await expect.poll(() => titles(back)).toEqual(['How high is Everest?']);
   await back.getByRole('button', { name: 'Switch to Work' }).click();
   await expect.poll(() => titles(back)).toEqual(['Map', 'Tide']);
+  await back.getByRole('tab', { name: 'Map' }).click();
+  await expect.poll(() => back.inputValue('#browser-assistant-command'), PATIENTLY).toBe('Which way');
   expect(await titles(page)).toEqual(['New tab', 'News', 'How deep is the sea?']);
 });
 

@@ -199,11 +199,11 @@ export function createTabClosing(parts: {
       ...withoutPage.map(({ id, spaceId, minimized }) => ({
         snapshot: { ...CONVERSATION, spaceId, taskOwnerId: id },
         closedAt,
-        window: { ...together, wasShown: false, wasMinimized: minimized },
+        window: { ...together, tabId: null, wasShown: false, wasMinimized: minimized },
       })),
     );
     for (const id of pageIds.toSorted((one, other) => order.indexOf(one) - order.indexOf(other)))
-      void closeBrowserPage(id, { closedAt, window: { ...together, wasShown: id === shownId } });
+      void closeBrowserPage(id, { closedAt, window: { ...together, tabId: id, wasShown: id === shownId } });
   }
 
   /** Those that nobody has opened again in another window meanwhile. */

@@ -187,7 +187,7 @@ export function recordOfClosed({ snapshot, window }: ClosedTab): MinimizedTabRec
   const { returning, ...page } = snapshot;
   return recordFor({
     ...{ ...page, ...returning },
-    ...{ tabId: null, active: false, minimized: window?.wasMinimized === true },
+    ...{ tabId: window?.tabId ?? null, active: false, minimized: window?.wasMinimized === true },
   });
 }
 

@@ -67,6 +67,8 @@ export interface ClosedTab {
 export interface ClosedWithWindow {
   readonly bounds: Bounds;
   readonly key: string;
+  /** The tab has it again when the window is back: what was written beside its page is kept under it. */
+  readonly tabId: string | null;
   readonly wasShown: boolean;
   readonly wasMinimized: boolean;
 }
@@ -165,7 +167,7 @@ function sanitizeTab(value: unknown, earlier: readonly SessionTabRecord[]): Sess
 
 function sanitizeClosedTab(value: unknown): ClosedTab | undefined {
   const { snapshot, closedAt, window } = membersOf(value);
-  const { bounds: given, wasShown, wasMinimized, key } = membersOf(window);
+  const { bounds: given, wasShown, wasMinimized, key, tabId } = membersOf(window);
   const bounds = soundBounds(given);
   const { returning, ...page } = membersOf(snapshot);
   const tab = sanitizeTab({ ...page, ...membersOf(returning) }, []);
@@ -184,7 +186,7 @@ function sanitizeClosedTab(value: unknown): ClosedTab | undefined {
     closedAt: Number(closedAt),
     ...(bounds && {
       window: {
-        ...{ bounds, key: keyFrom(key) },
+        ...{ bounds, key: keyFrom(key), tabId: durableTabId(tabId) },
         ...{ wasShown: wasShown === true, wasMinimized: wasMinimized === true },
       },
     }),

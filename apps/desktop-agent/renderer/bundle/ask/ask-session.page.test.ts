@@ -236,6 +236,38 @@ test('what is written and not sent stays beside its page in a new chat, and when
   expect([session.thread().draft, session.thread().threadId]).toEqual(['Half a thought', '']);
 });
 
+test('what was written beside a page that is closed stands in the field when its conversation is opened by itself', async () => {
+  const { session, send, browser } = openSession();
+  const turn = await send('One');
+  turn.answer({ ok: true, status: 'completed', assistantMessage: 'First.' });
+  await turn.done;
+  const { threadId: id, messages } = session.thread();
+  const openAt = (pageId: string) => {
+    session.showPageChat(pageId, { id, messages: [...messages] }, { url: A, duration: 0 });
+    return [session.threads.get(pageId).draft, attachments.files(pageId)];
+  };
+  session.threads.patch('a', { draft: 'Half a thought' });
+  attachments.putBack([RECEIPT], 'a');
+  session.releasePageChat('a', { keepForUrl: A });
+  expect(openAt('b')).toEqual(['Half a thought', [RECEIPT]]);
+  // The tab comes back later, without a second copy.
+  session.reopenPageChat('c', A);
+  expect(session.threads.get('c')).toMatchObject({ draft: '', threadId: id });
+
+  // That page was closed with another window, which has left its text to this one.
+  const listed = ['b', 'c', 'd'].map((pageId) => ({ id: pageId, incognito: false }) as PageListEntry);
+  browser.patch({ openBrowserPageState: listed });
+  session.putBackText({
+    viewId: 'gone',
+    chatKey: session.threads.get('b').chatKey,
+    spaceId: null,
+    text: 'And?',
+  });
+  session.threads.patch('d', { draft: 'More' });
+  expect(openAt('d')).toEqual(['And?\n\nMore', []]);
+  expect(session.threads.get('gone').draft).toBe('');
+});
+
 test('what is typed while an address leads to a tab that is open already stands in its field', () => {
   const { session, browser, show } = openSession();
   session.threads.patch('a', { draft: 'Half a thought', open: true });

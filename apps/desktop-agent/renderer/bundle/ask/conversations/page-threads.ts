@@ -214,14 +214,36 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     const isLeft = (viewId: string) => {
       const thread = threads.get(viewId);
       const isUnsent = thread.draft !== '' || attachments()?.hasAttachments(viewId) === true;
-      return !browser.listedPage(viewId) && thread.chatKey === chatKey && isUnsent;
+      return viewId !== pageId && !browser.listedPage(viewId) && thread.chatKey === chatKey && isUnsent;
     };
     const leftId = chatKey && threads.views().find(isLeft);
     if (!leftId) return;
     const { draft } = threads.get(leftId);
-    attachments()?.handOver(leftId, pageId);
+    putBefore(pageId, draft, leftId);
     leaveText(leftId);
-    threads.patch(pageId, { chatKey, draft });
+    threads.patch(pageId, { chatKey });
+  }
+
+  /** Text and files of a page that is gone, before what stands beside this one already. */
+  function putBefore(pageId: string, earlier: string, goneId: string): void {
+    const files = attachments();
+    if (files?.hasAttachments(pageId)) files.putBack(files.files(goneId), pageId);
+    else files?.handOver(goneId, pageId);
+    threads.patch(pageId, { draft: [earlier, threads.get(pageId).draft].filter(Boolean).join('\n\n') });
+  }
+
+  /** For a conversation that is opened again by itself, and not with the tab that was closed. */
+  function takeTextOfClosed(pageId: string, threadId: string, url: string): void {
+    if (view.isPrivate(pageId)) return;
+    const place = recentlyClosed.findLastIndex(({ thread }) => thread.threadId === threadId);
+    const closed = recentlyClosed[place];
+    if (!closed) {
+      reopenLeftText(pageId, url);
+      return;
+    }
+    putBefore(pageId, closed.thread.draft, closed.pageId);
+    attachments()?.forget(closed.pageId);
+    recentlyClosed[place] = { ...closed, thread: { ...closed.thread, draft: '' } };
   }
 
   function leaveText(viewId: string): void {
@@ -276,6 +298,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     showPageChat(pageId, entry, { url, duration }) {
       fitToPage(pageId, url);
       showSavedChat(pageId, entry, url);
+      takeTextOfClosed(pageId, entry.id, url);
       page.assistant.presentPageChat({ url, forceOpen: true, surfaceSyncDuration: duration });
     },
 
