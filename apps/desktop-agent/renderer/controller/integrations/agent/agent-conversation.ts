@@ -1,5 +1,5 @@
 // The task in which the connection agent talks with the user, and keeps how far it has come.
-import { isOneOf, listOf, membersOf } from '#shared/checks.ts';
+import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { FoundMcpServer, SiteMcpConnectionStatus } from '#shared/providers/site-access.ts';
 import type { WebsiteSuggestion } from '../../../contracts/core/orvan-dialog.ts';
@@ -111,6 +111,16 @@ export function createAgentConversation(
   const savedResult = (): TaskResult => page.stores.tabs.get(taskId)?.snapshot?.result ?? {};
   let state: AgentState = membersOf(savedResult().execution?.mcpConnectionState);
   let signInPageId: string | undefined;
+  /** What the person had filled in when the page or the application ended. The agent begins with the same question. */
+  let left = membersOf(membersOf(page.stores.tabs.get(taskId)?.snapshot?.pendingInteraction).options);
+
+  function withWhatIsLeft(question: TaskInputOptions): TaskInputOptions {
+    const { title, inputValue } = left;
+    left = {};
+    return title === question.title && inputValue
+      ? { ...question, inputValue: textOf(inputValue) }
+      : question;
+  }
 
   function save(fields: AgentState): void {
     state = { ...state, ...fields };
@@ -162,7 +172,7 @@ export function createAgentConversation(
     hear: (text) => void output.append('user', text),
     async ask(question) {
       const answer = await page.taskQuestions.open(
-        { syncPrompt: false, hideComposer: true, ...question },
+        { syncPrompt: false, hideComposer: true, ...withWhatIsLeft(question) },
         owner,
       );
       return answer.confirmed && output.isAlive() ? answer : null;
