@@ -3,7 +3,7 @@ import { FILES_ONLY_MESSAGE, splitAtEnter } from '#shared/tasks/unsent-text.ts';
 import type { BrowserOpenOptions } from '../../contracts/tabs/pages/operations.ts';
 import type { ChatAttachment } from '../../contracts/tasks/composer/chat-attachments.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
-import { guessesScheme } from '../../page/utilities/url-utils.ts';
+import { guessesScheme, withoutSignIn } from '../../page/utilities/url-utils.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { homeNavigationAddress } from './home-intent.ts';
@@ -72,7 +72,7 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
       return void page.workflows.launchSavedWorkflow(automation);
     }
 
-    const message = text || FILES_ONLY_MESSAGE;
+    const message = withoutSignIn(text) || FILES_ONLY_MESSAGE;
     if (launch) {
       launch.next.push({ message, attachments: files, launched: page.unsentText.leavingHome(text, files) });
       return leaveInField(next);

@@ -8,6 +8,8 @@ import {
   normalizedHttpUrl,
   typedBrowserUrl,
   typedSignIn,
+  withoutCredentials,
+  withoutSignIn,
 } from './url-utils.ts';
 
 describe('text that is an address', () => {
@@ -50,6 +52,7 @@ describe('text that is an address', () => {
     ['me@example.com', ''],
     ['mailto:me@example.com', ''],
     ['word', ''],
+    ['todo:write to ann@example.com', ''],
     ['https://example.com/a b', ''],
     ['about:blank', ''],
     ['', ''],
@@ -71,7 +74,14 @@ test.each([
   ['https://example.com is down', ''],
   ['localhost:3000 refused to connect', ''],
   ['nas.local/my photos', 'http://nas.local/my%20photos'],
+  ['admin:secret@nas/my photos', 'http://nas/my%20photos'],
+  ['intranet.corp/wiki page', 'https://intranet.corp/wiki%20page'],
+  ['me:secret@wiki.example.com/Main Page', 'https://wiki.example.com/Main%20Page'],
   ['10.0.0.0/8 private range', ''],
+  ['B.Sc/M.Sc difference', ''],
+  ['example.com / example.org which is older', ''],
+  ['what is node.js / deno good for', ''],
+  ['site:example.com ann@example.org', ''],
   ['node.js/express tutorial', ''],
   ['what is node.js', ''],
 ])('in the address box %j opens %j', (text, url) => expect(typedBrowserUrl(text)).toBe(url));
@@ -99,15 +109,20 @@ test.each([
   expect(login && [login.origin, login.username, login.password]).toEqual(expected);
 });
 
-test.each(['file:///home/me/My taxes.txt', '~/taxes.txt', '/home/me/taxes.txt', 'file://server/taxes.pdf'])(
-  'nobody is asked in a search about %j',
-  (text) => expect(normalizeBrowserUrl(text)).toMatch(/^file:/),
-);
+test.each([
+  'file:///home/me/My taxes.txt',
+  '~/taxes.txt',
+  '/home/me/taxes.txt',
+  'C:/Users/me/taxes.txt',
+  'file://server/taxes.pdf',
+])('nobody is asked in a search about %j', (text) => expect(normalizeBrowserUrl(text)).toMatch(/^file:/));
 
-test.each(['ftp://nas/photos', 'view-source:http://nas/photos', '\\\\nas\\photos\\My taxes.pdf'])(
-  '%j is no web page, and no search either',
-  (text) => expect(normalizeBrowserUrl(text)).toBe(text),
-);
+test.each([
+  'ftp://nas/my photos',
+  'view-source:http://nas/photos',
+  '\\\\nas\\photos\\My taxes.pdf',
+  '//nas/photos/My taxes.pdf',
+])('%j is no web page, and no search either', (text) => expect(normalizeBrowserUrl(text)).toBe(text));
 
 test('a search never carries a password typed into the address box', () => {
   const search = normalizeBrowserUrl('open https://ann:secret@example.com and look');
@@ -116,6 +131,27 @@ test('a search never carries a password typed into the address box', () => {
   );
   expect(normalizeBrowserUrl('lunch 12:30@noon')).toContain(encodeURIComponent('12:30@noon'));
 });
+
+test.each([
+  ['admin:secret@nas/my photos', 'nas/my photos'],
+  ['admin:secret@nas:5000 is down', 'nas:5000 is down'],
+  ['admin:sec ret@nas/my photos', 'nas/my photos'],
+  ['ftp://admin:secret@nas/my photos', 'ftp://nas/my photos'],
+  ['https://admin:sec/ret@nas is down', 'https://nas is down'],
+  ['open admin:sec/ret@nas please', 'open nas please'],
+  [
+    'open localhost:3000/@me or https://site.example/@me',
+    'open localhost:3000/@me or https://site.example/@me',
+  ],
+  ['npm:lodash@latest or app@next', 'npm:lodash@latest or app@next'],
+])('of %j others learn %j', (text, told) => expect(withoutCredentials(text)).toBe(told));
+
+test.each([
+  ['admin:secret@nas/my photos', 'nas/my photos'],
+  ['https://me:secret@nas/my photos', 'https://nas/my photos'],
+  ['to:ann@example.com say hello', 'to:ann@example.com say hello'],
+  ['todo:write to ann@example.com', 'todo:write to ann@example.com'],
+])('of the message %j the agent gets %j', (text, told) => expect(withoutSignIn(text)).toBe(told));
 
 test('anything else is searched for, and nothing at all is the blank page', () => {
   expect(normalizeBrowserUrl('two words')).toBe('https://www.google.com/search?q=two%20words');

@@ -16,28 +16,35 @@ const OWN_MACHINE =
 const FILE_ON_OWN_MACHINE =
   /^(?=[^\s/]*\p{L})[\p{L}\p{N}-]+(?:\/[^\s/?#]+)+\/[^\s/?#]+\.[a-z\d]{2,5}(?=[?#]|$)\S*$/iu;
 /**
- * What precedes the first blank can only be an address: it names a host that nobody writes in a sentence, and more after
- * it than the size of a network.
+ * What precedes the first blank can only be an address: it names a host, and more after it than the size of a network.
+ * "node.js/express" and "B.Sc/M.Sc" name none.
  */
 const ADDRESS_BEFORE_BLANK =
-  /^(?:https?:\/\/[^\s/?#]+[/?#]|(?:[^\s/?#@]+@)?(?:(?:(?:[a-z\d-]+\.)*localhost|\d+(?:\.\d+){3}|\[[\da-f:.]+\])(?::\d+)?|www\.[^\s/?#]+|[^\s/?#:]+\.(?:local|lan|internal|home\.arpa)(?::\d+)?|(?=[^\s/?#:]*\p{L})[^\s/?#:]+:\d{2,5})[/?#](?!\d+\s)\S)/iu;
+  /^(?:https?:\/\/[^\s/?#]+[/?#]|[^\s/?#:]+:\S+@[^\s/?#@]+[/?#]\S|(?:[^\s/?#@]+@)?(?:(?:(?:[a-z\d-]+\.)*localhost|\d+(?:\.\d+){3}|\[[\da-f:.]+\])(?::\d+)?|www\.[^\s/?#]+|[^\s/?#:]+\.(?:local|lan|internal|home\.arpa)(?::\d+)?|(?=[^\s/?#:]*\p{L})[^\s/?#:]+:\d{2,5}|(?:[\p{L}\p{M}\p{N}-]+\.)*[\p{L}\p{M}\p{N}-]{2,}\.(?!js\/)[\p{L}\p{M}]{2,}(?::\d+)?(?=\/))[/?#](?!\d+\s)\S)/iu;
 const SCHEME = /^[a-z][a-z0-9+.-]*:/i;
 /** "http:/nas" and "https//example.com": one key was missed. */
 const MISTYPED_SCHEME = /^(https?)(?::\/|\/\/)(?=[^\s/])/i;
-const ADDRESS_OF_ANY_SCHEME = /^[a-z][a-z0-9+.-]*:(?:https?:)?\/\/\S+$/i;
-/** "\\nas\photos": a folder that another machine shares, as Windows writes it. */
-const SHARED_FOLDER = /^\\\\[^\s\\]+\\/;
+const ADDRESS_OF_ANY_SCHEME =
+  /^(?:[a-z][a-z0-9+.-]*:(?:https?:)?\/\/\S+$|(?!https?:)[a-z][a-z0-9+.-]*:\/\/[^\s/]+\/\S)/i;
+/** "\\nas\photos" and "//nas/photos": a folder that another machine shares. */
+const SHARED_FOLDER = /^(?:\\\\[^\s\\]+\\|\/\/[^\s/]+\/)/;
 
-const CREDENTIALS_AFTER_SCHEME = /(:\/\/)[^\s/?#@:]*:[^\s/?#]*@/g;
-/** A whole address with a name and a password, which may hold any sign. What stands before a port is no name. */
-const SIGN_IN_ADDRESS =
-  /^(?:([a-z][a-z0-9+.-]*:\/\/)[^\s/?#@:]+:(?!\d+(?:[/?#]|$))[\s\S]*@|(?!mailto:|https?:|file:|orvanta:)[^\s/?#@:]+:(?!\d+(?:[/?#]|$))\S*@)(?=[^\s@]+$)/i;
+const CREDENTIALS_AFTER_SCHEME = /(\/\/)[^\s/?#@:[]*:(?!\d+[/?#])\S*@/g;
+/** A name and a password, which may hold any sign, before a whole address. */
+const SIGN_IN_AFTER_SCHEME =
+  /^([a-z][a-z0-9+.-]*:\/\/)[^\s/?#@:[]+:(?!\d+(?:[\s/?#]|$))(?:[\s\S]*@(?=[^\s@]+$)|\S*@(?=\S)|[^@]*[^\s@]@(?=\S))/i;
+/**
+ * The same where no scheme is typed. What stands before a port is no name, nor is what says for whom a message is or where
+ * to search.
+ */
+const SIGN_IN =
+  /^(?!(?:mailto|https?|file|orvanta|npm|site|from|to|b?cc|e?mail):|\d\d?:\d\d@)[^\s/?#:[]+:(?!\/\/|\d+(?:[\s/?#]|$))(?:\S*|[^\s@]+(?:\s+[^\s@]+){1,5})@(?=[^\s@])/i;
 /** "admin@nas:5000": the name of whoever signs in there. An e-mail address has no port, and "lunch@12:30" names no host. */
 const NAME_BEFORE_HOST =
   /^[^\s/?#@:]+@(?=(?:\d+(?:\.\d+){3}|\[[\da-f:.]+\]|(?=[^\s/?#@:]*\p{L})[^\s/?#@:]+(?=:))(?::\d{2,5})?(?:[/?#]|$))/iu;
-/** An e-mail address has no password, and "12:30@noon" names no host. */
+/** A name and a password within a sentence. An e-mail address has no password, and "12:30@noon" names no host. */
 const CREDENTIALS_BEFORE_HOST =
-  /(^|\s)(?!mailto:)[^\s/?#@:]+:[^\s/?#]*@(?=localhost|\d+(?:\.\d+){3}|(?:[a-z0-9-]+\.)+[a-z]{2,})/gi;
+  /(^|\s)(?!mailto:|npm:|\d\d?:\d\d@)[^\s/?#:[]+:(?!\/\/|\d+[/?#])\S+@(?=[\p{L}\p{N}[])/giu;
 
 export function browserDisplayDomain(value: unknown): string {
   const text = textOf(value);
@@ -68,12 +75,12 @@ export function directBrowserUrl(value: unknown): string {
   if (namesLocalFile(textOf(value))) return localPageUrl(localUrl(textOf(value))?.href);
   const typed = withWholeScheme(textOf(value));
   const text = withoutCredentials(typed);
-  if (text === '' || text === 'about:blank' || /\s/.test(text)) return '';
   const scheme = /^(orvanta|https?):\/\//i.exec(text)?.[1]?.toLowerCase();
+  if (text === '' || text === 'about:blank' || /\s/.test(scheme ? text : typed)) return '';
   if (scheme === 'orvanta') return internalAddress(text);
   if (scheme) return webAddress(text);
   // Whoever signs in there means a machine, also where its name alone could be a word.
-  const signsIn = SIGN_IN_ADDRESS.test(typed) && maySearchFor(text);
+  const signsIn = SIGN_IN.test(typed) && maySearchFor(text);
   return addressWithoutScheme(text) || (signsIn ? webAddress(`http://${text}`) : '');
 }
 
@@ -179,9 +186,17 @@ export function withScheme(address: string): string {
 
 export function withoutCredentials(text: string): string {
   return text
-    .replace(SIGN_IN_ADDRESS, '$1')
+    .replace(SIGN_IN_AFTER_SCHEME, '$1')
+    .replace(SIGN_IN, '')
     .replace(CREDENTIALS_AFTER_SCHEME, '$1')
     .replace(CREDENTIALS_BEFORE_HOST, '$1');
+}
+
+/** For a message, which keeps all its words: "todo:write to ann@example.com" begins with no login. */
+export function withoutSignIn(message: string): string {
+  return message
+    .replace(SIGN_IN_AFTER_SCHEME, '$1')
+    .replace(SIGN_IN, (login) => (/\s/.test(login) ? login : ''));
 }
 
 function textOf(value: unknown): string {
