@@ -11,6 +11,11 @@ import { whenWriting } from './when-writing.in-page.ts';
 const LIMIT_MS = 8_000;
 const LOOK_AGAIN_MS = 20;
 
+/** Runs in the window's page. */
+function leaveField(): void {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+}
+
 /** Gives the window's page the keyboard, and what was typed meanwhile as soon as the person can write in this field. */
 export function typeInto({ page }: ShellWindow, field: string): Promise<boolean> {
   const ready = page.call(whenWriting, [field, LIMIT_MS], { timeoutMs: LIMIT_MS });
@@ -61,6 +66,8 @@ export async function typeIntoChosenTab(
   choices.set(window, epoch);
   const isLatest = epoch.begin();
   const isThere = tabs.getBrowserSurfaceCoordinator(window).keepKeyboard();
+  // Who comes from a web page writes in none of this page's fields, though one may still count as focused here.
+  if (!page.state.focused) page.call(leaveField, []).catch(() => {});
   async function chosen(): Promise<void> {
     const writesHere = await page
       .call(whenTabIsChosen, [LIMIT_MS], { timeoutMs: LIMIT_MS })

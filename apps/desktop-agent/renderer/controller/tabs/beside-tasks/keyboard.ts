@@ -81,7 +81,8 @@ export function createKeyboard(page: PageParts): Keyboard {
   function followWindow({ focused, shellFocused }: Partial<WindowStateMessage>): void {
     if (!focused || shellFocused !== false || !showsWebPage()) return;
     belongsToWebPage = true;
-    fieldsBeside.delete(shownPageId());
+    // A tab that is just coming has got it: nobody has left the field beside the last one.
+    if (page.stores.browser.snapshot().browserTabActivationDepth === 0) fieldsBeside.delete(shownPageId());
     leaveControl();
   }
 
