@@ -94,21 +94,26 @@ test('a queued message that begins leaves alone who reads further up and speaks'
   await page.getByText('Queued: Second').waitFor();
 
   await scroller.evaluate((element) => element.scrollTo(0, 300));
+  // What is read stays where it is, also when something above it gets another height and the engine scrolls for that.
+  const line = await page.evaluateHandle(() => document.elementFromPoint(innerWidth / 2, innerHeight / 2));
+  const height = () => line.evaluate((element) => Math.round(element?.getBoundingClientRect().top ?? -1));
+  const before = await height();
   await page.click('#followup-voice');
   await expect.poll(speaker.isHeard).toBe(true);
   await speaker.speakWhile(async () => {
     answer();
     await expect.poll(() => said(page).then((texts) => texts.at(-1))).toBe('Second is answered.');
     await page.locator('#messages:not([aria-busy])').waitFor();
-    expect([await speaker.isHeard(), await place()]).toEqual([true, 300]);
+    expect([await speaker.isHeard(), await height()]).toEqual([true, before]);
   });
   await page.getByText('Further down: Second').waitFor();
 
   // Home is another place, and the way back leads to where one was.
+  const left = await place();
   await page.locator('.task-header').getByRole('button', { name: 'Home' }).click();
   await page.locator('#start-command:focus').waitFor();
   await page.getByRole('tab', { name: 'A long line.' }).click();
-  await expect.poll(place).toBe(300);
+  await expect.poll(place).toBe(left);
 });
 
 test('a queued message that was answered out of sight can be gone to', async ({ application, service }) => {
