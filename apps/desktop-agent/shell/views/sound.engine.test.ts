@@ -57,7 +57,10 @@ test('what a script plays by Web Audio is recorded, whether it began before or a
     sliceMs: 300,
     async slice({ bytes }) {
       const tones = [440, 1_000];
-      const found = await player.call(loudness, [Buffer.from(bytes).toString('base64'), tones]);
+      // One that ends before the page has made any sound has none to read.
+      const found = await player
+        .call(loudness, [Buffer.from(bytes).toString('base64'), tones])
+        .catch((): number[] => []);
       for (const [index, tone] of tones.entries()) if ((found[index] ?? 0) > 0.1) heard.add(tone);
     },
   });
