@@ -1,15 +1,25 @@
 import { isFilledText, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
 
-/** The conversation with the result's answer, unless it already ends with one. */
-export function messagesWithResult(messages: unknown, result: unknown): ConversationMessage[] {
+/**
+ * The conversation with the result's answer, unless it already ends with one. Only a turn that has just ended gives the
+ * same answer again: anybody else may hold the result of an earlier question, which has its answer.
+ */
+export function messagesWithResult(
+  messages: unknown,
+  result: unknown,
+  isFinishedTurn: boolean,
+): ConversationMessage[] {
   const conversation = listOf(messages).filter(isRecord) as ConversationMessage[];
   const text = answerText(result);
   if (!text || membersOf(result).status === 'working') return conversation;
 
   const route = answerRoute(result);
   const last = conversation.at(-1);
-  if (last?.role !== 'assistant') return [...conversation, { role: 'assistant', text, route }];
+  if (last?.role !== 'assistant') {
+    const isSaid = conversation.some((message) => message.role === 'assistant' && message.text === text);
+    return isSaid && !isFinishedTurn ? conversation : [...conversation, { role: 'assistant', text, route }];
+  }
   if (last.text !== text || 'route' in last) return conversation;
   return conversation.with(-1, { ...last, route });
 }

@@ -190,6 +190,15 @@ test('the end of a turn settles a newer picture of it at work, but not that of a
   });
 });
 
+test('a page that still holds the last result does not put it below the next question', async () => {
+  const talk = [asked('One'), answered('One done.')];
+  const page = entry({ revision: 1, lastTurnId: 'turn-one', messages: talk, result: completed('One done.') });
+  const next = { ...page, revision: 2, lastTurnId: 'turn-two', messages: [...talk, asked('Two')] };
+  await history.saveTaskHistory({ ...next, result: working }, { preserveExecution: true });
+  await history.saveTaskHistory({ ...page, messages: next.messages }, { preserveExecution: true });
+  expect(await history.getTaskHistory(TASK)).toMatchObject({ messages: next.messages, result: working });
+});
+
 test('a page changes everything but the result of a turn that has ended', async () => {
   await history.saveTaskHistory(entry({ revision: 5, lastTurnId: 'turn-one', result: completed('True.') }));
   const page = entry({ revision: 6, lastTurnId: 'turn-one', title: 'Renamed', result: completed('Short') });

@@ -50,9 +50,9 @@ export function createTaskHistory({ rootDir, labelForService, announce }: TaskHi
   const folder = join(rootDir, 'data', 'task-history');
   const listedTasks = createListedTasks(folder, readSanitizedTaskHistory);
 
-  async function save(entry: TaskHistoryEntry, writer: () => HistoryWriter) {
+  async function save(entry: TaskHistoryEntry, writer: () => HistoryWriter, isFinishedTurn = false) {
     const file = historyFile(folder, membersOf(entry).id);
-    const incoming = storableEntry(entry);
+    const incoming = storableEntry(entry, isFinishedTurn);
     let isSaved = false;
     const stored = await updateVersionedStore(file, historyFileStore, (document) => {
       const next = nextHistoryEntry(document.entry, incoming, writer());
@@ -112,7 +112,7 @@ export function createTaskHistory({ rootDir, labelForService, announce }: TaskHi
   return Object.freeze({
     saveTaskHistory: async (entry, options) => (await save(entry, () => options ?? {})).entry,
     async saveFinishedTurn(entry, isCurrentTurn) {
-      return (await save(entry, () => ({ isCurrentTurn: isCurrentTurn() }))).isSaved;
+      return (await save(entry, () => ({ isCurrentTurn: isCurrentTurn() }), true)).isSaved;
     },
     changeTaskHistory,
     listTaskHistory,
@@ -140,7 +140,7 @@ const MEMBER_CHECKS: Readonly<Record<string, (value: unknown) => boolean>> = {
   [Name in keyof TaskHistoryEntry as string extends Name ? never : Name]?: (value: unknown) => boolean;
 };
 
-function storableEntry(entry: TaskHistoryEntry): TaskHistoryEntry {
+function storableEntry(entry: TaskHistoryEntry, isFinishedTurn = false): TaskHistoryEntry {
   for (const [name, isValid] of Object.entries(MEMBER_CHECKS)) {
     const value = entry[name];
     if (value !== undefined && value !== null && !isValid(value))
@@ -152,6 +152,6 @@ function storableEntry(entry: TaskHistoryEntry): TaskHistoryEntry {
     id: validateTaskId(entry.id),
     browserContext,
     browserSiteKey: canonicalSiteKey(browserContext?.url),
-    messages: messagesWithResult(entry.messages, entry.result),
+    messages: messagesWithResult(entry.messages, entry.result, isFinishedTurn),
   });
 }

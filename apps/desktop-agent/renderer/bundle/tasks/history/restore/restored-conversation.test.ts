@@ -22,7 +22,8 @@ it.each<[string, string[], TaskResult, string[], TaskTabSnapshot['browserContext
   ],
   ['blank messages are left out', ['?Hi', ' ', 'Answer'], done, ['?Hi', 'Answer']],
   ['a missing answer comes from the result', ['?Hi'], done, ['?Hi', 'Answer']],
-  ['but not while it is being worked on', ['?Hi'], { ...done, status: 'working' }, ['?Hi']],
+  ['but not from that of an earlier question', ['?Hi', 'Answer', '?More'], done, ['?Hi', 'Answer', '?More']],
+  ['nor while it is being worked on', ['?Hi'], { ...done, status: 'working' }, ['?Hi']],
   ['a missing request is the command', ['Answer'], done, ['?The command', 'Answer']],
   [
     'unless the agent spoke first',

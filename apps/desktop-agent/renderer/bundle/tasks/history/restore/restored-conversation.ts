@@ -76,9 +76,8 @@ function withRequest(messages: Messages, { execution }: TaskResult, command: str
 }
 
 function withFinalAnswer(messages: Messages, { status, execution }: TaskResult, answer: string): Messages {
-  // What the connection agent asked first stays its result, however far the conversation has come.
-  const isSaid =
-    execution?.action === 'mcp_connection_input' && messages.some(({ text }) => text.trim() === answer);
+  // The result may be that of an earlier question, or what an agent of the page asked first.
+  const isSaid = messages.some(({ role, text }) => role === 'assistant' && text.trim() === answer);
   const isOpen = status !== 'working' && messages.at(-1)?.role === 'user';
   const isMissing = isOpen && answer !== '' && !isSaid && !isAskedByForm(execution, messages);
   return isMissing ? [...messages, { role: 'assistant', text: answer, actions: [] }] : messages;
