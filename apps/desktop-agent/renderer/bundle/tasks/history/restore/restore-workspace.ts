@@ -28,6 +28,8 @@ interface Restore {
   readonly isCompact: boolean;
   /** Where the user left the conversation, if it was seen before. */
   readonly place: number | null;
+  /** Takes along who reads at the end of an answer that has grown until now. */
+  readonly followReader: (() => void) | null;
 }
 
 const HOME_CLASSES = ['is-internal-home', 'is-browsing', 'is-browser-assistant-open'];
@@ -52,6 +54,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     const isFromHome = !options.preserveBrowser && (kind === 'home' || kind === 'internal');
     // A turn that ends brings its task back, too.
     const wasOnScreen = task.snapshot().currentTaskId === loaded.entry.id;
+    const followReader = wasOnScreen ? conversation.placeOfReader() : null;
     const leftTaskId = leaveTask(loaded.entry.id, options);
     // Now: while the window is laid out, the conversation stands at its top, and that is noted like any other place.
     const place = placeOf(loaded.entry.id);
@@ -68,7 +71,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
       if (!isCurrent()) return false;
       view.app?.classList.remove(...HOME_CLASSES);
     }
-    const restore = { loaded, options, isCurrent, wasOnScreen, leftTaskId, isCompact, place };
+    const restore = { loaded, options, isCurrent, wasOnScreen, leftTaskId, isCompact, place, followReader };
     showResult(restored, restore);
     showConversation(restored, restore);
     // Now, while nobody can have begun to type: the rest may take its time. Whoever writes the next message goes on.
@@ -239,18 +242,20 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     void page.history.refreshTaskSwitcher();
     // Before the place is sought: a longer unsent text leaves less of the conversation in view.
     taskView.resizeFollowupComposer();
-    returnToPlace(restore.place);
+    returnToPlace(restore);
     return true;
   }
 
   const placeOf = (taskId: string) =>
     tabs.get(taskId)?.viewportScrollTop ?? (positions.position(taskId) || null);
 
-  function returnToPlace(place: number | null): void {
+  function returnToPlace({ place, followReader }: Restore): void {
     const scroller = taskView.taskViewportScroller();
-    if (place !== null && place !== AT_END && scroller) {
+    const isFurtherUp = place !== null && place !== AT_END && scroller;
+    const takeThere = isFurtherUp ? () => void (scroller.scrollTop = place) : followReader;
+    if (takeThere) {
       view.messages?.classList.add('is-measured');
-      scroller.scrollTop = place;
+      takeThere();
       // The engine notes the heights at the end of a frame.
       requestAnimationFrame(() =>
         requestAnimationFrame(() => view.messages?.classList.remove('is-measured')),

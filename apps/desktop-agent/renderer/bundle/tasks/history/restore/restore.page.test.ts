@@ -25,6 +25,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
   const taskTitle = document.createElement('input');
   const showPageChat = vi.fn();
   const showEnd = vi.fn();
+  const placeOfReader = vi.fn((): (() => void) | null => null);
   const offered = vi.fn(() => []);
   const jobSearch = {
     request: vi.fn(async () => ({ execution: { jobSearchState: { stage: 'preferences' } } })),
@@ -42,6 +43,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
     conversation: {
       ...engine.conversation,
       settleCompletedConversationViewport: showEnd,
+      placeOfReader,
       buildConversationMessage: (role: string, text: string) => ({ id: `message-${++built}`, role, text }),
       setConversationMessages: (messages: ConversationMessage[]) =>
         shown.splice(0, shown.length, ...messages),
@@ -114,6 +116,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
       taskTitle,
       showPageChat,
       showEnd,
+      placeOfReader,
       jobSearch,
       offered,
     },
@@ -344,6 +347,17 @@ it('shows how a task ended that comes back with its page', async () => {
   const result = { status: 'completed' };
   const { restore, showEnd } = openRestore({ a: { ...working, result, browserContext } });
   await restore('a');
+  expect(showEnd).toHaveBeenCalledOnce();
+});
+
+it('takes along who reads at the end of an answer until it is complete', async () => {
+  const task = { ...working, result: { status: 'completed' } };
+  const { restore, placeOfReader, showEnd } = openRestore({ a: task });
+  await restore('a');
+  const follow = vi.fn();
+  placeOfReader.mockReturnValue(follow);
+  await restore('a');
+  expect(follow).toHaveBeenCalledOnce();
   expect(showEnd).toHaveBeenCalledOnce();
 });
 
