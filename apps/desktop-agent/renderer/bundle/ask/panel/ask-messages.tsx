@@ -85,7 +85,8 @@ export function createAskMessages(page: Document): AskPanelFeature {
   }
   /** Down to the end, but no further than the beginning of an answer that is still being written. */
   function followEnd(): void {
-    if (!area || !readsAlong) return;
+    // What is being selected or pressed must not move away from the pointer.
+    if (!area || !readsAlong || area.matches(':active')) return;
     const written = list?.querySelector('.is-live-streaming');
     const [top = 0, start = 0] = [area, written].map((part) => part?.getBoundingClientRect().top);
     const room = start - top - MARGIN;

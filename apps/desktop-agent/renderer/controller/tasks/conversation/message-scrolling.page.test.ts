@@ -71,7 +71,7 @@ test.each([
   expect(scroller.scrollTop).toBe(expected);
 });
 
-test('an answer whose question is at the top grows on below, and takes along who scrolls to its end', () => {
+test('an answer whose question is at the top grows on below, and takes along who scrolls to its end, but not while they select', () => {
   const grow = growth();
   document.body.innerHTML = '<main><p></p><p class="is-live-streaming"></p></main>';
   const scroller = place(document.querySelector('main'), 0, 800);
@@ -94,6 +94,10 @@ test('an answer whose question is at the top grows on below, and takes along who
   expect([growTo(1000), growTo(1400)]).toEqual([200, 200]);
   scroller.scrollTop = 600;
   expect([growTo(1500), growTo(1600)]).toEqual([700, 800]);
+  const held = vi.spyOn(scroller, 'matches').mockImplementation((selector) => selector === ':active');
+  expect(growTo(1650)).toBe(800);
+  held.mockRestore();
+  expect(growTo(1660)).toBe(860);
   scroller.scrollTop = 500;
   expect([growTo(1700), growTo(1800)]).toEqual([500, 500]);
 });

@@ -66,6 +66,8 @@ export function createMessageScrolling({
       let end = 0;
       const growth = new ResizeObserver(() => {
         if (!answer.isConnected) return growth.disconnect();
+        // What is being selected or pressed must not move away from the pointer.
+        if (scroller.matches(':active')) return;
         // Whoever reads further up has not even seen it begin.
         if (expected === undefined && isBelow(answer, scroller)) isRising = false;
         expected ??= scroller.scrollTop;
