@@ -67,22 +67,22 @@ async function send(page: Page, composer: 'start' | 'followup', message: string)
   await page.click(`#${composer}-send`);
 }
 
-/** Every message is answered at once, but "First" only when the test says so. */
-function holdFirstAnswer(service: HostedService): () => void {
-  const { promise: mayAnswer, resolve: answer } = Promise.withResolvers<void>();
+/** Every message is answered at once, but the given ones only when the test says so. */
+function holdAnswers(service: HostedService, ...messages: string[]): (message: string) => void {
+  const held = new Map(messages.map((message) => [message, Promise.withResolvers<void>()]));
   service.reply('planConversationTurn', async ({ facts }) => {
     const { message } = facts as { message: string };
-    if (message === 'First') await mayAnswer;
+    await held.get(message)?.promise;
     return answeredPlan(facts, `${message} is answered.`);
   });
-  return answer;
+  return (message) => held.get(message)?.resolve();
 }
 
 test('a queued message that begins leaves alone who reads further up and speaks', async ({
   application,
   service,
 }) => {
-  const answer = holdFirstAnswer(service);
+  const answer = holdAnswers(service, 'First');
   const page = await (await application.firstWindow()).page();
   const speaker = await speakTo(page);
   const scroller = page.locator('.main-surface');
@@ -101,7 +101,7 @@ test('a queued message that begins leaves alone who reads further up and speaks'
   await page.click('#followup-voice');
   await expect.poll(speaker.isHeard).toBe(true);
   await speaker.speakWhile(async () => {
-    answer();
+    answer('First');
     await expect.poll(() => said(page).then((texts) => texts.at(-1))).toBe('Second is answered.');
     await page.locator('#messages:not([aria-busy])').waitFor();
     expect([await speaker.isHeard(), await height()]).toEqual([true, before]);
@@ -116,8 +116,11 @@ test('a queued message that begins leaves alone who reads further up and speaks'
   await expect.poll(place).toBe(left);
 });
 
-test('a queued message that was answered out of sight can be gone to', async ({ application, service }) => {
-  const answer = holdFirstAnswer(service);
+test('a queued message that is answered out of sight can be gone to, also before the answer is there', async ({
+  application,
+  service,
+}) => {
+  const answer = holdAnswers(service, 'First', 'Second');
   const page = await (await application.firstWindow()).page();
   await send(page, 'start', 'A long line.\n\n'.repeat(60));
   await page.locator('#messages').getByText('is answered.').waitFor();
@@ -125,12 +128,14 @@ test('a queued message that was answered out of sight can be gone to', async ({ 
   await say(page, 'Second');
   await page.getByText('Queued: Second').waitFor();
   await page.locator('.main-surface').evaluate((element) => element.scrollTo(0, 0));
-  answer();
+  answer('First');
   const notice = page.getByText('Further down: Second');
   await notice.waitFor();
   await page.getByRole('button', { name: 'Show the answer' }).click();
   await notice.waitFor({ state: 'hidden' });
+  answer('Second');
   const second = page.locator('#messages').getByText('Second is answered.');
+  await second.waitFor();
   expect(await second.evaluate((element) => element.getBoundingClientRect().bottom < innerHeight)).toBe(true);
 });
 
@@ -138,7 +143,7 @@ test("a message from a new tab's Home is a task of its own, and the one that run
   application,
   service,
 }) => {
-  const answer = holdFirstAnswer(service);
+  const answer = holdAnswers(service, 'First');
   const page = await (await application.firstWindow()).page();
   await say(page, 'First', 'start-command');
   await expect.poll(() => service.requestsTo('/ai/operations/planConversationTurn')).toHaveLength(1);
@@ -150,7 +155,7 @@ test("a message from a new tab's Home is a task of its own, and the one that run
   await expect.poll(() => said(page)).toContain('Second is answered.');
   expect(await said(page)).toEqual(['Second', 'Second is answered.']);
 
-  answer();
+  answer('First');
   await page.getByRole('tab', { name: 'First' }).click();
   await expect.poll(() => said(page)).toEqual(['First', 'First is answered.']);
 });
@@ -160,7 +165,7 @@ test('a task that its user left for a website goes on with the follow-up, and le
   service,
 }) => {
   await using site = await startTestSite({ '/news': '<title>News</title>' });
-  const answer = holdFirstAnswer(service);
+  const answer = holdAnswers(service, 'First');
   const page = await (await application.firstWindow()).page();
   await say(page, 'First', 'start-command');
   await say(page, 'Second');
@@ -177,7 +182,7 @@ test('a task that its user left for a website goes on with the follow-up, and le
   await page.getByRole('tab', { name: 'News' }).click();
   await page.getByRole('tab', { name: 'News', selected: true }).waitFor();
 
-  answer();
+  answer('First');
   const all = ['First', 'First is answered.', 'Second', 'Second is answered.'];
   await expect.poll(() => savedMessages(page)).toEqual(all);
   expect(await page.getByRole('tab', { name: 'News', selected: true }).count()).toBe(1);

@@ -92,7 +92,7 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
     page.unsentText.keep();
   };
   const composer = window.OrvanRenderer.surfaceState('taskComposer');
-  /** What had waited and has been answered below the place where the person reads. */
+  /** What had waited and is answered below the place where the person reads. */
   let unseen: { readonly taskId: string | null; readonly question: Element; readonly text: string }[] = [];
 
   function showWaiting(): void {
@@ -126,7 +126,8 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
     };
     // The view gets its place with the next frame.
     requestAnimationFrame(() => {
-      if (!page.conversation.isFurtherDown(question, forget)) return;
+      const isTold = unseen.some((one) => one.question === question);
+      if (isTold || !page.conversation.isFurtherDown(question, forget)) return;
       unseen.push(answered);
       showWaiting();
     });
@@ -171,10 +172,19 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
         page.unsentText.keep();
         const taskId = options?.taskId ?? task.snapshot().currentTaskId;
         const before = view.statusEl.textContent;
-        await page.turns.runAgentTurn(message, options);
+        const tell = () => tellWhenUnseen(taskId, options?.displayMessage || message);
+        await page.turns.runAgentTurn(message, {
+          ...options,
+          onTaskCreated(id) {
+            options?.onTaskCreated?.(id);
+            // By then the question is there.
+            requestAnimationFrame(tell);
+          },
+        });
         // Nobody else has had anything to say since.
         if (view.statusEl.textContent === before) view.statusEl.textContent = '';
-        tellWhenUnseen(taskId, options?.displayMessage || message);
+        // The person may have scrolled up, or come back to the task, while it was answered.
+        tell();
       },
     },
     view: { queued: tell('queued'), running: tell('running') },
