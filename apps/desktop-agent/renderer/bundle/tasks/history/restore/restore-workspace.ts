@@ -252,7 +252,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
   function returnToPlace({ place, followReader }: Restore): void {
     const scroller = taskView.taskViewportScroller();
     const isFurtherUp = place !== null && place !== AT_END && scroller;
-    const takeThere = isFurtherUp ? () => void (scroller.scrollTop = place) : followReader;
+    const takeThere = isFurtherUp ? () => scroller.scrollTo(0, place) : followReader;
     if (takeThere) {
       view.messages?.classList.add('is-measured');
       takeThere();
