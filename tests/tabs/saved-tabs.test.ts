@@ -44,6 +44,26 @@ async function pullOut(application: TestApplication, tab: { readonly id: string 
   }, tab?.id ?? '');
 }
 
+/** Two windows: one with a conversation, and one with the last of these tabs, a map. */
+async function openTwoWindows(application: TestApplication, urls: readonly string[]) {
+  await openTabs(application, urls);
+  await pullOut(application, (await listed(application)).at(-1));
+  const page = await (await application.firstWindow()).page();
+  await say(page, 'How deep is the sea?', 'start-command');
+  await expect.poll(() => said(page)).toEqual(['How deep is the sea?', 'It is 8,849 m high.']);
+  const apart = await (await secondWindow(application)).page();
+  await apart.getByRole('tab', { name: 'Map', selected: true }).waitFor();
+  return { page, apart };
+}
+
+async function askInNewTab(page: Page): Promise<void> {
+  await page.locator('#browser-tab-new').click();
+  await page.getByRole('tab', { name: 'New tab', selected: true }).waitFor();
+  await page.locator('#start-command').click();
+  await say(page, 'How high is Everest?', 'start-command');
+  await expect.poll(() => said(page)).toEqual(['How high is Everest?', 'It is 8,849 m high.']);
+}
+
 /** Once the page has answered: it goes with its window. */
 const closeWindow = (page: Page) =>
   page.evaluate(() => void setTimeout(() => window.orvanBrowser?.closeWindow?.()));
@@ -204,13 +224,7 @@ test('a window that was closed comes back whole, also after a quit, and each con
     '/river': '<title>River</title>',
   });
   const first = launch();
-  await openTabs(first, [`${site.origin}/news`, `${site.origin}/map`]);
-  await pullOut(first, (await listed(first)).at(-1));
-  const beside = await (await first.firstWindow()).page();
-  await say(beside, 'How deep is the sea?', 'start-command');
-  await expect.poll(() => said(beside)).toEqual(['How deep is the sea?', 'It is 8,849 m high.']);
-  const apart = await (await secondWindow(first)).page();
-  await apart.getByRole('tab', { name: 'Map', selected: true }).waitFor();
+  const { apart } = await openTwoWindows(first, [`${site.origin}/news`, `${site.origin}/map`]);
   await openAsk(apart);
   await apart.fill('#browser-assistant-command', 'Which way');
   const url = `${site.origin}/tide`;
@@ -222,11 +236,7 @@ test('a window that was closed comes back whole, also after a quit, and each con
   }, `${site.origin}/river`);
   await apart.getByRole('button', { name: 'Switch to Personal' }).click();
   await apart.getByRole('tab', { name: 'Tide' }).waitFor({ state: 'detached' });
-  await apart.locator('#browser-tab-new').click();
-  await apart.getByRole('tab', { name: 'New tab', selected: true }).waitFor();
-  await apart.locator('#start-command').click();
-  await say(apart, 'How high is Everest?', 'start-command');
-  await expect.poll(() => said(apart)).toEqual(['How high is Everest?', 'It is 8,849 m high.']);
+  await askInNewTab(apart);
   await closeWindow(apart);
   await expect.poll(async () => (await first.windows()).length, PATIENTLY).toBe(1);
   await first.quit();
@@ -254,18 +264,8 @@ test('conversations stay with their window: it comes back for them alone, and le
   service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'It is 8,849 m high.'));
   await using site = await startTestSite({ '/map': '<title>Map</title>' });
   const application = launch();
-  await openTabs(application, [`${site.origin}/map`]);
-  await pullOut(application, (await listed(application)).at(-1));
-  const page = await (await application.firstWindow()).page();
-  await say(page, 'How deep is the sea?', 'start-command');
-  await expect.poll(() => said(page)).toEqual(['How deep is the sea?', 'It is 8,849 m high.']);
-  const apart = await (await secondWindow(application)).page();
-  await apart.getByRole('tab', { name: 'Map', selected: true }).waitFor();
-  await apart.locator('#browser-tab-new').click();
-  await apart.getByRole('tab', { name: 'New tab', selected: true }).waitFor();
-  await apart.locator('#start-command').click();
-  await say(apart, 'How high is Everest?', 'start-command');
-  await expect.poll(() => said(apart)).toEqual(['How high is Everest?', 'It is 8,849 m high.']);
+  const { page, apart } = await openTwoWindows(application, [`${site.origin}/map`]);
+  await askInNewTab(apart);
   await apart.getByRole('tab', { name: 'Map' }).hover();
   await apart.getByRole('button', { name: 'Close Map' }).click();
   await apart.getByRole('tab', { name: 'Map' }).waitFor({ state: 'detached' });

@@ -1,6 +1,13 @@
 import { expect, test } from 'vitest';
 import { startTestShell } from '../testing/test-shell.ts';
 import { playTone } from '../testing/tone.in-page.ts';
+import type { Shell } from '../types/index.ts';
+
+async function openPlayer({ windows, views }: Shell) {
+  const window = await windows.open({ title: 'Sound', show: 'inactive', page: { partition: 'ui' } });
+  const bounds = { x: 0, y: 0, width: 300, height: 200 };
+  return views.create({ window, bounds, visible: true, partition: 'player' });
+}
 
 test('a hidden and muted page is recorded in slices that are whole files, without the sound of other pages', async () => {
   await using started = await startTestShell();
@@ -41,10 +48,7 @@ test('a hidden and muted page is recorded in slices that are whole files, withou
 
 test('what a script plays by Web Audio is recorded, whether it began before or after that, until it ends', async () => {
   await using started = await startTestShell();
-  const { windows, views } = started.shell;
-  const window = await windows.open({ title: 'Sound', show: 'inactive', page: { partition: 'ui' } });
-  const bounds = { x: 0, y: 0, width: 300, height: 200 };
-  const player = await views.create({ window, bounds, visible: true, partition: 'player' });
+  const player = await openPlayer(started.shell);
   const play = (frequency: number) =>
     player.evaluate(
       `{ const context = new AudioContext(); const tone = context.createOscillator();
@@ -74,10 +78,7 @@ test('what a script plays by Web Audio is recorded, whether it began before or a
 
 test('what a page has played when it closes or goes on to another address is not lost', async () => {
   await using started = await startTestShell();
-  const { windows, views } = started.shell;
-  const window = await windows.open({ title: 'Sound', show: 'inactive', page: { partition: 'ui' } });
-  const bounds = { x: 0, y: 0, width: 300, height: 200 };
-  const player = await views.create({ window, bounds, visible: true, partition: 'player' });
+  const player = await openPlayer(started.shell);
   const slices: number[] = [];
   const recording = player.recordSound({
     sliceMs: 600_000,
