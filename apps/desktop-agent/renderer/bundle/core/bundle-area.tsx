@@ -9,13 +9,21 @@ import { surfaceState } from './surface-state.ts';
 import { useSubscription } from './use-subscription.ts';
 
 /** What an area brings to the component bundle. Declaring it does no work. */
-export interface BundleArea<Contract extends { features: object } = { features: Partial<RendererFeatures> }> {
+export type BundleArea<Contract extends { features: object } = AnyFeatures> = AreaParts & Features<Contract>;
+
+type AnyFeatures = { features: Partial<RendererFeatures> };
+
+/** Each is made when it is first asked for. Who promises some in a contract can't leave them out. */
+type Features<
+  Contract extends { features: object },
+  Made = MadeFeatures<Contract['features']>,
+> = object extends Made ? { readonly features?: Made } : { readonly features: Made };
+
+type MadeFeatures<Promised> = { readonly [Name in keyof Promised]: () => Promised[Name] };
+
+interface AreaParts {
   /** The inner rooms of a large area, each declared like an area. */
   readonly rooms?: readonly BundleArea[];
-  /** Each is made when it is first asked for. */
-  readonly features?: {
-    readonly [Name in keyof Contract['features']]: () => Contract['features'][Name];
-  };
   /** What is drawn into the `data-island` of that name. Wrap in `whenFirstShown` what the first screen hides. */
   readonly islands?: Readonly<Record<string, ComponentType>>;
   /** The features that must be in the page before anybody asks for them. */
