@@ -102,17 +102,22 @@ export interface PageListEntry extends TabBelonging, SavedAppLaunch {
   readonly backgroundRetention?: BackgroundRetention | null;
 }
 
+export interface PastPage {
+  readonly url: string;
+  readonly title: string;
+  /** It answered a form that was sent, and without that the site may say something else. */
+  readonly answersForm?: boolean | undefined;
+}
+
 /** The pages that a tab has been on. */
 export interface PageHistory {
-  readonly entries: readonly { readonly url: string; readonly title: string }[];
+  readonly entries: readonly PastPage[];
   /** The place of the one that it shows. */
   readonly current: number;
 }
 
 /** How a page comes back that a tab has had before. */
-export interface ReturningPage {
-  /** It answered a form that was sent, and without that the site may say something else. */
-  readonly answersForm?: boolean | undefined;
+export interface ReturningPage extends Pick<PastPage, 'answersForm'> {
   /** Where Back and Forward lead from it, which is the current entry. */
   readonly history?: PageHistory | undefined;
 }

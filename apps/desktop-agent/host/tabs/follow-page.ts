@@ -38,24 +38,17 @@ export function followPage(tab: Tab, parts: PageFollowers): void {
 
 function followNavigations(tab: Tab, { pageList, listeners, internalDocuments }: PageFollowers): void {
   const { view, loadState } = tab;
-  let method = '';
   /** Why the page on screen could not open. Whoever gives up the next one is told so again. */
   let failure: Tab['lastLoadError'] = null;
 
   view.on('navigation-started', ({ url, mainFrame, inPage }) => {
     if (!mainFrame) return;
-    if (!inPage) {
-      tab.resourceDocumentEpoch++;
-      method = '';
-    }
+    if (!inPage) tab.resourceDocumentEpoch++;
     tab.navigationUrl = url;
     tab.lastLoadError = null;
   });
   view.on('redirected', ({ url, mainFrame }) => {
     if (mainFrame) tab.navigationUrl = url;
-  });
-  view.on('document-requested', (request) => {
-    if (request.mainFrame) method = request.method;
   });
   view.on('loading', (loading) => {
     if (!loading) {
@@ -75,7 +68,6 @@ function followNavigations(tab: Tab, { pageList, listeners, internalDocuments }:
     tab.resourceCaptureRequested = false;
     tab.typedInto = false;
     tab.losesText = false;
-    tab.answersForm = method === 'POST';
     if (!loadState.acceptsCommit(url)) return;
     tab.navigationUrl = url;
     tab.lastLoadError = null;

@@ -1,7 +1,7 @@
 // Every load that the host begins in a tab. Each raises the tab's generation, so a slow one never touches a newer one.
 import { errorCode } from '#shared/coded-error.ts';
 import { BLANK_URL, comparableBrowserUrl, isWebUrl } from '#shared/tabs/addresses.ts';
-import type { TabState } from '#shared/tabs/pages.ts';
+import type { PageHistory, TabState } from '#shared/tabs/pages.ts';
 import type { ReloadMode, ZoomAction } from '#shared/tabs/requests.ts';
 import { nextBrowserZoom } from '#shared/tabs/zoom.ts';
 import type { Dialogs, LoadResult, Partitions } from '#shell/types/index.ts';
@@ -11,7 +11,14 @@ import { ABORTED_LOAD } from './load/load-state.ts';
 import type { LocalFiles } from './local-files.ts';
 import type { PageList } from './page-list.ts';
 import { fetchSourceDocument, sourceViewTarget, VIEW_SOURCE } from './source-view.ts';
-import { historyAt, keptUrl, type Tab, takeRetainedBrowserPage } from './tab.ts';
+import {
+  historyAt,
+  keptUrl,
+  type RetainedPage,
+  type Tab,
+  takeRetainedBrowserPage,
+  untitledPageName,
+} from './tab.ts';
 import type { TabListeners } from './tab-listeners.ts';
 import type { TabStore } from './tab-store.ts';
 import { writeDocument } from './write-document.in-page.ts';
@@ -100,7 +107,7 @@ export function createTabNavigation(parts: {
 
   function begin(tab: Tab, url = '', signIn = false): () => boolean {
     tab.loadState.cancelRecovery();
-    const left = url ? takeRetainedBrowserPage(tab)?.history : undefined;
+    const left = url ? historyOfRetained(takeRetainedBrowserPage(tab)) : undefined;
     // Before the page is asked for, so that it comes into its place there.
     if (left) tab.view.continueHistory(historyAt(url, left)).catch(() => {});
     tab.returningTo = '';
@@ -235,9 +242,10 @@ export function createTabNavigation(parts: {
   }
 
   /** What the host had asked for is no longer where the tab is going. */
-  function beginWithinHistory(tab: Tab): void {
-    begin(tab);
+  function beginWithinHistory(tab: Tab): () => boolean {
+    const isCurrent = begin(tab);
     tab.pendingUrl = '';
+    return isCurrent;
   }
 
   async function mayLeavePage(tab: Tab, end: DocumentEnd = 'left'): Promise<boolean> {
@@ -289,12 +297,31 @@ export function createTabNavigation(parts: {
 
   async function navigateBrowserPage(tab: Tab, direction: 'back' | 'forward'): Promise<void> {
     const { view } = tab;
-    if (tab.discardedPage && !tab.discardedPage.answersForm) return;
+    if (tab.discarding || (tab.discardedPage && !tab.discardedPage.answersForm)) return;
     if (!(direction === 'back' ? view.state.canGoBack : view.state.canGoForward)) return;
     if (!(await mayLeavePage(tab))) return;
     takeRetainedBrowserPage(tab);
-    beginWithinHistory(tab);
-    await (direction === 'back' ? view.goBack() : view.goForward());
+    const isCurrent = beginWithinHistory(tab);
+    const isThere = await (direction === 'back' ? view.goBack() : view.goForward());
+    if (!isThere && isCurrent()) await offerFormAnswer(tab, direction === 'back' ? -1 : 1);
+  }
+
+  /** Goes to the page before or after this one, and leaves it to the person whether to load it without its form. */
+  async function offerFormAnswer(tab: Tab, step: number): Promise<void> {
+    const { entries, current } = tab.history;
+    const page = entries[current + step];
+    if (!page) return;
+    const retained = {
+      ...{ url: page.url, title: page.title || untitledPageName(page.url), faviconUrl: '' },
+      ...{ answersForm: true, history: { entries, current: current + step } },
+    };
+    Object.assign(tab, { discardedPage: retained, discarding: true });
+    if (tab.currentUrl !== BLANK_URL) await tab.view.load(BLANK_URL);
+    if (!store.isLive(tab) || tab.discardedPage !== retained) return;
+    await tab.view.continueHistory(retained.history);
+    if (!store.isLive(tab) || tab.discardedPage !== retained) return;
+    tab.discarding = false;
+    tab.loadState.offerReload('form-answer');
   }
 
   async function reloadBrowserPage(tab: Tab, mode: ReloadMode = 'normal'): Promise<boolean> {
@@ -373,6 +400,13 @@ export function browserNavigationFailureIsCurrent(tab: Tab, failedUrl: string): 
     .map(comparableBrowserUrl)
     .filter(Boolean);
   return failed === '' || own.length === 0 || own.includes(failed);
+}
+
+/** A form's answer that nobody has loaded again is still a page to come back to. */
+function historyOfRetained(page: RetainedPage | null): PageHistory | undefined {
+  if (!page?.answersForm || page.history) return page?.history;
+  const { url, title, answersForm } = page;
+  return { entries: [{ url, title, answersForm }], current: 0 };
 }
 
 /** Runs in the page. */

@@ -108,6 +108,10 @@ export function createPageViews(parts: {
       get history() {
         return shownHistory(view.state.history);
       },
+      get answersForm() {
+        const { entries, current } = view.state.history;
+        return entries[current]?.answersForm === true;
+      },
     };
     store.add(tab, options.window);
     view.on('closed', () => viewDied(tab));
@@ -250,7 +254,6 @@ function firstMetadata(options: BrowserViewOptions, partition: string): TabMetad
     resourceDocumentEpoch: 0,
     typedInto: false,
     losesText: false,
-    answersForm: false,
     returningTo: '',
     returningTitle: '',
     resourceCaptureRequested: false,

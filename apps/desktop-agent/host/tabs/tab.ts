@@ -86,8 +86,6 @@ export interface TabMetadata extends TabOwnership {
   typedInto: boolean;
   /** When it was about to be left it told that a text of the person's goes with it. */
   losesText: boolean;
-  /** The page is what the site answered to a form that was sent: loading it again sends the form again. */
-  answersForm: boolean;
   /** The document was granted camera, microphone or screen. */
   resourceCaptureRequested: boolean;
   /** Its downloads that are under way. */
@@ -108,6 +106,8 @@ export interface Tab extends TabMetadata {
   readonly currentUrl: string;
   /** Use it in place of the view's, too, and for the same reason. */
   readonly history: PageHistory;
+  /** The page is what the site answered to a form that was sent: loading it again sends the form again. */
+  readonly answersForm: boolean;
 }
 
 /** A tab without a page: a minimized one that has given it up, or one that is `waiting` for it. */

@@ -6,7 +6,7 @@ import { insideOf } from '#shell/shell.ts';
 import { createPerson } from '#shell/testing/person.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
-import { openTestTabs, type TestTabs } from '../tabs/testing/open-test-tabs.ts';
+import { openTestTabs, sendForm, type TestTabs } from '../tabs/testing/open-test-tabs.ts';
 import { tabsOfWindows } from './shell-windows.ts';
 import { createTestWindows } from './testing/test-windows.ts';
 
@@ -48,11 +48,7 @@ test('the tabs of a window close with it, but those of the primary one move to t
     expect(await closing).toBe(answer === 'Close window');
   }
   expect(listed(primary)).toEqual(['a', 'b']);
-  const { view } = await stage.loaded(`${site.origin}/b`);
-  const send =
-    'Object.assign(document.body.appendChild(document.createElement("form")), { method: "post" }).submit()';
-  await view.evaluate(send);
-  await expect.poll(() => tabs.forView(view)?.answersForm).toBe(true);
+  await sendForm(await stage.loaded(`${site.origin}/b`));
   const { session } = insideOf(shell).framePages.any(primary);
   // As the person does.
   const pressClose = () => void session.send('Page.close').catch(() => {});

@@ -6,11 +6,14 @@ export interface ViewNavigation {
   load(url: string, options?: LoadOptions): Promise<LoadResult>;
   reload(options?: { readonly ignoreCache?: boolean }): Promise<void>;
   stop(): Promise<void>;
-  /** Nothing happens where there is no such page. */
-  goBack(): Promise<void>;
-  goForward(): Promise<void>;
+  /**
+   * Nothing happens where there is no such page. False, going nowhere, when the page there answers a form and is not the
+   * engine's any more: it could only be loaded without the form, so somebody has to be asked.
+   */
+  goBack(): Promise<boolean>;
+  goForward(): Promise<boolean>;
   history(): Promise<ViewHistory>;
-  goToEntry(index: number): Promise<void>;
+  goToEntry(index: number): Promise<boolean>;
   /**
    * Puts the page, or the next one where the view is blank, in the place of the current entry of this history. Other
    * entries load when somebody goes there.
@@ -46,6 +49,8 @@ export interface ViewHistory {
 export interface HistoryEntry {
   readonly url: string;
   readonly title: string;
+  /** The page is what the site answered to a form that was sent: loading it again sends the form again, or misses it. */
+  readonly answersForm?: boolean | undefined;
 }
 
 export interface NavigationRequest {

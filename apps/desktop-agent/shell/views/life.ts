@@ -8,6 +8,10 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   const { events, state, frames } = live;
   const statuses = new Map<string, number>();
   const isMain = (frameId: string) => frameId === live.targetId;
+  let method = '';
+  let hasOwnEntry = false;
+  /** The address of the document on screen if a form was sent for it. Others that it gives itself need no form. */
+  let formAnswer = '';
   /** Loaders of the engine's own error pages, which are no documents for anyone but the person. */
   const errorPages = new Set<string>();
 
@@ -17,8 +21,8 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     else event();
   }
 
-  function readHistory(url: string): void {
-    const reading = untilHistoryShows(url).catch(ignoreGone);
+  function readHistory(url: string, isNew = false): void {
+    const reading = untilHistoryShows(url, isNew).catch(ignoreGone);
     live.historyKnown = reading;
     void reading.then(() => {
       if (live.historyKnown === reading) live.historyKnown = undefined;
@@ -26,13 +30,15 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   }
 
   /** The page tells that it is there a moment before the engine has moved on in its history. */
-  async function untilHistoryShows(url: string): Promise<void> {
+  async function untilHistoryShows(url: string, isNew: boolean): Promise<void> {
+    const answersForm = formAnswer !== '' && withoutFragment(url) === formAnswer;
     for (let tries = 0; tries < 15; tries++) {
       // While the page changes processes the engine refuses the question.
-      const history = await live.past.read().catch(() => undefined);
-      if (history?.entries[history.current]?.url === url || state.current.closed) return;
+      const isThere = await live.past.arrive({ url, answersForm, isNew }).catch(() => false);
+      if (isThere || state.current.closed) return;
       await new Promise((resolve) => setTimeout(resolve, 3 + tries * 3));
     }
+    await live.past.read();
   }
 
   session.on('Page.frameRequestedNavigation', ({ frameId, reason, url, disposition }) => {
@@ -42,7 +48,11 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
     const frame = frames.byId(frameId);
     const inPage = navigationType.endsWith('ameDocument');
-    if (isMain(frameId) && !inPage) live.awaitsDocument = true;
+    if (isMain(frameId) && !inPage) {
+      live.awaitsDocument = true;
+      method = '';
+      hasOwnEntry = navigationType === 'differentDocument';
+    }
     if (!frame || isFirstAddress(url)) return;
     tell(() =>
       events.emit('navigation-started', {
@@ -72,6 +82,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   session.on('Network.requestWillBeSent', ({ frameId = '', type, redirectResponse, request }) => {
     if (type !== 'Document') return;
     const document = { url: request.url, mainFrame: isMain(frameId) };
+    if (document.mainFrame) method = request.method;
     if (redirectResponse) tell(() => events.emit('redirected', { ...document, from: redirectResponse.url }));
     tell(() => events.emit('document-requested', { ...document, method: request.method }));
   });
@@ -94,7 +105,8 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     if (!frame || isFirstAddress(`${url}${urlFragment}`)) return;
     if (isMain(id)) {
       state.change({ url: unreachableUrl ?? `${url}${urlFragment}`, title: '', icons: [], crashed: false });
-      readHistory(state.current.url);
+      formAnswer = method === 'POST' ? withoutFragment(state.current.url) : '';
+      readHistory(state.current.url, formAnswer !== '' && hasOwnEntry);
     }
     // The engine puts up an error page of its own; the failure has been told by then.
     if (unreachableUrl) return void errorPages.add(loaderId);
@@ -126,6 +138,8 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     }),
   );
 }
+
+const withoutFragment = (url: string) => url.replace(/#.*/s, '');
 
 /** Tells of the document that an adopted page had before anybody listened: one that needed no request. */
 export function tellMissedDocument(live: LiveView, shown: Payload<'Page.frameNavigated'>['frame']): void {

@@ -31,9 +31,9 @@ export function createNavigation(live: LiveView): ViewNavigation {
     }
   }
 
-  async function step(by: number): Promise<void> {
+  async function step(by: number): Promise<boolean> {
     const { current } = await live.past.read();
-    await live.past.goTo(current + by);
+    return live.past.goTo(current + by);
   }
 
   return {
@@ -55,7 +55,7 @@ export function createNavigation(live: LiveView): ViewNavigation {
     },
     goBack: () => step(-1),
     goForward: () => step(1),
-    history: live.past.read,
+    history: () => live.past.read(),
     goToEntry: live.past.goTo,
     continueHistory: live.past.inherit,
     guardNavigation: live.gate.guard,

@@ -11,9 +11,18 @@ export interface Past {
   readonly isReturning: boolean;
   /** Also brings the view's state up to date. */
   read(): Promise<ViewHistory>;
-  goTo(index: number): Promise<void>;
+  /** The same for a page that has just come. False while the engine doesn't have it as the current one. */
+  arrive(page: Arrival): Promise<boolean>;
+  goTo(index: number): Promise<boolean>;
   /** Takes over a whole history whose current entry is the page that the engine shows, or will load next. */
   inherit(history: ViewHistory): Promise<void>;
+}
+
+export interface Arrival {
+  readonly url: string;
+  readonly answersForm: boolean;
+  /** It has an entry of its own, perhaps after one of the same address. */
+  readonly isNew: boolean;
 }
 
 export function createPast(live: () => LiveView): Past {
@@ -22,6 +31,9 @@ export function createPast(live: () => LiveView): Past {
   /** The current entry of an inherited history, until its page is there. */
   let awaited: HistoryEntry | undefined;
   let isReturning = false;
+  /** The engine's entries whose pages answer a form. */
+  const answers = new Set<number>();
+  let presentId: number | undefined;
 
   async function readEngine() {
     const { entries, currentIndex } = await live().session.send('Page.getNavigationHistory');
@@ -33,9 +45,25 @@ export function createPast(live: () => LiveView): Past {
     return { own, index: currentIndex - first };
   }
 
-  async function read(): Promise<ViewHistory> {
-    const { own, index } = await readEngine();
-    const shown = own.length > 0 || !awaited ? own.map(({ url, title }) => ({ url, title })) : [awaited];
+  const read = async () => update(await readEngine());
+
+  async function arrive({ url, answersForm, isNew }: Arrival): Promise<boolean> {
+    const engine = await readEngine();
+    const present = engine.own[engine.index];
+    if (present?.url !== url || (isNew && present.id === presentId)) return false;
+    presentId = present.id;
+    if (answersForm) answers.add(present.id);
+    else answers.delete(present.id);
+    update(engine);
+    return true;
+  }
+
+  function update({ own, index }: Awaited<ReturnType<typeof readEngine>>): ViewHistory {
+    const described = own.map(({ id, url, title }) => ({
+      ...{ url, title },
+      ...(answers.has(id) && { answersForm: true }),
+    }));
+    const shown = own.length > 0 || !awaited ? described : [awaited];
     const entries = [...before, ...shown, ...after];
     const current = before.length + (own.length > 0 ? index : shown.length - 1);
     const history = { entries, current };
@@ -43,21 +71,23 @@ export function createPast(live: () => LiveView): Past {
     return history;
   }
 
-  async function goTo(index: number): Promise<void> {
+  async function goTo(index: number): Promise<boolean> {
     const { own } = await readEngine();
     const entry = own[index - before.length];
     if (entry) {
       await live().session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
-      return;
+      return true;
     }
     const { entries } = await read();
     const target = entries[index];
-    if (!target) return;
+    if (!target) return true;
+    if (target.answersForm) return false;
     isReturning = true;
     await live()
       .view.load(target.url)
       .finally(() => (isReturning = false));
     await inherit({ entries, current: index });
+    return true;
   }
 
   async function inherit({ entries, current }: ViewHistory): Promise<void> {
@@ -74,6 +104,7 @@ export function createPast(live: () => LiveView): Past {
       return isReturning;
     },
     read,
+    arrive,
     goTo,
     inherit,
   });

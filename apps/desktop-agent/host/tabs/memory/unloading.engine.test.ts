@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { Tab } from '../contract.ts';
-import { openTestTabs, TAB_AREA, type TestTabs } from '../testing/open-test-tabs.ts';
+import { openTestTabs, sendForm, TAB_AREA, type TestTabs } from '../testing/open-test-tabs.ts';
 
 const PAGES = {
   '/form': '<!doctype html><title>Form</title><input><input type="hidden" value="x">',
@@ -35,7 +35,7 @@ test('a full memory costs idle tabs their pages, and never what the person has t
   const tasks = await open(stage, `${site.origin}/task`, { taskOwnerId: 'task' });
   const recorded = await open(stage, `${site.origin}/recorded`);
   const answer = await open(stage, `${site.origin}/answer`);
-  answer.answersForm = true;
+  await sendForm(answer);
   const empty = await open(stage, `${site.origin}/form`);
   const plain = await open(stage, `${site.origin}/plain`);
   const recent = await open(stage, `${site.origin}/recent`);

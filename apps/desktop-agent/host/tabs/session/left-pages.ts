@@ -145,12 +145,16 @@ export function createLeftPages(parts: {
     tab.view.on('committed', ({ mainFrame, httpStatus }) => {
       if (!mainFrame) return;
       isRefused = httpStatus >= 400;
-      // It only gives up its page for a while.
-      if (tab.currentUrl === BLANK_URL) return losesPage(tab);
       const entry = pagesOf.get(tab.id);
+      const isBlank = tab.currentUrl === BLANK_URL;
+      const goesOn =
+        !isBlank || (tab.discardedPage && addressOf(tab.discardedPage.url) !== entry?.present?.url);
+      // It only gives up its page for a while.
+      if (!goesOn) return losesPage(tab);
       if (!entry) return;
       if (entry.present) entry.past.set(entry.at, entry.present);
       entry.present = undefined;
+      if (isBlank) return saveSoon();
       entry.awaited.clear();
       entry.at = placeInHistory(tab);
       if (!isReturning) entry.past.delete(entry.at);

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 
 import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
-import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
+import { openTestTabs, sendForm, type TestTabs } from '../testing/open-test-tabs.ts';
 import type { BrowserSessionState } from './saved-session.ts';
 
 const sessionFile = ({ profile }: TestTabs) =>
@@ -48,7 +48,7 @@ test('saved tabs are listed at once, keep their places and spaces, and are never
   // None of them has a view yet, and none is lost for that.
   expect(await savedIds(stage)).toEqual(order);
   expect(await host.open({ url: `${site.origin}/last`, reuseExactUrl: true })).toMatchObject({ id: 'last' });
-  (await stage.loaded(`${site.origin}/last`)).answersForm = true;
+  await sendForm(await stage.loaded(`${site.origin}/last`));
 
   await window.destroy();
   expect((await saved(stage)).tabs.filter(({ active }) => active)).toMatchObject([{ tabId: 'last' }]);
@@ -66,7 +66,7 @@ test('saved tabs are listed at once, keep their places and spaces, and are never
   await expect.poll(last).toMatchObject({ discarded: true, loadState: { phase: 'form-answer' } });
   await host.show({ id: 'last', resumeOverlay: true });
   expect(await last()).toMatchObject({ discarded: true, loadState: { recoveryRequired: true } });
-  expect(site.requests.filter(({ url }) => url === '/last')).toHaveLength(1);
+  expect(site.requests.filter(({ url }) => url === '/last')).toHaveLength(2);
   await host.navigate({ id: 'last', navigation: 0, action: 'reload' });
   await stage.loaded(`${site.origin}/last`);
 
@@ -117,6 +117,46 @@ test('a tab comes back between the pages it was on, and one of our own pages as 
   await expect
     .poll(() => tabs.browserViewState(again))
     .toMatchObject({ canGoBack: false, canGoForward: false });
+});
+
+test('a form’s answer in the past of a tab that came back is loaded only when the person wants that', async () => {
+  await using site = await startTestSite({ '/letter': '<!doctype html><textarea id="letter"></textarea>' });
+  await using stage = await openTestTabs();
+  const { host } = stage;
+  const window = await stage.openWindow();
+  const [shop, letter] = [`${site.origin}/shop`, `${site.origin}/letter`];
+  const { id } = await host.create({ url: shop });
+  await sendForm(await stage.loaded(shop));
+  await host.open({ id, url: letter });
+  await stage.loaded(letter);
+  await host.closePage(id);
+  await host.reopenRecentlyClosed(0);
+  const again = await host.create(stage.pushed(window, 'reopenTab')[0]);
+  const { view } = await stage.loaded(letter);
+  const text = () => view.evaluate('document.getElementById("letter")?.value');
+  await view.evaluate('document.getElementById("letter").focus()');
+  await view.insertText('Dear Sam, thank you');
+
+  const go = (action: 'back' | 'forward' | 'reload') => host.navigate({ id: again.id, action });
+  const page = async () => (await host.listPages()).pages.find((one) => one.id === again.id);
+  const isOffered = { url: shop, discarded: true, loadState: { phase: 'form-answer' } };
+  await go('back');
+  await expect.poll(page).toMatchObject(isOffered);
+  await go('forward');
+  await stage.loaded(letter);
+  await expect.poll(text).toBe('Dear Sam, thank you');
+  await go('back');
+  await expect.poll(page).toMatchObject(isOffered);
+  await go('back');
+  await stage.loaded(shop);
+  await go('forward');
+  await expect.poll(page).toMatchObject(isOffered);
+  const asked = () => site.requests.filter(({ url }) => url === '/shop').map(({ method }) => method);
+  expect(asked()).toEqual(['GET', 'POST', 'GET']);
+  await go('reload');
+  await stage.loaded(shop);
+  expect(asked()).toEqual(['GET', 'POST', 'GET', 'GET']);
+  expect(view.state).toMatchObject({ canGoBack: true, canGoForward: true });
 });
 
 test('saved pages wait for each other, and leave the machine to the person', async () => {

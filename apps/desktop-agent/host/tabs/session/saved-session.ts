@@ -9,6 +9,7 @@ import type {
   BackgroundRetention,
   ClosedTabSnapshot,
   PageHistory,
+  PastPage,
   ReturningPage,
   SavedAppLaunch,
   TabBelonging,
@@ -219,8 +220,12 @@ function safeHistory(value: unknown): PageHistory | null {
 }
 
 function safeEntry(value: unknown): PageHistory['entries'][number] {
-  const { url, title } = membersOf(value);
-  return { url: safeRestoredTabUrl(url), title: shortText(title) };
+  const { url, title, answersForm } = membersOf(value);
+  return withoutAbsent({
+    url: safeRestoredTabUrl(url),
+    title: shortText(title),
+    answersForm: answersForm === true || undefined,
+  } satisfies EveryMember<PastPage>);
 }
 
 /**

@@ -129,3 +129,10 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
     },
   });
 }
+
+/** The page sends a form to its own address, and what it shows then is the answer. */
+export async function sendForm(tab: Tab): Promise<void> {
+  const form = 'document.body.appendChild(document.createElement("form"))';
+  await tab.view.evaluate(`Object.assign(${form}, { method: "post" }).submit()`);
+  await expect.poll(() => tab.answersForm && tab.loadState.snapshot().phase).toBe('ready');
+}
