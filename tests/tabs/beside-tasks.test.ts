@@ -129,3 +129,24 @@ test('a task waits while the person signs in, and goes on by itself, once', asyn
   expect((await said(page)).filter((text) => text === 'You have 70 euros.')).toHaveLength(1);
   expect(readings).toBe(1);
 });
+
+test('a task that the application left in the middle stands beside its page again', async ({
+  launch,
+  service,
+}) => {
+  await using site = await startTestSite({ '/': '<title>Shop</title><h1>Kettles</h1>' });
+  scriptAgent(service, { url: site.origin, effect: 'read', moves: [complete('Kettles.', /^Kettles/)] });
+  const { promise: isLeft, resolve: goOn } = Promise.withResolvers<void>();
+  service.interfere('/ai/operations/browserMCPDecision', { after: isLeft });
+  const first = launch();
+  const page = await (await first.firstWindow()).page();
+  await say(page, 'What is there?', 'start-command');
+  await page.locator('#browser-execution-status').waitFor(PATIENT);
+  await first.quit();
+  goOn();
+
+  const again = await (await launch().firstWindow()).page();
+  await again.locator('.app.is-browser-task-compact').waitFor(PATIENT);
+  await expect.poll(() => again.inputValue('#browser-address')).toBe(`${site.origin}/`);
+  await expect.poll(answerOf(again), PATIENT).toContain('This task was interrupted');
+});

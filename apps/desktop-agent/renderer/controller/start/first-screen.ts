@@ -33,6 +33,9 @@ async function showFirstScreen(page: PageParts): Promise<void> {
     // The task shown last may have been that of another window.
     const selected = await findSelectedPage(page);
     if (!selected || selected.taskOwnerId) await page.history.restoreLastWorkspaceSession();
+    // A task that was interrupted has not noted yet which page it works on.
+    if (selected?.taskOwnerId && isConversationAlone(page, selected.taskOwnerId))
+      await page.browser.openExistingBrowserPage(selected.id);
     const isOvertaken = browser.snapshot().workspaceNavigationEpoch !== epoch;
     // Whoever has pressed Home meanwhile is there, and wants to stay.
     const hasChosenHome = workspace.snapshot().selectedTabId === HOME_TAB_ID;
@@ -45,6 +48,11 @@ async function showFirstScreen(page: PageParts): Promise<void> {
     await window.OrvanShellPresentation.finish();
     void window.OrvanStartup?.navigationReady?.();
   }
+}
+
+function isConversationAlone({ stores: { task, tabs, workspace } }: PageParts, taskId: string): boolean {
+  const { selectedTabId, selectedTabDocumentKind: kind } = workspace.snapshot();
+  return task.snapshot().currentTaskId === taskId && selectedTabId === tabs.url(taskId) && kind !== 'web';
 }
 
 /**
