@@ -29,7 +29,7 @@ const KEPT_NAMES: ReadonlySet<string> = new Set(
   safari-folder-consent.json saved-apps.local.json schedule.json service-diagnostics.jsonl
   settlements.json site-insight-window.json site-mcp-connections.json skill.json spaces.local.json
   spelling-words.json tab-assistant-state.json task-history task-usage.local.json todos.local.json
-  ui-preferences.json unsent-texts.json user-workflows.json wishes.json wordpress.local.json
+  ui-preferences.json unsent-fields.json unsent-texts.json user-workflows.json wishes.json wordpress.local.json
   workflow-catalog-cache.json workflow-programs.local.json workflow-runs.local.json writing-agent.json`.split(
     /\s+/,
   ),

@@ -21,7 +21,8 @@ export function supportRoutes(reports: Report[], requireAccess: RequireAccess): 
       const known = reports.find((report) => report.submissionId === submissionId);
       const report = known ?? { id: randomUUID(), submissionId, description: textOf(description) };
       if (!known) reports.push(report);
-      return accept({ id: report.id, submissionId });
+      // It stays on this machine, where nobody of support reads it.
+      return accept({ id: report.id, submissionId, reachesSupport: false });
     }),
   };
 }

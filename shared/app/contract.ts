@@ -98,4 +98,6 @@ export interface FeedbackReceipt {
   readonly id: string;
   /** By which the service knows a message that is sent again. */
   readonly submissionId: string;
+  /** False from a service that only keeps the message. */
+  readonly reachesSupport: boolean;
 }

@@ -3,7 +3,7 @@ import type { ConversationChange, TaskHistoryEntry } from '../turns/history.ts';
 import type { ProposalChange } from '../turns/proposal.ts';
 import type { DetachPoint } from '../windows/tear-off.ts';
 import type { InteractionEpochs, TaskSession, TaskSessionResult } from './task-session.ts';
-import type { UnsentText } from './unsent-text.ts';
+import type { UnsentFieldTexts, UnsentText } from './unsent-text.ts';
 
 export interface TasksContract extends AreaContract {
   methods: {
@@ -47,6 +47,9 @@ export interface TasksContract extends AreaContract {
     keepUnsentFile(id: string, dataUrl: string): Done;
     /** Null for a file that isn't there any more. */
     readUnsentFile(id: string): Done & { readonly dataUrl: string | null };
+    /** Keeps what was typed into a form of ours until it is sent; without any text it forgets the form. */
+    keepUnsentFields(form: string, fields: UnsentFieldTexts): Done;
+    readUnsentFields(form: string): Done & { readonly fields: UnsentFieldTexts };
   };
   events: {
     /** What was answered in another window. */

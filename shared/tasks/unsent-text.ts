@@ -45,6 +45,9 @@ export interface TextOfTodo {
   readonly text: string;
 }
 
+/** What stands in the fields of one of our forms, by their names. */
+export type UnsentFieldTexts = Readonly<Record<string, string>>;
+
 /** Leaves out whatever is none. */
 export const unsentTextsFrom = (value: unknown): UnsentText[] => listOf(value).filter(isUnsentText);
 

@@ -149,9 +149,10 @@ test('Codex and Jira are set up inside the tasks that need them', { timeout }, a
       );
     });
   await expect.poll(saved, PATIENT).toMatch(/integration":"jira"/i);
+  await form.getByLabel('Jira site URL').fill(JIRA.siteUrl);
   await ui.reload();
-  await form.getByLabel('Jira site URL').fill(JIRA.siteUrl, PATIENT);
-  await form.getByLabel('Atlassian email').fill(JIRA.email);
+  await form.getByLabel('Atlassian email').fill(JIRA.email, PATIENT);
+  await expect.poll(() => form.getByLabel('Jira site URL').inputValue()).toBe(JIRA.siteUrl);
   await form.getByLabel('API token').fill('short');
   await press(ui, 'Connect & continue');
   await form.getByText('A valid Atlassian API token is required.').waitFor(PATIENT);

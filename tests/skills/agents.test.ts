@@ -24,6 +24,9 @@ test('an agent is built in conversation, saved, and used', async ({ application,
   // Whoever has pressed the button types on.
   await expect.poll(() => chat.evaluate((field) => field === document.activeElement)).toBe(true);
   await builder.keyboard.type('A Spanish tutor');
+  await builder.reload();
+  await expect.poll(() => chat.inputValue()).toBe('A Spanish tutor');
+  await chat.focus();
   await builder.keyboard.press('Enter');
   await builder.getByRole('region', { name: 'Conversation' }).getByText('Here is your tutor.').waitFor();
   await builder.getByText('Ready to save').waitFor();

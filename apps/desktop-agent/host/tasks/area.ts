@@ -7,6 +7,7 @@ import { lastKeysTaken } from './last-keys.in-page.ts';
 import { answerTaskSessionMethods, sessionIdOf } from './session-methods.ts';
 import { createTaskNotifier } from './task-notifications.ts';
 import { createTaskSessionStore } from './task-sessions.ts';
+import { createUnsentFields } from './unsent-fields.ts';
 import { createUnsentTexts } from './unsent-texts.ts';
 
 const MOST_CHARACTERS = 1_000_000;
@@ -30,6 +31,8 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
     },
     waits: tellOfUnsentTexts,
   });
+
+  const unsentFields = createUnsentFields();
 
   function tellOfUnsentTexts(window: ShellWindow): void {
     if (!window.state.closed) events.pushToPage(window.page, 'unsentTextsLeft', null);
@@ -88,6 +91,18 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
         ok: true,
         dataUrl: await unsent.readFile(String(id)),
       }));
+      mainIpc.handle(
+        'orvan-task:keep-unsent-fields',
+        async (_, form, fields) => {
+          await unsentFields.keep(String(form), fields);
+          return { ok: true };
+        },
+        { validate: (args) => boundedIpcArgs(args, { maximumStringLength: MOST_CHARACTERS }) },
+      );
+      mainIpc.handle('orvan-task:read-unsent-fields', async (_, form) => ({
+        ok: true,
+        fields: await unsentFields.read(String(form)),
+      }));
       areas.tabs.listen({ listed: unsent.followPages });
       windows.listen({
         opened: (window) => void window.guardClose(() => takeLastKeys(window)),
@@ -98,7 +113,7 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
         },
       });
     },
-    profileMembers: [unsent.profileMember],
-    finish: unsent.saved,
+    profileMembers: [unsent.profileMember, unsentFields.profileMember],
+    finish: () => Promise.all([unsent.saved(), unsentFields.saved()]),
   };
 }

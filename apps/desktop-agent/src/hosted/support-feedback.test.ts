@@ -17,10 +17,20 @@ test('what the user wrote reaches support as it is, also when the access has run
   const { submit, service, env } = await open();
   env.ORVAN_AI_BROKER_URL += '/v1/';
   service.endAccess();
-  expect(await submit(payload)).toEqual({ ok: true, id: expect.any(String), submissionId: 'one' });
+  expect(await submit(payload)).toEqual({
+    ok: true,
+    id: expect.any(String),
+    submissionId: 'one',
+    reachesSupport: false,
+  });
   expect(service.requestsTo(PATH).map(({ body }) => body)).toEqual([payload, payload]);
   service.interfere(PATH, { reply: { status: 200, body: { ok: true, id: 'x'.repeat(200) } } });
-  expect(await submit(payload)).toEqual({ ok: true, id: 'x'.repeat(160), submissionId: '' });
+  expect(await submit(payload)).toEqual({
+    ok: true,
+    id: 'x'.repeat(160),
+    submissionId: '',
+    reachesSupport: true,
+  });
 });
 
 const UNAVAILABLE = { code: 'FEEDBACK_UNAVAILABLE', authRequired: false };

@@ -38,11 +38,12 @@ export function createSupportFeedback(
       throw deliveryError(error);
     });
     if (!reply.ok) throw refusalError(reply);
-    const { id, submissionId } = reply.body;
+    const { id, submissionId, reachesSupport } = reply.body;
     return Object.freeze({
       ok: true,
       id: textOf(id).slice(0, 160),
       submissionId: textOf(submissionId).slice(0, 80),
+      reachesSupport: reachesSupport !== false,
     });
   };
 

@@ -6,6 +6,7 @@ import { parseSecureUrl } from '#shared/web/web-url.ts';
 import { Button } from '../core/controls/button.tsx';
 import { Select } from '../core/controls/select.tsx';
 import { feature } from '../core/registry.ts';
+import { unsentFormsOfSites, useUnsentFields } from '../core/unsent-fields.ts';
 import { broadcastConnectionsChanged } from './connections-changed.ts';
 import { Alert, Field, Steps, takeFields } from './form-parts.tsx';
 
@@ -60,6 +61,8 @@ export function ManualConnectionForm(props: ManualConnectionFormProps) {
   const [isSaving, setSaving] = useState(false);
   const [outcome, setOutcome] = useState<Outcome>({});
   const form = useRef<HTMLFormElement>(null);
+  const unsentForm = `${method} ${initialConnection?.id ?? origin}`;
+  useUnsentFields(form, unsentForm, unsentFormsOfSites);
   // At once: shortly after the press that opened it, the web page beside it gets the keyboard back.
   useLayoutEffect(() => form.current?.querySelector('input')?.focus(), []);
 
@@ -73,6 +76,7 @@ export function ManualConnectionForm(props: ManualConnectionFormProps) {
     setOutcome(saved);
     setSaving(false);
     if (saved.error) return;
+    unsentFormsOfSites.keep(unsentForm, {});
     broadcastConnectionsChanged();
     onSaved();
   }

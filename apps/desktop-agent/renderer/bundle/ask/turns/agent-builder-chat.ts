@@ -1,9 +1,11 @@
 import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createStoppedTaskResult, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
+import { withTakenBack } from '#shared/tasks/unsent-text.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type { AgentBuilderChat, AskTask } from '../../../contracts/ask/session.ts';
 import { feature } from '../../core/registry.ts';
+import { unsentForms } from '../../core/unsent-fields.ts';
 import { userMessageIdFor } from '../../core/user-message-id.ts';
 import type { PageThreadSources } from '../conversations/page-threads.ts';
 
@@ -18,11 +20,24 @@ export function createAgentBuilderChat({ view, threads }: PageThreadSources): Ag
   /** Ends every turn that is at work now. */
   let stopping = new AbortController();
 
-  /** What is typed and not sent stays through a reload of the page. */
+  /** What is typed and not sent stays with the draft, also when the application ends. */
+  let kept: { readonly threadId: string; readonly message: string } | undefined;
   threads.subscribe(() => {
-    const { threadId, draft } = threads.get(view.viewId());
-    if (threadId.startsWith(THREAD)) sessionStorage.setItem(threadId, draft);
+    const { threadId, draft: message } = threads.get(view.viewId());
+    if (threadId !== kept?.threadId || message === kept.message) return;
+    kept = { threadId, message };
+    unsentForms.keep(threadId, { message });
   });
+
+  async function putBackDraft(threadId: string): Promise<void> {
+    const { message = '' } = await unsentForms.read(threadId);
+    const viewId = view.viewId();
+    const thread = threads.get(viewId);
+    if (thread.threadId !== threadId || kept?.threadId === threadId) return;
+    kept = { threadId, message };
+    // Whoever has begun to write again goes on at the end.
+    if (message) threads.patch(viewId, { draft: withTakenBack([message], thread.draft) });
+  }
 
   return {
     showAgentBuilderDraft(draftId, messages) {
@@ -30,11 +45,11 @@ export function createAgentBuilderChat({ view, threads }: PageThreadSources): Ag
       const viewId = view.viewId();
       threads.patch(viewId, {
         threadId,
-        draft: sessionStorage.getItem(threadId) || threads.get(viewId).draft,
         startedAt: new Date().toISOString(),
         task: null,
         messages: agentBuilderAssistantMessages(messages),
       });
+      void putBackDraft(threadId).catch(reportError);
     },
 
     async runAgentBuilderAssistant(message) {

@@ -10,7 +10,8 @@ import { Button } from '../../core/controls/button.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { SurfaceElement } from '../../core/surface-element.tsx';
 import { surfaceState } from '../../core/surface-state.ts';
-import { GoogleConnections } from '../../providers/contract.ts';
+import { unsentForms, useUnsentFields } from '../../core/unsent-fields.ts';
+import { GoogleConnections, JIRA_FORM } from '../../providers/contract.ts';
 import { PreferencesPageHeader } from '../../settings/contract.ts';
 import { broadcastConnectionsChanged } from '../connections-changed.ts';
 import { Field } from '../form-parts.tsx';
@@ -165,6 +166,8 @@ function JiraCard({ isRequired }: { readonly isRequired: boolean }) {
   const [status, setStatus] = useState('');
   const [isSaving, setSaving] = useState(false);
   const outcome = useRef<HTMLParagraphElement>(null);
+  const jiraForm = useRef<HTMLFormElement>(null);
+  useUnsentFields(jiraForm, JIRA_FORM);
   // It stands below the fields, and mostly below the window.
   useEffect(() => {
     if (status) outcome.current?.scrollIntoView?.({ block: 'nearest' });
@@ -203,6 +206,7 @@ function JiraCard({ isRequired }: { readonly isRequired: boolean }) {
       // What was typed meanwhile has not been saved. Emptied by hand, the fields would stand there as missing.
       const kept = inputs.map(({ value }, index) => (value === sent[index] ? '' : value));
       form.reset();
+      unsentForms.keep(JIRA_FORM, {});
       for (const [index, input] of inputs.entries()) input.value = kept[index] ?? '';
       setStatus('Saved locally. Future Jira lookups will use the API first.');
       broadcastConnectionsChanged();
@@ -237,7 +241,7 @@ function JiraCard({ isRequired }: { readonly isRequired: boolean }) {
             Open Atlassian Admin
           </Button>
         </div>
-        <form id="jira-api-form" className="connection-form" onSubmit={saveJiraApiCredential}>
+        <form ref={jiraForm} id="jira-api-form" className="connection-form" onSubmit={saveJiraApiCredential}>
           <Field
             label="Site URL"
             name="siteUrl"

@@ -56,10 +56,11 @@ export function useConnectionSetupDraft<Known extends Fields>(scope: string | un
   return {
     values,
     update(change: Partial<Known>) {
-      const before = scope ? connectionSetupDraft.load(scope, defaults) : values;
-      setState({
-        scope,
-        values: connectionSetupDraft.save(scope, defaults, { ...before, ...change } as Fields),
+      // Several fields may change before the form is drawn again.
+      setState((shown) => {
+        const before = scope ? connectionSetupDraft.load(scope, defaults) : shown.values;
+        const next = { ...before, ...change } as Fields;
+        return { scope, values: connectionSetupDraft.save(scope, defaults, next) };
       });
     },
     clear() {

@@ -20,6 +20,7 @@ test('the form keeps what was typed while its task is shown again, and is new wh
       currentTask: () => ({ currentTaskId }),
       resumeRun,
       showWaiting() {},
+      withdrawInteraction() {},
     } as unknown as InlineJiraSources,
     createInlineJiraForm(),
   );
@@ -41,6 +42,15 @@ test('the form keeps what was typed while its task is shown again, and is new wh
     setup.followCurrentTask();
   }
   expect(field('siteUrl')?.value).toBe('https://acme.atlassian.net');
+  fill('apiToken', 'half a token');
+  // Something else is asked in between.
+  setup.closeInlineJiraSetup('task');
+  expect(field('siteUrl')).toBeNull();
+  ask();
+  expect([field('siteUrl')?.value, field('apiToken')?.value]).toEqual([
+    'https://acme.atlassian.net',
+    'half a token',
+  ]);
 
   fill('email', 'ada@example.org');
   fill('apiToken', 'token');

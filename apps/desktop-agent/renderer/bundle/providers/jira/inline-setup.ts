@@ -9,7 +9,9 @@ import type {
   PausedJiraRun,
 } from '../../../contracts/providers/setup.ts';
 import type { TaskInteractionOwner, TaskOutput } from '../../../contracts/tasks/conversation/task-output.ts';
+import { unsentForms } from '../../core/unsent-fields.ts';
 import { broadcastConnectionsChanged } from '../../integrations/contract.ts';
+import { JIRA_FORM } from './setup-form.tsx';
 
 interface Asking {
   readonly owner: TaskInteractionOwner;
@@ -22,8 +24,6 @@ interface Waiting extends PausedJiraRun {
   readonly taskId: string;
   /** Who asks: the task may be shown again meanwhile, and then asks anew. */
   asking: Asking;
-  /** In the fields of the form, which goes while another task is on screen. */
-  readonly typed: Record<string, string>;
   isResuming?: boolean;
   /** The run has gone on with what was filled in. */
   hasResumed?: boolean;
@@ -33,6 +33,8 @@ export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJi
   const { interactions, outputs, workflows, currentTask } = sources;
   const waitingByTask = new Map<string | null, Waiting>();
   let shown: Waiting | undefined;
+  /** In the fields of the form, which goes while another task is on screen or something else is asked. */
+  let typed: Record<string, string> = {};
 
   function followCurrentTask(): void {
     const waiting = waitingByTask.get(currentTask().currentTaskId);
@@ -41,7 +43,7 @@ export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJi
     form.close();
     if (!waiting) return;
     sources.showWaiting();
-    form.open((values, showStatus) => submit(waiting, values, showStatus), waiting.typed);
+    form.open((values, showStatus) => submit(waiting, values, showStatus), typed);
   }
 
   function keep(taskId: string, { runId, workflowName }: PausedJiraRun, isTransferred: boolean): void {
@@ -57,7 +59,7 @@ export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJi
       if (known === shown) sources.showWaiting();
     } else {
       const name = workflowName || 'your Jira report';
-      waitingByTask.set(taskId, { taskId, runId, workflowName: name, asking, typed: {} });
+      waitingByTask.set(taskId, { taskId, runId, workflowName: name, asking });
     }
     followCurrentTask();
   }
@@ -89,6 +91,8 @@ export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJi
     const isCurrent = () =>
       waitingByTask.get(taskId) === waiting && interactions.isTaskInteractionCurrent(waiting.asking.owner);
     await saveJiraCredential(values);
+    typed = {};
+    unsentForms.keep(JIRA_FORM, {});
     if (!isCurrent()) return;
     showStatus('Connection saved. I’m continuing your workflow now…');
     const resumed = await sources.resumeRun(waiting.runId);

@@ -4,9 +4,13 @@ import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { SITE_URL_HOSTS } from '#shared/policy/site-url-contract.ts';
 import type { InlineJiraForm, SubmitJiraSetup } from '../../../contracts/providers/setup.ts';
 import { Button } from '../../core/controls/button.tsx';
+import { useUnsentFields } from '../../core/unsent-fields.ts';
 import './setup-form.css';
 
 const TOKENS_URL = `https://${SITE_URL_HOSTS.atlassianApiTokens}/manage-profile/security/api-tokens`;
+
+/** What is typed here stands on the Connections page, too. */
+export const JIRA_FORM = 'jira';
 
 /** The form that a paused automation shows in its task. */
 export function createInlineJiraForm(): InlineJiraForm {
@@ -28,13 +32,15 @@ function InlineJiraSetupForm({ onSubmit, typed: kept }: InlineJiraSetupFormProps
   const [status, setStatus] = useState('');
   const [isBusy, setBusy] = useState(false);
   const first = useRef<HTMLInputElement>(null);
+  const form = useRef<HTMLFormElement>(null);
+  useUnsentFields(form, JIRA_FORM);
   useLayoutEffect(() => first.current?.focus(), []);
 
   async function submit(event: TargetedSubmitEvent<HTMLFormElement>): Promise<void> {
     event.preventDefault();
     if (isBusy) return;
-    const form = new FormData(event.currentTarget);
-    const typed = (name: string) => String(form.get(name));
+    const fields = new FormData(event.currentTarget);
+    const typed = (name: string) => String(fields.get(name));
     setBusy(true);
     setStatus('Saving your local connection…');
     await onSubmit(
@@ -50,6 +56,7 @@ function InlineJiraSetupForm({ onSubmit, typed: kept }: InlineJiraSetupFormProps
 
   return (
     <form
+      ref={form}
       className="ui-card inline-jira-setup"
       aria-labelledby="task-inline-jira-setup-title"
       onSubmit={submit}

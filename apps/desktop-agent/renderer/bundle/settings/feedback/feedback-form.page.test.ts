@@ -1,8 +1,19 @@
 import { expect, test, vi } from 'vitest';
 import { editFeedback, feedbackDialog, feedbackForm, sendFeedback } from './feedback-form.ts';
 
+const policy = { maxDescriptionCharacters: 1000, maxAttachments: 0, maxTotalAttachmentBytes: 0 };
+
+test('a message that only a local service has is not called sent, and stays', async () => {
+  const receipt = { ok: true, policy, expiresAt: Number.POSITIVE_INFINITY, reachesSupport: false };
+  vi.stubGlobal('OrvanApi', { json: async () => receipt, request: async () => Response.json({}) });
+  await feedbackDialog.open({ taskFeedback: true });
+  editFeedback({ description: 'It broke' });
+  await sendFeedback();
+  const { description, status, activity } = feedbackForm.snapshot();
+  expect([description, status?.tone, activity]).toEqual(['It broke', 'error', 'editing']);
+});
+
 test('what was typed is there again when the same form is opened next, and in no other', async () => {
-  const policy = { maxDescriptionCharacters: 1000, maxAttachments: 0, maxTotalAttachmentBytes: 0 };
   const json = async () => ({ ok: true, policy, expiresAt: Number.POSITIVE_INFINITY });
   vi.stubGlobal('OrvanApi', { json, request: async () => Response.json({}) });
   const typed = () => feedbackForm.snapshot().comment;

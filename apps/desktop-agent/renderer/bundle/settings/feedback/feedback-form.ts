@@ -6,6 +6,7 @@ import { policyUnavailable } from '../../../page/utilities/policy-unavailable.ts
 import { requestPolicy } from '../../../page/utilities/request-policy.ts';
 import { flushSync } from '../../core/flush-sync.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
+import { unsentForms } from '../../core/unsent-fields.ts';
 import { failed, pending, type Status, succeeded } from '../cards/setting-card.tsx';
 import {
   type FeedbackAttachment,
@@ -55,6 +56,8 @@ const THANKS = {
   report: `Your AI content report was sent to ${brand.supportEmail} for review.`,
 };
 
+const NOBODY_READS = `This ${BRAND_NAME} isn’t connected to support, so nobody has received your message. It is still here: copy it into an email to ${brand.supportEmail}.`;
+
 export const feedbackForm = createObservableStore(CLOSED);
 
 export const feedbackDialog: FeedbackDialogFeature = {
@@ -64,6 +67,9 @@ export const feedbackDialog: FeedbackDialogFeature = {
   taskFeedbackContext,
   selectedTaskFeedbackContext,
 };
+
+/** A message to support outlives the application: it may be about its end. */
+const UNSENT_MESSAGE = 'feedback';
 
 /** What was written in the forms that gave way to others, until they are opened again. */
 const leftForms = new Map<string, FeedbackForm>();
@@ -90,8 +96,15 @@ async function open(options: FeedbackOptions): Promise<boolean> {
   const form = leftForms.get(key) ?? { ...CLOSED, kind, subject, description: subject, quality };
   leftForms.delete(key);
   feedbackForm.replace({ ...form, open: true, status: null, activity: 'editing' });
+  if (kind === 'message') void putBackMessage().catch(reportError);
   await fetchPolicy().catch((error) => feedbackForm.patch({ status: failed(errorMessage(error)) }));
   return true;
+}
+
+async function putBackMessage(): Promise<void> {
+  const { description } = await unsentForms.read(UNSENT_MESSAGE);
+  const form = feedbackForm.snapshot();
+  if (form.kind === 'message' && !form.description) feedbackForm.patch({ description });
 }
 
 /** What was typed is there again when the same form is opened next. */
@@ -112,7 +125,9 @@ async function fetchPolicy(): Promise<FeedbackPolicy> {
 }
 
 export function editFeedback(entries: Partial<FeedbackEntries>): void {
-  const { status } = feedbackForm.snapshot();
+  const { status, kind } = feedbackForm.snapshot();
+  if (kind === 'message' && entries.description !== undefined)
+    unsentForms.keep(UNSENT_MESSAGE, { description: entries.description });
   feedbackForm.patch({ ...entries, status: status?.tone === 'error' ? null : status });
 }
 
@@ -147,6 +162,7 @@ export async function sendFeedback(): Promise<void> {
   });
   try {
     await deliver(form, await fetchPolicy());
+    if (kind === 'message') unsentForms.keep(UNSENT_MESSAGE, {});
     feedbackForm.patch({
       activity: kind === 'task' || kind === 'message' ? 'editing' : 'sent',
       status: succeeded(THANKS[kind]),
@@ -180,5 +196,6 @@ async function deliver(form: FeedbackForm, policy: FeedbackPolicy): Promise<void
     systemVersion: navigator.userAgent,
   };
   const body = { submissionId: form.submissionId, type: 'bug', description, attachments: form.files, app };
-  await window.OrvanApi.json('/api/feedback', { method: 'POST', body });
+  const receipt = await window.OrvanApi.json('/api/feedback', { method: 'POST', body });
+  if (receipt.reachesSupport === false) throw new Error(NOBODY_READS);
 }

@@ -1,0 +1,103 @@
+// What people have typed into the forms of our own pages and not sent outlives its page and the application.
+import { join } from 'node:path';
+
+import { scheduleQuietly } from '#common/schedule.ts';
+import { logFailure } from '#common/storage/storage-trouble.ts';
+import {
+  readVersionedStore,
+  type VersionedStoreOptions,
+  writeVersionedStore,
+} from '#common/storage/versioned-store.ts';
+import { membersOf } from '#shared/checks.ts';
+import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
+import type { ProfileMember } from '../profile/local-profile.ts';
+
+const SAVE_DELAY_MS = 500;
+/** What was typed longest ago goes first. */
+const MOST_FORMS = 100;
+const STORE: VersionedStoreOptions<{ forms: unknown }> = {
+  version: 1,
+  holds: 'unsent',
+  keepsCopy: true,
+  createDefault: () => ({ forms: {} }),
+};
+
+type Forms = Map<string, UnsentFieldTexts>;
+
+export interface UnsentFields {
+  /** Without any text the form is forgotten. */
+  keep(form: string, fields: unknown): Promise<void>;
+  read(form: string): Promise<UnsentFieldTexts>;
+  /** Settles when everything is on the disk. */
+  saved(): Promise<void>;
+  readonly profileMember: ProfileMember;
+}
+
+export function createUnsentFields(): UnsentFields {
+  let file = '';
+  /** From the file once somebody needs it. */
+  let opened: Promise<Forms> | undefined;
+  let cancelSave: (() => void) | undefined;
+  let written: Promise<unknown> = Promise.resolve();
+
+  function all(): Promise<Forms> {
+    if (!opened) {
+      opened = readVersionedStore(file, STORE).then(
+        ({ forms }) =>
+          new Map(Object.entries(membersOf(forms)).map(([form, fields]) => [form, textsFrom(fields)])),
+      );
+      // It may be readable the next time, and until then nothing is written over it.
+      opened.catch(() => (opened = undefined));
+    }
+    return opened;
+  }
+
+  function save(): void {
+    cancelSave?.();
+    cancelSave = undefined;
+    const [target, forms] = [file, all()];
+    written = written.then(async () => write(target, await forms)).catch(logFailure);
+  }
+
+  return Object.freeze({
+    async keep(form, fields) {
+      const forms = await all();
+      const texts = textsFrom(fields);
+      forms.delete(form);
+      if (Object.keys(texts).length > 0) forms.set(form, texts);
+      for (const oldest of [...forms.keys()].slice(0, -MOST_FORMS)) forms.delete(oldest);
+      cancelSave ??= scheduleQuietly(save, SAVE_DELAY_MS);
+    },
+    read: async (form) => (await all()).get(form) ?? {},
+    async saved() {
+      if (cancelSave) save();
+      await written;
+    },
+    profileMember: {
+      leave() {
+        if (cancelSave) save();
+      },
+      enter({ data }) {
+        file = join(data, 'unsent-fields.json');
+        opened = undefined;
+      },
+    },
+  } satisfies UnsentFields);
+}
+
+function textsFrom(fields: unknown): UnsentFieldTexts {
+  const texts = Object.entries(membersOf(fields)).filter(
+    (entry): entry is [string, string] => typeof entry[1] === 'string' && entry[1] !== '',
+  );
+  return Object.fromEntries(texts);
+}
+
+/** As a conversation is saved: without the secrets in it. */
+async function write(file: string, forms: Forms): Promise<void> {
+  const masked = [...forms].map(([form, fields]) => {
+    const texts = Object.entries(fields).map(([name, text]) => [name, maskTypedSecrets(text)]);
+    return [form, Object.fromEntries(texts)];
+  });
+  await writeVersionedStore(file, { forms: Object.fromEntries(masked) }, STORE);
+}

@@ -1,0 +1,66 @@
+// What was typed into our own forms and not sent, for the next time that they are shown.
+import type { RefObject } from 'preact';
+import { useLayoutEffect } from 'preact/hooks';
+import { isSecretField } from '#shared/browser/sensitive-fields.ts';
+import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
+
+export interface UnsentForms {
+  /** Without any text the form is forgotten. */
+  keep(form: string, fields: UnsentFieldTexts): void;
+  read(form: string): Promise<UnsentFieldTexts>;
+}
+
+/** With the host, so that they outlive their page and the application. */
+export const unsentForms: UnsentForms = {
+  keep: (form, fields) => void window.orvanBrowser?.keepUnsentFields?.(form, fields),
+  async read(form) {
+    const answer = await window.orvanBrowser?.readUnsentFields?.(form).catch(() => null);
+    return answer?.fields ?? {};
+  },
+};
+
+const besideSites = new Map<string, UnsentFieldTexts>();
+
+/** Only as long as this page: the disk must not name the websites. */
+export const unsentFormsOfSites: UnsentForms = {
+  keep: (form, fields) => void besideSites.set(form, fields),
+  read: async (form) => besideSites.get(form) ?? {},
+};
+
+const isText = (field: Element): field is HTMLInputElement | HTMLTextAreaElement =>
+  (field instanceof HTMLTextAreaElement ||
+    (field instanceof HTMLInputElement && /^(?:text|url|email|tel)$/.test(field.type))) &&
+  field.name !== '' &&
+  !isSecretField(field);
+
+/**
+ * Keeps what is typed into the fields of this element under the form's name, and fills them with it when they are drawn
+ * again. Whoever sends the form forgets it. Secrets are never kept.
+ */
+export function useUnsentFields(
+  place: RefObject<HTMLElement | null>,
+  form: string,
+  forms: UnsentForms = unsentForms,
+): void {
+  useLayoutEffect(() => {
+    const element = place.current;
+    if (!element) return;
+    const fields = () => [...element.querySelectorAll('input, textarea')].filter(isText);
+
+    async function fill(): Promise<void> {
+      const kept = await forms.read(form);
+      for (const field of fields()) {
+        const text = kept[field.name];
+        // Somebody may be typing already.
+        if (!text || field.value !== field.defaultValue) continue;
+        field.value = text;
+        field.dispatchEvent(new Event('input', { bubbles: true }));
+      }
+    }
+
+    const keep = () => forms.keep(form, Object.fromEntries(fields().map(({ name, value }) => [name, value])));
+    element.addEventListener('input', keep);
+    void fill();
+    return () => element.removeEventListener('input', keep);
+  }, [form]);
+}
