@@ -61,6 +61,8 @@ export function cookieSettingsPatch(current: CookieControlsSettings, written: un
 
   const blockCookies: CookieControlsPatch['blockCookies'] = {};
   if (typeof said.blockCookies === 'boolean') blockCookies.enabled = said.blockCookies;
+  if (isOneOf(said.protection, ['standard', 'strict'] as const))
+    blockCookies.keepNecessary = said.protection === 'standard';
   for (const { host, allow } of listOf(said.cookieExceptions).map(membersOf)) {
     const site = cookieSiteHost(host);
     if (!site || typeof allow !== 'boolean') continue;

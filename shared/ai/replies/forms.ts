@@ -185,6 +185,7 @@ export interface ReplyForms {
     policy?: string;
     siteRules?: readonly { host: string; answer: string }[];
     blockCookies?: boolean;
+    protection?: string;
     cookieExceptions?: readonly { host: string; allow: boolean }[];
   }>;
   classifyCookieRoles: Data<{ cookies: readonly { name: string; role: string }[] }>;

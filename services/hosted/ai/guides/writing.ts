@@ -138,6 +138,7 @@ What merely closes a first notice dismisses it; what leaves a view of settings w
   }),
   interpretCookieInstruction: guide({
     purpose: `Change the cookie settings as the person says. Give only the members that change, and tell in reply what you did.
+protection is how much blockCookies blocks: strict also takes every third-party cookie and social tracking.
 When you are not sure what they want, set understood to false and ask.`,
     form: record({
       understood: flag,
@@ -146,6 +147,7 @@ When you are not sure what they want, set understood to false and ask.`,
       'policy?': text,
       'siteRules?': list(record({ host: text, answer: choice('approve', 'reject', 'remove') })),
       'blockCookies?': flag,
+      'protection?': choice('standard', 'strict'),
       'cookieExceptions?': list(record({ host: text, allow: flag })),
       reply: text,
     }),

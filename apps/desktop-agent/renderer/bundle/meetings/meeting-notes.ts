@@ -351,6 +351,7 @@ function readAvailability(
     | {
         readonly availability?: string;
         readonly compatible?: boolean;
+        readonly hint?: string;
         readonly description?: string;
         readonly unavailableReason?: string | null;
       }
@@ -361,7 +362,7 @@ function readAvailability(
     return { enabled: false, label: 'Unavailable', message };
   }
   if (agent.availability === 'coming_soon') {
-    const message = agent.description || 'This agent is not available yet.';
+    const message = agent.hint || agent.description || 'This agent is not available yet.';
     return { enabled: false, label: 'Coming soon', message };
   }
   if (agent.availability !== 'available' || agent.compatible !== true) {

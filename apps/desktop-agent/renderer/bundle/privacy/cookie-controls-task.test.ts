@@ -41,6 +41,7 @@ test.each([
     true,
     { blockCookies: { enabled: true, allowedSites: ['bank.example'] } },
   ],
+  [{ ...understood, protection: 'strict' }, true, { blockCookies: { keepNecessary: false } }],
   [understood, true, null],
   [{ reply: 'What do you mean?', enabled: false }, true, null],
   [{ understood: true, reply: ' ', enabled: false }, false, null],

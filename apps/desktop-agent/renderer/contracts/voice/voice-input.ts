@@ -60,6 +60,8 @@ export interface VoiceInputSources {
   readonly canTranscribe?: () => Promise<boolean>;
   /** Changes whenever the field comes to stand for something else. */
   readonly getComposerOwner?: (field: HTMLElement) => string;
+  /** Names what the field stands for, and is the same when the person comes back to it. */
+  readonly getComposerPlace?: (field: HTMLElement) => string;
   /** The text that the field holds now. Without one, words are lost once the field stands for something else. */
   readonly draftOf?: (field: DictatedField) => ChangeDraft | undefined;
   readonly renderVoiceModeState?: (state: VoiceModeState, details?: VoiceModeDetails) => void;

@@ -43,6 +43,7 @@ export function createDictation(page: PageParts): VoiceInput {
       return info?.canTranscribe !== false;
     },
     getComposerOwner: (field) => ownerOf(field, page),
+    getComposerPlace: (field) => placeOf(field, page),
     draftOf: (field) => draftOf(field, page),
     renderVoiceModeState: (state, details) => page.voiceMode.renderVoiceModeState(state, details),
   });
@@ -61,6 +62,13 @@ function draftOf(field: DictatedField, { unsentText, askSession }: PageParts): C
     changeControl(field, { value: change(field.value) });
     field.dispatchEvent(new InputEvent('input', { bubbles: true }));
   };
+}
+
+function placeOf(field: HTMLElement, { stores }: PageParts): string {
+  if (field.id === 'command') return stores.task.snapshot().currentTaskId ?? '';
+  return field.id === 'browser-assistant-command'
+    ? (stores.browser.snapshot().activeBrowserViewId ?? '')
+    : '';
 }
 
 /** What a composer belongs to at the moment: words that were meant for one task must not land in another. */

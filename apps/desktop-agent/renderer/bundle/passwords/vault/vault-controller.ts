@@ -163,9 +163,12 @@ export function createVaultController(api: PasswordVaultApi) {
     });
     const settings = await call('settings');
     if (!settings.ok) return void patch({ settings: 'failed' });
-    const { importProfile } = snapshot();
+    const { importProfile, settings: before } = snapshot();
     const isListed = settings.profiles.some(({ id }) => id === importProfile);
-    patch({ settings, importProfile: isListed ? importProfile : (settings.profiles[0]?.id ?? '') });
+    // In place of a chosen one that is gone, nobody wants another person's passwords.
+    const isFirstList = typeof before === 'string' && importProfile === '';
+    const suggested = isFirstList ? (settings.profiles[0]?.id ?? '') : '';
+    patch({ settings, importProfile: isListed ? importProfile : suggested });
   }
 
   /** After a change: what is shown is always what the host has. */

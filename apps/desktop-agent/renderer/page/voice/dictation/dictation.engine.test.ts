@@ -41,6 +41,7 @@ async function openComposers() {
     const drafts = (window.drafts = {});
     const input = createVoiceInputController({
       getComposerOwner: () => document.title,
+      getComposerPlace: () => document.title,
       draftOf: (field) => (change) => { drafts[field.ariaLabel] = change('Buy'); },
       apiRequest: async () => {
         const reply = await window.answerRecording();
@@ -140,6 +141,15 @@ test('another microphone ends the first one, and a failure says why', async () =
   await answer({ ok: false, error: 'Connect a model first.' });
   await page.getByText('Connect a model first.').waitFor();
   expect(await field('second').inputValue()).toBe('');
+  // Another task has the same composer.
+  const turnTo = (task: string) =>
+    page.evaluate((title) => {
+      document.title = title;
+    }, task);
+  await turnTo('Another task');
+  await page.getByText('Connect a model first.').waitFor({ state: 'detached' });
+  await turnTo('');
+  await page.getByText('Connect a model first.').waitFor();
   await press('second');
   await listening('second');
   expect(await page.getByText('Connect a model first.').count()).toBe(0);

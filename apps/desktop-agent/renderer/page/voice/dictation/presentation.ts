@@ -58,6 +58,7 @@ export function createPairPresentation(
     if (!shown) return;
     const { pair } = shown;
     shown = undefined;
+    clearInterval(clock);
     markForm(pair, null);
     feedback.clear(pair.field);
   }
@@ -132,10 +133,20 @@ export function createPairPresentation(
       readyTimer = setTimeout(() => shown?.pair === pair && isNotice() && dismiss(), READY_MS);
     },
 
-    error(pair: Pair, message: string, again?: () => void): void {
+    /** Tasks share a composer: it stands there only while that is what the person spoke into. */
+    error(pair: Pair, message: string, isHere: () => boolean, again?: () => void): void {
       rest(pair, message);
       showPhase(pair, 'error');
-      feedback.set(pair.field, message, 'error', again);
+      let isDrawn: boolean | undefined;
+      const draw = () => {
+        if (isDrawn === isHere()) return;
+        isDrawn = isHere();
+        markForm(pair, isDrawn ? 'error' : null);
+        if (isDrawn) feedback.set(pair.field, message, 'error', again);
+        else feedback.clear(pair.field);
+      };
+      clock = setInterval(draw, 1000);
+      draw();
     },
 
     reset(pair: Pair): void {

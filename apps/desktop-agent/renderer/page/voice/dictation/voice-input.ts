@@ -54,7 +54,7 @@ const canRecord = () => Boolean(navigator.mediaDevices) && typeof MediaRecorder 
 /** Lets the user speak into the fields of the window. It never submits one. */
 export function createVoiceInputController(sources: VoiceInputSources): VoiceInput {
   const { apiRequest, getComposerOwner = () => '', draftOf, renderVoiceModeState } = sources;
-  const { canTranscribe = async () => true } = sources;
+  const { canTranscribe = async () => true, getComposerPlace = () => '' } = sources;
   const feedback = window.OrvanRenderer.getFeature('voiceInputFeedback')!;
   const voice = window.OrvanVoiceCapture;
   const isVoiceMode = (field: HTMLElement) => field.id === VOICE_MODE_FIELD;
@@ -324,7 +324,8 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
       current = undefined;
       unwritten = capture;
     } else end(capture);
-    show.error(pair, message, again);
+    const place = getComposerPlace(pair.field);
+    show.error(pair, message, () => getComposerPlace(pair.field) === place, again);
     announce(pair.field, 'voice-capture-error', { message, lacksMicrophone });
     if (isVoiceMode(pair.field))
       renderVoiceModeState?.(lacksMicrophone ? 'error' : 'retry', { message, again });
