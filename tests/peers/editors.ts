@@ -32,11 +32,21 @@ const SLATE = `
   globalThis.SlateKit = { createElement, createRoot, createEditor, Node, withHistory, Editable, Slate, withReact };`;
 
 const LEXICAL = `
-  import { $createParagraphNode, $createTextNode, $getRoot, createEditor } from 'lexical';
+  import { $getRoot, createEditor } from 'lexical';
   import { createEmptyHistoryState, registerHistory } from '@lexical/history';
+  import { $generateHtmlFromNodes, $generateNodesFromDOM } from '@lexical/html';
+  import { ListItemNode, ListNode, registerList } from '@lexical/list';
   import { registerRichText } from '@lexical/rich-text';
-  globalThis.Lexical = { $createParagraphNode, $createTextNode, $getRoot, createEditor, createEmptyHistoryState,
-    registerHistory, registerRichText };`;
+  globalThis.Lexical = { $generateHtmlFromNodes, $generateNodesFromDOM, $getRoot, createEditor,
+    createEmptyHistoryState, ListItemNode, ListNode, registerHistory, registerList, registerRichText };`;
+
+const TIPTAP = `
+  import { Editor } from '@tiptap/core';
+  import StarterKit from '@tiptap/starter-kit';
+  import { TaskItem, TaskList } from '@tiptap/extension-list';
+  globalThis.Tiptap = { Editor, StarterKit, TaskItem, TaskList };`;
+
+const LEXICAL_PARTS = ['rich-text', 'history', 'html'].map((part) => `@lexical/${part}@0.53.0`);
 
 const slate = await findOptionalPeer(
   npmPeer(
@@ -53,10 +63,15 @@ const slatePeer = (hasHistory: boolean): EditorPeer => ({
   markup: '<div id="editor"></div>',
   script: `const { createElement, createRoot, createEditor, Node, withHistory, Editable, Slate, withReact } = SlateKit;
     const from = document.createElement('div'); from.innerHTML = initial;
-    const initialValue = [...from.children].map(({ textContent }) => ({ type: 'paragraph', children: [{ text: textContent }] }));
+    const read = (node) => node instanceof Text ? { text: node.data }
+      : { type: node.localName, children: node.hasChildNodes() ? [...node.childNodes].map(read) : [{ text: '' }] };
+    const markup = (node) => node.text ?? '<' + node.type + '>' + node.children.map(markup).join('') + '</' + node.type + '>';
+    const initialValue = [...from.children].map(read);
+    const renderElement = ({ element, attributes, children }) => createElement(element.type, attributes, children);
     const made = withReact(${hasHistory ? 'withHistory(createEditor())' : 'createEditor()'});
-    createRoot(editor).render(createElement(Slate, { editor: made, initialValue }, createElement(Editable)));
-    globalThis.textOfModel = () => made.children.map((each) => Node.string(each)).join('\\n');`,
+    createRoot(editor).render(createElement(Slate, { editor: made, initialValue }, createElement(Editable, { renderElement })));
+    globalThis.textOfModel = () => made.children.map((each) => Node.string(each)).join('\\n');
+    globalThis.markupOfModel = () => made.children.map(markup).join('');`,
 });
 
 const tinymce = await findOptionalPeer(npmPeer('tinymce', '8.11.1'));
@@ -73,7 +88,9 @@ const tinymcePeer = (inline: boolean): EditorPeer => ({
   markup: '<div id="editor"></div>',
   script: `editor.innerHTML = initial;
     tinymce.init({ selector: '#editor', inline: ${inline}, license_key: 'gpl', skin: false, content_css: false, menubar: false,
-      promotion: false }).then(([made]) => { globalThis.textOfModel = () => made.getContent({ format: 'text' }); });`,
+      promotion: false }).then(([made]) => {
+        globalThis.textOfModel = () => made.getContent({ format: 'text' });
+        globalThis.markupOfModel = () => made.getContent(); });`,
 });
 
 export const editorPeers = {
@@ -82,7 +99,8 @@ export const editorPeers = {
     files: ['quill/dist/quill.js'],
     markup: '<style>.ql-editor { white-space: pre-wrap }</style><div id="editor"></div>',
     script: `const made = new Quill('#editor'); made.clipboard.dangerouslyPasteHTML(initial); made.history.clear();
-      globalThis.textOfModel = () => made.getText();`,
+      globalThis.textOfModel = () => made.getText();
+      globalThis.markupOfModel = () => made.getSemanticHTML();`,
   },
   trix: {
     folder: await findOptionalPeer(npmPeer('trix', '2.1.19')),
@@ -108,20 +126,32 @@ export const editorPeers = {
       const view = new EditorView(editor, { state });
       globalThis.textOfModel = () => view.state.doc.textBetween(0, view.state.doc.content.size, '\\n');`,
   },
+  tiptap: {
+    folder: await findOptionalPeer(npmPeer('@tiptap/starter-kit', '3.34.0')),
+    files: [],
+    modules: TIPTAP,
+    markup: '<div id="editor"></div>',
+    script: `const { Editor, StarterKit, TaskItem, TaskList } = Tiptap;
+      const extensions = [StarterKit, TaskList, TaskItem.configure({ nested: true })];
+      const made = new Editor({ element: editor, extensions, content: initial });
+      globalThis.textOfModel = () => made.getText({ blockSeparator: '\\n' });
+      globalThis.markupOfModel = () => made.getHTML();`,
+  },
   lexical: {
-    folder: await findOptionalPeer(npmPeer('@lexical/rich-text', '0.53.0', '@lexical/history@0.53.0')),
+    folder: await findOptionalPeer(npmPeer('@lexical/list', '0.53.0', ...LEXICAL_PARTS)),
     files: [],
     modules: LEXICAL,
     markup: '<div id="editor" contenteditable="true"></div>',
-    script: `const { $createParagraphNode, $createTextNode, $getRoot, createEditor } = Lexical;
-      const from = document.createElement('div'); from.innerHTML = initial;
-      const made = createEditor({ onError(error) { throw error; } });
+    script: `const { $generateHtmlFromNodes, $generateNodesFromDOM, $getRoot, createEditor, ListItemNode, ListNode } = Lexical;
+      const made = createEditor({ nodes: [ListNode, ListItemNode], onError(error) { throw error; } });
       Lexical.registerRichText(made);
+      Lexical.registerList(made);
       Lexical.registerHistory(made, Lexical.createEmptyHistoryState(), 300);
       made.setRootElement(editor);
-      made.update(() => $getRoot().clear().append(...[...from.children].map(({ textContent }) =>
-        $createParagraphNode().append($createTextNode(textContent)))), { discrete: true });
-      globalThis.textOfModel = () => made.getEditorState().read(() => $getRoot().getTextContent());`,
+      const from = new DOMParser().parseFromString(initial, 'text/html');
+      made.update(() => $getRoot().clear().append(...$generateNodesFromDOM(made, from)), { discrete: true });
+      globalThis.textOfModel = () => made.getEditorState().read(() => $getRoot().getTextContent());
+      globalThis.markupOfModel = () => made.getEditorState().read(() => $generateHtmlFromNodes(made), { editor: made });`,
   },
   slate: slatePeer(true),
   'slate without a history': slatePeer(false),
@@ -131,8 +161,9 @@ export const editorPeers = {
     folder: await findOptionalPeer(npmPeer('ckeditor5', '49.2.0')),
     files: ['ckeditor5/dist/browser/ckeditor5.umd.js'],
     markup: '<div id="editor"></div>',
-    script: `const { ClassicEditor, Essentials, Paragraph, Bold, Link } = CKEDITOR; editor.innerHTML = initial;
-      ClassicEditor.create(editor, { licenseKey: 'GPL', plugins: [Essentials, Paragraph, Bold, Link] }).then((made) => {
+    script: `const { ClassicEditor, Essentials, Paragraph, Bold, Link, List, TodoList } = CKEDITOR; editor.innerHTML = initial;
+      ClassicEditor.create(editor, { licenseKey: 'GPL', plugins: [Essentials, Paragraph, Bold, Link, List, TodoList] }).then((made) => {
+        globalThis.markupOfModel = () => made.getData();
         globalThis.textOfModel = () => made.getData().replaceAll('</p><p>', '\\n').replace(/<[^>]+>/g, ''); });`,
   },
 } satisfies Record<string, EditorPeer>;

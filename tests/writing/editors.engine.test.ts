@@ -48,6 +48,56 @@ test.each(withLists)('a list in %s is corrected, and stays one', async (name) =>
   for (const item of items as string[]) expect(item).toMatch(/^[^\s].*[^\s]$/s);
 });
 
+const withMarkup = (
+  ['quill', 'tiptap', 'lexical', 'slate', 'tinymce in the page', 'ckeditor'] as const
+).filter((name) => names.includes(name));
+
+test.each(withMarkup)('in %s a new line in a list is an item, also of a nested one', async (name) => {
+  const pears = '<li>apple</li><li>pear</li>';
+  // Lists within others are for each site to add to this one.
+  const fruit = name === 'slate' ? pears : `<li>fruit<ul>${pears}</ul></li>`;
+  const list = `<p>Buy:</p><ul>${fruit}<li>bread</li></ul><p>Thanks</p>`;
+  const box = '<li data-type="taskItem" data-checked="true">milk</li>';
+  const { site, view, openEditor, rewrite } = await openWritingPage({
+    '/': await editorPage(name, [], list),
+    '/tasks': await editorPage(name, [], `<ul data-type="taskList">${box}</ul><p>Thanks</p>`),
+  });
+  const listsIn = (markup: string) =>
+    markup.replace(/<(\/?[uo]l|li)\b[^>]*>|<[^>]*>|\s/g, (_, kept) => (kept ? `<${kept}>` : ''));
+  /** What the editor itself holds. */
+  const lists = async () =>
+    listsIn(String(await view.evaluate('globalThis.markupOfModel?.() ?? ""', { world: 'page' })));
+  const open = async (path: string, word: string) => {
+    await view.load(site.origin + path);
+    await view.focus();
+    await vi.waitFor(async () => expect(await lists()).toContain(word));
+    await view.evaluate(`${select(word)} getSelection().collapseToEnd()`);
+    return openEditor();
+  };
+  const editor = await open('/', 'bread');
+  const before = listsIn(list);
+  expect(await lists()).toBe(before);
+  for (const [line, lines] of [
+    ['bread', ['bread', 'butter']],
+    ['pear', ['pear', 'plum']],
+    ['apple', ['apple', 'plum', 'kiwi']],
+    ['apple', []],
+  ] as const) {
+    const change = (text: string) => text.replace(`${line}\n`, lines.map((each) => `${each}\n`).join(''));
+    const answer = await rewrite(editor, change, 'draft');
+    expect(answer).toMatchObject({ ok: true });
+    expect(answer).not.toHaveProperty('formatsLost');
+    expect(await lists()).toBe(before.replace(`<li>${line}`, lines.map((each) => `<li>${each}`).join('')));
+    expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
+    await vi.waitFor(async () => expect(await lists()).toBe(before));
+  }
+  // A box to tick is drawn by the editor, and no content of the text.
+  const ticked = await open('/tasks', 'milk');
+  const added = await rewrite(ticked, (text) => text.replace('milk', 'milk\nbread'), 'draft');
+  expect(added).toMatchObject({ ok: true });
+  expect(await lists()).toBe('<ul><li>milk<li>bread</ul>Thanks');
+});
+
 const withFormats = (['quill', 'trix', 'tinymce in the page', 'ckeditor'] as const).filter((name) =>
   names.includes(name),
 );

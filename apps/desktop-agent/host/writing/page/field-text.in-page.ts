@@ -90,6 +90,15 @@ export function createFieldText(
     return element.checkVisibility({ checkVisibilityCSS: true, visibilityProperty: true });
   }
 
+  /** What an item of a list is ticked off with, and its label: a mark that the editor draws, as a bullet is. */
+  function isTickBox(node: Node, root: Element): boolean {
+    const element = node instanceof HTMLElement ? node : node.parentElement;
+    if (!element || element.isContentEditable) return false;
+    const own = element.closest('li [contenteditable="false"]');
+    const inputs = own && root.contains(own.closest('li')) ? own.querySelectorAll('input') : [];
+    return inputs.length === 1 && inputs[0]?.type === 'checkbox';
+  }
+
   function blockOf(node: Node, root: Element): Element {
     let element = node.parentElement;
     while (element && element !== root && !BLOCK_TAGS.has(element.tagName)) element = element.parentElement;
@@ -143,6 +152,7 @@ export function createFieldText(
       const [part, parent] = [node as Text, node.parentElement];
       const data = part.data.replace(FILLER, '');
       if (!data || !parent || !isShown(parent) || isHint(parent) || isIndentation(data, parent)) continue;
+      if (isTickBox(parent, root)) continue;
       const block = blockOf(part, root);
       enter(block);
       const from = text.length;
@@ -339,6 +349,7 @@ export function createFieldText(
     modelIn,
     read,
     isRendered,
+    isTickBox,
     selected,
     caret,
     scope,

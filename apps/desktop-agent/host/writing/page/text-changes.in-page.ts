@@ -53,7 +53,8 @@ export function createTextChanges(
   const LONGEST_SUBJECT = 200;
   const LONGEST_DICTATION = 100_000;
   const DICTATION_LASTS_MS = 180_000;
-  const FORMATS = 'a[href], b, strong, i, em, u, s, code, li, h1, h2, h3, h4, h5, h6';
+  const WORD_FORMATS = 'a[href], b, strong, i, em, u, s, code';
+  const LINE_FORMATS = 'li, h1, h2, h3, h4, h5, h6';
 
   const MARK = /^(?:[-*•–]|\d{1,3}[.)])[^\S\n]+/;
   /** A list in plain text, with the blank lines around it. */
@@ -159,7 +160,7 @@ export function createTextChanges(
     const range = isInsertion ? { start: scope.end, end: scope.end, text: '' } : scope;
     if (!isInsertion) replacement = withoutMarks(field, scope, replacement);
     if (replacement.length > roomIn(field, whole, range.text)) return refuse('no_room');
-    const formats = formatsOf(field);
+    const formatsBefore = formatsOf(field);
     const mine = { isCalledOff: false };
     entering = mine;
     const written = await write(field, range, replacement, whole, {
@@ -186,7 +187,7 @@ export function createTextChanges(
       mode: scope.mode as EditorAnswers['apply']['mode'],
       insert: isInsertion,
       words: isInsertion ? countWords(replacement) : changedWords(scope.text, replacement),
-      ...((isFormatMoved || formatsOf(field) < formats) && { formatsLost: true }),
+      ...((isFormatMoved || areLost(formatsBefore, formatsOf(field))) && { formatsLost: true }),
       ...(subject && { subject: outcome }),
     };
   }
@@ -206,7 +207,20 @@ export function createTextChanges(
     });
   }
 
-  const formatsOf = ({ element }: FieldHandle) => element.querySelectorAll(FORMATS).length;
+  function formatsOf(field: FieldHandle) {
+    const count = (formats: string) => field.element.querySelectorAll(formats).length;
+    const lines = text.read(field).split(/\n+/).length;
+    return {
+      words: count(WORD_FORMATS),
+      lines: count(LINE_FORMATS),
+      plainLines: lines - count(LINE_FORMATS),
+    };
+  }
+
+  /** Not where an item of a list or a heading went with its words. */
+  function areLost(before: ReturnType<typeof formatsOf>, after: ReturnType<typeof formatsOf>): boolean {
+    return after.words < before.words || (after.lines < before.lines && after.plainLines > before.plainLines);
+  }
 
   /** A new text begins a paragraph of its own. */
   function gapAfter(before: string): string {

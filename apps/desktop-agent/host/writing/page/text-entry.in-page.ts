@@ -21,6 +21,8 @@ interface Edit extends TextRange {
   readonly isParagraphs?: boolean;
 }
 
+type WayOfItems = 'list' | 'typed';
+
 interface Plan {
   readonly edits: readonly Edit[];
   /** A link or format may be on other words afterwards. */
@@ -96,6 +98,11 @@ export function createTextEntry(
 
   /** Most editors begin a new paragraph at a blank line, these at each line break: a blank line stays empty in them. */
   const partedByLines = new WeakSet<Element>();
+  /**
+   * How new items come into the lists of editors that make no item of a line in plain text: pasted as a list, or, where
+   * that leaves an empty item behind, typed by the browser. Never by the Enter key, which sends the text in a chat.
+   */
+  const wayOfItems = new WeakMap<Element, WayOfItems>();
   /** The editor's history has changes of ours for them. */
   const written = new WeakMap<EventTarget, FieldHandle>();
   document.addEventListener('input', keepCaretInHistory, true);
@@ -155,7 +162,7 @@ export function createTextEntry(
     const known = new Set<Node>(model.parts.map(({ node }) => node));
     const walker = document.createTreeWalker(around, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
     for (let node = walker.nextNode(); node; node = walker.nextNode()) {
-      if (!range.intersectsNode(node)) continue;
+      if (!range.intersectsNode(node) || text.isTickBox(node, field.element)) continue;
       if (!isEditable(elementOf(node)) && isContent(node)) return true;
       if (node instanceof Text && !known.has(node) && node.data.trim()) return true;
       if (!(node instanceof Element)) continue;
@@ -184,6 +191,44 @@ export function createTextEntry(
       }
     }
     return [...loose.values()].sort((one, other) => one.start - other.start);
+  }
+
+  function itemAround(node: Node, root: Element): Element | undefined {
+    const item = elementOf(node)?.closest('li');
+    return item && root.contains(item) ? item : undefined;
+  }
+
+  /** How often a line follows another one within the same item of a list. */
+  function linesWithinItems(field: FieldHandle): number {
+    const { parts, text: whole } = text.modelIn(field) ?? { parts: [], text: '' };
+    return parts.filter(({ node, to }, index) => {
+      const next = parts[index + 1];
+      if (!next || !whole.slice(to, next.from).includes('\n')) return false;
+      const item = itemAround(node, field.element);
+      return item !== undefined && item === itemAround(next.node, field.element);
+    }).length;
+  }
+
+  /** Lines as items of the list in which something is selected. */
+  function asItems(lines: string, root: Element): string | undefined {
+    const { startContainer, endContainer } = getSelection()?.getRangeAt(0) ?? {};
+    const [first, last] = [startContainer, endContainer].map((node) => node && itemAround(node, root));
+    const list = first?.parentElement;
+    if (!first || !list || list !== last?.parentElement) return undefined;
+    const box = first.querySelector('input');
+    const hasBoxes = box && itemAround(box, root) === first && text.isTickBox(box, root);
+    const copy = list.cloneNode() as Element;
+    for (const line of lines.split(/\n+/)) {
+      const item = document.createElement('li');
+      if (hasBoxes) {
+        item.dataset.type = 'taskItem';
+        item.innerHTML = '<input type="checkbox">';
+      }
+      // White space at the ends and beside other would get lost.
+      item.append(line.replace(/^ | $| (?= )/g, '\u00a0'));
+      copy.append(item);
+    }
+    return copy.outerHTML;
   }
 
   /** Where text can be added in a rich editor. */
@@ -403,6 +448,7 @@ export function createTextEntry(
       );
     }
     const selection = selectionOf(field);
+    const withinItems = linesWithinItems(field);
     written.set(field.element, field);
     // Editors that take a text in by themselves let no event of the browser's follow.
     (globalThis as UnsentTextWorld).__orvantaNoteWriting?.(field.element);
@@ -414,17 +460,27 @@ export function createTextEntry(
           keepsCaret && selection ? movedCaret(selection.end, before, after) : after.length - rest.length;
         reselect(field, { start: caret, end: caret });
       }
-      for (const attempt of ['first', 'late', 'whole'] as const) {
+      const knownWay = wayOfItems.get(field.element);
+      let way = knownWay;
+      for (const attempt of ['first', 'late', 'typed', 'whole'] as const) {
+        if (attempt === 'typed') {
+          if (way === knownWay) continue;
+          way = 'typed';
+        } else if (attempt === 'whole') way = undefined;
         const isLate = attempt !== 'first';
         const plan = isLate ? otherPlanFor(field, range, replacement, attempt) : wanted;
         if (!plan) break;
         const { edits, isFormatMoved } = plan;
         const steps: Steps = { count: 0, areInBrowserHistory: field.kind !== 'contenteditable' };
-        const isEntered = await enterAll(field, edits, steps, { isLate, isCalledOff });
+        const isEntered = await enterAll(field, edits, steps, { isLate, isCalledOff, way });
         const isComplete = isEntered && (await becomes(field, isWhole));
-        const isSpaced = isComplete && attempt === 'first' && hasNewGaps(range, text.read(field), rest);
-        if (isSpaced) partedByLines.add(field.element);
-        if (isComplete && !isSpaced && !isCalledOff()) {
+        const isFirstOfItsWay = attempt === 'first' || (attempt === 'late' && way !== knownWay);
+        const isSpaced = isComplete && isFirstOfItsWay && hasNewGaps(range, text.read(field), rest);
+        if (isSpaced && !isLate) partedByLines.add(field.element);
+        const isCrowded = isComplete && attempt !== 'whole' && !way && linesWithinItems(field) > withinItems;
+        if (isCrowded) way = isLate ? 'typed' : 'list';
+        if (isComplete && !isSpaced && !isCrowded && !isCalledOff()) {
+          if (way) wayOfItems.set(field.element, way);
           const [{ revision }, entered] = [field, text.read(field)];
           placeCaret(entered);
           await person.letGoOn();
@@ -468,10 +524,10 @@ export function createTextEntry(
     field: FieldHandle,
     range: TextRange,
     replacement: string,
-    attempt: 'late' | 'whole',
+    attempt: 'late' | 'typed' | 'whole',
   ): Plan | undefined {
     const isRich = field.kind === 'contenteditable';
-    if (attempt === 'late') {
+    if (attempt !== 'whole') {
       const isJoined = isRich && !range.text.includes('\n\n');
       const fresh = isJoined ? replacement.replace(/\n+/g, '\n') : replacement;
       const plan = planFor(field, range, fresh);
@@ -670,7 +726,11 @@ export function createTextEntry(
     field: ChangingField,
     edits: readonly Edit[],
     steps: Steps,
-    { isLate = false, isCalledOff = never }: { isLate?: boolean; isCalledOff?: () => boolean } = {},
+    {
+      isLate = false,
+      isCalledOff = never,
+      way,
+    }: { isLate?: boolean; isCalledOff?: () => boolean; way?: WayOfItems | undefined } = {},
   ): Promise<boolean> {
     let needsTime = isLate;
     for (const edit of edits) {
@@ -679,7 +739,7 @@ export function createTextEntry(
       const { revision } = field;
       if (!(needsTime ? await selectFirmly(field, edit) : select(field, edit))) return false;
       await tellOfSelection(field);
-      enter(field, edit);
+      enter(field, edit, way);
       steps.count += 1;
       const body = now.slice(0, edit.start) + edit.replacement;
       const rest = now.slice(edit.end);
@@ -776,19 +836,28 @@ export function createTextEntry(
    * As if it were pasted over the selection: that way editors that keep a text of their own take it in. Where nobody
    * does, the browser types it.
    */
-  function enter(field: FieldHandle, { replacement, isParagraphs }: Edit): void {
+  function enter(field: FieldHandle, { replacement, isParagraphs }: Edit, way?: WayOfItems): void {
     const event = { bubbles: true, cancelable: true, composed: true };
-    if (field.kind === 'contenteditable') {
+    const items = way && replacement.includes('\n') ? asItems(replacement, field.element) : undefined;
+    if (field.kind === 'contenteditable' && !(items && way === 'typed')) {
       const clipboardData = new DataTransfer();
       const isSpaced = isParagraphs && !partedByLines.has(field.element);
       clipboardData.setData('text/plain', isSpaced ? replacement.replaceAll('\n', '\n\n') : replacement);
+      if (items) clipboardData.setData('text/html', items);
       const offer = replacement
         ? new ClipboardEvent('paste', { ...event, clipboardData })
         : new InputEvent('beforeinput', { ...event, inputType: 'deleteContentBackward' });
       if (!placeOfSelection(field).dispatchEvent(offer)) return;
     }
+    // Some editors keep a text to go back to whenever they hear of a replacement, and only then.
+    const tellOfStep = () =>
+      placeOfSelection(field).dispatchEvent(
+        new InputEvent('input', { ...event, inputType: 'insertReplacementText' }),
+      );
+    if (field.kind === 'contenteditable') tellOfStep();
     if (replacement) document.execCommand('insertText', false, replacement);
     else document.execCommand('delete');
+    if (field.kind === 'contenteditable') tellOfStep();
   }
 
   function selectionOf(field: FieldHandle): Selected | undefined {
