@@ -93,7 +93,8 @@ export interface EditorAnswers {
     readonly formatsLost?: true;
     readonly clipboard?: ClipboardNote;
   };
-  undo: { readonly ok: true; readonly clipboard?: ClipboardNote };
+  /** `isRewritten`: there were changes before this one, and the text that is back may hold them. */
+  undo: { readonly ok: true; readonly isRewritten?: true; readonly clipboard?: ClipboardNote };
   focus: { readonly ok: true };
 }
 

@@ -81,7 +81,7 @@ export interface WritingPanelRequests {
     readonly choice: ScopeChoice;
   }): { readonly ok: true; readonly summary: WritingScopeSummary } | Refused;
   run(spec: WritingRunSpec): WritingRunResult;
-  undo(): { readonly ok: true; readonly clipboard?: ClipboardNote } | Refused;
+  undo(): { readonly ok: true; readonly isRewritten?: true; readonly clipboard?: ClipboardNote } | Refused;
   dictateStart(): { readonly ok: true; readonly id: string } | Refused;
   dictateFinish(recording: PanelRecordingMessage): { readonly ok: true; readonly text: string } | Refused;
   dictateCancel(recording: { readonly id: string }): Done;

@@ -6,9 +6,9 @@ import { test } from '../page-tools/browsing-fixture.ts';
 test('a prompt is rewritten, and nothing is sent without a press in the panel', async ({ desk, service }) => {
   const { ui } = desk;
   const sent = () => service.requestsTo('/ai/operations/rewriteWritingWithAI').length;
-  service.reply('rewriteWritingWithAI', {
-    result: { ok: true, data: { text: 'He and I are going tomorrow.' } },
-  });
+  const [first, second] = ['He and I are going tomorrow.', 'We are going tomorrow.'];
+  const written = (text: string) => ({ result: { ok: true, data: { text } } });
+  service.reply('rewriteWritingWithAI', written(first), written(second));
   const draft = ui.locator('#start-command');
   await draft.fill('Me and him goes tomorrow.');
   await draft.click();
@@ -28,7 +28,12 @@ test('a prompt is rewritten, and nothing is sent without a press in the panel', 
   const fix = panel.getByRole('button', { name: 'Fix mistakes' });
   await fix.click();
   await panel.getByText('4 words changed in your prompt.').waitFor();
-  expect(await draft.inputValue()).toBe('He and I are going tomorrow.');
+  expect(await draft.inputValue()).toBe(first);
+  await fix.click();
+  await expect.poll(() => draft.inputValue()).toBe(second);
+  await panel.getByRole('button', { name: 'Undo' }).click();
+  await panel.getByText('Your text is as it was before the last change.', { exact: true }).waitFor();
+  expect(await draft.inputValue()).toBe(first);
   await panel.getByRole('button', { name: 'Undo' }).click();
   await panel.getByText('Your original text is back.', { exact: true }).waitFor();
   expect(await draft.inputValue()).toBe('Me and him goes tomorrow.');
@@ -38,7 +43,7 @@ test('a prompt is rewritten, and nothing is sent without a press in the panel', 
   await draft.fill('Please pay with 4111 1111 1111 1111.');
   await fix.click();
   await panel.getByRole('main').getByText('This text holds what looks like a card number').waitFor();
-  expect(sent()).toBe(1);
+  expect(sent()).toBe(2);
 });
 
 test('the fields of websites are offered what the settings allow', async ({ desk, service }) => {

@@ -39,6 +39,8 @@ export interface Guide<Value, Made extends OperationResult = OperationResult> {
   readonly showsText?: true;
   /** What to go on with when the model gives only words where JSON was asked for, and nothing else when asked again. */
   readonly withoutJson?: (words: string, facts: JsonRecord) => NoInfer<Value> | undefined;
+  /** The result when what the model wrote was of no use, twice. Without one the operation fails, as without a model. */
+  readonly unusable?: OperationResult;
 }
 
 export interface Example<Value> {

@@ -121,6 +121,7 @@ export function rewriteGuide({ facts }: OperationQuestion): OperationGuide<'rewr
       },
     ],
     prose: 'text',
+    unusable: { result: { ok: false } },
     keepWhole: ['text'],
     show: ({ action: _action, tone: _tone, length: _length, room: _room, ...shown }) => shown,
     ...(isRequest && { orders: ['text'] }),

@@ -101,6 +101,14 @@ test.each<[string, ModelReply, string]>([
   expect(asked).toHaveLength(4);
 });
 
+test('a rewrite of no use is told apart from a model that fails', async () => {
+  const refusal = { text: "I'm sorry, I can't help with that." };
+  const { ask } = await openModel([refusal, refusal, refuses(500, {}), refuses(500, {})]);
+  const rewrite = () => ask('rewriteWritingWithAI', { action: 'fix_grammar', text: 'Me and him goes.' });
+  expect(await rewrite()).toMatchObject({ result: { ok: false } });
+  expect(await rewrite()).toMatchObject({ status: 502 });
+});
+
 test.each<[string, string, object]>([
   ['as it is written', `${FORMULA}\n\n{"a": "</think>"}`, { answer: `${FORMULA}\n\n{"a": "</think>"}` }],
   [

@@ -69,6 +69,7 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
   const usage = addUsage(first.usage, second.usage);
   if (!(mended instanceof UnfitReply)) return { ...mended, usage };
   if (result.insisted && mended.insisted) return { ...guide.finish(mended.insisted, facts), usage };
+  if (guide.unusable) return { ...guide.unusable, usage };
   throw new ModelFailure(second.isCutOff ? NO_ROOM : UNUSABLE);
 
   /** A long text stays as far as the person has seen it. */

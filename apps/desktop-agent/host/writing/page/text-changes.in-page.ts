@@ -280,7 +280,7 @@ export function createTextChanges(
     takenBack.push(change);
     const isSelection = selection && selection.start < selection.end;
     chosen = isSelection ? { ...selection, caret: selection.end, whole: text.read(field) } : undefined;
-    return { ok: true };
+    return { ok: true, ...(made.length > 0 && { isRewritten: true }) };
   }
 
   /** The person undoes or redoes something by themselves. */

@@ -311,7 +311,12 @@ export function createWritingPanel(parts: PanelParts) {
     const one = session;
     if (!one) return { ok: false };
     const answer = await one.adapter.command(one, { type: 'undo' }, { current: () => isCurrent(one) });
-    if (answer.ok === true && isCurrent(one)) return { ok: true, ...clipboardNote(answer) };
+    if (answer.ok === true && isCurrent(one))
+      return {
+        ok: true,
+        ...(answer.isRewritten === true && { isRewritten: true }),
+        ...clipboardNote(answer),
+      };
     return { ok: false, ...refusalOf(answer) };
   }
 

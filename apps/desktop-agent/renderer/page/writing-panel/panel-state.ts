@@ -16,6 +16,7 @@ import {
   type PanelMode,
   problemFor,
   TOO_LONG_INSTRUCTION,
+  undoneDetail,
   undoProblem,
 } from './words.ts';
 
@@ -28,7 +29,8 @@ export type VoiceState = 'idle' | 'starting' | 'listening' | 'transcribing';
 
 /** The card below the choices. */
 export type PanelStatus =
-  | { readonly phase: 'idle' | 'loading' | 'undone' }
+  | { readonly phase: 'idle' | 'loading' }
+  | { readonly phase: 'undone'; readonly detail: string }
   | { readonly phase: 'done'; readonly result: DoneResult }
   | { readonly phase: 'same'; readonly mode: ScopeMode; readonly corrected: boolean }
   | { readonly phase: 'error'; readonly message: string };
@@ -212,7 +214,8 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
     const answer = await ask(api.undo);
     if (answer === null) return;
     if (answer?.ok) {
-      change({ status: { phase: 'undone' }, announcement: 'Undone. Your original text is back.' });
+      const detail = undoneDetail(answer.isRewritten);
+      change({ status: { phase: 'undone', detail }, announcement: `Undone. ${detail}` });
     } else fail(undoProblem(answer?.reason));
     returnKeyboard();
     await refresh();

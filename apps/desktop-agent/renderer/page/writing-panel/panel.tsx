@@ -368,7 +368,7 @@ function StatusCard({ state, panel }: PartProps) {
       return <Status look="success" icon={<Check />} title="No changes needed" detail={detail} />;
     }
     case 'undone':
-      return <Status icon={<Undo2 />} title="Undone" detail="Your original text is back." />;
+      return <Status icon={<Undo2 />} title="Undone" detail={status.detail} />;
     case 'error':
       return <Status look="danger" icon={<Info />} title={ERROR_TITLE} detail={status.message} />;
     default:

@@ -189,6 +189,10 @@ export function problemFor(result: WritingRunResult | undefined): string {
   return (result && PROBLEMS[isSecret ? result.reason : result.status]) ?? UNAVAILABLE;
 }
 
+export function undoneDetail(isRewritten = false): string {
+  return isRewritten ? 'Your text is as it was before the last change.' : 'Your original text is back.';
+}
+
 export function undoProblem(reason: string | undefined): string {
   return reason === 'changed'
     ? 'Your text changed since. Use Undo in the editor instead.'

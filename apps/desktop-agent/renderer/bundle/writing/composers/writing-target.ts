@@ -23,6 +23,8 @@ interface Change {
   readonly before: string;
   readonly after: string;
   readonly selected: Selected;
+  /** The one before it, which can be undone next. */
+  readonly earlier: Change | undefined;
 }
 
 /** The last change in each composer. It can be undone from the panel when that is opened again, too. */
@@ -124,7 +126,7 @@ export function createWritingTarget(element: HTMLTextAreaElement, newId: () => s
       const { start, mode } = captured;
       leaveCaret(caret, mode === 'selection' ? [start, start + replacement.length] : [caret, caret]);
       keepCaretInHistory(element);
-      lastChanges.set(element, { before, after, selected });
+      lastChanges.set(element, { before, after, selected, earlier: lastChanges.get(element) });
       const words = changedWords(captured.text, replacement);
       return { ok: true, mode: captured.mode, insert: false, words };
     },
@@ -134,8 +136,10 @@ export function createWritingTarget(element: HTMLTextAreaElement, newId: () => s
       if (element.value !== applied.after) return refuse('changed');
       if (!turnInto(applied.before)) return refuse('failed');
       leaveCaret(applied.selected[1], applied.selected);
-      lastChanges.delete(element);
-      return { ok: true };
+      const { earlier } = applied;
+      if (earlier) lastChanges.set(element, earlier);
+      else lastChanges.delete(element);
+      return { ok: true, ...(earlier && { isRewritten: true }) };
     },
     focus() {
       element.focus();
