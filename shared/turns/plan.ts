@@ -129,6 +129,9 @@ const Proposal = record({
   refuses_pending: flag,
   /** Nor anything else that was proposed to them and not done yet. */
   refuses_all: flag,
+  /** Of several that wait, the names of those that the user does not want, and of those whose place the plan takes. */
+  refuses: texts,
+  replaces: texts,
   request_kind: text,
   risk: text,
   missing_fields: texts,

@@ -34,12 +34,13 @@ export function providerEvidenceContext(
 /** A pending task as the planner of a conversation needs it: that there were provider calls, not what they gave. */
 export function providerConversationTask(task: unknown): unknown {
   if (!isRecord(task)) return task;
-  const { pendingStep, providerSequence } = task;
+  const { pendingStep, providerSequence, alsoWaiting } = task;
   return {
     ...task,
     ...(isRecord(pendingStep) && {
       pendingStep: { ...pendingStep, task: providerConversationTask(pendingStep.task) },
     }),
+    ...(Array.isArray(alsoWaiting) && { alsoWaiting: alsoWaiting.map(providerConversationTask) }),
     ...(Boolean(providerSequence) && { providerSequence: countCalls(membersOf(providerSequence)) }),
   };
 }

@@ -26,7 +26,7 @@ export const noSavedWorkflows: SavedWorkflows = Object.freeze({
   recordedFollowupTeachingResult: unavailable,
   executeKnownComposedWorkflowTurn: nothing,
   executeComposedWorkflowTurn: nothing,
-  findWaitingRun: async () => null,
+  findWaitingRuns: async () => [],
   executeBackendWorkflowPlan: nothing,
 } satisfies SavedWorkflows);
 

@@ -14,7 +14,7 @@ import {
   recordedFollowupTeachingResult,
   recordedWorkflowTaskResult,
 } from './turns/replay-results.ts';
-import { findWaitingRun } from './turns/waiting-run.ts';
+import { findWaitingRuns } from './turns/waiting-run.ts';
 
 export function create(runtime: Runtime): RuntimeArea {
   const { rootDir, ai, billing, browser, services, environment, serverOrigin } = runtime;
@@ -40,7 +40,7 @@ export function create(runtime: Runtime): RuntimeArea {
     findComposedWorkflow: (message) => library.findComposedWorkflow(message).catch(() => null),
     replayRecordedWorkflow: replays.replayRecordedWorkflow,
     ...{ recordedWorkflowTaskResult, evidenceFromRecordedReplay, recordedFollowupTeachingResult },
-    findWaitingRun: (runIds) => findWaitingRun(engine, services(), runIds),
+    findWaitingRuns: (runIds) => findWaitingRuns(engine, services(), runIds),
     executeKnownComposedWorkflowTurn: (turn) => executeKnownComposedWorkflowTurn(engine, services(), turn),
     executeComposedWorkflowTurn: (turn) => executeComposedWorkflowTurn(engine, services(), turn),
     executeBackendWorkflowPlan: (turn) => executeBackendWorkflowPlan(services(), turn),

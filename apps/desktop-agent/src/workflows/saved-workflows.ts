@@ -34,8 +34,8 @@ export interface SavedWorkflows {
     readonly result: AgentTurnResult;
   }): AgentTurnResult;
 
-  /** What the conversation's runs wait with, so that the next message can change it or call it off. */
-  findWaitingRun(runIds: readonly string[]): Promise<WaitingRun | null>;
+  /** Those of the conversation's runs that wait, so that the next message can change their steps or call them off. */
+  findWaitingRuns(runIds: readonly string[]): Promise<readonly WaitingRun[]>;
 
   executeKnownComposedWorkflowTurn(turn: KnownComposedTurn): Promise<AgentTurnResult | null>;
   /** Puts a workflow together where the plan asks for one. */
@@ -44,18 +44,21 @@ export interface SavedWorkflows {
   executeBackendWorkflowPlan(turn: BackendPlanTurn): Promise<AgentTurnResult | null>;
 }
 
-/** A run whose next step waits for approval, or for the answer to its question. */
+/** A run whose next steps wait for approval, or the one of them that has a question. */
 export interface WaitingRun {
   /** What the person calls it. */
   readonly name: string;
-  /** That step, as if a turn had proposed it. */
-  readonly task: PendingTask;
-  /** Whether anything is left to do after it. Then nothing outside the run can take its place. */
-  readonly hasMore: boolean;
-  /** Goes on with the run, the step as it is planned now. Null when the plan is for something else. */
-  goOn(planned: PlannedTurn, turn: { readonly message: string }): Promise<AgentTurnResult | null>;
-  /** The step can be approved no more. False when it was decided meanwhile. */
-  giveUp(why: 'refused' | 'replaced'): Promise<boolean>;
+  /** Those steps, each as if a turn had proposed it. */
+  readonly steps: readonly { readonly id: string; readonly task: PendingTask }[];
+  /** Whether anything is left to do once these and the others that wait are done. Then nothing outside the run can take their place. */
+  hasMoreAfter(stepIds: readonly string[]): boolean;
+  /** Goes on with the run, its steps as they are planned now. Null when the plan is for something else. */
+  goOn(
+    planned: PlannedTurn,
+    turn: { readonly message: string; readonly stepIds: readonly string[] | null },
+  ): Promise<AgentTurnResult | null>;
+  /** The steps can be approved no more; the run asks anew for the others. False when they were decided meanwhile. */
+  giveUp(why: 'refused' | 'replaced', stepIds: readonly string[]): Promise<boolean>;
 }
 
 export interface ReplayOptions {

@@ -58,6 +58,13 @@ test.each(['planConversationTurn', 'answerWithOpenAI', 'answerAskPageWithAI'] as
   },
 );
 
+const several = {
+  pendingTask: {
+    action: 'create_workspace_file',
+    waitingId: '2',
+    alsoWaiting: [{ action: 'send_email', waitingId: '1' }],
+  },
+};
 const write = { action: 'direct_answer', input: { description: 'Write a poem.' } };
 const save = (content: string) => ({ action: 'create_workspace_file', input: { path: 'a.txt', content } });
 const browse = { action: 'sandboxed_browser_steps', input: { url_or_query: 'a.test', description: 'Look.' } };
@@ -180,6 +187,8 @@ test('a step like the one that waits must say whether it takes its place', () =>
   const waiting = { ...everything, pendingTask: { action: browse.action } };
   expect(() => plan({ steps: [browse] }, waiting)).toThrow('relationship is missing');
   expect(plan({ steps: [write] }, waiting)).toMatchObject({ relationship: 'new_task' });
+  const letter = { action: 'send_email', input: { recipient: 'ada@example.com' } };
+  expect(() => plan({ steps: [letter] }, { ...everything, ...several })).toThrow('replaces is missing');
 });
 
 test.each<[string, object, object, JsonRecord?]>([
@@ -304,10 +313,22 @@ test.each<[string, object, object, JsonRecord?]>([
     { pendingTask: { action: browse.action } },
   ],
   [
-    'whoever refuses everything refuses what waits',
-    { answer: 'All right.', refuses_all: true },
-    { refuses_pending: true, refuses_all: true },
-    { pendingTask: { action: browse.action } },
+    'of several that wait, those are refused that are named',
+    { answer: 'All right.', refuses: [1] },
+    { refuses_pending: true, refuses: ['1'], inline_answer: 'All right.' },
+    several,
+  ],
+  [
+    'a correction of several names them',
+    { steps: [save('a')], replaces: ['1', '2'] },
+    { relationship: 'continue_pending', replaces: ['1', '2'] },
+    several,
+  ],
+  [
+    'one more beside them takes the place of none',
+    { steps: [save('a')], replaces: [] },
+    { relationship: 'new_task', replaces: [] },
+    several,
   ],
 ])('%s', (_, reply, expected, facts) => {
   expect(plan(reply, { ...everything, ...facts })).toMatchObject(expected);

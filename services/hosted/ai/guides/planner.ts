@@ -50,7 +50,7 @@ export function planningGuide(question: OperationQuestion): OperationGuide {
     form: planForm(actions, facts),
     examples: [LONG_ANSWER, ...EXAMPLES.filter(isPossible)],
     show: ({ actionCatalog: _, threadId: _thread, savedApps, ...shown }) => ({
-      ...shown,
+      ...withWaitingList(shown),
       // Those that come with the application were saved by nobody, and have actions of their own.
       savedApps: listOf(savedApps).filter((app) => membersOf(app).source !== 'built_in_workflow'),
     }),
@@ -81,8 +81,11 @@ function purpose(actions: readonly string[], facts: JsonRecord): string {
     listOf(facts.mcpConnections).length > 0 &&
       actions.includes(BROWSE) &&
       `mcpConnections are apps that the person has connected, aliases their other names. For what their tools can do, plan one ${BROWSE} step with the app's label as service and without url_or_query. It makes as many calls as it needs.`,
+    isOneOfSeveral(facts) &&
+      'waiting lists what waits for the person, the newest last. When the message changes some of it, tells what it lacks or agrees to it, plan the actions of exactly that again, with all their input, and name its ids in replaces. One more beside them is a new step and replaces nothing. When they refuse some of it or call it off, name its ids in refuses and answer them. A bare "no" means the last one (all steps of the same automation), "neither" all. When you cannot tell which they mean, ask it in question.',
     Boolean(facts.pendingTask) &&
-      'pendingTask waits for the person. When the message tells what it lacks, changes it or agrees to it, plan its action with the new input and set relationship to "continue_pending": that takes the place of pendingTask. One more beside it ("send it to Eva, too") is a "new_task". When they refuse it or call it off, set refuses_pending and answer them, and refuses_all, too, when they also refuse what was proposed before it ("no, neither", "forget it all").',
+      !isOneOfSeveral(facts) &&
+      'pendingTask waits for the person. When the message tells what it lacks, changes it or agrees to it, plan its action with the new input and set relationship to "continue_pending": that takes the place of pendingTask. One more beside it ("send it to Eva, too") is a "new_task". When they refuse it or call it off, set refuses_pending and answer them.',
   ];
   return [
     "Plan what to do with the person's latest message. Keep the plan short.",
@@ -124,14 +127,18 @@ function planForm(actions: readonly string[], facts: JsonRecord) {
       "It needs something from the person's mail, calendar or other accounts.",
     ),
     'workflow_required?': told(flag, 'The same is to be done in connected apps for each of several things.'),
-    ...(Boolean(facts.pendingTask) && {
-      'relationship?': told(
-        choice('continue_pending', 'related_request', 'new_task'),
-        '"related_request" is a side request, after which pendingTask goes on waiting.',
-      ),
-      'refuses_pending?': told(flag, 'The person no longer wants pendingTask: it is given up for good.'),
-      'refuses_all?': told(flag, 'Nor anything else that was proposed to them and is not done yet.'),
+    ...(isOneOfSeveral(facts) && {
+      'replaces?': told(list(waitingId(facts)), 'Ids in waiting of what these steps take the place of.'),
+      'refuses?': told(list(waitingId(facts)), 'Ids in waiting of what the person no longer wants.'),
     }),
+    ...(Boolean(facts.pendingTask) &&
+      !isOneOfSeveral(facts) && {
+        'relationship?': told(
+          choice('continue_pending', 'related_request', 'new_task'),
+          '"related_request" is a side request, after which pendingTask goes on waiting.',
+        ),
+        'refuses_pending?': told(flag, 'The person no longer wants pendingTask: it is given up for good.'),
+      }),
     ...(listOf(facts.savedWorkflows).length > 0 && {
       'saved_workflow_id?': told(
         remark,
@@ -139,6 +146,25 @@ function planForm(actions: readonly string[], facts: JsonRecord) {
       ),
     }),
   });
+}
+
+/** All that waits, the newest last. The application tells of the others with the newest. */
+function waitingList({ pendingTask }: JsonRecord): JsonRecord[] {
+  const { alsoWaiting, ...newest } = membersOf(pendingTask);
+  return [...listOf(alsoWaiting).map(membersOf), newest];
+}
+
+const isOneOfSeveral = (facts: JsonRecord) => waitingList(facts).length > 1;
+const waitingId = (facts: JsonRecord) =>
+  choiceAmong(
+    'an id in waiting',
+    waitingList(facts).map(({ waitingId }) => textOf(waitingId)),
+  );
+
+function withWaitingList(facts: JsonRecord): JsonRecord {
+  if (!isOneOfSeveral(facts)) return facts;
+  const { pendingTask: _, pendingMissingFields: _missing, ...others } = facts;
+  return { ...others, waiting: waitingList(facts).map(({ waitingId: id, ...task }) => ({ id, ...task })) };
 }
 
 const LONG_ANSWER: Example<Plan> = {
@@ -232,11 +258,10 @@ function wordsOf({ steps = [], answer = '', question = '', cannot = '' }: Plan) 
 const asks = (question: string) => /[?？؟;]/.test(question);
 
 function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]): OperationResult {
-  // Whoever refuses everything refuses what waits.
-  const plan: Plan = written.refuses_all ? { ...written, refuses_pending: true } : written;
+  const plan = isOneOfSeveral(facts) ? asOfSeveral(written) : written;
   const { answer, question, cannot } = wordsOf(plan);
   const steps = (plan.steps ?? []).map((step) => withKnownNames(withAppLabel(step, facts)));
-  const refusal = withoutAbsent({ refuses_pending: plan.refuses_pending, refuses_all: plan.refuses_all });
+  const refusal = withoutAbsent({ refuses_pending: plan.refuses_pending, refuses: plan.refuses });
   // "All right, I won't send it." tells of nothing that cannot be done.
   if (cannot.trim()) return plan.refuses_pending ? answeredPlan(facts, cannot, refusal) : refusedPlan(cannot);
   // Beside a page, a refusal may be all that the plan says: the answer to it is written afterwards.
@@ -254,6 +279,12 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]
     );
   }
   if (!isQuestion && mayReplacePending(plan, steps, facts)) {
+    if (isOneOfSeveral(facts)) {
+      throw new UnfitReply(
+        'replaces is missing. Which ids in waiting does this take the place of? [] when it comes beside them.',
+        { ...written, replaces: [] },
+      );
+    }
     throw new UnfitReply(
       'relationship is missing. Does this take the place of pendingTask ("continue_pending"), or come beside it ("new_task")?',
       { ...plan, relationship: 'new_task' },
@@ -283,6 +314,7 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]
       task_plan: isCompound ? taskPlan(steps, message, actions) : undefined,
       assistant_message: question,
       relationship: plan.relationship,
+      replaces: plan.replaces,
       ...refusal,
       saved_workflow_id: plan.saved_workflow_id,
       workflow_required: plan.workflow_required,
@@ -296,17 +328,27 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]
   return { result: { ok: true, data } };
 }
 
+/** What a plan says by names, as it says it of a single task that waits. */
+function asOfSeveral(plan: Plan): Plan {
+  const { replaces, refuses = [] } = plan;
+  return {
+    ...plan,
+    ...(replaces && { relationship: replaces.length > 0 ? 'continue_pending' : 'new_task' }),
+    ...(refuses.length > 0 && { refuses_pending: true }),
+  };
+}
+
 /** A correction that is taken for something new leaves the person with two reviews, and both can be approved. */
 function mayReplacePending(
   { relationship, refuses_pending }: Plan,
   steps: readonly Step[],
   facts: JsonRecord,
 ) {
-  const { action } = membersOf(facts.pendingTask);
+  const waiting = waitingList(facts).map(({ action }) => action);
   return (
     !relationship &&
     !refuses_pending &&
-    steps.some((step) => step.action !== ANSWER && step.action === action)
+    steps.some((step) => step.action !== ANSWER && waiting.includes(step.action))
   );
 }
 

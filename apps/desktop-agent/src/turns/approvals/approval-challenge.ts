@@ -27,8 +27,8 @@ export interface ApprovalOrigin
   readonly credentials?: TypedCredentials;
   /** Other steps of the task were approved before this one. */
   readonly hasEarlierSteps?: boolean;
-  /** The task that the turn went on with: what it had proposed is no longer meant. */
-  readonly continuedTask?: PendingTask | null;
+  /** The tasks that the turn went on with: what they had proposed is no longer meant. */
+  readonly continuedTasks?: readonly PendingTask[];
 }
 
 /** Said to somebody who agrees in words, which never starts a step. */
@@ -50,12 +50,12 @@ export async function attachApprovalChallenge(
   const { permission, reason } = execution;
   if (reason !== 'permission_required' || !permission) return execution;
   const { threadId, turnId, question, command, privateSession, activePageContext, credentials } = origin;
-  const { pendingTask = null, continuedTask = null, personalAgent } = origin;
+  const { pendingTask = null, continuedTasks = [], personalAgent } = origin;
   const hasEarlierSteps =
     origin.hasEarlierSteps === true ||
     execution.hasEarlierSteps === true ||
     // A plan that a new message goes on with comes from no approval.
-    [execution.taskPlanContinuation, continuedTask].some(hasApprovedOutput);
+    [execution.taskPlanContinuation, ...continuedTasks].some(hasApprovedOutput);
   const toldOf = (text = '') => (hasEarlierSteps ? text.replace(NOTHING_YET, NOT_THIS_ONE) : text);
   const subject = proposalSubject(execution, permission);
   const step: ProposedStep = {
@@ -75,7 +75,7 @@ export async function attachApprovalChallenge(
     ...(credentials && { credentials }),
     ...(personalAgent && { personalAgent }),
   };
-  const { standing, isRepeated } = await proposals.propose(step, continuedTask);
+  const { standing, isRepeated } = await proposals.propose(step, continuedTasks);
   const message = [toldOf(execution.message), isRepeated && PRESS].filter(Boolean).join(' ');
 
   const challenge: ApprovalChallenge = {

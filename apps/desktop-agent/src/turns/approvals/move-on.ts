@@ -1,6 +1,7 @@
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { ProposalStanding } from '#shared/turns/proposal.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
+import { stepsByRun, type WaitingTask } from '../conversation/waiting-tasks.ts';
 import { isSameTask } from './proposals.ts';
 import type { ProposedStep } from './proposed-step.ts';
 
@@ -18,16 +19,22 @@ export async function refuseProposal(
   return refused;
 }
 
-/** The same, said in words: of whatever the thread waits for with this task, or at all. Gives what is to be said of the pages. */
-export async function refuseTask(
+/** The same, said in words, of some of what waits. Gives what there is to say of it. */
+export async function refuseTasks(
   { threadId, privateSession }: Pick<ProposedStep, 'threadId' | 'privateSession'>,
-  pendingTask: PendingTask | null,
+  refused: readonly WaitingTask[],
   services: Threads,
-  isAll = false,
 ): Promise<string[]> {
-  if (!pendingTask && !isAll) return [];
-  const notes = await services.proposals.withdrawTask(threadId, isAll ? null : pendingTask, 'refused');
-  await moveOn({ threadId, privateSession, pendingTask }, null, services);
+  const notes: string[] = [];
+  for (const { task, inRun } of refused) {
+    if (inRun) continue;
+    notes.push(...(await services.proposals.withdrawTask(threadId, task, 'refused')));
+    await moveOn({ threadId, privateSession, pendingTask: task }, null, services);
+  }
+  for (const [run, stepIds] of stepsByRun(refused)) {
+    if (!(await run.giveUp('refused', stepIds)))
+      notes.push(`“${run.name}” no longer waited: it was decided elsewhere meanwhile.`);
+  }
   return notes;
 }
 
@@ -45,7 +52,7 @@ export async function moveOn(
   { proposals, threadStates, privateThreadStates }: Threads,
 ): Promise<void> {
   const threads = privateSession ? privateThreadStates : threadStates;
-  const next = pendingTask ?? (await proposals.proposedTask(threadId));
+  const next = pendingTask ?? (await proposals.proposedTasks(threadId)).at(-1) ?? null;
   await threads.change(threadId, (state) =>
     isSameTask(state.pendingTask, decided) ? { pendingTask: next } : null,
   );

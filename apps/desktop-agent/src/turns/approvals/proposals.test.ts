@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
+import type { PendingTask } from '#shared/turns/execution.ts';
 import type { ProposalChange, ProposalStanding } from '#shared/turns/proposal.ts';
 import { onRefusedApproval } from '../../browser/task/void-approvals.ts';
 import { INCOMPLETE_TASK } from './proposal-file.ts';
@@ -84,7 +85,7 @@ test('a page that the next message works on ends what was approved there, and do
   const reply = proposals.hear('thread-1');
   const taken = proposals.take(approvalToken);
   await expect.poll(() => changes.at(-1)?.note).toContain('This waits');
-  reply.isAbout(step.pendingTask);
+  reply.isAbout([step.pendingTask].flatMap((task) => task ?? []));
   await proposals.withdrawPage('page');
   reply.end(true);
   expect([await taken, await stateOf(proposals, approvalToken)]).toEqual([null, 'replaced']);
@@ -98,7 +99,7 @@ test('a step takes the place of its like and of what its task had proposed befor
   const other = await propose(testStep('Save rain.txt'));
   const first = await propose(draft);
   const amended = testStep('Mail Bob: 15 minutes late');
-  const second = await propose(amended, structuredClone(draft.pendingTask));
+  const second = await propose(amended, [structuredClone(draft.pendingTask) as PendingTask]);
   const again = await proposals.propose(amended);
   expect(again.isRepeated).toBe(true);
   const tokens = [other, first, second, again.standing.approvalToken];
@@ -106,9 +107,9 @@ test('a step takes the place of its like and of what its task had proposed befor
     ...['waits', 'replaced', 'replaced', 'waits'],
   ]);
   // The newest that waits is what the next message may mean.
-  expect(await proposals.proposedTask('thread-1')).toEqual(amended.pendingTask);
+  expect((await proposals.proposedTasks('thread-1')).at(-1)).toEqual(amended.pendingTask);
   await proposals.withdraw(again.standing.approvalToken, 'refused');
-  expect(await proposals.proposedTask('thread-1')).toMatchObject({ description: 'Save rain.txt' });
+  expect(await proposals.proposedTasks('thread-1')).toMatchObject([{ description: 'Save rain.txt' }]);
 });
 
 test('a file that is proposed with another text takes the place of the first, also as a task of its own', async () => {

@@ -31,11 +31,11 @@ export interface Proposals {
   opened(): Promise<void>;
   /**
    * What it takes the place of can be approved no more: the very same step, which makes it a repeated one, and what
-   * waited with the task that it goes on with.
+   * waited with the tasks that it goes on with.
    */
   propose(
     step: ProposedStep,
-    continuedTask?: PendingTask | null,
+    continuedTasks?: readonly PendingTask[],
   ): Promise<{ readonly standing: ProposalStanding; readonly isRepeated: boolean }>;
   /** A message of the person begins to be worked on. It may change what waits, so an approval waits for it. */
   hear(threadId: string): Reply;
@@ -73,8 +73,8 @@ export interface Proposals {
   /** Undefined when nothing was ever kept for the thread. */
   readPendingTask(threadId: string): Promise<PendingTask | null | undefined>;
   keepPendingTask(threadId: string, task: PendingTask | null): Promise<void>;
-  /** The task of the newest step that waits. */
-  proposedTask(threadId: string): Promise<PendingTask | null>;
+  /** The tasks of the steps that wait, the newest last. */
+  proposedTasks(threadId: string): Promise<PendingTask[]>;
 
   /** Ends what the thread waits for. */
   resetThread(threadId: string): Promise<void>;
@@ -147,7 +147,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
     const thread = { proposals: kept, pendingTask };
     threads.set(threadId, thread);
     // The next message must not go on with what has perhaps happened.
-    if (kept.some(({ standing }) => standing.state === 'runs')) thread.pendingTask = proposedTaskOf(thread);
+    if (kept.some(({ standing }) => standing.state === 'runs'))
+      thread.pendingTask = proposedTasksOf(thread).at(-1) ?? null;
     for (const proposal of kept) {
       const { state } = proposal.standing;
       if (state === 'runs') await end(proposal, 'unknown', settled);
@@ -165,7 +166,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
     return thread;
   }
 
-  async function propose(step: ProposedStep, continuedTask: PendingTask | null = null) {
+  async function propose(step: ProposedStep, continuedTasks: readonly PendingTask[] = []) {
     await open();
     const { threadId, turnId, question, privateSession, subject, hasEarlierSteps, plans } = step;
     const key = buildPermissionKey(step.permission);
@@ -175,7 +176,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
     const isAskedAgain = repeated.length > 0 || isSamePageAction(proposals.at(-1), step);
     const replaced = new Set([
       ...repeated,
-      ...waiting.filter(belongsTo(continuedTask)),
+      ...waiting.filter((earlier) => continuedTasks.some((task) => belongsTo(task)(earlier))),
       ...waiting.filter((earlier) => isSameNewFile(earlier.step, step)),
     ]);
     const standing: ProposalStanding = {
@@ -405,10 +406,10 @@ export function createProposals(options: ProposalsOptions): Proposals {
       await save(threadId);
     },
 
-    async proposedTask(threadId) {
+    async proposedTasks(threadId) {
       await open();
       const thread = threads.get(threadId);
-      return thread ? proposedTaskOf(thread) : null;
+      return thread ? proposedTasksOf(thread) : [];
     },
 
     async clear() {
@@ -444,8 +445,8 @@ function isWaiting(proposal: Proposal): proposal is WaitingProposal {
   return proposal.standing.state === 'waits' && proposal.step !== null;
 }
 
-const proposedTaskOf = ({ proposals }: ThreadProposals) =>
-  proposals.findLast(isWaiting)?.step.pendingTask ?? null;
+const proposedTasksOf = ({ proposals }: ThreadProposals) =>
+  proposals.filter(isWaiting).flatMap(({ step }) => step.pendingTask ?? []);
 
 const belongsTo =
   (task: PendingTask | null) =>

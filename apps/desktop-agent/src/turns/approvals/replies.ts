@@ -2,15 +2,15 @@ import type { PendingTask } from '#shared/turns/execution.ts';
 
 /** A message that the person has sent and that is not understood yet. It may change what waits for their approval. */
 export interface Reply {
-  /** The planner has told which waiting task the message goes on with. Whatever else waits stays as it was shown. */
-  isAbout(task: PendingTask | null): void;
+  /** The planner has told which waiting tasks the message goes on with. Whatever else waits stays as it was shown. */
+  isAbout(tasks: readonly PendingTask[]): void;
   /** That task is now as the person wants it. When it failed, nobody knows how they want it. */
   end(isDone: boolean): void;
 }
 
 interface OpenReply {
   /** Undefined when the message ended without a plan. */
-  readonly about: Promise<PendingTask | null | undefined>;
+  readonly about: Promise<readonly PendingTask[] | undefined>;
   readonly isDone: Promise<boolean>;
 }
 
@@ -18,7 +18,7 @@ export interface Replies {
   begin(threadId: string): Reply;
   isAnyOpen(threadId: string): boolean;
   /** Waits until every message of the thread is understood, and tells whether something may still be done as it was shown. */
-  leave(threadId: string, isOfTask: (task: PendingTask | null) => boolean): Promise<boolean>;
+  leave(threadId: string, isOfTask: (task: PendingTask) => boolean): Promise<boolean>;
 }
 
 export function createReplies(): Replies {
@@ -27,7 +27,7 @@ export function createReplies(): Replies {
 
   return Object.freeze({
     begin(threadId) {
-      const about = Promise.withResolvers<PendingTask | null | undefined>();
+      const about = Promise.withResolvers<readonly PendingTask[] | undefined>();
       const isDone = Promise.withResolvers<boolean>();
       const reply = { about: about.promise, isDone: isDone.promise };
       const open = (threads.get(threadId) ?? new Set()).add(reply);
@@ -47,8 +47,8 @@ export function createReplies(): Replies {
 
     async leave(threadId, isOfTask) {
       const left = openIn(threadId).map(async ({ about, isDone }) => {
-        const task = await about;
-        return task !== undefined && !isOfTask(task) ? true : isDone;
+        const tasks = await about;
+        return tasks && !tasks.some(isOfTask) ? true : isDone;
       });
       return (await Promise.all(left)).every(Boolean);
     },

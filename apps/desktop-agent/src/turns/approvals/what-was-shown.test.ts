@@ -164,6 +164,49 @@ test.for(Object.entries(KINDS))('%s: what was shown is done once, or nothing is'
   ]);
 });
 
+test.each<[string, JsonRecord, string[]]>([
+  ['a no to the older one ends that', { refuses_pending: true, refuses: ['1'] }, ['Dear Bob']],
+  ['a no to both ends both', { refuses_pending: true, refuses: ['1', '2'] }, []],
+  ['a no that names none ends the newest', { refuses_pending: true }, ['Dear Ada']],
+  ['a corrected older one takes its own place', { replaces: ['1'] }, ['Dear Bob', 'Dear Ada, corrected']],
+  ['a correction of both takes the place of both', { replaces: ['1', '2'] }, ['Dear Bob, corrected']],
+])('of two letters that wait, %s', async (_what, meaning, left) => {
+  const { post, get, service } = await openTestGoogle(['gmail']);
+  const threadId = 'thread-two';
+  const shown: JsonRecord = {};
+  let told: JsonRecord = {};
+  async function say(plan: Omit<ConversationPlan, 'status'>): Promise<void> {
+    service.reply('planConversationTurn', ({ facts }) => {
+      told = membersOf(membersOf(facts).pendingTask);
+      return { result: { ok: true, data: conversationPlan({ status: 'ready', ...plan }) } };
+    });
+    const { execution } = (await post('/api/agent-turn', { threadId, message: 'Well' })).body;
+    const { permission, approvalPreview } = membersOf(execution);
+    const [mail] = listOf(membersOf(approvalPreview).messages).map(membersOf);
+    const mark = mail?.subject === 'New' ? ', corrected' : '';
+    if (mail) shown[textOf(membersOf(permission).approvalToken)] = `${mail.body}${mark}`;
+  }
+  const write = (task: JsonRecord) => ({ action: 'send_email', effect: 'state_change', task });
+  for (const name of ['Ada', 'Bob'])
+    await say(write({ recipient: BOB, subject: name, body: `Dear ${name}` }));
+
+  const relationship = 'continue_pending';
+  await say(
+    meaning.refuses_pending
+      ? { action: 'direct_answer', details: { inline_answer: 'All right.', ...meaning } }
+      : { ...write({ subject: 'New' }), details: { ...meaning, relationship } },
+  );
+  expect([told, ...listOf(told.alsoWaiting)]).toMatchObject([
+    { waitingId: '2', subject: 'Bob' },
+    { waitingId: '1', subject: 'Ada' },
+  ]);
+  const { proposals } = (await get(`/api/proposals?threadId=${threadId}`)).body;
+  const waiting = listOf(proposals).map(membersOf);
+  expect(
+    waiting.flatMap(({ state, approvalToken }) => (state === 'waits' ? shown[textOf(approvalToken)] : [])),
+  ).toEqual(left);
+});
+
 /** The runtime has taken note of the approval when this returns. */
 async function pressMeanwhile({ get, post }: Runtime, threadId: string, approvalToken: string) {
   const answered = post('/api/permissions/grant', { approvalToken });

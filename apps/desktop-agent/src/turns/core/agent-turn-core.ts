@@ -19,7 +19,13 @@ import { presentExecution } from '../results/present-execution.ts';
 import { turnResult } from '../results/turn-result.ts';
 import { keepTask, pendingTaskForExecution, waitsForUser } from '../results/waiting-task.ts';
 import { followPlan } from './follow-plan.ts';
-import { createTurnPlanning, isFailure, type PlanningTools, type TurnPlan } from './planning/plan-turn.ts';
+import {
+  createTurnPlanning,
+  isFailure,
+  onMeantTask,
+  type PlanningTools,
+  type TurnPlan,
+} from './planning/plan-turn.ts';
 import { retainedPlan } from './planning/retained-plan.ts';
 import { progressAfter, runTaskPlan } from './steps/run-task-plan.ts';
 import { createStepRunner } from './steps/step-runner.ts';
@@ -45,15 +51,16 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
     given: AgentTurnOptions,
   ): Promise<AgentTurnResult> {
     const startedAt = new Date().toISOString();
-    const turn = { ...given, pageWhenAsked: readPageWhenAsked(given) };
-    const plan = await planOf(runtime, turn);
+    const asked = { ...given, pageWhenAsked: readPageWhenAsked(given) };
+    const plan = await planOf(runtime, asked);
     if (isFailure(plan)) {
       const accessError = ai.getAIClient() ? undefined : env.ORVAN_HOSTED_ACCESS_ERROR;
-      return resultOf(plannerFailure(plan, accessError), {}, turn, startedAt);
+      return resultOf(plannerFailure(plan, accessError), {}, asked, startedAt);
     }
 
     const { planned } = plan;
-    if (planned.refuses_pending) await turn.endRefusedTask(planned);
+    const turn = onMeantTask(asked, planned);
+    if (planned.refuses_pending) await turn.endRefusedTasks(planned);
     turn.onUnderstood(planned);
     if (planned.relationship === 'continue_pending') {
       resumeAITaskScope(turn.pendingTask?.aiTaskId);

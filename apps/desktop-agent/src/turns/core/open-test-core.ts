@@ -22,6 +22,7 @@ const QUIET_TURN: Omit<AgentTurnOptions, 'rootDir' | 'message'> = {
   chatAttachments: [],
   conversationAttachments: [],
   pendingTask: null,
+  waiting: [],
   evidenceCache: null,
   continuation: null,
   connectionSelection: null,
@@ -52,7 +53,7 @@ const QUIET_TURN: Omit<AgentTurnOptions, 'rootDir' | 'message'> = {
   resolveGenericBrowserTurn: null,
   resumeConnectedProviderTurn: null,
   canonicalActionRunner: null,
-  endRefusedTask: async () => {},
+  endRefusedTasks: async () => {},
   onUnderstood: () => {},
 };
 

@@ -15,6 +15,7 @@ import type { AskedPage, BrowserLocks } from '../../browser/types.ts';
 import type { PersonalAgentProfile } from '../../hosted/ai/scope/agent-context.ts';
 import type { BrowserPage, BrowserRuntime } from '../../runtime/browser-runtimes.ts';
 import type { SaidMessage } from '../conversation/sanitize-conversation.ts';
+import type { WaitingTask } from '../conversation/waiting-tasks.ts';
 import type { InlineExecutionContext } from '../redaction/inline-secrets.ts';
 import type { InlineJiraCredential } from '../redaction/jira-credential.ts';
 
@@ -68,7 +69,10 @@ export interface AgentTurnOptions extends BrowserLocks, TurnCallbacks {
   /** Those, or else the last ones of the conversation. */
   readonly conversationAttachments: readonly PreparedChatAttachment[];
 
+  /** What the person was asked last; once the plan is made, what it goes on with. */
   readonly pendingTask: PendingTask | null;
+  /** All that waits in the conversation, that task last. */
+  readonly waiting: readonly WaitingTask[];
   readonly evidenceCache: EvidenceCache | null;
   readonly continuation: TurnContinuation | null;
   readonly connectionSelection: ConnectionSelection | null;
@@ -105,8 +109,8 @@ export interface AgentTurnOptions extends BrowserLocks, TurnCallbacks {
 
 /** What the core leaves to the turn around it. With null it goes on by itself. */
 export interface TurnCallbacks {
-  /** The person has refused the task that waits, or all that was proposed to them. That holds even if this turn is stopped before its answer. */
-  readonly endRefusedTask: (refused: Pick<PlannedTurn, 'refuses_all'>) => Promise<void>;
+  /** The person has refused some of what waits. That holds even if this turn is stopped before its answer. */
+  readonly endRefusedTasks: (planned: PlannedTurn) => Promise<void>;
   /** It is known now whether the message goes on with the task that waits. */
   readonly onUnderstood: (planned: PlannedTurn) => void;
   /** Has the automation that waits go on with its step as it is planned now. Null when the plan is not for it. */

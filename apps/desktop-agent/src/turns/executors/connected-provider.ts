@@ -1,6 +1,7 @@
 import { retainedTask } from '../../planner/retained-task.ts';
 import type { ProviderTurn } from '../../providers/connected-providers.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
+import { namedTask } from '../conversation/waiting-tasks.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
 
 type Request = Pick<ProviderTurn, 'planned' | 'message'> &
@@ -12,11 +13,12 @@ export function askConnectedProvider(
   { connectedProviders, serverOrigin }: Pick<RuntimeServices, 'connectedProviders' | 'serverOrigin'>,
   request: Request,
 ) {
-  const { activeBrowserUrl, conversationMessages, message, threadState } = inputs;
+  const { activeBrowserUrl, conversationMessages, message, threadState, waiting } = inputs;
+  const task = namedTask(waiting, request.planned) ?? threadState.pendingTask;
   return connectedProviders.resolveConnectedProviderTurn({
     activeBrowserPage: browser.activeBrowserPage,
     conversationMessages,
-    proposedCall: retainedTask(threadState.pendingTask)?.proposedCall,
+    proposedCall: retainedTask(task)?.proposedCall,
     redirectUrl: providerRedirectUrl(serverOrigin),
     allowUnavailableFallback: true,
     ...request,

@@ -6,6 +6,7 @@ import { captureCrossAppSource } from '../../planner/connections/cross-app-sourc
 import { browserTaskContext } from '../../planner/website/browser-task-context.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { BackendPlan } from '../../workflows/contract.ts';
+import { namedTask } from '../conversation/waiting-tasks.ts';
 import type { TurnCallbacks } from '../core/types.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
 import { attempt } from './attempt.ts';
@@ -40,7 +41,7 @@ export function createGenericBrowserTurn(
       choice: inputs.providerRouteChoice,
       activeUrl: inputs.activeBrowserUrl,
       activePageContext: inputs.activePageContext,
-      pendingTask: inputs.threadState.pendingTask,
+      pendingTask: namedTask(inputs.waiting, planned) ?? inputs.threadState.pendingTask,
     });
     for (const route of executionRouting.executionRoutesForPlan(source.planned)) {
       if (route === 'browser') return null;

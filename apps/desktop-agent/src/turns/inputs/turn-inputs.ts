@@ -21,6 +21,7 @@ import type { WaitingRun } from '../../workflows/contract.ts';
 import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
 import { questionNumber, withDecidedProposals } from '../conversation/decided-proposals.ts';
 import { type SaidMessage, sanitizeConversationMessages } from '../conversation/sanitize-conversation.ts';
+import { listWaitingTasks, type WaitingTask } from '../conversation/waiting-tasks.ts';
 import type { TrustedLaunchContext } from '../core/types.ts';
 import { joinConversations } from '../history/join-messages.ts';
 import { extractInlineExecutionContext, type InlineExecutionContext } from '../redaction/inline-secrets.ts';
@@ -49,8 +50,8 @@ export interface TurnInputs extends ActivePage, TaskIdentity {
   /** Files of this message. The thread's state has these, or else the last ones. */
   readonly chatAttachments: readonly PreparedChatAttachment[];
   readonly threadState: ThreadState;
-  /** An automation of the conversation that waits. Its step is the waiting task then, of which the thread doesn't know. */
-  readonly waitingRun: WaitingRun | null;
+  /** All that waits in the conversation, also of its automations. The thread's waiting task is the last. */
+  readonly waiting: readonly WaitingTask[];
 
   readonly inlineExecutionContext: InlineExecutionContext | null;
   readonly inlineJiraCredential: InlineJiraCredential | null;
@@ -120,8 +121,13 @@ export async function readTurnInputs(
   const waiting = known.pendingTask && (await proposals.takeUpDraft(turn.threadId, known.pendingTask));
   if (waiting !== known.pendingTask)
     await commitThread(turn.thread, { pendingTask: waiting }, turn, services);
-  const waitingRun = waiting || request.continuation ? null : await findWaitingRun(turn, services);
-  const task = readTask(turn, message, waiting ?? waitingRun?.task ?? null, page.activeBrowserUrl);
+  const proposed = await proposals.proposedTasks(turn.threadId);
+  const allWaiting = listWaitingTasks(
+    waiting,
+    await Promise.all(proposed.map((one) => proposals.takeUpDraft(turn.threadId, one))),
+    request.continuation ? [] : await findWaitingRuns(turn, services),
+  );
+  const task = readTask(turn, message, allWaiting.at(-1)?.task ?? null, page.activeBrowserUrl);
   const { pendingTask } = task;
   return {
     inputs: {
@@ -138,7 +144,7 @@ export async function readTurnInputs(
         pendingTask,
         attachments: chatAttachments.length > 0 ? chatAttachments : known.attachments,
       },
-      waitingRun,
+      waiting: pendingTask ? allWaiting : [],
       screenContext: normalizedScreenContext(request.screenContext),
       responseMode: request.responseMode,
       continuation: request.continuation,
@@ -166,12 +172,12 @@ async function saidBefore(
   return joinConversations(answered, messages as ConversationMessage[]);
 }
 
-function findWaitingRun(
+function findWaitingRuns(
   { request }: Turn,
   { savedWorkflows }: Pick<RuntimeServices, 'savedWorkflows'>,
-): Promise<WaitingRun | null> {
+): Promise<readonly WaitingRun[]> {
   const runIds = listOf(request.messages).map((message) => textOf(membersOf(message).waitingRunId));
-  return savedWorkflows.findWaitingRun(runIds.filter(Boolean));
+  return savedWorkflows.findWaitingRuns([...new Set(runIds.filter(Boolean))]);
 }
 
 /** Without attachments a thread keeps its earlier ones; a private thread's stay in memory. */

@@ -5,8 +5,14 @@ import type { BackgroundJob } from '../../execution/background-jobs.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { logAction } from '../../storage/action-log.ts';
-import type { WaitingRun } from '../../workflows/contract.ts';
 import { isSameTask } from '../approvals/proposals.ts';
+import {
+  continuedTasks,
+  isLastLeftOpen,
+  isUnclear,
+  stepsByRun,
+  type WaitingTask,
+} from '../conversation/waiting-tasks.ts';
 import { redactKeptText } from '../redaction/message.ts';
 import { storedForm } from '../redaction/task-history-entry.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
@@ -31,16 +37,15 @@ export async function commitOutcome(
     const result = await shapeResult(prepared, executed, services);
     // A turn that was stopped has been answered already, and must change nothing any more.
     throwIfRequestCancelled(turn.signal);
-    // Nothing outside an automation can stand for a step that others follow.
-    const taken = goesOnWithTask(result) && !inputs.waitingRun?.hasMore;
-    const replaced = taken && (await endProposals(prepared, result, services));
+    const replaced = goesOnWithTask(result) ? await endProposals(prepared, result, services) : [];
     return { result, replaced, thread: await updateThread(prepared, result, services) };
   });
-  turn.reply.end(isOneOf(shaped.status, ['completed', 'needs_input']));
+  const isUnderstood = !isUnclear(inputs.waiting, shaped.details?.data);
+  turn.reply.end(isUnderstood && isOneOf(shaped.status, ['completed', 'needs_input']));
   const requestTimings = turn.clock.timings();
   const { pendingTask } = shaped;
   const result = {
-    ...(replaced ? withNote(shaped, `“${replaced.name}” no longer waits: this takes its place.`) : shaped),
+    ...withNotes(shaped, replaced),
     // The thread has it as it was typed. Whoever reads the answer needs no secret of it.
     ...(pendingTask && { pendingTask: storedForm(pendingTask, turn.threadId) }),
     details: { ...shaped.details, requestTimings },
@@ -64,21 +69,25 @@ async function updateThread(
   services: Pick<RuntimeServices, 'rootDir' | 'proposals'>,
 ) {
   const { turn, inputs } = prepared;
-  const { threadState, waitingRun } = inputs;
+  const { threadState, waiting } = inputs;
   const patch = threadPatch(result);
+  const isOfRun = ({ inRun, task }: WaitingTask) => inRun && isSameTask(patch.pendingTask ?? null, task);
   // An automation that still waits keeps its step itself.
-  if (!goesOnWithTask(result) && waitingRun && isSameTask(patch.pendingTask ?? null, waitingRun.task))
-    patch.pendingTask = null;
+  if (!goesOnWithTask(result) && waiting.some(isOfRun)) patch.pendingTask = null;
+  // Who speaks of something else by name has not answered what they were asked last.
+  if (patch.pendingTask === null && isLastLeftOpen(waiting, result.details?.data)) delete patch.pendingTask;
   // Whatever else was proposed is then what the next message may mean.
-  if (patch.pendingTask === null) patch.pendingTask = await services.proposals.proposedTask(turn.threadId);
+  if (patch.pendingTask === null)
+    patch.pendingTask = (await services.proposals.proposedTasks(turn.threadId)).at(-1) ?? null;
   await commitThread(turn.thread, patch, turn, services);
   const state = { ...threadState, ...patch };
   return { hasPendingTask: state.pendingTask !== null, hasEvidenceCache: state.evidenceCache !== null };
 }
 
-function withNote(result: AgentTurnResult, note: string): AgentTurnResult {
+function withNotes(result: AgentTurnResult, notes: readonly string[]): AgentTurnResult {
+  if (notes.length === 0) return result;
   const { assistantMessage, execution } = result;
-  const message = [assistantMessage || execution?.message, note].filter(Boolean).join('\n\n');
+  const message = [assistantMessage || execution?.message, ...notes].filter(Boolean).join('\n\n');
   return { ...result, assistantMessage: message, ...(execution && { execution: { ...execution, message } }) };
 }
 
@@ -88,20 +97,26 @@ function goesOnWithTask({ details, status }: AgentTurnResult): boolean {
   return relationship === 'continue_pending' && isOneOf(status, ['completed', 'needs_input']);
 }
 
-/** A step whose task went on in another way can be approved no more. Gives the automation that this has ended. */
+/** Steps whose tasks went on in another way can be approved no more. Says which automations have ended with that. */
 async function endProposals(
-  { turn: { threadId }, inputs: { threadState, waitingRun } }: PreparedTurn,
-  { execution }: AgentTurnResult,
+  { turn: { threadId }, inputs: { waiting } }: PreparedTurn,
+  { execution, details }: AgentTurnResult,
   { proposals }: Pick<RuntimeServices, 'proposals'>,
-): Promise<WaitingRun | null> {
-  const { pendingTask } = threadState;
-  // It may have been decided in another window meanwhile.
-  if (waitingRun) return (await waitingRun.giveUp('replaced').catch(() => false)) ? waitingRun : null;
-  // A new proposal has taken the place of the old one already.
-  if (pendingTask && execution?.reason !== 'permission_required') {
-    await proposals.withdrawTask(threadId, pendingTask, 'replaced');
+): Promise<string[]> {
+  const replaced = continuedTasks(waiting, details?.data);
+  // A new proposal has taken the place of the old ones already.
+  const isProposal = execution?.reason === 'permission_required';
+  for (const { task } of isProposal ? [] : replaced) await proposals.withdrawTask(threadId, task, 'replaced');
+  const notes: string[] = [];
+  for (const [run, stepIds] of stepsByRun(replaced)) {
+    const isOneOfSeveral = stepIds.length > 1 && !details?.data?.replaces;
+    // Nothing outside an automation can stand for a step that others follow.
+    if (isOneOfSeveral || run.hasMoreAfter(stepIds)) continue;
+    // It may have been decided in another window meanwhile.
+    const isGivenUp = await run.giveUp('replaced', stepIds).catch(() => false);
+    if (isGivenUp) notes.push(`“${run.name}” no longer waits: this takes its place.`);
   }
-  return null;
+  return notes;
 }
 
 /** Talk does nothing that a log of actions could tell. */

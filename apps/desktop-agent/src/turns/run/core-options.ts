@@ -9,7 +9,7 @@ export function coreOptions(
   callbacks: TurnCallbacks,
 ): AgentTurnOptions {
   const { request, threadId, privateSession } = turn;
-  const { threadState, personalAgent, waitingRun: _, ...told } = inputs;
+  const { threadState, personalAgent, ...told } = inputs;
   return {
     ...told,
     ...browser,

@@ -8,7 +8,8 @@ import { withResponseDeltaHandler } from '../../hosted/ai/scope/answer-snapshots
 import { collectCapabilityTimings } from '../../hosted/ai/scope/capability-timings.ts';
 import { waitingStep } from '../../planner/retained-task.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import { refuseTask } from '../approvals/move-on.ts';
+import { refuseTasks } from '../approvals/move-on.ts';
+import { continuedTasks, isUnclear, refusedTasks, stepsByRun } from '../conversation/waiting-tasks.ts';
 import type { TurnCallbacks } from '../core/types.ts';
 import { createCanonicalActionRunner } from '../executors/canonical-actions.ts';
 import { askConnectedProvider } from '../executors/connected-provider.ts';
@@ -76,6 +77,16 @@ function hasWebsite(
   return parseWebUrl(task?.url_or_query) !== null;
 }
 
+/** For who has refused one of several without saying which. */
+async function whatStillWaits(
+  { turn: { threadId } }: PreparedTurn,
+  { proposals }: Pick<RuntimeServices, 'proposals'>,
+): Promise<string[]> {
+  const standings = await proposals.standings(threadId);
+  const left = standings.filter(({ state }) => state === 'waits').map(({ subject }) => subject.what);
+  return left.length > 0 ? [`Still waiting for your decision: ${left.join(', ')}.`] : [];
+}
+
 function createCallbacks(
   prepared: PreparedTurn,
   services: RuntimeServices,
@@ -84,22 +95,25 @@ function createCallbacks(
 ): TurnCallbacks {
   const replaySavedWorkflow: TurnCallbacks['replaySavedWorkflow'] = ({ id }) =>
     replayChosenWorkflow(prepared, services, id, onBrowserWork);
-  const endRefusedTask: TurnCallbacks['endRefusedTask'] = async ({ refuses_all: isAll }) => {
-    const { waitingRun } = prepared.inputs;
-    if (waitingRun && !(await waitingRun.giveUp('refused')))
-      refused.push(`“${waitingRun.name}” no longer waited: it was decided elsewhere meanwhile.`);
-    const { pendingTask } = prepared.inputs.threadState;
-    refused.push(...(await refuseTask(prepared.turn, pendingTask, services, isAll === true)));
+  const { turn, inputs } = prepared;
+  const { waiting } = inputs;
+  const endRefusedTasks: TurnCallbacks['endRefusedTasks'] = async (planned) => {
+    refused.push(...(await refuseTasks(turn, refusedTasks(waiting, planned), services)));
+    if (isUnclear(waiting, planned)) refused.push(...(await whatStillWaits(prepared, services)));
   };
-  const onUnderstood: TurnCallbacks['onUnderstood'] = ({ relationship }) => {
-    const { pendingTask } = prepared.inputs.threadState;
-    prepared.turn.reply.isAbout(relationship === 'continue_pending' ? pendingTask : null);
+  const onUnderstood: TurnCallbacks['onUnderstood'] = (planned) => {
+    if (isUnclear(waiting, planned)) return;
+    turn.reply.isAbout(continuedTasks(waiting, planned).map(({ task }) => task));
   };
-  const goOnWithRun: TurnCallbacks['goOnWithRun'] = async (planned) =>
-    (await prepared.inputs.waitingRun?.goOn(planned, prepared.inputs)) ?? null;
+  const goOnWithRun: TurnCallbacks['goOnWithRun'] = async (planned) => {
+    const [meant, ...others] = stepsByRun(continuedTasks(waiting, planned));
+    if (!meant || others.length > 0) return null;
+    const [run, stepIds] = meant;
+    return run.goOn(planned, { message: inputs.message, stepIds: planned.replaces ? stepIds : null });
+  };
   if (prepared.turn.privateSession) {
     return {
-      endRefusedTask,
+      endRefusedTasks,
       onUnderstood,
       goOnWithRun,
       replaySavedWorkflow,
@@ -109,7 +123,7 @@ function createCallbacks(
     };
   }
   return {
-    endRefusedTask,
+    endRefusedTasks,
     onUnderstood,
     goOnWithRun,
     replaySavedWorkflow,

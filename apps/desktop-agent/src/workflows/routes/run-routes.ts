@@ -64,10 +64,13 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
 
   async function decisionIn({ message, pending }: WorkflowRun, written: string) {
     if (!isPendingApproval(pending)) return 'other';
-    if (PLAIN_NO.test(written)) return 'reject';
+    // "No, not the second one" is for whoever knows the steps.
+    const no = pending.steps.length > 1 && written.includes(' ') ? 'other' : 'reject';
+    if (PLAIN_NO.test(written)) return no;
     const names = pending.steps.map(({ name }) => name).join(', ');
     const proposal = `${message ?? ''} ${names}`.trim();
-    return replyDecision(await ai.interpretVoiceApproval({ message: written, proposal }));
+    const decision = replyDecision(await ai.interpretVoiceApproval({ message: written, proposal }));
+    return decision === 'reject' ? no : decision;
   }
 
   return {

@@ -105,7 +105,9 @@ export function withOtherWrites({ stepRuns, workflow }: WorkflowRun, stop: StopS
 }
 
 function skipInactiveSteps(run: WorkflowRun): WorkflowStep[] {
-  const active = run.workflow.steps.filter((step) => stepIsActive(step, run));
+  const active = run.workflow.steps.filter(
+    (step) => stepIsActive(step, run) && stepRunOf(run, step.id).status !== 'skipped',
+  );
   for (const stepRun of run.stepRuns) {
     if (stepRun.status !== 'pending' || active.some(({ id }) => id === stepRun.id)) continue;
     const completedAt = new Date().toISOString();

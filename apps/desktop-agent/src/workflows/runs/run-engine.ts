@@ -13,7 +13,7 @@ import { createKeyedLock } from '../../execution/keyed-lock.ts';
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import { withAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
 import { type TaskBilling, workflowBillingOptions } from '../../hosted/credits/task-billing.ts';
-import { applySchemaDefaults, stepIsActive } from './bindings.ts';
+import { applySchemaDefaults, boundStepIds, stepIsActive } from './bindings.ts';
 import { type Continuation, continueRun, type SkillCalls, withOtherWrites } from './continue-run.ts';
 import {
   createRun,
@@ -47,8 +47,10 @@ export interface ResumeOptions extends SkillCalls {
   readonly refused?: boolean;
   /** The same, as something newer is to be approved in its place. */
   readonly replaced?: boolean;
-  /** What the person wants of the step that waits now: the answer to its question, or a correction. */
-  readonly correction?: StepCorrection;
+  /** Only these of the steps that the token stands for: the run leaves them out, and asks anew for the others. */
+  readonly stepIds?: readonly string[];
+  /** What the person wants of the steps that wait now: the answer to a question, or corrections. */
+  readonly corrections?: readonly StepCorrection[];
   /** Failed steps run again. */
   readonly retry?: boolean;
   /** The workflow as it is saved now. */
@@ -126,14 +128,15 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
     const run = await loadWorkflowRun(runId);
     if (!run) throw new Error('Workflow run was not found.');
     // Whoever corrects a step that has been decided meanwhile must hear that, also when the run has ended.
-    if (options.correction) correctStep(run, options.correction, options.approvalToken);
+    for (const correction of options.corrections ?? []) correctStep(run, correction, options.approvalToken);
     if (run.failure?.outcomeUnknown) return run;
     if (run.stepRuns.some(isInterruptedWrite)) return failByError(run, unknownExecutionOutcome());
     repairLegacyWorkflowSnapshot(run, options.workflowDefinition);
 
     const failed = run.stepRuns.filter(({ status }) => status === 'failed');
     if (run.status === 'completed' || (!retry && run.status === 'failed')) return run;
-    if (options.refused || options.replaced) return settle(run, giveUpSteps(run, options));
+    const isGivenUp = options.refused || options.replaced;
+    if (isGivenUp && !leaveOutSteps(run, options)) return settle(run, giveUpSteps(run, options));
     if (!retry && failed[0]) {
       const message = failed[0].message || 'This step failed. Retry explicitly to continue.';
       return settle(run, { ...failedStepState(failed[0], message), failure: run.failure });
@@ -232,6 +235,32 @@ function correctStep(run: WorkflowRun, { stepId, inputs }: StepCorrection, token
   changeInputs(run, shared);
 }
 
+const LEFT_OUT = {
+  refused: 'Not done: you said no.',
+  replaced: 'Not done: something newer took its place.',
+  dependent: 'Not done: it needed what another step was to give.',
+};
+
+/** False when nothing else was asked about: then the run ends. */
+function leaveOutSteps(run: WorkflowRun, { approvalToken, replaced, stepIds }: ResumeOptions): boolean {
+  const waiting = waitingSteps(run, approvalToken).map(({ id }) => id);
+  const isKept = (id: string) => !stepIds?.includes(id);
+  if (!stepIds || !waiting.some(isKept)) return false;
+  const leaveOut = (id: string, message: string) =>
+    Object.assign(stepRunOf(run, id), {
+      ...{ status: 'skipped', message, completedAt: new Date().toISOString() },
+    });
+  const left = new Set(waiting.filter((id) => !isKept(id)));
+  for (const id of left) leaveOut(id, replaced ? LEFT_OUT.replaced : LEFT_OUT.refused);
+  // Each can only use what stands before it.
+  for (const step of run.workflow.steps) {
+    if (left.has(step.id) || !boundStepIds(step).some((id) => left.has(id))) continue;
+    left.add(step.id);
+    leaveOut(step.id, LEFT_OUT.dependent);
+  }
+  return true;
+}
+
 /** Only an explicit retry asks again. */
 function giveUpSteps(run: WorkflowRun, { approvalToken, replaced }: ResumeOptions): StopState {
   const steps = waitingSteps(run, approvalToken);
@@ -239,7 +268,7 @@ function giveUpSteps(run: WorkflowRun, { approvalToken, replaced }: ResumeOption
   const message = replaced
     ? `Something newer took the place of ${names}, so nothing of that was done.`
     : `You said no to ${names}, so nothing of that was done.`;
-  const why = replaced ? 'Not done: something newer took its place.' : 'Not done: you said no.';
+  const why = replaced ? LEFT_OUT.replaced : LEFT_OUT.refused;
   for (const { id } of steps) failedStepState(stepRunOf(run, id), why);
   return {
     status: 'failed',

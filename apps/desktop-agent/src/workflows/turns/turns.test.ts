@@ -9,7 +9,7 @@ import type { BackendPlan, BackendPlanTurn } from '../saved-workflows.ts';
 import { openTestWorkflows } from '../testing/open-test-workflows.ts';
 import { approval } from '../testing/test-skills.ts';
 import { executeBackendWorkflowPlan } from './backend-plan.ts';
-import { findWaitingRun } from './waiting-run.ts';
+import { findWaitingRuns } from './waiting-run.ts';
 
 test('a message in the words of a saved workflow runs it, and its secrets stay out of the result', async () => {
   const { save, post, execute } = await openTestWorkflows();
@@ -113,14 +113,37 @@ test('a message corrects the step that waits and answers its question, and the a
   ]);
 });
 
+test('a no to one of several steps leaves that out, with what needs it, and asks anew for the others', async () => {
+  const { save, run, resume, get, post, service, execute } = await openTestWorkflows();
+  const create = (id: string, text: string) => ({ id, skillId: 'create', inputs: { text } });
+  const steps = [create('a', 'Tea'), create('b', 'Cake'), create('c', '$steps.b.text')];
+  const started = await run((await save({ name: 'Write them', steps })).id);
+  service.reply('planConversationTurn', ({ facts }) => {
+    const pendingTask = { text: 'Tea', waitingId: '2', alsoWaiting: [{ text: 'Cake', waitingId: '1' }] };
+    expect(facts).toMatchObject({ pendingTask });
+    const details = { inline_answer: 'All right.', refuses_pending: true, refuses: ['1'] };
+    const data = conversationPlan({ status: 'ready', action: 'direct_answer', details });
+    return { result: { ok: true, data } };
+  });
+  const messages = [{ role: 'assistant', text: 'Approve them.', waitingRunId: started.id }];
+  await post('/api/agent-turn', { message: 'No cake', threadId: crypto.randomUUID(), messages });
+
+  const { run: left } = (await get(`/api/workflow-runs/${started.id}`)).body as { run: WorkflowRun };
+  expect(left).toMatchObject({ status: 'needs_approval', pending: { steps: [{ id: 'a' }] } });
+  await expect(resume(started, approval(started))).rejects.toThrow('invalid or expired');
+  expect(await resume(started, approval(left))).toMatchObject({ status: 'completed' });
+  expect(execute.mock.calls.map(([{ inputs }]) => inputs)).toEqual([{ text: 'Tea' }]);
+});
+
 test('an invitation that waits is known with what its guests read, which no correction fills in', async () => {
   const { services } = await openTestWorkflows();
   const steps = [{ id: 'a', skillId: 'invite', inputs: { text: 'Tea' } }];
   const run = createRun({ id: 'x', steps } as WorkflowDefinition, {}, null);
   const pending = { type: 'approval', token: 't', steps: [{ id: 'a' }] } as unknown as PendingApproval;
   const engine = { getWorkflowRun: async () => ({ ...run, status: 'needs_approval', pending }) } as never;
-  const waiting = await findWaitingRun(engine, services, [run.id]);
-  expect(waiting?.task).toEqual({ action: 'send_calendar_invite', text: 'Tea', content: '' });
+  const [waiting] = await findWaitingRuns(engine, services, [run.id]);
+  const task = { action: 'send_calendar_invite', text: 'Tea', content: '' };
+  expect(waiting?.steps).toEqual([{ id: 'a', task }]);
 });
 
 test('the AI composes only of known skills, and cannot talk a write out of its approval', async () => {

@@ -5,12 +5,22 @@ import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import { isReadByOthers } from '#shared/turns/action-definitions.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
-import { isPendingApproval, type WorkflowRun, type WorkflowStep } from '#shared/workflows/contract.ts';
+import {
+  isPendingApproval,
+  type WorkflowRun,
+  type WorkflowStep,
+  type WorkflowStepRun,
+} from '#shared/workflows/contract.ts';
 import { plannedAction } from '../../planner/planned-action.ts';
 import { plannedTextForOthers, textForOthers } from '../../planner/text-for-others.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { resolveStepInputs } from '../runs/bindings.ts';
-import { NO_LONGER_WAITS, type ResumeOptions, type RunEngine } from '../runs/run-engine.ts';
+import {
+  NO_LONGER_WAITS,
+  type ResumeOptions,
+  type RunEngine,
+  type StepCorrection,
+} from '../runs/run-engine.ts';
 import { syncTodoWithWorkflowRun, type TodoServices } from '../runs/run-todo.ts';
 import { createSkillCalls, type SkillCallTools } from '../runs/skill-calls.ts';
 import type { WaitingRun } from '../saved-workflows.ts';
@@ -24,18 +34,20 @@ interface OpenStep {
   readonly inputs: JsonRecord;
 }
 
-/** The last of the runs that waits for what a message can tell. */
-export async function findWaitingRun(
+/** Those of the runs that wait for what a message can tell. */
+export async function findWaitingRuns(
   engine: RunEngine,
   services: Services,
   runIds: readonly string[],
-): Promise<WaitingRun | null> {
-  for (const runId of runIds.toReversed()) {
-    const run = await engine.getWorkflowRun(runId).catch(() => null);
-    const ids = run ? waitingStepIds(run) : [];
-    if (run && ids.length > 0) return waitingRun(engine, services, run, ids);
-  }
-  return null;
+): Promise<readonly WaitingRun[]> {
+  const found = await Promise.all(
+    runIds.map(async (runId) => {
+      const run = await engine.getWorkflowRun(runId).catch(() => null);
+      const ids = run ? waitingStepIds(run) : [];
+      return run && ids.length > 0 ? waitingRun(engine, services, run, ids) : null;
+    }),
+  );
+  return found.filter((run) => run !== null);
 }
 
 function waitingStepIds({ pending, status }: WorkflowRun): readonly string[] {
@@ -51,8 +63,7 @@ async function waitingRun(
 ): Promise<WaitingRun | null> {
   const { id: runId, pending, workflowName: name } = run;
   const steps = await openSteps(run, waitingIds, services);
-  const [first] = steps;
-  if (!first) return null;
+  if (steps.length === 0) return null;
   const approvalToken = isPendingApproval(pending) ? pending.token : undefined;
 
   async function resume(how: Partial<ResumeOptions>): Promise<WorkflowRun> {
@@ -67,34 +78,56 @@ async function waitingRun(
 
   return {
     name,
-    task: taskOf(first),
-    hasMore: run.stepRuns.some(
-      ({ id, status }) => id !== first.id && status !== 'completed' && status !== 'skipped',
-    ),
-    async goOn(planned, { message }) {
-      const step = meantStep(steps, planned);
-      if (!step || listOf(planned.task_plan?.steps).length > 0) return null;
+    steps: steps.map((step) => ({ id: step.id, task: taskOf(step) })),
+    hasMoreAfter: (stepIds) =>
+      run.stepRuns.some(
+        ({ id, status }) =>
+          ![...stepIds, ...waitingIds].includes(id) && status !== 'completed' && status !== 'skipped',
+      ),
+    async goOn(planned, { message, stepIds }) {
       const turn = { message, startedAt: new Date().toISOString() };
+      const meant = stepIds ? steps.filter(({ id }) => stepIds.includes(id)) : steps;
+      const corrections = correctionsIn(planned, meant);
+      if (!corrections) return null;
       const question = planned.status === 'needs_input' && textOf(planned.assistant_message);
       if (question) return runResult({ ...run, message: question }, turn, question);
       if (planned.status !== 'ready') return null;
       try {
-        const correction = { stepId: step.id, inputs: inputsOf(planned, step) };
-        return runResult(await resume({ correction }), turn, name);
+        return runResult(await resume({ corrections }), turn, name);
       } catch (error) {
         if (errorCode(error) === NO_LONGER_WAITS) return null;
         throw error;
       }
     },
-    async giveUp(why) {
+    async giveUp(why, stepIds) {
       try {
-        return (await resume({ [why]: true })).failure?.reason === 'approval_refused';
+        const given = await resume({ [why]: true, stepIds });
+        const isLeftOut = ({ id, status }: WorkflowStepRun) => stepIds.includes(id) && status === 'skipped';
+        return given.failure?.reason === 'approval_refused' || given.stepRuns.some(isLeftOut);
       } catch (error) {
         if (errorCode(error) === NO_LONGER_WAITS) return false;
         throw error;
       }
     },
   };
+}
+
+/** What the plan changes of the steps. Null unless each of its own steps stands for one of them. */
+function correctionsIn(planned: PlannedTurn, steps: readonly OpenStep[]): StepCorrection[] | null {
+  const several = listOf(planned.task_plan?.steps).map(membersOf);
+  const plans = several.map(({ capability: action, input }): PlannedTurn => {
+    const task = { ...membersOf(input), action: textOf(action) };
+    return { ...planned, action: task.action, task, task_plan: null };
+  });
+  const corrections: StepCorrection[] = [];
+  for (const plan of plans.length > 0 ? plans : [planned]) {
+    const open = steps.filter(({ id }) => corrections.every(({ stepId }) => stepId !== id));
+    const step = meantStep(open, plan);
+    // What another step is yet to give has no place in the run.
+    if (!step || JSON.stringify(plan.task ?? {}).includes('"$steps.')) return null;
+    corrections.push({ stepId: step.id, inputs: inputsOf(plan, step) });
+  }
+  return corrections;
 }
 
 async function openSteps(

@@ -21,6 +21,7 @@ import { capturePlannerPageSource } from '../../../planner/conversation/planner-
 import { applySavedAppDestination } from '../../../planner/destinations/saved-app-destination.ts';
 import { plannedAction } from '../../../planner/planned-action.ts';
 import type { PlannerRules } from '../../../planner/planner-rules.ts';
+import { resumableTask } from '../../../planner/retained-task.ts';
 import { withTextForOthers } from '../../../planner/text-for-others.ts';
 import type { ConnectedProviders } from '../../../providers/connected-providers.ts';
 import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
@@ -29,6 +30,7 @@ import {
   normalizePendingTaskRelationship,
   normalizePlannedTurn,
 } from '../../conversation/pending-task.ts';
+import { namedTask } from '../../conversation/waiting-tasks.ts';
 import type { AgentTurnOptions } from '../types.ts';
 import { plannerFacts, readOpenTabs } from './planner-facts.ts';
 import { continueWaitingStep } from './waiting-step.ts';
@@ -72,15 +74,14 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
     };
     const { reply, planningSource } = await ask(facts, turn);
     if (isFailure(reply)) return reply;
-    const { planned, error } = await tools.googleApps.prepareCalendarInviteSourcePlan(
-      parsePlannedTurn(reply.data),
-      {
-        ...turn,
-        planningSource,
-      },
-    );
+    const proposed = parsePlannedTurn(reply.data);
+    const meant = onMeantTask(turn, proposed);
+    const { planned, error } = await tools.googleApps.prepareCalendarInviteSourcePlan(proposed, {
+      ...meant,
+      planningSource,
+    });
     if (!error)
-      return { reply, conversation, planned: correct(withTextForOthers(planned), turn, connections) };
+      return { reply, conversation, planned: correct(withTextForOthers(planned), meant, connections) };
     const question = {
       assistant_message: error.message,
       missing_fields: [...(error.clarification?.fields ?? [])],
@@ -136,6 +137,12 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
 
 export function isFailure(planned: JsonRecord | TurnPlan | PlannerFailure): planned is PlannerFailure {
   return 'ok' in planned && planned.ok !== true;
+}
+
+/** The turn, going on with the one of several waiting tasks that the planner names. */
+export function onMeantTask(turn: AgentTurnOptions, planned: PlannedTurn): AgentTurnOptions {
+  const meant = namedTask(turn.waiting, planned);
+  return meant ? { ...turn, pendingTask: resumableTask(meant) } : turn;
 }
 
 /** Work on a website for which the planner names no address is meant for the page that the user has open. */

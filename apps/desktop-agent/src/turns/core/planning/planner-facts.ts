@@ -5,6 +5,7 @@ import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { ConversationPlanFacts } from '../../../hosted/ai/operations/conversation-plan.ts';
 import type { ConnectedApp } from '../../../planner/connections/match-connection.ts';
 import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
+import { toldPendingTask } from '../../conversation/waiting-tasks.ts';
 import type { AgentTurnOptions } from '../types.ts';
 
 /** What the planner is told of a turn. */
@@ -16,7 +17,7 @@ export function plannerFacts(
   const attachments = turn.conversationAttachments.slice(0, 4);
   return {
     message: turn.message,
-    pendingTask: turn.pendingTask,
+    pendingTask: toldPendingTask(turn.pendingTask, turn.waiting),
     openTabs,
     currentUrl: turn.activeBrowserUrl,
     activePageContext: turn.activePageContext,

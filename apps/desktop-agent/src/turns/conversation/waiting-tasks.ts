@@ -1,0 +1,99 @@
+import type { PendingTask } from '#shared/turns/execution.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
+import { resumableTask } from '../../planner/retained-task.ts';
+import type { WaitingRun } from '../../workflows/contract.ts';
+import { isSameTask } from '../approvals/proposals.ts';
+
+/** Something that waits for the person when their message comes: a proposed step, a question, a step of an automation. */
+export interface WaitingTask {
+  /** What the planner calls it, for this one turn. */
+  readonly waitingId: string;
+  readonly task: PendingTask;
+  /** The automation that it is a step of. */
+  readonly inRun?: { readonly run: WaitingRun; readonly stepId: string };
+}
+
+/** The last one is what a message is about that names none. */
+type Waiting = readonly WaitingTask[];
+type Meaning = Pick<PlannedTurn, 'relationship' | 'refuses_pending' | 'refuses_all' | 'refuses' | 'replaces'>;
+
+export function listWaitingTasks(
+  pendingTask: PendingTask | null,
+  proposed: readonly PendingTask[],
+  runs: readonly WaitingRun[],
+): Waiting {
+  const others = proposed.filter((task) => !isSameTask(task, pendingTask));
+  return [
+    // Of an automation the first step is meant before the others.
+    ...runs.flatMap((run) =>
+      run.steps.map(({ id: stepId, task }) => ({ task, inRun: { run, stepId } })).toReversed(),
+    ),
+    ...[...others, pendingTask].flatMap((task) => (task ? [{ task }] : [])),
+  ].map((one, place) => ({ ...one, waitingId: String(place + 1) }));
+}
+
+/** The waiting task as the planner is told of it, with whatever else waits in the conversation. */
+export function toldPendingTask(pendingTask: PendingTask | null, waiting: Waiting): PendingTask | null {
+  const others = waiting.slice(0, -1);
+  if (!pendingTask || others.length === 0) return pendingTask;
+  const alsoWaiting = others.map((one) => ({ ...resumableTask(one.task), ...nameOf(one) }));
+  return { ...pendingTask, ...nameOf(waiting.at(-1)), alsoWaiting } as PendingTask;
+}
+
+const nameOf = ({ waitingId, inRun }: Partial<WaitingTask> = {}) => ({
+  waitingId,
+  ...(inRun && { automation: inRun.run.name }),
+});
+
+/** What the person was asked last. An automation asks about all its steps at once. */
+function newest(waiting: Waiting): Waiting {
+  const last = waiting.at(-1);
+  return waiting.filter((one) => one === last || (one.inRun && one.inRun.run === last?.inRun?.run));
+}
+
+/** What the plan takes the place of. The last one is what it goes on with. */
+export function continuedTasks(waiting: Waiting, planned: Meaning | undefined): Waiting {
+  if (planned?.relationship !== 'continue_pending') return [];
+  return named(waiting, planned.replaces) ?? newest(waiting);
+}
+
+/** The one of several that the plan goes on with, if it names any. */
+export function namedTask(waiting: Waiting, { replaces }: Meaning): PendingTask | undefined {
+  return named(waiting, replaces)?.at(-1)?.task;
+}
+
+/** What the person does not want any more. */
+export function refusedTasks(waiting: Waiting, planned: Meaning | undefined): Waiting {
+  if (planned?.refuses_all) return waiting;
+  if (!planned?.refuses_pending) return [];
+  return named(waiting, planned.refuses) ?? newest(waiting);
+}
+
+/** Whether nobody knows which of several the person means. Nothing may be done then that they approved meanwhile. */
+export function isUnclear(waiting: Waiting, planned: Meaning | undefined): boolean {
+  if (waiting.length === newest(waiting).length || !planned || planned.refuses_all) return false;
+  return (
+    (planned.refuses_pending === true && !named(waiting, planned.refuses)) ||
+    (planned.relationship === 'continue_pending' && !named(waiting, planned.replaces))
+  );
+}
+
+/** Whether the planner names others than what the person was asked last. */
+export function isLastLeftOpen(waiting: Waiting, planned: Meaning | undefined): boolean {
+  const last = waiting.at(-1);
+  const isNaming = Boolean(planned?.refuses || planned?.replaces);
+  const meant = [...refusedTasks(waiting, planned), ...continuedTasks(waiting, planned)];
+  return isNaming && last !== undefined && !meant.includes(last);
+}
+
+/** The steps of automations among them. */
+export function stepsByRun(tasks: Waiting): [WaitingRun, string[]][] {
+  const steps = tasks.flatMap(({ inRun }) => inRun ?? []);
+  return [...Map.groupBy(steps, ({ run }) => run)].map(([run, of]) => [run, of.map(({ stepId }) => stepId)]);
+}
+
+/** Null when the planner names none of them, as one does that is not asked to. */
+function named(waiting: Waiting, ids: readonly string[] | null | undefined): Waiting | null {
+  const meant = waiting.filter(({ waitingId }) => ids?.includes(waitingId));
+  return meant.length > 0 ? meant : null;
+}
