@@ -165,7 +165,7 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   // Only whoever runs it again is asked again.
   await shell.locator('#sidebar-tasks').click();
   await shell
-    .getByRole('button', { name: /^Run again/ })
+    .getByRole('button', { name: /^Run/ })
     .first()
     .click();
   await press(shell, 'Approve');

@@ -49,7 +49,7 @@ export interface WaitingRun {
   /** What the person calls it. */
   readonly name: string;
   /** Those steps, each as if a turn had proposed it. */
-  readonly steps: readonly { readonly id: string; readonly task: PendingTask }[];
+  readonly steps: readonly { readonly id: string; readonly name: string; readonly task: PendingTask }[];
   /** Whether anything is left to do once these and the others that wait are done. Then nothing outside the run can take their place. */
   hasMoreAfter(stepIds: readonly string[]): boolean;
   /** Goes on with the run, its steps as they are planned now. Null when the plan is for something else. */

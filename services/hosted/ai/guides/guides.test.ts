@@ -18,10 +18,19 @@ const everything = {
   actionCatalog: [...ACTION_GUIDES.keys()].map((action) => ({ action })),
 };
 
+const several = {
+  pendingTask: {
+    action: 'send_email',
+    waitingId: '2',
+    alsoWaiting: [{ action: 'send_email', waitingId: '1' }],
+  },
+};
+
 test('every example of every guide is a reply that would be accepted as it stands', () => {
   for (const operation of Object.keys(AI_OPERATION_FIELDS) as AIOperation[]) {
     for (const facts of [
       everything,
+      { ...everything, ...several },
       { message: 'Do it', kind: 'review', activePageContext: true, listings },
     ]) {
       const guide = guideFor({ operation, facts, signal });
@@ -58,13 +67,6 @@ test.each(['planConversationTurn', 'answerWithOpenAI', 'answerAskPageWithAI'] as
   },
 );
 
-const several = {
-  pendingTask: {
-    action: 'create_workspace_file',
-    waitingId: '2',
-    alsoWaiting: [{ action: 'send_email', waitingId: '1' }],
-  },
-};
 const write = { action: 'direct_answer', input: { description: 'Write a poem.' } };
 const save = (content: string) => ({ action: 'create_workspace_file', input: { path: 'a.txt', content } });
 const browse = { action: 'sandboxed_browser_steps', input: { url_or_query: 'a.test', description: 'Look.' } };

@@ -48,7 +48,11 @@ export function planningGuide(question: OperationQuestion): OperationGuide {
   return guide({
     purpose: purpose(actions, facts),
     form: planForm(actions, facts),
-    examples: [LONG_ANSWER, ...EXAMPLES.filter(isPossible)],
+    examples: [
+      LONG_ANSWER,
+      ...EXAMPLES.filter(isPossible),
+      ...(isOneOfSeveral(facts) ? OF_SEVERAL.filter(isPossible) : []),
+    ],
     show: ({ actionCatalog: _, threadId: _thread, savedApps, ...shown }) => ({
       ...withWaitingList(shown),
       // Those that come with the application were saved by nobody, and have actions of their own.
@@ -148,10 +152,11 @@ function planForm(actions: readonly string[], facts: JsonRecord) {
   });
 }
 
-/** All that waits, the newest last. The application tells of the others with the newest. */
+/** All that waits, in the order in which the person was asked. The application tells of it with the newest. */
 function waitingList({ pendingTask }: JsonRecord): JsonRecord[] {
   const { alsoWaiting, ...newest } = membersOf(pendingTask);
-  return [...listOf(alsoWaiting).map(membersOf), newest];
+  const waiting = [...listOf(alsoWaiting).map(membersOf), newest];
+  return waiting.toSorted((one, other) => Number(one.waitingId) - Number(other.waitingId));
 }
 
 const isOneOfSeveral = (facts: JsonRecord) => waitingList(facts).length > 1;
@@ -161,10 +166,21 @@ const waitingId = (facts: JsonRecord) =>
     waitingList(facts).map(({ waitingId }) => textOf(waitingId)),
   );
 
+/** What only the application itself needs of a task that waits. */
+const KEPT_FOR_LATER = new Set(['goal', 'aiTaskId', 'approvedStateChange', 'enforcedRisk']);
+
 function withWaitingList(facts: JsonRecord): JsonRecord {
   if (!isOneOfSeveral(facts)) return facts;
   const { pendingTask: _, pendingMissingFields: _missing, ...others } = facts;
-  return { ...others, waiting: waitingList(facts).map(({ waitingId: id, ...task }) => ({ id, ...task })) };
+  return {
+    ...others,
+    waiting: waitingList(facts).map(({ waitingId: id, ...task }) => {
+      const said = Object.entries(task).filter(
+        ([name, value]) => value !== null && !KEPT_FOR_LATER.has(name),
+      );
+      return { id, ...Object.fromEntries(said) };
+    }),
+  };
 }
 
 const LONG_ANSWER: Example<Plan> = {
@@ -240,6 +256,23 @@ const EXAMPLES: readonly Example<Plan>[] = [
     },
   },
   { given: '"Water my plants."', reply: { cannot: 'I can’t water plants: I only work on this computer.' } },
+];
+
+const OF_SEVERAL: readonly Example<Plan>[] = [
+  {
+    given: '"No, not the first one." Its id in waiting is 1.',
+    reply: { answer: 'All right, I leave that one.', refuses: ['1'] },
+  },
+  {
+    given: '"Say 5 pm in both files." Their ids in waiting are 1 and 2.',
+    reply: {
+      steps: [
+        { action: 'create_workspace_file', input: { path: 'ana.txt', content: 'Tea at 5 pm' } },
+        { action: 'create_workspace_file', input: { path: 'ben.txt', content: 'Cake at 5 pm' } },
+      ],
+      replaces: ['1', '2'],
+    },
+  },
 ];
 
 /** What the plan says to the person. Many models fill in each of these, whatever it is for. */

@@ -1,4 +1,6 @@
 // Brings an invitation before the user: the first time, and again after they have edited it.
+
+import { logFailure } from '#common/storage/storage-trouble.ts';
 import { type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
@@ -7,6 +9,7 @@ import type { RuntimeServices } from '../../runtime/services.ts';
 import { attachApprovalChallenge } from '../../turns/approvals/approval-challenge.ts';
 import { editedInvitation, taskOfInvitation } from '../../turns/approvals/edited-invitation.ts';
 import { moveOn } from '../../turns/approvals/move-on.ts';
+import { withRevisedProposal } from '../../turns/approvals/settled-result.ts';
 import { canStillRun } from '../approval.ts';
 import type { GoogleApps } from '../google-apps.ts';
 import type { ApiInvites } from './api-invites.ts';
@@ -16,7 +19,10 @@ import { googleCalendarInvitationReview, invitationApprovalRequest } from './inv
 export interface InviteReviewTools {
   readonly invites: ApiInvites;
   readonly ai: Pick<HostedAI, 'normalizeCalendarInviteWithBackend'>;
-  readonly services: () => Pick<RuntimeServices, 'proposals' | 'threadStates' | 'privateThreadStates'>;
+  readonly services: () => Pick<
+    RuntimeServices,
+    'proposals' | 'threadStates' | 'privateThreadStates' | 'taskHistory'
+  >;
 }
 
 const refusal = (reason: Reason, message: string) => ({ ok: false, reason, message }) as const;
@@ -103,6 +109,12 @@ export function createInvitationRevision({
       proposals,
     );
     await moveOn(approval, pendingTask, services());
+    // A page cannot change a task's saved result, which would go on asking about the old one.
+    await services()
+      .taskHistory.changeTaskHistory(approval.threadId, (entry) =>
+        withRevisedProposal(entry, approvalToken, execution),
+      )
+      .catch(logFailure);
     return { ok: true, command, execution };
   };
 }

@@ -151,6 +151,21 @@ test('an invitation whose time was taken after its review is reviewed again, wit
   expect(await sentEvents()).toHaveLength(1);
 });
 
+test('a task asks about the invitation as it was edited, also once it is loaded again', async () => {
+  const { turn, post, get } = await openCalendar();
+  const asked = async () => {
+    const { tasks } = (await get('/api/task-history')).body;
+    const { task } = (await get(`/api/task-history/${membersOf(listOf(tasks)[0]).id}`)).body;
+    return membersOf(membersOf(membersOf(task).result).execution);
+  };
+  const { approvalToken } = membersOf((await turn({ action, task: draft })).permission);
+  const inputs = { title: 'Lunch' };
+  const { body } = await post('/api/permissions/revise-calendar', { approvalToken, inputs });
+  const { permission } = membersOf(body.execution);
+  expect(permission).not.toMatchObject({ approvalToken });
+  expect(await asked()).toMatchObject({ permission, approvalPreview: { event: inputs } });
+});
+
 test('an invitation that could not be sent waits as the person left it, and is sent once they say so again', async () => {
   const { turn, post, approve, server, signIn, sentEvents } = await openCalendar();
   const { permission } = await turn({ action, task: { ...draft, startsAt: '2027-03-01 12:00' } });

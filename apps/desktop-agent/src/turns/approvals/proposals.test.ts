@@ -91,6 +91,22 @@ test('a page that the next message works on ends what was approved there, and do
   expect([await taken, await stateOf(proposals, approvalToken)]).toEqual([null, 'replaced']);
 });
 
+test('a page that works on a correction of its step has not let it expire', async () => {
+  const proposals = start();
+  const plans = (mcpApproval: string) =>
+    ({ ...testStep('').plans, sandboxPlan: { mcpApproval } }) as unknown as ReturnType<
+      typeof testStep
+    >['plans'];
+  const step = testStep('Order 6 eggs', { plans: plans('eggs') });
+  const corrected = (await proposals.propose(step)).standing;
+  const other = (await proposals.propose(testStep('Order milk', { plans: plans('milk') }))).standing;
+  proposals.hear('thread-1').isAbout([structuredClone(step.pendingTask) as PendingTask]);
+  await proposals.withdrawPage('eggs');
+  await proposals.withdrawPage('milk');
+  expect(await stateOf(proposals, corrected.approvalToken)).toBe('replaced');
+  expect(await stateOf(proposals, other.approvalToken)).toBe('expired');
+});
+
 test('a step takes the place of its like and of what its task had proposed before, and of nothing else', async () => {
   const proposals = start();
   const propose = async (...given: Parameters<Proposals['propose']>) =>

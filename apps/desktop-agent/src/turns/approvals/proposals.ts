@@ -287,9 +287,11 @@ export function createProposals(options: ProposalsOptions): Proposals {
     writeDown: typeof settled = async () => {},
     onPage: 'pressed' | null = null,
   ): Promise<boolean> {
-    const { step, isPressed } = proposal;
+    const { step, isPressed, standing: asked } = proposal;
+    const isChanging = () =>
+      isWaiting(proposal) && replies.isAnyAbout(asked.threadId, (task) => belongsTo(task)(proposal));
     // What the person has said since is being done, on the same page perhaps. Planning this anew would undo that.
-    const state = isPressed && ended === 'expired' ? 'replaced' : ended;
+    const state = ended === 'expired' && (isPressed || isChanging()) ? 'replaced' : ended;
     if (!enter(proposal, state)) return false;
     const { mcpApproval } = step?.plans.sandboxPlan ?? {};
     const isOver = state === 'refused' || state === 'expired';
@@ -301,7 +303,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
     }
     const { standing } = proposal;
     await save(standing.threadId).catch(logFailure);
-    await writeDown(standing).catch(logFailure);
+    // Of one that is replaced the newer one tells.
+    if (state !== 'replaced') await writeDown(standing).catch(logFailure);
     tell(standing);
     return true;
   }

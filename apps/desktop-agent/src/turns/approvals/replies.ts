@@ -9,6 +9,8 @@ export interface Reply {
 }
 
 interface OpenReply {
+  /** The same as `about`, once that is known. */
+  tasks?: readonly PendingTask[];
   /** Undefined when the message ended without a plan. */
   readonly about: Promise<readonly PendingTask[] | undefined>;
   readonly isDone: Promise<boolean>;
@@ -17,6 +19,8 @@ interface OpenReply {
 export interface Replies {
   begin(threadId: string): Reply;
   isAnyOpen(threadId: string): boolean;
+  /** Whether a message that changes the task is being worked on. */
+  isAnyAbout(threadId: string, isOfTask: (task: PendingTask) => boolean): boolean;
   /** Waits until every message of the thread is understood, and tells whether something may still be done as it was shown. */
   leave(threadId: string, isOfTask: (task: PendingTask) => boolean): Promise<boolean>;
 }
@@ -29,11 +33,14 @@ export function createReplies(): Replies {
     begin(threadId) {
       const about = Promise.withResolvers<readonly PendingTask[] | undefined>();
       const isDone = Promise.withResolvers<boolean>();
-      const reply = { about: about.promise, isDone: isDone.promise };
+      const reply: OpenReply = { about: about.promise, isDone: isDone.promise };
       const open = (threads.get(threadId) ?? new Set()).add(reply);
       threads.set(threadId, open);
       return {
-        isAbout: about.resolve,
+        isAbout(tasks) {
+          reply.tasks = tasks;
+          about.resolve(tasks);
+        },
         end(value) {
           about.resolve(undefined);
           isDone.resolve(value);
@@ -44,6 +51,7 @@ export function createReplies(): Replies {
     },
 
     isAnyOpen: (threadId) => threads.has(threadId),
+    isAnyAbout: (threadId, isOfTask) => openIn(threadId).some(({ tasks }) => tasks?.some(isOfTask)),
 
     async leave(threadId, isOfTask) {
       const left = openIn(threadId).map(async ({ about, isDone }) => {

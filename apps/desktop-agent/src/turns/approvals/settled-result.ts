@@ -14,11 +14,28 @@ export function withSettledProposal(
   entry: TaskHistoryEntry,
   standing: ProposalStanding,
 ): TaskHistoryEntry | null {
-  const asked = membersOf(membersOf(entry.result).execution);
-  if (membersOf(asked.permission).approvalToken !== standing.approvalToken) return null;
+  const asked = askedIn(entry, standing.approvalToken);
+  if (!asked) return null;
   const result = settledResult(standing, asked);
   const messages: ConversationMessage[] = withAnswer(entry.messages, result.assistantMessage);
   return { ...entry, result, messages };
+}
+
+/** The same once the person has changed the step by hand: from then on the task asks about that. */
+export function withRevisedProposal(
+  entry: TaskHistoryEntry,
+  approvalToken: string,
+  execution: TaskExecution,
+): TaskHistoryEntry | null {
+  const { message: assistantMessage } = execution;
+  const result = { ...membersOf(entry.result), assistantMessage, execution } as AgentTurnResult;
+  return askedIn(entry, approvalToken) && { ...entry, result };
+}
+
+/** What the task asks, if it is about this step. */
+function askedIn({ result }: TaskHistoryEntry, approvalToken: string): JsonRecord | null {
+  const asked = membersOf(membersOf(result).execution);
+  return membersOf(asked.permission).approvalToken === approvalToken ? asked : null;
 }
 
 function settledResult(standing: ProposalStanding, asked: JsonRecord): AgentTurnResult {

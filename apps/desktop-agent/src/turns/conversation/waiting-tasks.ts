@@ -9,8 +9,8 @@ export interface WaitingTask {
   /** What the planner calls it, for this one turn. */
   readonly waitingId: string;
   readonly task: PendingTask;
-  /** The automation that it is a step of. */
-  readonly inRun?: { readonly run: WaitingRun; readonly stepId: string };
+  /** The automation that it is a step of, and which. */
+  readonly inRun?: { readonly run: WaitingRun; readonly id: string; readonly name: string };
 }
 
 /** The last one is what a message is about that names none. */
@@ -23,13 +23,13 @@ export function listWaitingTasks(
   runs: readonly WaitingRun[],
 ): Waiting {
   const others = proposed.filter((task) => !isSameTask(task, pendingTask));
-  return [
-    // Of an automation the first step is meant before the others.
-    ...runs.flatMap((run) =>
-      run.steps.map(({ id: stepId, task }) => ({ task, inRun: { run, stepId } })).toReversed(),
-    ),
+  const asked = [
+    ...runs.flatMap((run) => run.steps.map(({ id, name, task }) => ({ task, inRun: { run, id, name } }))),
     ...[...others, pendingTask].flatMap((task) => (task ? [{ task }] : [])),
-  ].map((one, place) => ({ ...one, waitingId: String(place + 1) }));
+  ].map((one, place): WaitingTask => ({ ...one, waitingId: String(place + 1) }));
+  // Of an automation the first step is meant before the others.
+  const last = newest(asked)[0];
+  return last ? [...asked.filter((one) => one !== last), last] : [];
 }
 
 /** The waiting task as the planner is told of it, with whatever else waits in the conversation. */
@@ -42,7 +42,7 @@ export function toldPendingTask(pendingTask: PendingTask | null, waiting: Waitin
 
 const nameOf = ({ waitingId, inRun }: Partial<WaitingTask> = {}) => ({
   waitingId,
-  ...(inRun && { automation: inRun.run.name }),
+  ...(inRun && { automation: inRun.run.name, step: inRun.name }),
 });
 
 /** What the person was asked last. An automation asks about all its steps at once. */
@@ -89,7 +89,7 @@ export function isLastLeftOpen(waiting: Waiting, planned: Meaning | undefined): 
 /** The steps of automations among them. */
 export function stepsByRun(tasks: Waiting): [WaitingRun, string[]][] {
   const steps = tasks.flatMap(({ inRun }) => inRun ?? []);
-  return [...Map.groupBy(steps, ({ run }) => run)].map(([run, of]) => [run, of.map(({ stepId }) => stepId)]);
+  return [...Map.groupBy(steps, ({ run }) => run)].map(([run, of]) => [run, of.map(({ id }) => id)]);
 }
 
 /** Null when the planner names none of them, as one does that is not asked to. */

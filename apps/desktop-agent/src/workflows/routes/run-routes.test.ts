@@ -14,8 +14,11 @@ test('a run is mirrored by a to-do, and can be looked up', async () => {
 
   const waiting = await run(id, { to: 'ada@example.com' });
   expect(await todos()).toMatchObject([{ title: 'Greet', status: 'needs_input', workflowRunId: waiting.id }]);
+  await resume(waiting, { ...approval(waiting), approved: false, refused: true });
+  expect(await todos()).toMatchObject([{ status: 'pending', error: null }]);
+  const again = await resume(waiting, { retry: true });
   execute.mockImplementationOnce(async () => ({ ok: false, message: 'No such address.' }));
-  await resume(waiting, approval(waiting));
+  await resume(waiting, approval(again));
   expect(await todos()).toMatchObject([{ status: 'failed', error: 'No such address.' }]);
   await resume(waiting, { retry: true });
   expect(await todos()).toMatchObject([{ status: 'done', error: null }]);

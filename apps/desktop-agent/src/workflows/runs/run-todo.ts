@@ -18,14 +18,17 @@ const TODO_STATUS = {
 
 /** Null for a run without a to-do, and for one whose to-do is gone. */
 export async function syncTodoWithWorkflowRun({ areas }: TodoServices, live: WorkflowRun) {
-  const { id, todoId, workflowId, status, completedAt, message } = redactSensitiveWorkflowOutputs(live);
+  const { id, todoId, workflowId, status, completedAt, message, failure } =
+    redactSensitiveWorkflowOutputs(live);
   if (!todoId) return null;
+  // Whoever says no has nothing to attend to.
+  const isRefused = failure?.reason === 'approval_refused';
   const patch = {
-    status: TODO_STATUS[status],
+    status: isRefused ? ('pending' as const) : TODO_STATUS[status],
     workflowId,
     workflowRunId: id,
     completedAt: status === 'completed' ? completedAt : null,
-    error: status === 'failed' ? message : null,
+    error: status === 'failed' && !isRefused ? message : null,
   };
   return areas.home.updateTodo(todoId, patch).catch(() => null);
 }

@@ -119,9 +119,9 @@ test('a no to one of several steps leaves that out, with what needs it, and asks
   const steps = [create('a', 'Tea'), create('b', 'Cake'), create('c', '$steps.b.text')];
   const started = await run((await save({ name: 'Write them', steps })).id);
   service.reply('planConversationTurn', ({ facts }) => {
-    const pendingTask = { text: 'Tea', waitingId: '2', alsoWaiting: [{ text: 'Cake', waitingId: '1' }] };
+    const pendingTask = { text: 'Tea', waitingId: '1', alsoWaiting: [{ text: 'Cake', waitingId: '2' }] };
     expect(facts).toMatchObject({ pendingTask });
-    const details = { inline_answer: 'All right.', refuses_pending: true, refuses: ['1'] };
+    const details = { inline_answer: 'All right.', refuses_pending: true, refuses: ['2'] };
     const data = conversationPlan({ status: 'ready', action: 'direct_answer', details });
     return { result: { ok: true, data } };
   });
@@ -143,7 +143,7 @@ test('an invitation that waits is known with what its guests read, which no corr
   const engine = { getWorkflowRun: async () => ({ ...run, status: 'needs_approval', pending }) } as never;
   const [waiting] = await findWaitingRuns(engine, services, [run.id]);
   const task = { action: 'send_calendar_invite', text: 'Tea', content: '' };
-  expect(waiting?.steps).toEqual([{ id: 'a', task }]);
+  expect(waiting?.steps).toEqual([{ id: 'a', name: 'invite', task }]);
 });
 
 test('the AI composes only of known skills, and cannot talk a write out of its approval', async () => {

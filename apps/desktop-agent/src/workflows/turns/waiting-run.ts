@@ -30,6 +30,7 @@ type Services = SkillCallTools & TodoServices & Pick<RuntimeServices, 'agentsAnd
 
 interface OpenStep {
   readonly id: string;
+  readonly name: string;
   readonly skill: SkillManifest;
   readonly inputs: JsonRecord;
 }
@@ -78,7 +79,7 @@ async function waitingRun(
 
   return {
     name,
-    steps: steps.map((step) => ({ id: step.id, task: taskOf(step) })),
+    steps: steps.map((step) => ({ id: step.id, name: step.name, task: taskOf(step) })),
     hasMoreAfter: (stepIds) =>
       run.stepRuns.some(
         ({ id, status }) =>
@@ -140,7 +141,9 @@ async function openSteps(
     const skill = skills.find(({ id }) => id === step.skillId);
     // The items of a list have no place in one task.
     if (!skill || step.forEach || !ids.includes(step.id)) return [];
-    return [{ id: step.id, skill, inputs: resolveStepInputs(step, skill, run) }];
+    return [
+      { id: step.id, name: step.name || skill.name, skill, inputs: resolveStepInputs(step, skill, run) },
+    ];
   };
   return run.workflow.steps.flatMap(open);
 }

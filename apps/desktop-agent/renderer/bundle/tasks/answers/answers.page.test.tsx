@@ -77,7 +77,7 @@ test('who is removed or made owner is said, also when they are among those who g
 
 test.each([
   ['refused', 'Discarded'],
-  ['done', 'Approved'],
+  ['done', 'Approved by you'],
 ] as const)('a card that was %s somewhere can be answered nowhere any more', (state, text) => {
   const token = `elsewhere ${state}`;
   const preview = { kind: 'text_file', name: 'a.txt', text: 'Milk' };

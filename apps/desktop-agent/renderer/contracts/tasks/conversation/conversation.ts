@@ -33,7 +33,7 @@ export interface MessageAction {
 
 /** What became of a question whether a step may be done. It stays with the message that asked. */
 export interface ProposalDecision {
-  /** Such as "Approved". */
+  /** Such as "Discarded". */
   readonly text: string;
   /** The step. */
   readonly what: string;

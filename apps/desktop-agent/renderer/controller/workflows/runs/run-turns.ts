@@ -1,5 +1,6 @@
 // A run as the work of a task's turn, and the way back to a stored one.
 import { errorMessage } from '#shared/coded-error.ts';
+import { APPROVED } from '#shared/turns/proposal.ts';
 import type { WorkflowRun } from '#shared/workflows/contract.ts';
 import type { ProposalDecision } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
@@ -40,7 +41,7 @@ function keepApproved(
   } as const;
   const approvalPreview = history.historySafeResult({ execution })?.execution?.approvalPreview;
   const decision: ProposalDecision = {
-    ...{ text: 'Approved', what, isApproved: true, at: new Date().toISOString() },
+    ...{ text: APPROVED, what, isApproved: true, at: new Date().toISOString() },
     ...(approvalPreview && review.length > 0 && { shown: { where: '', toWhom: [], approvalPreview } }),
   };
   const output = outputs.capture(taskId);

@@ -1,4 +1,4 @@
-import { Ban, Check, ShieldQuestion } from 'lucide-preact';
+import { Ban, ShieldQuestion, UserCheck } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useRef } from 'preact/hooks';
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
@@ -71,7 +71,7 @@ export function DecidedProposal({
   shown,
   isNews = false,
 }: ProposalDecision & { readonly isNews?: boolean }) {
-  const Icon = isApproved ? Check : Ban;
+  const Icon = isApproved ? UserCheck : Ban;
   const time = at && formatClockTime(at);
   const line = (
     <span className="decided-proposal-line">

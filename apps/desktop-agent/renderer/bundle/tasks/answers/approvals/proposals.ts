@@ -1,6 +1,11 @@
 import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
-import type { ProposalChange, ProposalState, ProposalSubject } from '#shared/turns/proposal.ts';
+import {
+  APPROVED,
+  type ProposalChange,
+  type ProposalState,
+  type ProposalSubject,
+} from '#shared/turns/proposal.ts';
 import type { HeardProposal, ProposalsFeature } from '../../../../contracts/tasks/answers/proposals.ts';
 import type {
   MessageAction,
@@ -64,8 +69,8 @@ export function useProposal(approvalToken: string): HeardProposal | undefined {
 }
 
 const DECISIONS: Readonly<Record<Exclude<ProposalState, 'waits'>, string>> = {
-  runs: 'Approved',
-  done: 'Approved',
+  runs: APPROVED,
+  done: APPROVED,
   failed: 'Approved, but not completed',
   refused: 'Discarded',
   replaced: 'Replaced by a newer proposal',
