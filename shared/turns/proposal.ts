@@ -63,8 +63,9 @@ export type ProposalChange = Pick<
   'approvalToken' | 'threadId' | 'turnId' | 'privateSession' | 'state' | 'note'
 >;
 
-/** What a conversation keeps of a yes. What came of it stands below, and may be that nobody knows. */
+/** What a conversation keeps of a yes and of a no. What came of a yes stands below, and may be that nobody knows. */
 export const APPROVED = 'Approved by you';
+export const DISCARDED = 'Discarded';
 
 /** The note of a step that the person has done themselves. */
 export const DONE_BY_PERSON = 'You have pressed this on the page yourself, so it is not done again.';

@@ -4,12 +4,14 @@ import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import type { PageParts } from '../page-parts.ts';
 import { createTodoOperations } from './todos.ts';
 
-function openQueue(standing: Partial<TodoRecord>) {
+function openQueue(standing: Partial<TodoRecord>, stillWaits = false) {
   const todo = { id: 'todo', title: 'Order badges', taskHistoryId: 'task', error: null, ...standing };
   const report = vi.fn(async (_id: string, status: string, { error = null }: { error?: string | null }) => {
     Object.assign(todo, { status, error });
   });
-  vi.stubGlobal('OrvanRenderer', { getFeature: () => ({ configure() {}, report }) });
+  vi.stubGlobal('OrvanRenderer', {
+    getFeature: () => ({ configure() {}, report, isWaiting: () => stillWaits }),
+  });
   vi.stubGlobal('OrvanApi', { json: async () => ({ todos: [{ ...todo }] }) });
   onTestFinished(() => void vi.unstubAllGlobals());
   const page = { stores: {}, documents: { onRoute() {} }, document: { isInternal: true } };
@@ -21,6 +23,7 @@ const words = (relationship = 'new_task', refuses_pending = false) => {
   return { ok: true, mode: 'chat', status: 'completed', details } as TaskResult;
 };
 const deed: TaskResult = { ok: true, mode: 'agent_turn', status: 'completed' };
+const refusal = { ...deed, execution: { reason: 'proposal_refused' } } as TaskResult;
 
 test.each([
   ['failed', 'Why not?', words(), 'failed'],
@@ -33,6 +36,7 @@ test.each([
   ['pending', 'Never mind', words(), 'pending'],
   ['pending', 'Order badges', words(), 'done'],
   ['pending', 'Go on', deed, 'done'],
+  ['pending', 'Go on', refusal, 'pending'],
 ] as const)('a to-do that is %s and then hears "%s"', async (status, message, result, expected) => {
   const error = status === 'failed' ? 'The shop is closed.' : null;
   const { todo, operations } = openQueue({ status, error });
@@ -40,6 +44,13 @@ test.each([
   expect(todo.status).toBe('running');
   await operations.taskEnded('task', result);
   expect(todo).toMatchObject({ status: expected, error: expected === 'failed' ? error : null });
+});
+
+test('a to-do of which one of several proposals was refused still waits', async () => {
+  const { todo, operations } = openQueue({ status: 'needs_input' }, true);
+  await operations.taskBegan('task', { message: 'Not the blue ones' });
+  await operations.taskEnded('task', words('new_task', true));
+  expect(todo.status).toBe('needs_input');
 });
 
 test('a to-do whose automation is called off stays as the automation left it', async () => {

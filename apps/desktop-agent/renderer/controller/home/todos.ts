@@ -88,7 +88,9 @@ export function createTodoOperations(page: PageParts): TodoOperations {
         const { id, status, error } = followUp.todo;
         // An automation that was called off has said itself how its to-do stands.
         if ((await openTodoOf(taskId))?.status !== 'running') return;
-        const waits = status === 'needs_input' && result.details?.data?.refuses_pending !== true;
+        const isRefused = result.details?.data?.refuses_pending === true;
+        // It may have asked for more than what was refused.
+        const waits = status === 'needs_input' && (!isRefused || feature('proposals').isWaiting(taskId));
         const before = status === 'failed' || waits ? status : 'pending';
         return reportOn(taskId, before, { todoId: id, error });
       }
@@ -125,7 +127,7 @@ function isAside({ todo, message }: FollowUp, result: TaskResult): boolean {
 }
 
 function statusOf(result: TaskResult): ReportedTodoStatus {
-  if (isUserStoppedResult(result)) return 'pending';
+  if (isUserStoppedResult(result) || result.execution?.reason === 'proposal_refused') return 'pending';
   const { ok, status } = result;
   if (status === 'needs_input') return 'needs_input';
   if (status === 'working') return 'running';

@@ -37,6 +37,7 @@ function converse(replies: object[], answers: (string | null)[] = []) {
     posted.push([path.split('/').at(-1), options?.body]);
     return replies.shift();
   };
+  const onDecided = vi.fn();
   const sources = {
     api: {
       json,
@@ -60,7 +61,8 @@ function converse(replies: object[], answers: (string | null)[] = []) {
   };
   return {
     ...sources,
-    ...createRunConversation(sources, { owner: () => ({ taskId: 't', epoch: 0 }) }),
+    ...createRunConversation(sources, { owner: () => ({ taskId: 't', epoch: 0 }), onDecided }),
+    onDecided,
     posted,
     asked,
   };
@@ -113,7 +115,7 @@ test('an approval from another window counts while this one shows another task',
 });
 
 test('Cancel ends the run, and so may what is written in place of an answer', async () => {
-  const { drive, posted, taskLifecycle } = converse(Array(3).fill({ run: runOf('failed') }));
+  const { drive, posted, taskLifecycle, onDecided } = converse(Array(3).fill({ run: runOf('failed') }));
   taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onRefuse }) => {
     onRefuse?.();
     return false;
@@ -132,6 +134,8 @@ test('Cancel ends the run, and so may what is written in place of an answer', as
     ['resume', { runId: 'r', reply: 'Rather not', approvalToken: 'u' }],
     ['resume', { runId: 'r' }],
   ]);
+  // The turn that hears the rest of it says nothing of the run.
+  expect(onDecided.mock.calls).toEqual([[false, 'Send', expect.anything()]]);
 });
 
 test('a yes in words leaves the question open, and a question lets the run wait until it is answered', async () => {

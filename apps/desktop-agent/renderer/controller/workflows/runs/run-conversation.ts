@@ -44,8 +44,8 @@ export interface RunTurn {
   /** The run has stopped, and the user is about to be asked. */
   readonly onWaiting?: (run: WorkflowRun) => Promise<unknown>;
   readonly onResuming?: () => void;
-  /** The user has said yes to a card, which goes with that. */
-  readonly onApproved?: (what: string, card: InlineApprovalOptions) => void;
+  /** The user has decided what a card asks, which goes with that. A no by the button is told by the run itself. */
+  readonly onDecided?: (isApproved: boolean, what: string, card: InlineApprovalOptions) => void;
   /** The conversation has something newer to approve, too. */
   readonly isSecond?: boolean;
 }
@@ -159,6 +159,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
   async function approve(run: WorkflowRun, pending: PendingApproval): Promise<Resumption | null> {
     const approvalToken = pending.token;
     const chosen: { inputs?: JsonRecord; changeAccount?: true; refused?: true; isDecided?: true } = {};
+    const names = stepNames(pending) || run.workflowName;
     let isAsking = true;
     /** A no ends the run, and a yes leaves it to the button. Anything else is heard first, while the run waits. */
     async function hear(reply: string): Promise<boolean> {
@@ -167,7 +168,11 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       if (!isAsking) return false;
       const isRefused = heard?.run.status === 'failed';
       const isAnswer = heard?.isAnswer === true;
-      if (isRefused) chosen.isDecided = true;
+      if (isRefused) {
+        chosen.isDecided = true;
+        // What was said may have more to it, and the turn that hears it is told of no run.
+        if (!isAnswer) turn.onDecided?.(false, names, card);
+      }
       if (isRefused || !isAnswer) taskLifecycle.closeInlineTaskApproval(false, owner().taskId);
       return isAnswer;
     }
@@ -200,7 +205,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     }
     if (chosen.refused) return { refused: true, approvalToken };
     if (!isApproved) return null;
-    turn.onApproved?.(stepNames(pending) || run.workflowName, card);
+    turn.onDecided?.(true, names, card);
     return { approved: true, approvalToken };
   }
 

@@ -35,14 +35,17 @@ export const runMessage = ({ message, workflowName, status }: WorkflowRun) =>
 
 export function workflowRunTaskResult(run: WorkflowRun): TaskResult {
   const { id, workflowId, todoId, status, pending } = run;
-  const ok = status === 'completed';
+  // A no is a good end.
+  const isRefused = run.failure?.reason === 'approval_refused';
+  const ok = status === 'completed' || isRefused;
   const needsLogin = pending?.type === 'google_calendar_login_required';
   const access = pending && 'googleAccess' in pending ? pending.googleAccess : null;
   const failure = status === 'failed' ? 'workflow_execution_failed' : null;
+  const end = isRefused ? 'proposal_refused' : failure;
   return {
     ok,
     mode: 'agent_turn',
-    status: RESULT_STATUS[status],
+    status: isRefused ? 'completed' : RESULT_STATUS[status],
     assistantMessage: runMessage(run),
     planSteps: run.stepRuns.map(planStep),
     execution: {
@@ -51,7 +54,7 @@ export function workflowRunTaskResult(run: WorkflowRun): TaskResult {
       workflowRunId: id,
       workflowId,
       todoId,
-      reason: isWaiting(run) ? pending?.type || 'workflow_input_required' : failure,
+      reason: isWaiting(run) ? pending?.type || 'workflow_input_required' : end,
       pendingIntegration: pendingIntegration(run),
       needsLogin,
       needsUserInput: needsLogin,

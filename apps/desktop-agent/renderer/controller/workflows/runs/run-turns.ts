@@ -1,6 +1,6 @@
 // A run as the work of a task's turn, and the way back to a stored one.
 import { errorMessage } from '#shared/coded-error.ts';
-import { APPROVED } from '#shared/turns/proposal.ts';
+import { APPROVED, DISCARDED } from '#shared/turns/proposal.ts';
 import type { WorkflowRun } from '#shared/workflows/contract.ts';
 import type { ProposalDecision } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
@@ -24,14 +24,15 @@ function converse(page: PageParts, turn: RunTurn): RunConversation {
   const api = window.OrvanApi;
   return createRunConversation(
     { api, taskLifecycle, taskQuestions, connections, inlineJira, openExternalAuthorizationUrl },
-    { ...turn, onApproved: (what, card) => keepApproved(page, turn.owner().taskId, what, card) },
+    { ...turn, onDecided: (...decided) => keepDecision(page, turn.owner().taskId, ...decided) },
   );
 }
 
-/** The card goes with the yes, so the conversation keeps what it was about. */
-function keepApproved(
+/** The card goes with the answer, so the conversation keeps what it was about. */
+function keepDecision(
   { outputs, history, conversation }: PageParts,
   taskId: string,
+  isApproved: boolean,
   what: string,
   { title = '', detail = '', review = [] }: InlineApprovalOptions,
 ): void {
@@ -41,7 +42,7 @@ function keepApproved(
   } as const;
   const approvalPreview = history.historySafeResult({ execution })?.execution?.approvalPreview;
   const decision: ProposalDecision = {
-    ...{ text: APPROVED, what, isApproved: true, at: new Date().toISOString() },
+    ...{ text: isApproved ? APPROVED : DISCARDED, what, isApproved, at: new Date().toISOString() },
     ...(approvalPreview && review.length > 0 && { shown: { where: '', toWhom: [], approvalPreview } }),
   };
   const output = outputs.capture(taskId);

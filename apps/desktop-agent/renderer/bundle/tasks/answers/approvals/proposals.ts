@@ -2,6 +2,7 @@ import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import {
   APPROVED,
+  DISCARDED,
   type ProposalChange,
   type ProposalState,
   type ProposalSubject,
@@ -72,7 +73,7 @@ const DECISIONS: Readonly<Record<Exclude<ProposalState, 'waits'>, string>> = {
   runs: APPROVED,
   done: APPROVED,
   failed: 'Approved, but not completed',
-  refused: 'Discarded',
+  refused: DISCARDED,
   replaced: 'Replaced by a newer proposal',
   expired: 'Expired',
   unknown: 'Result unconfirmed',
