@@ -164,10 +164,7 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
 
   // Only whoever runs it again is asked again.
   await shell.locator('#sidebar-tasks').click();
-  await shell
-    .getByRole('button', { name: /^Run/ })
-    .first()
-    .click();
+  await shell.getByRole('button', { name: /^Run/ }).first().click();
   await press(shell, 'Approve');
   await expect.poll(attempts).toEqual([1]);
   await shell.reload();
