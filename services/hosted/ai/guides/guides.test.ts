@@ -193,6 +193,21 @@ test('a step like the one that waits must say whether it takes its place', () =>
   expect(() => plan({ steps: [letter] }, { ...everything, ...several })).toThrow('replaces is missing');
 });
 
+test.each<[string, string?, JsonRecord?]>([
+  ['No, leave it', 'refuses_pending is missing'],
+  ['Nein, lass das', 'refuses_pending is missing'],
+  ['やめてください', 'refuses_pending is missing'],
+  ['No, not the first', 'refuses is missing', several],
+  ['No problem'],
+  ['Now tell me a joke'],
+])('"%s" to something that waits is not only answered', (message, fault, waiting = {}) => {
+  const facts = { ...everything, pendingTask: { action: 'send_email' }, ...waiting, message };
+  const reply = { answer: 'All right.' };
+  if (fault) expect(() => plan(reply, facts)).toThrow(fault);
+  else expect(plan(reply, facts)).toMatchObject({ inline_answer: 'All right.' });
+  expect(plan({ ...reply, refuses_pending: false, refuses: [] }, facts)).toBeDefined();
+});
+
 test.each<[string, object, object, JsonRecord?]>([
   ['browsing only reads', { steps: [browse] }, { goal: { effect: 'read' }, request_kind: 'information' }],
   [
@@ -328,7 +343,7 @@ test.each<[string, object, object, JsonRecord?]>([
   ],
   [
     'one more beside them takes the place of none',
-    { steps: [save('a')], replaces: [] },
+    { steps: [save('a')] },
     { relationship: 'new_task', replaces: [] },
     several,
   ],

@@ -295,6 +295,16 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]
   const { answer, question, cannot } = wordsOf(plan);
   const steps = (plan.steps ?? []).map((step) => withKnownNames(withAppLabel(step, facts)));
   const refusal = withoutAbsent({ refuses_pending: plan.refuses_pending, refuses: plan.refuses });
+  if (!question.trim() && steps.every(({ action }) => action === ANSWER) && mayRefuse(written, facts)) {
+    const [name, nothing, all] = isOneOfSeveral(facts)
+      ? (['refuses', '[]', waitingList(facts).map(({ waitingId }) => textOf(waitingId))] as const)
+      : (['refuses_pending', 'false', true] as const);
+    throw new UnfitReply(
+      `${name} is missing. Does the person refuse something that waits for them? ${nothing} when they do not.`,
+      // Taken for a no by mistake, it can be asked for again.
+      { ...written, [name]: all },
+    );
+  }
   // "All right, I won't send it." tells of nothing that cannot be done.
   if (cannot.trim()) return plan.refuses_pending ? answeredPlan(facts, cannot, refusal) : refusedPlan(cannot);
   // Beside a page, a refusal may be all that the plan says: the answer to it is written afterwards.
@@ -347,7 +357,8 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]
       task_plan: isCompound ? taskPlan(steps, message, actions) : undefined,
       assistant_message: question,
       relationship: plan.relationship,
-      replaces: plan.replaces,
+      // What is not named goes on waiting.
+      replaces: isOneOfSeveral(facts) ? (plan.replaces ?? []) : undefined,
       ...refusal,
       saved_workflow_id: plan.saved_workflow_id,
       workflow_required: plan.workflow_required,
@@ -369,6 +380,15 @@ function asOfSeveral(plan: Plan): Plan {
     ...(replaces && { relationship: replaces.length > 0 ? 'continue_pending' : 'new_task' }),
     ...(refuses.length > 0 && { refuses_pending: true }),
   };
+}
+
+/** Begins with a word for no, or calls something off: "No, leave it", "Nein, lass das", "いいえ". */
+const NO =
+  /^[^\p{L}]*(?:(?:no(?! (?:problem|worries|idea))|nope|nah|stop|cancel|don['’]?t|do not|forget|nein|nicht|lass|vergiss|non|annule[rz]?|oublie[rz]?|cancela|olvida|annulla|lascia|nee|nej|nei|nie|ne|hayır|não|нет|не)(?!\p{L})|いいえ|いや|やめ|不|别|取消|아니|취소|لا(?!\p{L}))/iu;
+
+/** Whoever answers a no with "All right, I won't" and ends nothing leaves it to be approved all the same. */
+function mayRefuse({ refuses_pending, refuses }: Plan, { pendingTask, message }: JsonRecord): boolean {
+  return Boolean(pendingTask) && refuses_pending === undefined && !refuses && NO.test(textOf(message));
 }
 
 /** A correction that is taken for something new leaves the person with two reviews, and both can be approved. */

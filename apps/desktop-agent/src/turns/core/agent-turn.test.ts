@@ -140,6 +140,18 @@ test.each(['by the button', 'in words'])('what was refused %s is listed as disca
   expect((await get('/api/task-history')).body.tasks).toMatchObject([{ discarded: true }]);
 });
 
+test('a question goes on waiting beside a proposal while the person speaks of something else', async () => {
+  const action = 'create_workspace_file';
+  const { say } = await startConversation(
+    { status: 'ready', action, task: { path: 'rain.txt', content: 'Rain' } },
+    { status: 'ready', action, task: { path: 'list.txt' }, details: { relationship: 'new_task' } },
+    { status: 'ready', action: 'get_current_time', details: { replaces: [] } },
+    { status: 'ready', action, task: { content: 'Milk' }, details: { relationship: 'continue_pending' } },
+  );
+  for (const message of ['Save a poem', 'Make a list', 'What time is it?']) await say(message);
+  expect(await say('Milk')).toMatchObject({ assistantMessage: expect.stringContaining('list.txt') });
+});
+
 test('a no in words holds, even when the answer to it is stopped', async () => {
   const { say, post, get, service } = await startConversation(
     { status: 'ready', action: 'create_workspace_file', task: { path: 'list.txt', content: 'Milk' } },
