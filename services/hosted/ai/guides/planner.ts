@@ -296,13 +296,16 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]
   const steps = (plan.steps ?? []).map((step) => withKnownNames(withAppLabel(step, facts)));
   const refusal = withoutAbsent({ refuses_pending: plan.refuses_pending, refuses: plan.refuses });
   if (!question.trim() && steps.every(({ action }) => action === ANSWER) && mayRefuse(written, facts)) {
-    const [name, nothing, all] = isOneOfSeveral(facts)
-      ? (['refuses', '[]', waitingList(facts).map(({ waitingId }) => textOf(waitingId))] as const)
-      : (['refuses_pending', 'false', true] as const);
+    // Taken for a no by mistake, it can be asked for again.
+    if (isOneOfSeveral(facts)) {
+      throw new UnfitReply(
+        'refuses is missing. Which ids in waiting does the person no longer want? [] when they refuse none.',
+        { ...written, refuses: waitingList(facts).map(({ waitingId }) => textOf(waitingId)) },
+      );
+    }
     throw new UnfitReply(
-      `${name} is missing. Does the person refuse something that waits for them? ${nothing} when they do not.`,
-      // Taken for a no by mistake, it can be asked for again.
-      { ...written, [name]: all },
+      'refuses_pending is missing. Does the person no longer want pendingTask? Otherwise it is false.',
+      { ...written, refuses_pending: true },
     );
   }
   // "All right, I won't send it." tells of nothing that cannot be done.

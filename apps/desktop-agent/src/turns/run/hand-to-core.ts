@@ -93,12 +93,16 @@ function createCallbacks(
   onBrowserWork: () => void,
   refused: string[],
 ): TurnCallbacks {
-  const replaySavedWorkflow: TurnCallbacks['replaySavedWorkflow'] = ({ id }) =>
-    replayChosenWorkflow(prepared, services, id, onBrowserWork);
   const { turn, inputs } = prepared;
   const { waiting } = inputs;
+  const replaySavedWorkflow: TurnCallbacks['replaySavedWorkflow'] = ({ id }) =>
+    replayChosenWorkflow(prepared, services, id, onBrowserWork);
   const endRefusedTasks: TurnCallbacks['endRefusedTasks'] = async (planned) => {
-    refused.push(...(await refuseTasks(turn, refusedTasks(waiting, planned), services)));
+    const unwanted = refusedTasks(waiting, planned);
+    refused.push(...(await refuseTasks(turn, unwanted, services)));
+    // A step that belongs to no task can't be named: it goes with the last of the others.
+    if (unwanted.length === waiting.length)
+      refused.push(...(await services.proposals.withdrawTask(turn.threadId, null, 'refused')));
     if (isUnclear(waiting, planned)) refused.push(...(await whatStillWaits(prepared, services)));
   };
   const onUnderstood: TurnCallbacks['onUnderstood'] = (planned) => {
@@ -111,7 +115,7 @@ function createCallbacks(
     const [run, stepIds] = meant;
     return run.goOn(planned, { message: inputs.message, stepIds: planned.replaces ? stepIds : null });
   };
-  if (prepared.turn.privateSession) {
+  if (turn.privateSession) {
     return {
       endRefusedTasks,
       onUnderstood,
