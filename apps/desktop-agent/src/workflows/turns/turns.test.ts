@@ -135,6 +135,30 @@ test('a no to one of several steps leaves that out, with what needs it, and asks
   expect(execute.mock.calls.map(([{ inputs }]) => inputs)).toEqual([{ text: 'Tea' }]);
 });
 
+test('a message corrects several steps that wait, and none of them goes out as it was', async () => {
+  const { save, run, resume, get, post, service, execute } = await openTestWorkflows();
+  const invite = (text: string) => ({ skillId: 'invite', inputs: { text, to: 'ada@x.io' } });
+  const started = await run((await save({ name: 'Invite', steps: [invite('Tea'), invite('Cake')] })).id);
+  service.reply('planConversationTurn', () => {
+    const steps = ['Tea', 'Cake'].map((text, place) => ({
+      ...{ id: `step${place + 1}`, capability: 'send_calendar_invite', dependsOn: [], verification: text },
+      ...{ input: { text, to: 'bob@x.io' }, approvalRequired: true },
+    }));
+    const task_plan = { schemaVersion: 1, goal: 'Invite', steps };
+    const details = { relationship: 'continue_pending', replaces: ['1', '2'], task_plan };
+    const plan = { status: 'ready', effect: 'state_change', action: 'task_plan', details } as const;
+    return { result: { ok: true, data: conversationPlan(plan) } };
+  });
+  const messages = [{ role: 'assistant', text: 'Approve them.', waitingRunId: started.id }];
+  await post('/api/agent-turn', { message: 'Both to Bob', threadId: crypto.randomUUID(), messages });
+  const { run: corrected } = (await get(`/api/workflow-runs/${started.id}`)).body as { run: WorkflowRun };
+  expect(await resume(started, approval(corrected))).toMatchObject({ status: 'completed' });
+  expect(execute.mock.calls.map(([{ inputs }]) => inputs)).toEqual([
+    { text: 'Tea', to: 'bob@x.io' },
+    { text: 'Cake', to: 'bob@x.io' },
+  ]);
+});
+
 test('an invitation that waits is known with what its guests read, which no correction fills in', async () => {
   const { services } = await openTestWorkflows();
   const steps = [{ id: 'a', skillId: 'invite', inputs: { text: 'Tea' } }];
