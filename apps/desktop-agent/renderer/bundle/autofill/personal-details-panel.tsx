@@ -9,6 +9,7 @@ import { errorMessage } from '#shared/coded-error.ts';
 import { ActionButtons } from '../core/controls/action-buttons.tsx';
 import { Button } from '../core/controls/button.tsx';
 import { CompactSwitch } from '../core/controls/compact-switch.tsx';
+import { unsentForms } from '../core/unsent-fields.ts';
 
 const LONGEST_VALUE = 1_000;
 const OPEN_AT_FIRST = ['Contact', 'Profiles', 'Addresses'];
@@ -156,6 +157,12 @@ function DetailField({ field, value, onInput }: DetailFieldProps) {
 /** What was typed and not saved. The panel goes with its tab, and whoever looks something up elsewhere comes back. */
 let unsaved: Partial<PersonalDetails> = {};
 
+/** What is no secret outlives the application, too. */
+const UNSENT_FORM = 'personal-details';
+const LASTING = profileFieldCatalog.filter(({ sensitive }) => !sensitive).map(({ key }) => key);
+const keepUnsaved = () =>
+  unsentForms.keep(UNSENT_FORM, Object.fromEntries(LASTING.map((key) => [key, unsaved[key] ?? ''])));
+
 export const hasUnsavedDetails = () => Object.keys(unsaved).length > 0;
 
 function usePersonalDetails() {
@@ -170,6 +177,7 @@ function usePersonalDetails() {
     setError('');
     const saved = await host?.getPersonalDetails?.().catch(() => undefined);
     if (!saved) return setError(NOT_LOADED);
+    if (!hasUnsavedDetails()) unsaved = await unsentForms.read(UNSENT_FORM);
     const loaded = { ...saved, ...unsaved };
     setDetails(loaded);
     setKeepsCode(loaded.cardSecurityCode !== '');
@@ -178,6 +186,7 @@ function usePersonalDetails() {
 
   function edit(change: Partial<PersonalDetails>): void {
     unsaved = { ...unsaved, ...change };
+    keepUnsaved();
     setDetails((current) => current && { ...current, ...change });
     setSaved(false);
   }
@@ -194,6 +203,7 @@ function usePersonalDetails() {
       // What was typed meanwhile is still to be saved.
       if (unsaved === saving) {
         unsaved = {};
+        keepUnsaved();
         setDetails(saved);
         setSaved(true);
       }

@@ -27,6 +27,7 @@ export function agentPanelFor(view: JobSearchView): AgentPanel {
   return {
     agentName: AGENT_NAME,
     taskId,
+    keepsDrafts: !view.isPrivate,
     brief: presentation?.brief,
     status: statusOverride ?? STATUS_BY_STAGE[stage] ?? '',
     fields: fieldsOf(view),

@@ -56,6 +56,7 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
       renderJobSearch({
         ...actionsFor({ ...state, ...changes }, owner, isCurrent),
         taskId: owner.taskId,
+        isPrivate: task.isPrivate(),
         state: { ...state, ...changes },
         statusOverride,
       });

@@ -39,6 +39,7 @@ function openController(api: Record<string, unknown> = {}) {
       isCurrent: () => true,
       snapshot: () => ({ currentTaskId: 'task' }),
       hasPendingTurn: vi.fn(() => false),
+      isPrivate: () => false,
     },
     chat: {
       async request(body: JobSearchChatRequest) {

@@ -25,6 +25,8 @@ export interface JobSearchChatSources {
     snapshot(): Pick<TaskSessionSnapshot, 'currentTaskId'>;
     /** Whether a turn of the task still runs. */
     hasPendingTurn(taskId: string): boolean;
+    /** Of the task on screen. */
+    isPrivate(): boolean;
   };
   readonly chat: {
     request(
@@ -59,6 +61,7 @@ export type ChoiceDetails = { readonly scheduleOptions?: JobSearchTiming; readon
 /** A state, and what the user can do about it. Whatever fails does so with words for them. */
 export interface JobSearchView {
   readonly taskId: string;
+  readonly isPrivate: boolean;
   readonly state: Partial<JobSearchState> & { readonly scheduleError?: boolean };
   readonly statusOverride?: string;
   onChoice(choice: string, label: string, details?: ChoiceDetails): Promise<unknown>;

@@ -21,6 +21,8 @@ export interface AgentPanel {
   readonly agentName: string;
   /** Whose preferences they are. */
   readonly taskId?: string;
+  /** Whether what is half-written there outlives the application. */
+  readonly keepsDrafts?: boolean;
   readonly brief?: {
     readonly title: string;
     readonly description: string;

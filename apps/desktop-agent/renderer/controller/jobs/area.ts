@@ -19,13 +19,14 @@ export const jobsArea: ControllerArea<JobsParts> = {
 };
 
 function createJobSearch(page: PageParts): JobSearchChatController {
-  const { task } = page.stores;
+  const { task, privacy } = page.stores;
   return feature('jobSearchChat').createController({
     task: {
       capture: () => page.taskLifecycle.captureTaskInteraction(),
       isCurrent: (owner) => page.taskLifecycle.isCurrentTaskInteraction(owner),
       snapshot: task.snapshot,
       hasPendingTurn: (taskId) => task.resources.workspaceTurns.has(taskId),
+      isPrivate: privacy.isCurrent,
     },
     chat: {
       request: (body, onProgress, { signal, headers }) =>

@@ -49,7 +49,7 @@ export function createAgentBuilderChat({ view, threads }: PageThreadSources): Ag
         task: null,
         messages: agentBuilderAssistantMessages(messages),
       });
-      void putBackDraft(threadId).catch(reportError);
+      void putBackDraft(threadId);
     },
 
     async runAgentBuilderAssistant(message) {

@@ -96,7 +96,7 @@ async function open(options: FeedbackOptions): Promise<boolean> {
   const form = leftForms.get(key) ?? { ...CLOSED, kind, subject, description: subject, quality };
   leftForms.delete(key);
   feedbackForm.replace({ ...form, open: true, status: null, activity: 'editing' });
-  if (kind === 'message') void putBackMessage().catch(reportError);
+  if (kind === 'message') void putBackMessage();
   await fetchPolicy().catch((error) => feedbackForm.patch({ status: failed(errorMessage(error)) }));
   return true;
 }

@@ -1,4 +1,5 @@
 import type { SettingsAskFeature, SettingsAskPage } from '../../../contracts/skills/settings-ask.ts';
+import { unsentForms } from '../../core/unsent-fields.ts';
 
 const NO_ATTACHMENTS =
   'Attachments aren’t available for settings changes. Remove the attachment to continue.';
@@ -16,6 +17,15 @@ export function createSettingsAsk(): SettingsAskFeature {
   let session: Session | undefined;
 
   const draftOf = (taskId: string) => drafts.get(taskId) ?? '';
+  const formOf = (taskId: string) => `settings ${taskId}`;
+
+  /** What was typed before the application ended. */
+  async function readDraft(taskId: string): Promise<void> {
+    const { message } = await unsentForms.read(formOf(taskId));
+    if (!message || drafts.has(taskId)) return;
+    drafts.set(taskId, message);
+    feature.refresh();
+  }
 
   function activeSession(): Session | undefined {
     const isHere = page?.getTaskId() === session?.taskId && !page?.app?.classList.contains('is-browsing');
@@ -57,6 +67,7 @@ export function createSettingsAsk(): SettingsAskFeature {
         endings: [page.subscribeTask(follow), page.subscribeMessages(follow)],
       };
       session = opened;
+      if (!drafts.has(taskId)) void readDraft(taskId);
       queueMicrotask(() => {
         if (session !== opened) return;
         feature.refresh();
@@ -73,7 +84,9 @@ export function createSettingsAsk(): SettingsAskFeature {
     updateDraft() {
       const active = activeSession();
       if (!active) return;
-      drafts.set(active.taskId, page?.input?.value ?? '');
+      const message = page?.input?.value ?? '';
+      drafts.set(active.taskId, message);
+      unsentForms.keep(formOf(active.taskId), { message });
       feature.refresh();
     },
     async submit() {
@@ -92,7 +105,8 @@ export function createSettingsAsk(): SettingsAskFeature {
       const text = input?.value.trim();
       if (!text) return true;
       voiceInput.stop({ discard: true });
-      drafts.delete(active.taskId);
+      drafts.set(active.taskId, '');
+      unsentForms.keep(formOf(active.taskId), {});
       feature.refresh();
       await feature.runCommand(text);
       return true;

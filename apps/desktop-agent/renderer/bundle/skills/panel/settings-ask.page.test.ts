@@ -51,6 +51,15 @@ test('what was typed about the settings is there again, and a later opening ends
   expect(ask.close()).toBe(false);
 });
 
+test('what was typed before the application ended is there again', async () => {
+  const message = 'Reject everything';
+  vi.stubGlobal('orvanBrowser', { readUnsentFields: async () => ({ ok: true, fields: { message } }) });
+  const { ask, page } = openAsk();
+  ask.open(() => {});
+  await vi.waitFor(() => expect(page.draw).toHaveBeenLastCalledWith(message));
+  vi.unstubAllGlobals();
+});
+
 test('another task on screen ends it', () => {
   const { ask, state, tell } = openAsk();
   const closed = vi.fn();
