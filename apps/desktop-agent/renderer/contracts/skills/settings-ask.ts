@@ -14,7 +14,7 @@ export interface SettingsAskFeature {
   /** Not while a web page is in front. */
   isActive(): boolean;
   refresh(): void;
-  submit(): Promise<boolean>;
+  submit(options?: { readonly isPressed?: boolean }): Promise<boolean>;
   /** Takes the field's text as the draft of this conversation. */
   updateDraft(): void;
   runCommand(text: string, options?: TaskTurnOptions): Promise<Answer | false>;

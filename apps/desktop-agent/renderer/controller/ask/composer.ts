@@ -142,10 +142,11 @@ export function createAskComposer(page: PageParts) {
 
   function onSubmit(event: SubmitEvent): void {
     event.preventDefault();
-    if (settingsAsk.isActive()) return void settingsAsk.submit();
+    const isPressed = event.submitter?.id === 'browser-assistant-send';
+    if (settingsAsk.isActive()) return void settingsAsk.submit({ isPressed });
     if (session.thread().draft.trim() || attachments.hasAttachments()) return void submit();
     // Enter in an empty field never stops a turn; the button does.
-    if (event.submitter?.id !== 'browser-assistant-send' || !isWorking()) return;
+    if (!isPressed || !isWorking()) return;
     stop();
   }
 

@@ -13,6 +13,7 @@ import {
 import { createSequence } from '#shared/sequence.ts';
 import type { ApiRequest } from '../../../contracts/globals/api.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
+import { unsentForms } from '../../core/unsent-fields.ts';
 
 export interface CookieStoreState {
   /** A page shows it. */
@@ -41,6 +42,7 @@ const COOKIE_STORE_DEFAULTS: CookieStoreState = Object.freeze({
   notice: '',
 });
 
+const UNSENT_POLICY = 'cookie-policy';
 const NOT_SAVED = "Couldn't save that change. Try again.";
 const NO_SITE = 'Enter a website address, like example.com.';
 const NOT_GRANTED = "Secure storage access wasn't completed. Try again when you're ready.";
@@ -108,8 +110,15 @@ export function createCookieControlsStore({
       return false;
     }
     store.patch({ status: 'ready', settings, ...(Array.isArray(history) && { history }) });
+    void readPolicyDraft();
     void checkAiAccess();
     return true;
+  }
+
+  /** From before the application ended. */
+  async function readPolicyDraft(): Promise<void> {
+    const { policyDraft } = await unsentForms.read(UNSENT_POLICY);
+    if (policyDraft && !disposed && store.snapshot().policyDraft === null) store.patch({ policyDraft });
   }
 
   async function checkAiAccess(): Promise<void> {
@@ -150,10 +159,16 @@ export function createCookieControlsStore({
     setEnabled: (enabled: boolean) => change(() => ({ enabled })),
     setAnswer: (answer: CookieControlsSettings['consent']['answer']) =>
       change(() => (isOneOf(answer, CONSENT_ANSWERS) ? { consent: { answer } } : undefined)),
-    writePolicy: (policyDraft: string) => void store.patch({ policyDraft }),
+    writePolicy(policyDraft: string): void {
+      store.patch({ policyDraft });
+      unsentForms.keep(UNSENT_POLICY, { policyDraft });
+    },
     async setPolicy(policy: string): Promise<boolean> {
       const saved = await change(() => ({ consent: { policy: textOf(policy) } }));
-      if (saved && store.snapshot().policyDraft === policy) store.patch({ policyDraft: null });
+      if (saved && store.snapshot().policyDraft === policy) {
+        store.patch({ policyDraft: null });
+        unsentForms.keep(UNSENT_POLICY, {});
+      }
       return saved;
     },
     setProtectionLevel: (level: ProtectionLevel) =>

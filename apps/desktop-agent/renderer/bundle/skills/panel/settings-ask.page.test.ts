@@ -60,6 +60,16 @@ test('what was typed before the application ended is there again', async () => {
   vi.unstubAllGlobals();
 });
 
+test('a second Enter doesn’t stop the turn that the first one began; the button does', async () => {
+  const { ask, page, state } = openAsk();
+  ask.open(() => {});
+  state.isWorking = true;
+  await ask.submit();
+  expect(page.stop).not.toHaveBeenCalled();
+  await ask.submit({ isPressed: true });
+  expect(page.stop).toHaveBeenCalledOnce();
+});
+
 test('another task on screen ends it', () => {
   const { ask, state, tell } = openAsk();
   const closed = vi.fn();

@@ -89,12 +89,13 @@ export function createSettingsAsk(): SettingsAskFeature {
       unsentForms.keep(formOf(active.taskId), { message });
       feature.refresh();
     },
-    async submit() {
+    async submit({ isPressed = false } = {}) {
       const active = activeSession();
       if (!page || !active) return false;
       const { attachments, voiceInput, input } = page;
       if (page.isWorking()) {
-        page.stop();
+        // Whoever presses Enter twice means the same message.
+        if (isPressed || input?.value.trim()) page.stop();
         return true;
       }
       if (voiceInput.isBusyFor(input)) return true;
