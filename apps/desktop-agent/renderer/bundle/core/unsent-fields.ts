@@ -27,9 +27,9 @@ export const unsentFormsOfSites: UnsentForms = {
   read: async (form) => besideSites.get(form) ?? {},
 };
 
-const isText = (field: Element): field is HTMLInputElement | HTMLTextAreaElement =>
+const isKept = (field: Element): field is HTMLInputElement | HTMLTextAreaElement =>
   (field instanceof HTMLTextAreaElement ||
-    (field instanceof HTMLInputElement && /^(?:text|url|email|tel)$/.test(field.type))) &&
+    (field instanceof HTMLInputElement && /^(?:text|url|email|tel|date)$/.test(field.type))) &&
   field.name !== '' &&
   !isSecretField(field);
 
@@ -45,7 +45,7 @@ export function useUnsentFields(
   useLayoutEffect(() => {
     const element = place.current;
     if (!element) return;
-    const fields = () => [...element.querySelectorAll('input, textarea')].filter(isText);
+    const fields = () => [...element.querySelectorAll('input, textarea')].filter(isKept);
 
     async function fill(): Promise<void> {
       const kept = await forms.read(form);

@@ -1,4 +1,4 @@
-import { useState } from 'preact/hooks';
+import { useRef, useState } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { TodoActivityEntry } from '#shared/home/contract.ts';
 import { pluralize } from '#shared/text/pluralize.ts';
@@ -9,6 +9,7 @@ import { Segments } from '../../core/controls/segments.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { SurfaceElement } from '../../core/surface-element.tsx';
 import { surfaceState } from '../../core/surface-state.ts';
+import { unsentForms, useUnsentFields } from '../../core/unsent-fields.ts';
 import { useWorkspaceView } from '../../core/workspace-view.ts';
 import { OptimisticTodoCard, TodoCard } from './todo-cards.tsx';
 import { addTodo, todoQueue } from './todo-queue.ts';
@@ -98,8 +99,13 @@ export function TasksPage() {
   );
 }
 
+const UNSENT_FORM = 'todo';
+
 function NewTaskForm() {
   const { adding, handlers } = useObservableStore(todoQueue);
+  const ownForm = useRef<HTMLFormElement>(null);
+  // The title is kept with the other unsent texts.
+  useUnsentFields(ownForm, UNSENT_FORM);
 
   async function submit(form: HTMLFormElement): Promise<void> {
     const [titleField, dueField] = form.querySelectorAll('input');
@@ -109,6 +115,7 @@ function NewTaskForm() {
     const showTitle = (value: string) => surfaceState('task-queue').patch('todo-input', { value });
     showTitle('');
     dueField.value = '';
+    unsentForms.keep(UNSENT_FORM, {});
     // The next letters are the next task's, also after a date.
     titleField.focus();
     if (await addTodo({ title, dueDate })) return;
@@ -119,6 +126,7 @@ function NewTaskForm() {
 
   return (
     <form
+      ref={ownForm}
       id="todo-form"
       className="todo-form"
       onSubmit={(event) => {
@@ -136,7 +144,13 @@ function NewTaskForm() {
         placeholder="Add a task to your queue…"
         aria-label="Task title"
       />
-      <input id="todo-due-date" type="date" className="ui-field" aria-label="Optional due date" />
+      <input
+        id="todo-due-date"
+        name="dueDate"
+        type="date"
+        className="ui-field"
+        aria-label="Optional due date"
+      />
       <DictationButton surface="task-queue" id="todo-voice" />
       <Button id="todo-submit" type="submit" variant="primary">
         {adding.length > 0 ? 'Adding' : 'Add task'}
