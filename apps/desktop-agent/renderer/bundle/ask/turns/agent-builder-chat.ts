@@ -20,23 +20,33 @@ export function createAgentBuilderChat({ view, threads }: PageThreadSources): Ag
   /** Ends every turn that is at work now. */
   let stopping = new AbortController();
 
-  /** What is typed and not sent stays with the draft, also when the application ends. */
-  let kept: { readonly threadId: string; readonly message: string } | undefined;
-  threads.subscribe(() => {
-    const { threadId, draft: message } = threads.get(view.viewId());
-    if (threadId !== kept?.threadId || message === kept.message) return;
-    kept = { threadId, message };
-    unsentForms.keep(threadId, { message });
-  });
+  /** What was sent and is not answered, the oldest first. */
+  let asked: readonly string[] = [];
+  let kept: { readonly threadId: string; readonly written: string } | undefined;
 
-  async function putBackDraft(threadId: string): Promise<void> {
-    const { message = '' } = await unsentForms.read(threadId);
+  /** What is typed, and what no answer has come to, stays with the draft, also when the application ends. */
+  function keep(): void {
+    const { threadId, draft } = threads.get(view.viewId());
+    const fields = { asked: asked.join('\n\n'), draft };
+    const written = JSON.stringify(fields);
+    if (threadId !== kept?.threadId || written === kept.written) return;
+    kept = { threadId, written };
+    unsentForms.keep(threadId, fields);
+  }
+  threads.subscribe(keep);
+
+  async function putBack(threadId: string): Promise<void> {
+    const left = await unsentForms.read(threadId);
     const viewId = view.viewId();
     const thread = threads.get(viewId);
     if (thread.threadId !== threadId || kept?.threadId === threadId) return;
-    kept = { threadId, message };
+    kept = { threadId, written: '' };
+    // Its answer may have come after the page had gone.
+    const answered = thread.messages.findLast(({ role }) => role === 'user')?.text;
+    const { asked: sent = '', draft = '' } = left;
+    const earlier = [answered && sent.endsWith(answered) ? '' : sent, draft];
     // Whoever has begun to write again goes on at the end.
-    if (message) threads.patch(viewId, { draft: withTakenBack([message], thread.draft) });
+    threads.patch(viewId, { draft: withTakenBack(earlier.filter(Boolean), thread.draft) });
   }
 
   return {
@@ -49,7 +59,7 @@ export function createAgentBuilderChat({ view, threads }: PageThreadSources): Ag
         task: null,
         messages: agentBuilderAssistantMessages(messages),
       });
-      void putBackDraft(threadId);
+      void putBack(threadId);
     },
 
     async runAgentBuilderAssistant(message) {
@@ -69,9 +79,10 @@ export function createAgentBuilderChat({ view, threads }: PageThreadSources): Ag
         browserContext: null,
         activePageContext: false,
       };
-      const asked: SavedMessage[] = [...thread.messages, { role: 'user', text: message }];
-      const answered = (text: string): SavedMessage[] => [...asked, { role: 'assistant', text }];
-      threads.patch(viewId, { task, messages: asked });
+      const conversation: SavedMessage[] = [...thread.messages, { role: 'user', text: message }];
+      const answered = (text: string): SavedMessage[] => [...conversation, { role: 'assistant', text }];
+      asked = [...asked, message];
+      threads.patch(viewId, { task, messages: conversation });
 
       const { signal } = stopping;
       try {
@@ -81,9 +92,11 @@ export function createAgentBuilderChat({ view, threads }: PageThreadSources): Ag
         const ofDraft = agentBuilderAssistantMessages(agents.snapshot()?.activeDraft?.messages ?? []);
         const status = result.status === 'needs_input' ? 'needs_input' : 'completed';
         const messages = ofDraft.length > 1 ? ofDraft : answered(displayMessage);
+        asked = asked.slice(asked.indexOf(message) + 1);
         threads.updateTurn(task, { status, result, displayMessage }, messages);
       } catch (failure) {
         if (signal.aborted) {
+          asked = asked.filter((one) => one !== message);
           const stopped = createStoppedTaskResult({ message: stoppedAnswer() });
           threads.updateTurn(task, { status: 'completed', result: stopped }, answered(stoppedAnswer()));
           return;

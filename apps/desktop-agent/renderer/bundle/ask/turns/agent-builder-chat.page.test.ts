@@ -1,0 +1,43 @@
+import { expect, test, vi } from 'vitest';
+import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
+import { offerFeature } from '../../core/registry.ts';
+import type { PageThreadSources } from '../conversations/page-threads.ts';
+import { createThreadStore } from '../conversations/thread-store.ts';
+import { createAgentBuilderChat } from './agent-builder-chat.ts';
+
+test('what is typed, and what was sent and never answered, is in the field when the page is back', async () => {
+  let kept: UnsentFieldTexts = {};
+  vi.stubGlobal('orvanBrowser', {
+    keepUnsentFields(_: string, fields: UnsentFieldTexts) {
+      kept = fields;
+    },
+    readUnsentFields: async () => ({ ok: true, fields: kept }),
+  });
+  const answers = [Promise.resolve({ status: 'ready', assistantMessage: 'Done.' }), new Promise(() => {})];
+  offerFeature('personalAgents', () => ({
+    snapshot: () => ({ activeDraft: { id: 'cook', messages: [] } }),
+    turn: () => answers.shift(),
+  }));
+  function open() {
+    const threads = createThreadStore();
+    const chat = createAgentBuilderChat({ threads, view: { viewId: () => '' } } as PageThreadSources);
+    return { chat, threads };
+  }
+
+  const { chat, threads } = open();
+  chat.showAgentBuilderDraft('cook', []);
+  await vi.waitFor(() => expect(kept).toEqual({ asked: '', draft: '' }));
+  await chat.runAgentBuilderAssistant('A cook');
+  void chat.runAgentBuilderAssistant('without meat');
+  threads.patch('', { draft: 'And cheap' });
+
+  const next = open();
+  next.chat.showAgentBuilderDraft('cook', []);
+  await vi.waitFor(() => expect(next.threads.get('').draft).toBe('without meat\n\nAnd cheap'));
+  // Its answer came after the page had gone.
+  const last = open();
+  kept = { asked: 'without meat', draft: 'And cheap' };
+  last.chat.showAgentBuilderDraft('cook', [{ role: 'user', text: 'without meat' }]);
+  await vi.waitFor(() => expect(last.threads.get('').draft).toBe('And cheap'));
+  vi.unstubAllGlobals();
+});
