@@ -71,7 +71,7 @@ test('choices reach the window and outlast a restart, and deleting local data ta
   );
 });
 
-test('an address is verified, a lost account comes back by its code, and feedback arrives with its file', async ({
+test('an address is verified, a lost account comes back by its code, and feedback goes out with its file', async ({
   application,
   service,
 }) => {
@@ -113,7 +113,8 @@ test('an address is verified, a lost account comes back by its code, and feedbac
   }, buffer.length);
   await page.getByText('1 file attached.').waitFor();
   await press(page, 'Send message');
-  await page.getByText('your message was sent').waitFor();
+  // The service of this machine passes nothing on, and the page says so.
+  await page.getByText('nobody has received your message').waitFor();
   const sent = service.requests.findLast(({ path }) => path === '/support/v1/feedback');
   expect(sent?.body).toMatchObject({
     description: 'The sky is green.',
