@@ -58,7 +58,7 @@ test.each(withMarkup)('in %s a new line in a list is an item, also of a nested o
   const fruit = name === 'slate' ? pears : `<li>fruit<ul>${pears}</ul></li>`;
   const list = `<p>Buy:</p><ul>${fruit}<li>bread</li></ul><p>Thanks</p>`;
   const box = '<li data-type="taskItem" data-checked="true">milk</li>';
-  const { site, view, openEditor, rewrite } = await openWritingPage({
+  const { shell, site, view, openEditor, rewrite } = await openWritingPage({
     '/': await editorPage(name, [], list),
     '/tasks': await editorPage(name, [], `<ul data-type="taskList">${box}</ul><p>Thanks</p>`),
   });
@@ -72,8 +72,13 @@ test.each(withMarkup)('in %s a new line in a list is an item, also of a nested o
     await view.focus();
     await vi.waitFor(async () => expect(await lists()).toContain(word));
     await view.evaluate(`${select(word)} getSelection().collapseToEnd()`);
-    return openEditor();
+    const editor = await openEditor();
+    // The card has the keyboard, as it does when somebody presses its buttons.
+    await card.focus();
+    await vi.waitFor(() => expect(view.state.focused).toBe(false));
+    return editor;
   };
+  const card = await shell.views.create({ window: view.window, partition: 'card', visible: true });
   const editor = await open('/', 'bread');
   const before = listsIn(list);
   expect(await lists()).toBe(before);
@@ -83,11 +88,13 @@ test.each(withMarkup)('in %s a new line in a list is an item, also of a nested o
     ['apple', ['apple', 'plum', 'kiwi']],
     ['apple', []],
   ] as const) {
-    const change = (text: string) => text.replace(`${line}\n`, lines.map((each) => `${each}\n`).join(''));
+    const change = (text: string) =>
+      text.replace(`${line}\n`, lines.map((each) => `${each}\n`).join('')).replace('Buy:', 'Get:');
     const answer = await rewrite(editor, change, 'draft');
     expect(answer).toMatchObject({ ok: true });
     expect(answer).not.toHaveProperty('formatsLost');
-    expect(await lists()).toBe(before.replace(`<li>${line}`, lines.map((each) => `<li>${each}`).join('')));
+    const items = lines.map((each) => `<li>${each}`).join('');
+    expect(await lists()).toBe(before.replace(`<li>${line}`, items).replace('Buy:', 'Get:'));
     expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
     await vi.waitFor(async () => expect(await lists()).toBe(before));
   }

@@ -356,10 +356,14 @@ export function createTextEntry(
     for (const type of HELD)
       addEventListener(type, act, { capture: true, passive: false, signal: listening.signal });
     field.applying = true;
+    // Some editors take no notice of a selection while the keyboard is in our card.
+    const isAway = field.kind === 'contenteditable' && !document.hasFocus();
+    if (isAway) field.element.dispatchEvent(new FocusEvent('focus'));
     try {
       return await work(person);
     } finally {
       await person.letGoOn();
+      if (isAway && !document.hasFocus()) field.element.dispatchEvent(new FocusEvent('blur'));
       field.applying = false;
       listening.abort();
     }

@@ -38,7 +38,7 @@ test('a rewrite changes exactly the text that was captured, and undo brings it b
     expect(await editor.ask({ type: 'summary', choice: 'auto' })).toMatchObject(summary);
     expect(await rewrite(editor, (text) => `${text}S`)).toMatchObject({ mode: 'selection' });
     expect(await view.evaluate(read)).toBe('One TWOS three.\n\nFour five.');
-    expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
+    expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true, isRewritten: true });
     expect(await view.evaluate(read)).toBe('One TWO three.\n\nFour five.');
     expect(await editor.ask({ type: 'summary', choice: 'auto' })).toMatchObject(summary);
     await view.press({ key: 'z', control: true });
@@ -89,7 +89,7 @@ test('a rewrite keeps links, formats and lists, and no next key takes anything a
 
     const shortened = await rewrite(editor, (text) => text.replace('See the plan', 'Look'), 'draft');
     expect(shortened).toMatchObject(path === '/rich' ? { formatsLost: true } : { ok: true });
-    expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
+    expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true, isRewritten: true });
     await view.insertText('!');
     expect(await content()).toBe(typed(correct(before)));
     await view.press({ key: 'Backspace' });
