@@ -44,6 +44,9 @@ test('the status line reads back what was announced', () => {
   expect(root.querySelector('#status')?.textContent).toBe('');
   announce('Working');
   expect([control.textContent, root.textContent]).toEqual(['Working', 'Working']);
+  // A region that a dialog has hidden is read out again when it comes back.
+  vi.runAllTimers();
+  expect([control.textContent, root.textContent]).toEqual(['Working', '']);
   control.textContent = null;
   expect([control.textContent, root.textContent]).toEqual(['', '']);
 });

@@ -3,6 +3,7 @@ import { errorMessage } from '#shared/coded-error.ts';
 import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
 import type { LinkedPageMessage, TabState, TabStateChange, TabStateMessage } from '#shared/tabs/pages.ts';
 import type { HostBridge } from '../../../contracts/globals/host.ts';
+import { createSpokenLine } from '../../../page/utilities/spoken-line.ts';
 import { browserUrlForState } from '../../../page/workspace/page-addresses.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { showsNativeWebPage } from './page-list.ts';
@@ -19,23 +20,36 @@ export function listenForPageEvents(page: PageParts, host: HostBridge): void {
   const endings = [
     host.onLinkedPage?.((linked) => void handleLinkedPage(linked)),
     host.onState?.((state) => void handlePageState(page, state)),
-    host.onState?.(createTitleReader(page)),
+    readTitlesOut(page, host),
   ];
   for (const end of endings) if (end) page.lifetime.add(end);
 }
 
-/** Has a screen reader say that a page has come: by itself it notices only new windows. */
-function createTitleReader({ stores: { browser } }: PageParts) {
+/** Has a screen reader say which page has come, or come back: by itself it notices only new windows. */
+function readTitlesOut({ stores: { browser, workspace } }: PageParts, host: HostBridge): () => void {
   const line = document.getElementById('page-read-out');
+  const say = createSpokenLine((text) => line?.replaceChildren(text));
   let awaited = '';
-  return (state: TabStateMessage): void => {
+  let selected = workspace.snapshot().selectedTabId;
+
+  const endOfStates = host.onState?.((state) => {
     if ('authorizationNavigation' in state || !browser.isPageShown(state.id)) return;
     const navigation = `${state.id} ${state.loadState.navigation}`;
     if (state.loading) awaited = navigation;
     else if (awaited === navigation && state.title) {
       awaited = '';
-      if (line) line.textContent = state.title;
+      say(state.title);
     }
+  });
+  const endOfSelections = workspace.subscribe(({ selectedTabId }) => {
+    if (selectedTabId === selected) return;
+    selected = selectedTabId;
+    const entry = browser.listedPage(selected);
+    say(entry && !entry.loading ? entry.title : '');
+  });
+  return () => {
+    endOfStates?.();
+    endOfSelections();
   };
 }
 

@@ -114,6 +114,22 @@ test('whoever was writing in Ask goes on there when its tab is shown again', asy
   expect(await page.locator('#browser-address:focus').count()).toBe(1);
 });
 
+test('a page that comes back is told by its title', async () => {
+  const page = await openSite(BESIDE);
+  await page.evaluate(() => {
+    const line = document.querySelector('#page-read-out')!;
+    const told: string[] = [];
+    new MutationObserver(() => told.push(line.textContent)).observe(line, { childList: true });
+    Object.assign(window, { told });
+  });
+  for (const name of ['Two', 'One', 'Two']) {
+    await page.getByRole('tab', { name }).click();
+    await page.getByRole('tab', { name, selected: true }).waitFor();
+  }
+  const told = () => page.evaluate('told.filter(Boolean)');
+  await expect.poll(told).toEqual(['Two', 'One', 'Two']);
+});
+
 test('the tab of a file that could not open has the name of that file', async () => {
   const page = await openSite();
   await page.locator('#browser-address').fill('/home/me/My notes.txt');
