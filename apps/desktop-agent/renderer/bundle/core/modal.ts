@@ -21,8 +21,22 @@ export function useModal(dialog: RefObject<HTMLElement | null>, isOpen = true): 
   }, [isOpen]);
 }
 
+const openIn = (page: Document) => [...open].filter(({ ownerDocument }) => ownerDocument === page);
+
 function updateWorkspace(page: Document): void {
-  const dialogs = [...open].filter(({ ownerDocument }) => ownerDocument === page);
+  const dialogs = openIn(page);
   for (const part of page.querySelectorAll<HTMLElement>(WORKSPACE))
     part.inert = dialogs.length > 0 && !dialogs.some((dialog) => part.contains(dialog));
+  if (dialogs.length > 0) page.addEventListener('keydown', passEscapeOn);
+  else page.removeEventListener('keydown', passEscapeOn);
+}
+
+/** A screen reader that reads a dialog leaves the page itself with the focus. Escape is meant for the dialog still. */
+function passEscapeOn(event: KeyboardEvent): void {
+  const { body } = event.currentTarget as Document;
+  if (event.key !== 'Escape' || event.target !== body || event.defaultPrevented) return;
+  const dialog = openIn(body.ownerDocument).at(-1);
+  if (!dialog || dialog.dispatchEvent(new KeyboardEvent('keydown', event))) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
 }

@@ -4,6 +4,7 @@ import { hasEveryWord } from '#shared/text/every-word.ts';
 import { plainHost } from '#shared/web/web-url.ts';
 import { Button } from '../core/controls/button.tsx';
 import { classNames } from '../core/controls/class-names.ts';
+import { menuItems } from '../core/controls/menu-items.ts';
 import { Segments } from '../core/controls/segments.tsx';
 import { useOpeningField } from '../core/opening-field.ts';
 import { Popover } from '../core/popover/popover.tsx';
@@ -187,6 +188,11 @@ function HistoryRow(row: {
   const [isMenuOpen, setMenuOpen] = useState(false);
   const [iconFailed, setIconFailed] = useState(false);
 
+  function focusFirstItem(): void {
+    const menu = menuButton.current?.nextElementSibling;
+    if (menu) menuItems(menu)[0]?.focus();
+  }
+
   const menuItem = (text: string, choose: () => void) => (
     <button
       type="button"
@@ -252,6 +258,7 @@ function HistoryRow(row: {
           role="menu"
           aria-label={`More actions for ${label}`}
           coversPage={false}
+          onShown={focusFirstItem}
           onDismiss={() => setMenuOpen(false)}
         >
           {menuItem('More from this site', row.onSearchSite)}

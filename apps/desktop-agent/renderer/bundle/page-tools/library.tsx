@@ -1,6 +1,6 @@
 // What the History and the Downloads page share: which is shown, how a list is loaded, its days and its question.
 import type { ComponentChildren } from 'preact';
-import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { useEffect, useId, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { CLOCK } from '../../page/utilities/format-utils.ts';
 import { Button } from '../core/controls/button.tsx';
 import { createObservableStore, useObservableStore } from '../core/observable-store.ts';
@@ -83,6 +83,7 @@ export function ClearButton(props: {
   readonly onConfirmed: () => void;
 }) {
   const dialog = useRef<HTMLDialogElement>(null);
+  const detailId = useId();
   const [isAsking, setAsking] = useState(false);
   useLayoutEffect(() => (isAsking ? dialog.current?.showModal() : dialog.current?.close()), [isAsking]);
 
@@ -97,11 +98,13 @@ export function ClearButton(props: {
       <dialog
         ref={dialog}
         className="ui-card browser-library-question"
+        role="alertdialog"
         aria-label={props.title}
+        aria-describedby={detailId}
         onClose={() => setAsking(false)}
       >
         <h2>{props.title}</h2>
-        <p>{props.detail}</p>
+        <p id={detailId}>{props.detail}</p>
         <div className="ui-actions">
           <Button onClick={() => setAsking(false)}>Cancel</Button>
           <Button variant="danger" onClick={confirm}>
