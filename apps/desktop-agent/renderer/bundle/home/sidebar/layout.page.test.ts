@@ -4,6 +4,13 @@ import type { SidebarHandlers } from '../../../contracts/home/sidebar.ts';
 import { pageLifetime } from '../../core/page-lifetime.ts';
 import { collapse, layout, shownLayout, startLayout } from './layout.ts';
 
+const smallWindow = Object.assign(new EventTarget(), { matches: false });
+
+function resize(isSmall: boolean): void {
+  smallWindow.matches = isSmall;
+  smallWindow.dispatchEvent(new Event('change'));
+}
+
 function start(stored: Record<string, string>): Record<string, string> {
   document.body.innerHTML = `<main class="app"
     style="--rail-collapsed: 72px; --sidebar-resize-max-width: 360px; --sidebar-label-min-width: 168px"></main>`;
@@ -11,6 +18,7 @@ function start(stored: Record<string, string>): Record<string, string> {
     getUiPreference: (key: string) => stored[key] ?? null,
     setUiPreference: (key: string, value: unknown) => Object.assign(stored, { [key]: String(value) }),
   });
+  vi.stubGlobal('matchMedia', () => smallWindow);
   const lifetime = pageLifetime.create(window);
   onTestFinished(() => {
     lifetime.dispose();
@@ -53,4 +61,18 @@ test('a rail that is compact for a while saves nothing, not even after a drag th
   collapse.toggle();
   collapse.setAutoCollapse('browser-assistant', true);
   expect(shownLayout()).toMatchObject({ collapsed: false, width: null });
+});
+
+test('the rail is compact in a small window, until the user wants it otherwise', () => {
+  const stored = start({ sidebarCollapsed: 'false', sidebarWidth: '300' });
+  resize(true);
+  expect(shownLayout()).toMatchObject({ collapsed: true, width: null });
+  collapse.keepCollapsed();
+  resize(false);
+  expect(shownLayout()).toMatchObject({ collapsed: false, width: 300 });
+  expect(stored).toMatchObject({ sidebarCollapsed: 'false', sidebarWidth: '300' });
+  resize(true);
+  collapse.toggle();
+  expect(shownLayout().collapsed).toBe(false);
+  resize(false);
 });

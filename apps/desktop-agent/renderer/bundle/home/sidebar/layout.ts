@@ -19,6 +19,8 @@ interface Layout {
   /** While the edge is being dragged. */
   readonly draggedWidth: number | null;
   readonly isAutoCollapsed: boolean;
+  /** In a small window, or with large text, the labels would push the toolbar out of it. */
+  readonly isShortOfRoom: boolean;
   /** A compact rail is shown whole for a while. */
   readonly isHeldOpen: boolean;
   /** Hidden, but shown while the pointer is in it. */
@@ -33,6 +35,7 @@ export const layout = createObservableStore<Layout>({
   preferredWidth: null,
   draggedWidth: null,
   isAutoCollapsed: false,
+  isShortOfRoom: false,
   isHeldOpen: false,
   isRevealed: false,
   isSpacesPopoverOpen: false,
@@ -40,6 +43,9 @@ export const layout = createObservableStore<Layout>({
 
 /** Width of the screen, in pixels, on which the expanded rail lets a conversation keep its whole width. */
 const ROOM_FOR_LABELS = 1200;
+
+/** As in bars.css, where the toolbar's buttons drop their labels. */
+const SMALL_WINDOW = '(width < 760px)';
 
 const reasons = new Set<AutoCollapseReason>();
 const preferences = () => window.OrvanPreferenceStorage;
@@ -63,7 +69,7 @@ const isTooNarrowForLabels = (width: number) => width < pixels('--sidebar-label-
 export function shownLayout(state = layout.snapshot()) {
   const { position, preferredCollapsed, preferredWidth, draggedWidth } = state;
   const isOnTop = position === 'top';
-  const isSqueezed = state.isAutoCollapsed && !preferredCollapsed;
+  const isSqueezed = (state.isAutoCollapsed || state.isShortOfRoom) && !preferredCollapsed;
   const collapsed =
     draggedWidth === null ? isSqueezed || preferredCollapsed : isTooNarrowForLabels(draggedWidth);
   return {
@@ -101,6 +107,11 @@ export function startLayout(handlers: SidebarHandlers, lifetime: PageLifetime): 
       : read('sidebarCollapsed') === 'true',
     preferredHidden: read('sidebarHidden') === 'true',
   });
+
+  const smallWindow = window.matchMedia(SMALL_WINDOW);
+  const followWindow = () => layout.patch({ isShortOfRoom: smallWindow.matches });
+  followWindow();
+  lifetime.listen(smallWindow, 'change', followWindow);
 
   let shown = applyLayout();
   lifetime.add(
@@ -149,7 +160,13 @@ function chooseWidth(preferredCollapsed: boolean, preferredWidth: number | null)
   const { handlers, position, isRevealed } = layout.snapshot();
   if (!handlers || position === 'top') return;
   saveWidth(preferredCollapsed, preferredWidth);
-  layout.patch({ preferredCollapsed, preferredWidth, draggedWidth: null, isAutoCollapsed: false });
+  layout.patch({
+    preferredCollapsed,
+    preferredWidth,
+    draggedWidth: null,
+    isAutoCollapsed: false,
+    isShortOfRoom: false,
+  });
   if (isRevealed) setHidden(false);
 }
 
