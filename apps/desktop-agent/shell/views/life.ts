@@ -3,6 +3,9 @@ import { ignoreGone } from '../engine/errors.ts';
 import type { ConsoleLine, LoadFailure } from '../types/index.ts';
 import { isFirstAddress, type LiveView } from './live-view.ts';
 
+/** A page that is well makes way for the next document at once. */
+const MAKES_WAY_WITHIN_MS = 5_000;
+
 /** Turns what the engine tells of a document's session into the events and the state of the view. */
 export function watchLife(live: LiveView, session: EngineSession): void {
   const { events, state, frames } = live;
@@ -14,6 +17,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   let formAnswer = '';
   /** Loaders of the engine's own error pages, which are no documents for anyone but the person. */
   const errorPages = new Set<string>();
+  let endOfScript: NodeJS.Timeout | undefined;
 
   /** Events wait for the history, so that whoever hears them finds the state complete; their order stays. */
   function tell(event: () => void): void {
@@ -52,6 +56,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
       live.awaitsDocument = true;
       method = '';
       hasOwnEntry = navigationType === 'differentDocument';
+      clearTimeout(endOfScript);
     }
     if (!frame || isFirstAddress(url)) return;
     tell(() =>
@@ -91,10 +96,20 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     if (isMain(frameId) && state.current.focused) live.own.escapedKeys.unwatched();
   }
 
+  /** A script that never ends would keep its page in place for ever, and the new document outside. */
+  function makeWay(): void {
+    clearTimeout(endOfScript);
+    const endScript = () => {
+      if (live.awaitsDocument) session.send('Runtime.terminateExecution').catch(ignoreGone);
+    };
+    endOfScript = setTimeout(endScript, state.current.responsive ? MAKES_WAY_WITHIN_MS : 0).unref();
+  }
+
   session.on('Network.responseReceived', ({ frameId = '', loaderId, type, response }) => {
     if (type !== 'Document') return;
     statuses.set(loaderId, response.status);
     changesDocument(frameId);
+    if (isMain(frameId)) makeWay();
   });
   session.on('Page.frameNavigated', ({ frame: { id, url, urlFragment = '', loaderId, unreachableUrl } }) => {
     const frame = frames.byId(id);
