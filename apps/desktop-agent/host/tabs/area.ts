@@ -74,19 +74,15 @@ export function create(host: Host): HostArea<Tabs> {
       listeners.tell('privatePartitionCleared', name);
     },
   });
-  const session = createTabSession({
-    store,
-    workspace,
-    surfaceOf,
-    tellPerson(notice) {
-      const window = workspace.current;
-      if (window) events.pushToWindow(window, 'orvan-window:notice', notice);
-    },
-  });
+  function tellPerson(notice: string): void {
+    const window = workspace.current;
+    if (window) events.pushToWindow(window, 'orvan-window:notice', notice);
+  }
+  const session = createTabSession({ store, workspace, surfaceOf, tellPerson });
   const conversations = () => readKeptTasks(host.preferences.getUiPreference('openTaskTabs'));
   const keepConversations = (all: KeptTasks) =>
     host.preferences.writeUiPreference('openTaskTabs', JSON.stringify(all));
-  const leftPages = createLeftPages({ store, storage: () => host.credentials.secureStorage });
+  const leftPages = createLeftPages({ store, storage: () => host.credentials.secureStorage, tellPerson });
   const ground = {
     leftPages,
     store,

@@ -30,6 +30,10 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
       if (!state.closed) events.pushToPage(page, 'unsentTextsMoved', pageId);
     },
     waits: tellOfUnsentTexts,
+    tellPerson(notice) {
+      const window = areas.windows.workspace.current;
+      if (window) events.pushToWindow(window, 'orvan-window:notice', notice);
+    },
   });
 
   const unsentFields = createUnsentFields();

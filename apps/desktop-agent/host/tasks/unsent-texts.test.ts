@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -14,13 +14,13 @@ async function openFolder() {
   const data = await mkdtemp(join(tmpdir(), 'orvan-unsent-'));
   onTestFinished(() => rm(data, { recursive: true }));
   const owners = new Map<string, ShellWindow>();
-  const [moved, waits] = [vi.fn(), vi.fn()];
+  const [moved, waits, tellPerson] = [vi.fn(), vi.fn(), vi.fn()];
   function start() {
-    const texts = createUnsentTexts({ windowOf: (pageId) => owners.get(pageId), moved, waits });
+    const texts = createUnsentTexts({ windowOf: (pageId) => owners.get(pageId), moved, waits, tellPerson });
     texts.profileMember.enter?.({ id: 'person', root: data, data });
     return texts;
   }
-  return { data, owners, moved, waits, start };
+  return { data, owners, moved, waits, tellPerson, start };
 }
 
 test('unsent texts outlive their window and the application, each once, and reach the disk without secrets', async () => {
@@ -111,4 +111,25 @@ test('files are kept for as long as a text has them; what is private goes along 
     `data:,${kept}`,
     null,
   ]);
+});
+
+test('what a disk refuses is told once, and saved as soon as there is room again, though nobody types on', async () => {
+  const { data, tellPerson, start } = await openFolder();
+  const [window] = [{}] as ShellWindow[];
+  const texts = start();
+  await texts.take(window!, { isAlone: true });
+  const inTheWay = join(data, 'unsent-texts.json');
+  await mkdir(join(inTheWay, 'folder'), { recursive: true });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  for (const text of ['Half', 'Half a thought']) {
+    texts.keep(window!, [{ ...HOME, text }]);
+    await texts.saved();
+  }
+  expect(tellPerson.mock.calls).toEqual([[expect.stringContaining('What you type can’t be saved.')]]);
+
+  await rm(inTheWay, { recursive: true });
+  vi.advanceTimersByTime(10_000);
+  vi.useRealTimers();
+  await expect.poll(() => readFile(inTheWay, 'utf8').catch(() => '')).toContain('Half a thought');
 });

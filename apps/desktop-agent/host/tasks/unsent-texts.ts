@@ -23,8 +23,8 @@ import {
 } from '#shared/tasks/unsent-text.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { ProfileMember } from '../profile/local-profile.ts';
+import { createTypedTextSaves } from '../profile/typed-text-saves.ts';
 
-const SAVE_DELAY_MS = 500;
 /** What is just on its way to a window is for a moment in nobody's list. */
 const TIDY_DELAY_MS = 10_000;
 /** The files of all texts together. */
@@ -65,16 +65,16 @@ export function createUnsentTexts(parts: {
   readonly moved: (pageId: string, from: ShellWindow) => void;
   /** Something is there for this window to take. */
   readonly waits: (window: ShellWindow) => void;
+  readonly tellPerson: (notice: string) => void;
 }): UnsentTexts {
   const held = new Map<ShellWindow, readonly UnsentText[]>();
   let file = '';
   /** Of windows that are gone; from the file once somebody needs it. */
   let left: Promise<readonly UnsentText[]> | undefined;
-  let cancelSave: (() => void) | undefined;
-  let written: Promise<unknown> = Promise.resolve();
   let folder = '';
   let cancelTidying: (() => void) | undefined;
   const withFiles = createSequence();
+  const saves = createTypedTextSaves({ write: save, tellPerson: parts.tellPerson });
 
   function ofOthers(): Promise<readonly UnsentText[]> {
     if (!left) {
@@ -85,17 +85,10 @@ export function createUnsentTexts(parts: {
     return left;
   }
 
-  function scheduleSave(): void {
-    cancelSave?.();
-    cancelSave = scheduleQuietly(save, SAVE_DELAY_MS);
-  }
-
-  function save(): void {
-    cancelSave?.();
-    cancelSave = undefined;
-    written = write(file, all()).catch(logFailure);
+  function save(): Promise<void> {
     cancelTidying?.();
     cancelTidying = scheduleQuietly(() => withFiles(removeFormerFiles).catch(logFailure), TIDY_DELAY_MS);
+    return write(file, all());
   }
 
   async function all(): Promise<readonly UnsentText[]> {
@@ -181,7 +174,7 @@ export function createUnsentTexts(parts: {
       followPages();
       // Its page may not know yet what has gone to another window.
       held.set(window, stayingIn(window, texts));
-      scheduleSave();
+      saves.soon();
     },
     take,
     keepFile: (id, dataUrl) => withFiles(() => keepFile(id, dataUrl)),
@@ -197,14 +190,11 @@ export function createUnsentTexts(parts: {
     },
     followPages,
     async saved() {
-      if (cancelSave) save();
-      await written;
+      await saves.finish();
       await withFiles(() => {});
     },
     profileMember: {
-      leave() {
-        if (cancelSave) save();
-      },
+      leave: () => void saves.finish(),
       enter({ data }) {
         file = join(data, 'unsent-texts.json');
         folder = join(data, 'unsent-files');

@@ -2,7 +2,6 @@
 // the application took along, and with Back and Forward.
 import { join } from 'node:path';
 
-import { scheduleQuietly } from '#common/schedule.ts';
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import {
   readVersionedStore,
@@ -13,12 +12,14 @@ import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import { type EveryMember, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { createSequence } from '#shared/sequence.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
 import type { Frame, PageScript } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import type { SecureStorage } from '../../profile/credentials/secure-storage.ts';
 import type { ProfileMember } from '../../profile/local-profile.ts';
+import { createTypedTextSaves } from '../../profile/typed-text-saves.ts';
 import { noteUnsentText } from '../closing/unsent-text.in-page.ts';
 import type { MinimizedTabRecord, Tab } from '../tab.ts';
 import type { TabListener } from '../tab-listeners.ts';
@@ -32,7 +33,6 @@ import {
 } from './left-page.in-page.ts';
 import { safeRestoredTabUrl } from './saved-session.ts';
 
-const SAVE_DELAY_MS = 500;
 const MOST_LETTERS = 2_000_000;
 const MOST_CLOSED = 20;
 const LEFT: LeftPageChannel = 'orvan-browser-page:left';
@@ -96,6 +96,7 @@ export interface LeftPages {
 export function createLeftPages(parts: {
   readonly store: TabLookup;
   readonly storage: () => Pick<SecureStorage, 'setup' | 'encryptSecureString' | 'decryptSecureString'>;
+  readonly tellPerson: (notice: string) => void;
 }): LeftPages {
   const { store } = parts;
   const pagesOf = new Map<string, TabPages>();
@@ -104,8 +105,8 @@ export function createLeftPages(parts: {
   let file = '';
   /** Nothing is written over what has not been read. */
   let isRead = false;
-  let cancelSave: (() => void) | undefined;
-  let written: Promise<unknown> = Promise.resolve();
+  const inOrder = createSequence();
+  const saves = createTypedTextSaves({ write: save, tellPerson: parts.tellPerson });
 
   function entryOf({ id, incognito }: Pick<Tab, 'id' | 'incognito'>): TabPages {
     const entry = pagesOf.get(id) ?? { incognito, lost: [], awaited: new Set(), past: new Map(), at: -1 };
@@ -121,7 +122,7 @@ export function createLeftPages(parts: {
   }
 
   function forget(id: string): void {
-    if (pagesOf.delete(id)) saveSoon();
+    if (pagesOf.delete(id)) saves.soon();
   }
 
   function close(tab: Tab | MinimizedTabRecord): void {
@@ -159,7 +160,7 @@ export function createLeftPages(parts: {
       entry.at = placeInHistory(tab);
       if (!isReturning) entry.past.delete(entry.at);
       if (entry.lost.length === 0 && entry.past.size === 0) forget(tab.id);
-      else saveSoon();
+      else saves.soon();
     });
     tab.view.on('navigated-in-page', ({ mainFrame }) => {
       const entry = pagesOf.get(tab.id);
@@ -211,19 +212,13 @@ export function createLeftPages(parts: {
     if (!entry.present) entry.at = placeInHistory(tab);
     entry.present ??= { url, documents: new Map() };
     entry.present.documents.set(place, left);
-    saveSoon();
+    saves.soon();
   }
 
-  function saveSoon(): void {
-    cancelSave ??= scheduleQuietly(save, SAVE_DELAY_MS);
-  }
-
-  function save(): void {
-    cancelSave?.();
-    cancelSave = undefined;
+  async function save(): Promise<void> {
     if (!isRead) return;
     const [target, pages] = [file, pagesToSave()];
-    written = written.then(() => write(target, pages)).catch(logFailure);
+    await inOrder(() => write(target, pages));
   }
 
   function pagesToSave() {
@@ -293,21 +288,16 @@ export function createLeftPages(parts: {
     forgetPast() {
       closed = [];
       for (const { past } of pagesOf.values()) past.clear();
-      saveSoon();
+      saves.soon();
     },
     async read() {
       // A file that can't be opened now is no reason to keep nothing from now on.
       await read().catch(logFailure);
       isRead = true;
     },
-    async saved() {
-      if (cancelSave) save();
-      await written;
-    },
+    saved: saves.finish,
     profileMember: {
-      leave() {
-        if (cancelSave) save();
-      },
+      leave: () => void saves.finish(),
       enter({ data }) {
         file = join(data, 'left-pages.json');
         isRead = false;

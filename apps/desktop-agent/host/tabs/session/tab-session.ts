@@ -14,6 +14,7 @@ import type { BrowserSessionState, ClosedTab, SavedWindow, SessionTabRecord } fr
 import { type BrowserSessionStateStore, createBrowserSessionStateStore } from './session-file.ts';
 
 const SAVE_DELAY_MS = 150;
+const NEXT_TRY_MS = 10_000;
 
 /** The saving of the open tabs. Nothing is saved until what the file holds is among them. */
 export interface TabSession {
@@ -158,6 +159,7 @@ export function createTabSession(parts: {
     const trouble = storageTrouble(error);
     if (trouble && trouble !== toldTrouble) parts.tellPerson(`Your open tabs can’t be saved. ${trouble}`);
     toldTrouble = trouble;
+    cancelSave = scheduleQuietly(saveDurably, NEXT_TRY_MS);
   }
 
   function suspendBrowserSessionSaves(): void {
