@@ -124,10 +124,18 @@ it('takes no turn for lost that an agent of the page works out', async () => {
 it('shows how a turn ended that the page of another window has worked out', async () => {
   const task = { ...item, lastTurnId: 'turn', result: { status: 'blocked' } };
   const saved = { ok: true, task };
-  const page = openRecovery([execution(null), saved, saved]);
+  const atWork = { ok: true, task: { ...task, result: { status: 'working' } } };
+  const page = openRecovery([execution(null), atWork, execution(null), saved, saved]);
   page.recovery.resume(item, running);
   await page.poll();
+  expect(page.finished).toEqual([]);
+  await page.poll();
   expect(page.finished).toMatchObject([{ task }]);
+
+  const left = openRecovery(Array.from({ length: 200 }, (_, at) => (at % 2 ? atWork : execution(null))));
+  left.recovery.resume(item, running);
+  while ((await left.poll()) !== undefined);
+  expect(left.finished).toMatchObject([{ task: { result: { outcomeUnknown: true } } }]);
 });
 
 it('shows nothing when the saved task has gone on to another turn', async () => {

@@ -22,11 +22,15 @@ interface Recovery {
   readonly holder: ExecutionScopeEntry | null;
   /** Lets go of what this page began for the turn. */
   readonly release: () => void;
+  /** How often nobody could tell what has become of the turn. */
+  unsettled: number;
 }
 
 const FIRST_POLL_MS = 200;
 const POLL_MS = 300;
 const RETRY_MS = 600;
+/** The runtime takes the page that had asked along, and a busy machine some ten seconds to bring it back. */
+const MOST_UNSETTLED = 50;
 
 const LOST_EXECUTION =
   'The local service no longer has this execution. Its outcome could not be confirmed. Check the provider or page before starting another attempt.';
@@ -64,13 +68,19 @@ export class ServiceExecutionRecovery<Projection> implements ServiceRecovery {
     const watched = { item, execution, options, surface, channel, holder: current } as const;
     // Whoever still holds the turn in this page shows it as well; only its end is left to watch for.
     const release = current ? () => undefined : this.#project(watched);
-    this.#recoveries.set(key, { ...watched, release });
+    this.#recoveries.set(key, { ...watched, release, unsettled: 0 });
     this.#sources.onProjectionChanged();
     this.#schedule(key, FIRST_POLL_MS);
     return true;
   }
 
-  #project({ item, execution: { turnId }, options, surface, channel }: Omit<Recovery, 'release'>) {
+  #project({
+    item,
+    execution: { turnId },
+    options,
+    surface,
+    channel,
+  }: Omit<Recovery, 'release' | 'unsettled'>) {
     const { scopes, startStream, onProjectionStarted, onProjectionFinished } = this.#sources;
     const execution: ExecutionScopeEntry = scopes.start(item.id, channel, { turnId });
     const stopStream = startStream(item.id, turnId, surface);
@@ -118,12 +128,17 @@ export class ServiceExecutionRecovery<Projection> implements ServiceRecovery {
     return false;
   }
 
-  /** An agent of another window's page may have worked it out: how that ended stands in the history alone. */
+  /**
+   * The page of another window may have asked or worked it out: how that ended stands in the history alone, as soon as
+   * that page is back.
+   */
   async #forgotten(recovery: Recovery): Promise<AgentExecutionSnapshot> {
     const lost = lostExecution(recovery);
     const saved = await this.#savedTask(recovery.item.id);
-    const isSettled = saved?.lastTurnId === lost.turnId && saved.result?.status !== 'working';
-    return isSettled ? { ...lost, historyPersisted: true } : lost;
+    if (saved?.lastTurnId !== lost.turnId) return lost;
+    if (saved.result?.status !== 'working') return { ...lost, historyPersisted: true };
+    recovery.unsettled += 1;
+    return recovery.unsettled < MOST_UNSETTLED ? { ...lost, state: 'running' } : lost;
   }
 
   #isSuperseded({ item, execution, channel }: Recovery): boolean {
