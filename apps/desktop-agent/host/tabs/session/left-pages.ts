@@ -155,7 +155,7 @@ export function createLeftPages(parts: {
       if (!entry) return;
       if (entry.present) entry.past.set(entry.at, entry.present);
       entry.present = undefined;
-      if (isBlank) return saveSoon();
+      if (isBlank) return saves.soon();
       entry.awaited.clear();
       entry.at = placeInHistory(tab);
       if (!isReturning) entry.past.delete(entry.at);
