@@ -10,6 +10,8 @@ const KeptTask = v.object({
   place: v.number(),
   /** The tab before it there. After a start the strip also has the tabs of other windows, until those are back. */
   after: v.optional(v.string(), ''),
+  /** The next one there that is no conversation. */
+  before: v.optional(v.string(), ''),
   /** Its Space shows it when the person comes back there. */
   isShownFirst: v.optional(v.boolean(), false),
   isOnScreen: v.optional(v.boolean(), false),

@@ -96,7 +96,7 @@ export interface TabStripController extends TabStripOperations {
   /** Lists the tasks that were open before this page, or the application, was left. */
   restoreTaskTabs(): Promise<void>;
   /** Lists those of the window that had this key, too. It has closed, and its other tabs are here already. */
-  takeOverWindow(key: string): void;
+  takeOverWindow(key: string): Promise<void>;
   /** The task that this window showed last, given the one that any window did. Empty without one. */
   ownTaskFor(lastTaskId: string): string;
   /** For a window that comes back: the tab of the task that was on screen in it, or else its first one. */

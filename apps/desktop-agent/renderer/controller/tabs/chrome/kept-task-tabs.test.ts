@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 
 import { GENERAL_SPACE_KEY } from '#shared/home/contract.ts';
+import type { KeptTask } from '#shared/tabs/kept-tasks.ts';
 import type { BrowserTabView } from '../../../contracts/tabs/chrome/tab-strip.ts';
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { TaskTabs } from '../../../page/workspace/task-tabs.ts';
@@ -37,7 +38,8 @@ test('open tasks are listed again after a start, but nothing of those that are p
       remember: (strip: readonly object[] = []) => kept.remember(strip as readonly BrowserTabView[]),
       ownTaskFor: kept.ownTaskFor,
       takeOver: kept.takeOver,
-      order: (spaceId: string | null, pageIds = ['web', 'last']) => kept.putAmong(pageIds, spaceId),
+      order: (spaceId: string | null, pageIds = ['web', 'last'], ...added: [(readonly KeptTask[])?]) =>
+        kept.putAmong(pageIds, spaceId, ...added),
       titles: () => tabs.pages().map(({ title }) => title),
     };
   }
@@ -85,7 +87,10 @@ test('open tasks are listed again after a start, but nothing of those that are p
   expect(stored).toContain('Letter');
 
   // The window beside has closed, and leaves its tasks to this one.
-  second.takeOver('beside');
+  const taken = second.takeOver('beside');
+  const tide = second.tabs.url('Tide');
+  expect(second.order(null, ['mine', 'web', 'last'], taken)).toEqual(['mine', 'web', tide, 'last']);
+  expect(second.order(null, ['mine', 'last'], taken)).toEqual(['mine', tide, 'last']);
   second.remember();
   expect(second.titles()).toEqual(['Trip', 'Letter', 'Tide']);
   expect(Object.values(JSON.parse(stored))).toEqual([

@@ -7,7 +7,6 @@ import type { BrowserTabView } from '../../../contracts/tabs/chrome/tab-strip.ts
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { insertTabAt } from './tab-order.ts';
 
 const LONGEST_TITLE = 120;
 const MOST_KEPT = 200;
@@ -72,16 +71,17 @@ export function createKeptTaskTabs(page: PageParts, onDeleted: () => void) {
       list(kept);
     },
 
-    /** Takes over those of a window that has closed, behind the own ones. */
-    takeOver(key: string): void {
+    /** Takes over those of a window that has closed. Answers all that it had: some have come with their pages. */
+    takeOver(key: string): readonly KeptTask[] {
       const { [key]: theirs = [], ...others } = read();
-      if (!windowId || theirs.length === 0) return;
+      if (!windowId || theirs.length === 0) return [];
       const added = theirs
         .filter(({ id }) => !kept.some((task) => task.id === id))
         .map((task) => ({ ...task, isShownFirst: false, isOnScreen: false }));
       kept = [...kept, ...added];
       write({ ...others, [windowId]: [...kept] });
       list(added);
+      return theirs;
     },
 
     leftTaskId: () => leftTaskId,
@@ -92,15 +92,22 @@ export function createKeptTaskTabs(page: PageParts, onDeleted: () => void) {
       return isElsewhere ? leftTaskId : lastTaskId;
     },
 
-    /** The order of a Space that has these pages. */
-    putAmong(pageIds: readonly string[], spaceId: string | null): readonly string[] {
+    /** The order of a Space that has these pages, with all its tasks or those that it has just got. */
+    putAmong(
+      pageIds: readonly string[],
+      spaceId: string | null,
+      added?: readonly KeptTask[],
+    ): readonly string[] {
       let order = pageIds;
-      for (const { id, place, after, ...task } of kept.toSorted((a, b) => a.place - b.place)) {
+      const tasks = (added ?? kept).toSorted((a, b) => a.place - b.place);
+      for (const { id, place, after, before, ...task } of tasks) {
         const tab = tabs.get(id);
         if (!tab || task.minimized || task.spaceId !== spaceId) continue;
-        const others = order.filter((pageId) => pageId !== tab.nativeId);
-        const index = others.indexOf(after) + 1;
-        order = insertTabAt(others, tab.id, index || place);
+        const others = order.filter((pageId) => pageId !== tab.nativeId && pageId !== tab.id);
+        const last = others.indexOf(after);
+        const next = others.indexOf(before);
+        const elsewhere = added ? others.length : place;
+        order = others.toSpliced(last >= 0 ? last + 1 : next >= 0 ? next : elsewhere, 0, tab.id);
       }
       return order;
     },
@@ -122,7 +129,13 @@ export function createKeptTaskTabs(page: PageParts, onDeleted: () => void) {
           const isAtHome = spaceId === workspace.snapshot().activeSpaceId;
           const index = isAtHome ? places.findIndex((tab) => tab.taskId === id) : -1;
           const place = index < 0 ? (before.get(id)?.place ?? places.length) : index;
-          const after = index < 0 ? before.get(id)?.after : places[index - 1]?.id;
+          const { after, before: next } =
+            index < 0
+              ? (before.get(id) ?? {})
+              : {
+                  after: places[index - 1]?.id,
+                  before: places.slice(index + 1).find(({ taskId }) => !taskId)?.id,
+                };
           // It may be the task's own words.
           const safeTitle = maskTypedSecrets(title).slice(0, LONGEST_TITLE);
           const isShownFirst = workspace.rememberedTab(spaceId ?? GENERAL_SPACE_KEY) === tabId;
@@ -134,6 +147,7 @@ export function createKeptTaskTabs(page: PageParts, onDeleted: () => void) {
             minimized,
             place,
             after: after ?? '',
+            before: next ?? '',
             isShownFirst,
             isOnScreen,
           };

@@ -149,13 +149,13 @@ export function createTabStrip(page: PageParts): TabStripController {
     return orders.get(spaceId) ?? firstOrderOf(spaceId, pages);
   }
 
-  function firstOrderOf(spaceId: string | null, pages: readonly PageListEntry[]): readonly string[] {
-    const shown = pages.filter((one) => !one.minimized && (one.incognito || spaceOfPage(one) === spaceId));
-    return keptTasks.putAmong(
-      shown.map(({ id }) => id),
-      spaceId,
-    );
-  }
+  const firstOrderOf = (spaceId: string | null, pages: readonly PageListEntry[]) =>
+    keptTasks.putAmong(pagesIn(spaceId, pages), spaceId);
+
+  const pagesIn = (spaceId: string | null, pages: readonly PageListEntry[]) =>
+    pages
+      .filter((one) => !one.minimized && (one.incognito || spaceOfPage(one) === spaceId))
+      .map(({ id }) => id);
 
   function render(given?: readonly PageListEntry[]): void {
     if (held) {
@@ -290,8 +290,15 @@ export function createTabStrip(page: PageParts): TabStripController {
       });
       render();
     },
-    takeOverWindow(key) {
-      keptTasks.takeOver(key);
+    async takeOverWindow(key) {
+      // Its pages are here by now, and its conversations stand among them.
+      await page.browser.refreshOpenBrowserPages();
+      const taken = keptTasks.takeOver(key);
+      const { openBrowserPageState: pages, browserTabOrder } = browser.snapshot();
+      const withTaken = (order: readonly string[], spaceId: string | null) =>
+        keptTasks.putAmong([...new Set([...order, ...pagesIn(spaceId, pages)])], spaceId, taken);
+      for (const [spaceId, order] of orders) orders.set(spaceId, withTaken(order, spaceId));
+      browser.patch({ browserTabOrder: withTaken(browserTabOrder, orderedSpaceId) });
       render();
     },
     ownTaskFor: keptTasks.ownTaskFor,
