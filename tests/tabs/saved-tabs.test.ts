@@ -236,6 +236,11 @@ test('a window that was closed comes back whole, also after a quit, and each con
   }, `${site.origin}/river`);
   await apart.getByRole('button', { name: 'Switch to Personal' }).click();
   await apart.getByRole('tab', { name: 'Tide' }).waitFor({ state: 'detached' });
+  // There is nothing to close there, so the window's other tabs are next.
+  await apart.keyboard.press('Control+W');
+  await apart.getByRole('tab', { name: 'Tide' }).waitFor();
+  await apart.getByRole('button', { name: 'Switch to Personal' }).click();
+  await apart.getByRole('tab', { name: 'Tide' }).waitFor({ state: 'detached' });
   await askInNewTab(apart);
   await closeWindow(apart);
   await expect.poll(async () => (await first.windows()).length, PATIENTLY).toBe(1);

@@ -10,7 +10,7 @@ import type {
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { createClosedTabs } from './closed-tabs.ts';
+import { createClosedTabs, returnToSpace } from './closed-tabs.ts';
 import { createKeptTaskTabs } from './kept-task-tabs.ts';
 import { createMinimizing } from './minimize-tab.ts';
 import { createTabListController } from './tab-list.ts';
@@ -81,10 +81,20 @@ export function createTabStrip(page: PageParts): TabStripController {
   }
 
   async function closeShown(): Promise<void> {
+    if (rendered.length === 0 && !meant) return leaveEmptySpace();
     const shown = activeTab();
     const isOnItsWay = meant && (!shown || shown.isPending || shown.id === meant.leftId);
     const tab = meant && isOnItsWay ? await tabFrom(meant) : shown;
     if (tab && !tab.isPending && !browser.resources.exitingBrowserTabIds.has(tab.id)) await close(tab.id);
+  }
+
+  /** Home is there without a tab, as the window's tabs are all in other Spaces: the last one used is next. */
+  async function leaveEmptySpace(): Promise<void> {
+    const pages = browser.snapshot().openBrowserPageState.filter(({ minimized }) => !minimized);
+    const [last] = pages.toSorted((one, other) => other.lastActivatedAt - one.lastActivatedAt);
+    const task = tabs.pages().find(({ detached, minimized }) => !detached && !minimized);
+    if (last) await returnToSpace(page, spaceOfPage(last));
+    else if (task) await returnToSpace(page, task.spaceId);
   }
 
   /** The tab that an opening has led to. The person may have gone on to another one by then, which is no part of it. */
