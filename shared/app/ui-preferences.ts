@@ -60,6 +60,8 @@ export const UI_PREFERENCES = {
   lastWorkspaceTaskId: {},
   /** The tasks in each window's strip. */
   openTaskTabs: { longest: 100_000, whole: true },
+  /** Those without a page that were closed by themselves, in whichever window. */
+  closedConversations: { longest: 100_000, whole: true },
   /** What was typed about automations and not saved, by their id. */
   unsavedAutomations: { longest: 100_000, whole: true },
   musicProvider: {},

@@ -10,7 +10,12 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
   const activateSpace = vi.fn();
   let closedElsewhere = 0;
   vi.stubGlobal('sessionStorage', { getItem: () => null, setItem() {} });
+  const preferences = new Map<string, string>();
   vi.stubGlobal('window', {
+    OrvanPreferenceStorage: {
+      getUiPreference: (key: string) => preferences.get(key) ?? null,
+      setUiPreference: (key: string, text: string) => preferences.set(key, text),
+    },
     orvanBrowser: {
       getRecentlyClosed: async () => ({
         ok: true,
@@ -23,7 +28,8 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
   });
   const openNewBrowserTab = vi.fn(async () => true);
   const openExistingBrowserPage = vi.fn(async () => true);
-  const closed = createClosedTabs({
+  const openWindow = () => createClosedTabs(page);
+  const page = {
     stores: {
       browser: {
         listedPage: () => undefined,
@@ -42,7 +48,8 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
       ...{ closeOpenBrowserPage: async () => true, renderOpenBrowserPages() {} },
       ...{ openNewBrowserTab, openExistingBrowserPage },
     },
-  } as unknown as PageParts);
+  } as unknown as PageParts;
+  const closed = openWindow();
   for (const name of ['forgotten', 'shop', 'terms'])
     await closed.close({ id: name, url: url(name), title: name, spaceId: 'work' } as Parameters<
       typeof closed.close
@@ -68,7 +75,10 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
   expect(closed.list()).toMatchObject([{ url: url('elsewhere'), spaceId: 'work' }]);
 
   // The shortcut takes the newest, whoever remembers it, and leads to its Space.
-  const poem = { id: 'poem', url: 'orvanta://tasks/poem', title: 'Poem', spaceId: 'home', isTask: true };
+  const poem = {
+    ...{ id: 'poem', url: 'orvanta://tasks/poem', title: 'Poem', iconUrl: '' },
+    ...{ spaceId: 'home', internal: false, isTask: true },
+  };
   await closed.close(poem as Parameters<typeof closed.close>[0]);
   await closed.reopenLast();
   expect([openExistingBrowserPage.mock.lastCall, activateSpace.mock.calls]).toEqual([[poem.url], [['home']]]);
@@ -85,5 +95,15 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
   for (const tab of [{ id: 'note', url: url('note'), title: 'Note', spaceId: 'work', internal: true }, poem])
     await closed.close(tab as Parameters<typeof closed.close>[0]);
   await Promise.all([closed.reopenLast(), closed.reopenLast()]);
+  expect(listed()).toEqual([]);
+
+  // A conversation outlasts the window that it was closed in.
+  await closed.close(poem as Parameters<typeof closed.close>[0]);
+  openExistingBrowserPage.mockClear();
+  const other = openWindow();
+  await other.reopenLast();
+  await other.reopenLast();
+  expect(openExistingBrowserPage.mock.calls).toEqual([[poem.url]]);
+  await closed.catchUp();
   expect(listed()).toEqual([]);
 });

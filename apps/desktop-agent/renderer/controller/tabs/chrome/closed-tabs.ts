@@ -1,6 +1,8 @@
 import * as v from 'valibot';
 import type { EveryMember } from '#shared/checks.ts';
+import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { createSequence } from '#shared/sequence.ts';
+import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { RecentlyClosedEntry } from '#shared/tabs/history.ts';
 import type { ClosedTabSnapshot } from '#shared/tabs/pages.ts';
 import type { BrowserTabView, RecentlyClosedTab } from '../../../contracts/tabs/chrome/tab-strip.ts';
@@ -35,7 +37,7 @@ const StoredTabs = v.array(
 /** The tabs that the user closed lately, newest first. They outlast a reload of the window's page. */
 export function createClosedTabs(page: PageParts) {
   const { browser, tabs } = page.stores;
-  let closed: readonly RecentlyClosedTab[] = readStored();
+  let closed = storedTabs(sessionStorage.getItem(STORAGE_KEY));
   const inTurn = createSequence();
 
   function keep(list: readonly RecentlyClosedTab[]): void {
@@ -47,6 +49,17 @@ export function createClosedTabs(page: PageParts) {
     }
   }
 
+  /** The host remembers only tabs that had a page. */
+  function changeConversations(change: (all: readonly RecentlyClosedTab[]) => readonly RecentlyClosedTab[]) {
+    const all = readConversations();
+    const changed = change(all).slice(0, MOST_REMEMBERED);
+    if (changed.length !== all.length || changed[0] !== all[0])
+      window.OrvanPreferenceStorage.setUiPreference('closedConversations', JSON.stringify(changed));
+  }
+
+  const forgetConversation = (taskId: string | undefined) =>
+    changeConversations((all) => all.filter((one) => one.taskId !== taskId));
+
   const pageIdOf = (id: string) =>
     tabs.nativeIdFor(browser.listedPage(id)?.taskOwnerId || tabs.resolveTaskId(id)) || id;
 
@@ -55,17 +68,19 @@ export function createClosedTabs(page: PageParts) {
     const known = await window.orvanBrowser?.getRecentlyClosed?.().catch(() => undefined);
     if (!known?.ok) return;
     const left = [...known.entries];
+    const conversations = readConversations();
     const own = closed.filter((tab) => {
       const index = left.findIndex((entry) => isSame(tab, entry));
       if (index >= 0) left.splice(index, 1);
-      const wasClosedHere = tab.place !== undefined;
-      return index >= 0 || (wasClosedHere && (tab.taskId !== '' || tab.internal));
+      const isConversation = conversations.some(({ taskId }) => taskId === tab.taskId);
+      return index >= 0 || isConversation || (tab.place !== undefined && tab.internal);
     });
+    const elsewhere = conversations.filter(({ taskId }) => !own.some((tab) => tab.taskId === taskId));
     const others = left.map(({ index, url, title, spaceId, taskOwnerId, closedAt }) => ({
       ...{ id: `closed-${index}-${url}`, url, title, iconUrl: '', spaceId },
       ...{ internal: false, taskId: taskOwnerId ?? '', closedAt },
     }));
-    keep([...others, ...own].toSorted((one, other) => other.closedAt - one.closedAt));
+    keep([...others, ...elsewhere, ...own].toSorted((one, other) => other.closedAt - one.closedAt));
   }
 
   /** In its own Space. */
@@ -77,7 +92,9 @@ export function createClosedTabs(page: PageParts) {
     // The host tells this page to open it, and no longer offers it.
     if (!tab || (await reopenByHost(tab, options))) return;
     await returnToSpace(page, tab.spaceId);
-    if ((await reopen(page, tab)) !== false) keep(closed.filter((other) => other !== tab));
+    if ((await reopen(page, tab)) === false) return;
+    keep(closed.filter((other) => other !== tab));
+    forgetConversation(tab.taskId);
   }
 
   /** A window that was closed comes back whole. */
@@ -89,7 +106,16 @@ export function createClosedTabs(page: PageParts) {
 
   return Object.freeze({
     list: () => closed,
-    clear: () => keep([]),
+    /** They have been deleted. */
+    forgetConversations() {
+      const gone = readConversations().map(({ taskId }) => taskId);
+      keep(closed.filter(({ taskId }) => !gone.includes(taskId)));
+      changeConversations(() => []);
+    },
+    clear() {
+      keep([]);
+      changeConversations(() => []);
+    },
     catchUp,
     reopenClosedTab,
     /** Pressed twice in a row, it brings back two tabs, not the same one twice. */
@@ -109,14 +135,18 @@ export function createClosedTabs(page: PageParts) {
       const isPrivate = listed?.incognito || tabs.get(taskId)?.incognito;
       const options = { detachTask: isTask, preserveAssistantThread: true };
       const place = browser.snapshot().browserTabOrder.indexOf(id);
+      const ownPage = listed ?? browser.listedPage(tabs.nativeIdFor(taskId));
+      const isConversation = taskId !== '' && (ownPage?.url ?? BLANK_URL) === BLANK_URL;
       if (!(await page.browser.closeOpenBrowserPage(id, options))) return false;
       if (isPrivate) return true;
       const { savedAppId, savedAppAccountId, savedAppLaunch } = listed ?? {};
       const app = savedAppId ? { savedAppId, savedAppAccountId, savedAppLaunch } : {};
-      keep([
-        { id, url, title, iconUrl, spaceId, internal, taskId, closedAt: Date.now(), place, ...app },
-        ...closed,
-      ]);
+      const tab = { id, url, title, iconUrl, spaceId, internal, taskId, closedAt: Date.now(), place, ...app };
+      keep([tab, ...closed]);
+      if (isConversation) {
+        const { place: _, ...shared } = { ...tab, title: maskTypedSecrets(title) };
+        changeConversations((all) => [shared, ...all.filter((one) => one.taskId !== taskId)]);
+      }
       page.browser.renderOpenBrowserPages();
       return true;
     },
@@ -125,6 +155,7 @@ export function createClosedTabs(page: PageParts) {
     reopened({ url, taskOwnerId }: Partial<ClosedTabSnapshot>): number | undefined {
       const tab = closed.find((one) => (taskOwnerId ? one.taskId === taskOwnerId : one.url === url));
       keep(closed.filter((other) => other !== tab));
+      if (taskOwnerId) forgetConversation(taskOwnerId);
       return tab?.place;
     },
   });
@@ -169,11 +200,12 @@ function reopen(page: PageParts, tab: RecentlyClosedTab): Promise<unknown> {
   });
 }
 
-function readStored(): RecentlyClosedTab[] {
+const readConversations = () =>
+  storedTabs(window.OrvanPreferenceStorage.getUiPreference('closedConversations'));
+
+function storedTabs(text: string | null): readonly RecentlyClosedTab[] {
   try {
-    return v
-      .parse(StoredTabs, JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? '[]'))
-      .slice(0, MOST_REMEMBERED);
+    return v.parse(StoredTabs, JSON.parse(text || '[]')).slice(0, MOST_REMEMBERED);
   } catch {
     return [];
   }

@@ -30,7 +30,10 @@ export function createTabStrip(page: PageParts): TabStripController {
   const closedTabs = createClosedTabs(page);
   const tabList = createTabListController(page, closedTabs);
   const minimize = createMinimizing(page);
-  const keptTasks = createKeptTaskTabs(page, () => render());
+  const keptTasks = createKeptTaskTabs(page, () => {
+    closedTabs.forgetConversations();
+    render();
+  });
   const tabWindow = createEmptyWindowCloser(page, () => render());
   let rendered: readonly BrowserTabView[] = [];
   let drag: TabDragHandlers = {};
