@@ -101,8 +101,16 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     const isAskedAbout = attachTo !== '' && page.websiteQuestion.waitsForWebsite();
     const takesKeyboard = () => !isAskedAbout && !writesElsewhere();
     const ownerId = options.taskOwnerId || (options.taskContext && task.snapshot().currentTaskId) || '';
+    const { activeBrowserViewId: id } = browser.snapshot();
+    const isTypedInTab = options.manualNavigation && options.reuseActivePage && !attachTo;
+    const typed = isTypedInTab && id ? { ...hostRequest(url, title, options), id } : undefined;
     const transition = await page.browserSurface.begin(surfaceFor(ownerId, url)).catch(() => null);
     if (!transition) {
+      // The tab in which it was typed goes there all the same.
+      if (typed && isLeftBehind(typed.id)) {
+        await openAtHost(url, typed);
+        return false;
+      }
       const { taskOwnerId, isOwedTab, incognito, spaceId } = options;
       if (taskOwnerId) return openBehindTask(taskOwnerId, url, title);
       if (!isOwedTab) return false;
@@ -143,6 +151,15 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     if (page.browser.showPageTrouble(shown, url) || taskContext) return true;
     await page.assistant.restoreWorkspaceTaskForBrowserView(shown.id).catch(() => false);
     return browser.isPageShown(shown.id);
+  }
+
+  /** Open, while the person has gone on to another tab, which may be on its way. */
+  function isLeftBehind(pageId: string): boolean {
+    const { activeBrowserViewId, pendingAddressEntry } = browser.snapshot();
+    const { pendingTabId } = workspace.snapshot();
+    const isOpen = browser.listedPage(pageId) && !browser.resources.closingBrowserTabIds.has(pageId);
+    const hasGoneOn = pendingAddressEntry !== null || pendingTabId !== '' || activeBrowserViewId !== pageId;
+    return Boolean(isOpen) && hasGoneOn;
   }
 
   /** Gives what takes the marks away again, unless a newer open has set its own. */

@@ -230,6 +230,24 @@ test('an address that was opened before its new tab is there does not stand in t
   expect(await box.inputValue()).toBe('');
 });
 
+test('an address that is opened right before the person goes on to another tab comes into its own', async () => {
+  const page = await openSite(BESIDE);
+  await page.evaluate(() => {
+    const { promise: isAnswered, resolve: answer } = Promise.withResolvers<void>();
+    const beginSurfacePresentation = () => isAnswered.then(() => ({ token: '' }));
+    Object.assign(window.orvanBrowser!, { beginSurfacePresentation });
+    Object.assign(window, { answer });
+  });
+  const url = 'https://typed.example/';
+  await page.locator('#browser-address').fill(url);
+  await page.keyboard.press('Enter');
+  await page.getByRole('tab', { name: 'Two' }).click();
+  await page.evaluate(() => Reflect.get(window, 'answer')());
+  await expect
+    .poll(() => asked(page, 'open'))
+    .toContainEqual(expect.objectContaining({ id: 'one', url, activate: false }));
+});
+
 test('an address is opened without its password, and never taken for a tab on the same site', async () => {
   const page = await openSite();
   await page.locator('#browser-address').fill('https://ann:secret@a.example/inside');
