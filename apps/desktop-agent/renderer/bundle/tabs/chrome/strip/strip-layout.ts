@@ -146,9 +146,11 @@ export function createStripLayout(list: HTMLElement, showOverflow: (overflow: Ov
 
       const isNew = (id: string) => before.tabs.length > 0 && !before.tabs.some((tab) => tab.id === id);
       const added = now.tabs.filter(({ id }) => isNew(id));
+      // Before the window is laid out nobody has seen a tab come.
+      const isSeen = scroller.clientWidth >= tabWidthsOf(list).min;
       // Many at once are those of another Space.
       const followsActive =
-        hasSwitched || added.length > 2 || activePlace(before, now) !== activePlace(now, before);
+        hasSwitched || !isSeen || added.length > 2 || activePlace(before, now) !== activePlace(now, before);
       const target = followsActive ? activeId : added.at(-1)?.id;
       keptInSight = now.draggingId ? undefined : target;
       layOut();

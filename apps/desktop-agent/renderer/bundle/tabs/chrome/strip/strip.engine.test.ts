@@ -38,24 +38,25 @@ function draw(page: Page, count: number, { active = 0, reversed = false, closing
 const widthOfFirst = async (page: Page) =>
   (await page.locator('.browser-tab').first().boundingBox())?.width ?? 0;
 
+const isActiveInSight = (page: Page) =>
+  page.locator('.browser-tab.is-active').evaluate((tab) => {
+    const [own, strip] = [tab.getBoundingClientRect(), tab.parentElement?.getBoundingClientRect()];
+    return strip && own.left >= strip.left - 1 && own.right <= strip.right + 1;
+  });
+
 test.each(['light', 'dark'] as const)(
   'sixty tabs scroll, with the active one in sight (%s)',
   async (scheme) => {
     const page = await openStrip(scheme);
     await draw(page, 60, { active: 40 });
-    const isActiveInSight = () =>
-      page.locator('.browser-tab.is-active').evaluate((tab) => {
-        const [own, strip] = [tab.getBoundingClientRect(), tab.parentElement?.getBoundingClientRect()];
-        return strip && own.left >= strip.left - 1 && own.right <= strip.right + 1;
-      });
-    await expect.poll(isActiveInSight).toBe(true);
+    await expect.poll(() => isActiveInSight(page)).toBe(true);
     await expect.poll(() => page.locator('.browser-tab-more').textContent()).toMatch(/^5\d more$/);
     expect(await accessibilityFindings(page, '.browser-top-row', '.browser-panel-bar')).toEqual([]);
     await draw(page, 60, { active: 40, reversed: true });
-    await expect.poll(isActiveInSight).toBe(true);
+    await expect.poll(() => isActiveInSight(page)).toBe(true);
     await draw(page, 59, { active: 40 });
     await page.setViewportSize({ width: 700, height: 700 });
-    await expect.poll(isActiveInSight).toBe(true);
+    await expect.poll(() => isActiveInSight(page)).toBe(true);
     await page.setViewportSize({ width: 1200, height: 700 });
 
     await draw(page, 5);
@@ -64,6 +65,19 @@ test.each(['light', 'dark'] as const)(
     await expect.poll(() => widthOfFirst(page)).toBe(232);
   },
 );
+
+test('a conversation that is put back before the window is laid out leaves the active tab in sight', async () => {
+  const page = await openStrip();
+  const setWidth = (flex: string) =>
+    page.locator('.browser-tabs-bar').evaluate((bar, flex) => {
+      bar.style.flex = flex;
+    }, flex);
+  await setWidth('0 0 20px');
+  await draw(page, 59, { active: 20 });
+  await draw(page, 60, { active: 20 });
+  await setWidth('');
+  await expect.poll(() => isActiveInSight(page)).toBe(true);
+});
 
 test('tabs come to rest in a strip of any width', async () => {
   const page = await openStrip();
