@@ -1,8 +1,8 @@
 import type { RefObject } from 'preact';
 import { useLayoutEffect } from 'preact/hooks';
+import { ignoreSecondEnter } from '../../page/utilities/ignore-second-enter.ts';
 
 const FOCUSABLE = 'a[href], button, input, select, textarea, summary, [tabindex]';
-const SECOND_PRESS_MS = 500;
 
 /** Puts the focus where the user left off, unless that is gone or cannot take it. Nothing scrolls. */
 export function focusWhenUsable(element: HTMLElement | null): void {
@@ -24,17 +24,6 @@ export function useReturnedFocus(isActive: boolean, card: RefObject<HTMLElement 
       ignoreSecondEnter(before);
     };
   }, [isActive]);
-}
-
-/** Whoever answers with Enter and presses it twice would open the same question again, or send what they write. */
-function ignoreSecondEnter(element: HTMLElement): void {
-  const isOver = AbortSignal.timeout(SECOND_PRESS_MS);
-  const ignore = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter') return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-  };
-  element.addEventListener('keydown', ignore, { capture: true, signal: isOver });
 }
 
 /** Whether somebody has written into the field that has the keyboard, which nothing may take from them. */

@@ -32,7 +32,7 @@ export { MarkdownBody } from './conversation/message/markdown-body.tsx';
 export { MessageActions } from './conversation/message/message-actions.tsx';
 export { readOut } from './conversation/message/read-out.ts';
 export { ResponseIndicator } from './conversation/message/response-indicator.tsx';
-export { toldText } from './conversation/message/told-text.ts';
+export { useToldText } from './conversation/message/told-text.ts';
 export { UserMessageText } from './conversation/message/user-message-text.tsx';
 export { generatedImageForResult } from './conversation/messages/generated-image-reference.ts';
 export { isLongAnswer } from './conversation/messages/is-long-answer.ts';

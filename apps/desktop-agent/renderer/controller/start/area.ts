@@ -14,6 +14,7 @@ import type { ControllerArea } from '../page-parts.ts';
 import { createDialogs } from './dialogs.ts';
 import { showHostNotices } from './host-notices.ts';
 import { type InternalDocument, readInternalDocument } from './internal-document.ts';
+import { keepKeyboard } from './keep-keyboard.ts';
 import { createPageStores } from './page-stores.ts';
 import { createPageTimeouts } from './page-timeouts.ts';
 import { letCaretRest } from './resting-caret.ts';
@@ -48,6 +49,7 @@ export const groundArea: ControllerArea<GroundParts> = {
     const { lifetime, stores } = page;
     showPlatform(document.documentElement, window.orvanBrowser?.platform, lifetime);
     letCaretRest(lifetime);
+    keepKeyboard(document, lifetime);
     lifetime.add(showHostNotices());
     lifetime.add(feature('homeActivity').start({ apiRequest: window.OrvanApi.request }));
     feature('workspaceView').configureState(stores.workspace);

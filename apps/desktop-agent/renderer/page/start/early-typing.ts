@@ -4,7 +4,7 @@ const homeComposer = () => document.querySelector<HTMLTextAreaElement>('#start-c
 
 /**
  * Keeps what a person types while the application opens and there is no field for it yet. The answer, called when the
- * first screen is there, writes it into Home's composer. A key that leads to the address box acts only then, too, and that
+ * first screen is there, writes it into its composer. A key that leads to the address box acts only then, too, and that
  * gets what was typed for it.
  */
 export function keepEarlyTyping(page: Window): () => void {
@@ -87,8 +87,9 @@ function withKey(text: string, { key, ctrlKey, metaKey, altKey }: KeyboardEvent)
 }
 
 function write(text: string): void {
-  const composer = homeComposer();
-  if (!text.trim() || !composer?.checkVisibility()) return;
+  const composers = document.querySelectorAll<HTMLTextAreaElement>('#start-command, #command');
+  const composer = [...composers].find((one) => one.checkVisibility());
+  if (!text.trim() || !composer) return;
   composer.focus({ preventScroll: true });
   composer.setSelectionRange(composer.value.length, composer.value.length);
   const gap = /\S$/.test(composer.value) ? ' ' : '';

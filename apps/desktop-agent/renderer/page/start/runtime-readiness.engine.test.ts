@@ -61,6 +61,21 @@ test.each(['Control+t', 'Control+l'])(
   },
 );
 
+test('with a task on the first screen, what was typed before stands in the message field of the task', async () => {
+  const page = await pages.open({ path: '/missing' });
+  await page.setContent(
+    '<textarea id="start-command" hidden></textarea><textarea id="command">Draft</textarea>',
+  );
+  await pages.run(
+    page,
+    `import { keepEarlyTyping } from './page/start/early-typing.ts';
+     window.writeTyped = keepEarlyTyping(window);`,
+  );
+  await page.keyboard.type('and more');
+  await page.evaluate('writeTyped()');
+  expect(await page.inputValue('#command')).toBe('Draft and more');
+});
+
 test.each([
   ['components.js', 'throw new Error("broken")', 'Restart Orvanta and try again.'],
   ['app.js', 'queueMicrotask(() => { throw new Error("broken") })', 'Restart Orvanta and try again.'],

@@ -27,10 +27,10 @@ import {
   ServiceAccessGuide,
   TaskPdfButton,
   TaskProgressCard,
-  toldText,
   UiActionPlan,
   UserMessageText,
   useProposal,
+  useToldText,
 } from '../../tasks/contract.ts';
 import {
   type AskMessageViewModel,
@@ -321,6 +321,15 @@ function Approval({ owner, isLatest }: { readonly owner: ApprovalEntry; readonly
   );
 }
 
+interface AnswerTextProps {
+  readonly message: AskMessageViewModel;
+  readonly approvalToken: string;
+}
+
+function AnswerText({ message, approvalToken }: AnswerTextProps) {
+  return <MarkdownBody text={useToldText(message, approvalToken)} />;
+}
+
 function answerOf({ message, view, handlers }: Drawn & { readonly message: AskMessageViewModel }) {
   const { text, approvalOwner, inputChoices, generatedImage, actions = [] } = message;
   const { task } = view.thread;
@@ -337,7 +346,7 @@ function answerOf({ message, view, handlers }: Drawn & { readonly message: AskMe
     >
       <Author name={view.agentName} route={message.route} />
       <div role={message.authorizationStatus ? 'status' : undefined}>
-        <MarkdownBody text={toldText(message)} />
+        <AnswerText message={message} approvalToken={reviewToken(waiting)} />
       </div>
       <UiActionPlan steps={message.browserActionTrace} />
       {generatedImage && <GeneratedImage {...generatedImage} handlers={handlers} />}

@@ -29,10 +29,7 @@ export function ChatAttachmentChips({ id }: { readonly id: string }) {
             className="ui-icon-button"
             aria-label="Dismiss"
             title="Dismiss"
-            onClick={(event) => {
-              returnToText(event.currentTarget);
-              chatAttachments.replace(attachments);
-            }}
+            onClick={() => chatAttachments.replace(attachments)}
           >
             <X size={14} aria-hidden="true" />
           </button>
@@ -60,20 +57,12 @@ function Chip({ item }: { readonly item: AttachmentItem }) {
         aria-label={removal}
         title={removal}
         onClickCapture={dropSecondPress}
-        onClick={(event) => {
-          returnToText(event.currentTarget);
-          chatAttachments.remove(item.id);
-        }}
+        onClick={() => chatAttachments.remove(item.id)}
       >
         <X size={14} aria-hidden="true" />
       </button>
     </span>
   );
-}
-
-/** The button goes with what it takes away, and the focus must not go with it. */
-function returnToText(button: HTMLElement): void {
-  button.closest('form')?.querySelector('textarea')?.focus();
 }
 
 function describeAttachment(item: AttachmentItem) {

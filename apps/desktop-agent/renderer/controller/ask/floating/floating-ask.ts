@@ -8,6 +8,7 @@ import {
 } from '#shared/ask/floating-placement.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
+import { keepKeyboard } from '../../start/keep-keyboard.ts';
 import { floatingPlacementFromRect, placeFloatingAsk, type Room } from './geometry.ts';
 import { bindFloatingAskHandles } from './handles.ts';
 
@@ -162,6 +163,7 @@ export function startFloatingAsk(page: PageParts): void {
     popup.addEventListener('pagehide', () => lose(opened));
     own.addEventListener('pointerdown', feature('composerAddMenu').handleOutsidePointer, { capture: true });
     feature('fileDrop').takeDroppedFiles(own);
+    keepKeyboard(own, lifetime);
     popup.addEventListener('keydown', ({ key, defaultPrevented, isComposing }) => {
       if (key === 'Escape' && !defaultPrevented && !isComposing) closeAsk();
     });

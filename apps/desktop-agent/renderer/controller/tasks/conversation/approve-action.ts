@@ -84,9 +84,5 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
 }
 
 function retireShownActions(page: PageParts, approvalToken: string): void {
-  const focused = document.activeElement;
-  if (focused === document.body || focused?.closest('#messages .message-actions')) {
-    document.getElementById('command')?.focus({ preventScroll: true });
-  }
   showDecision(page, approvalToken);
 }

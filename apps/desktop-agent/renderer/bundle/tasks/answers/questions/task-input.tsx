@@ -49,8 +49,6 @@ export function createTaskInputFeature(host: HTMLElement | null): TaskInputFeatu
     inviteTyping(!request || takesText(request.options));
     if (!taskId || !request || request.options.useComposer) return;
     const answer = (given: TaskInputAnswer) => {
-      // The card goes, and must not take the keyboard along.
-      host.ownerDocument.getElementById('command')?.focus({ preventScroll: true });
       if (request.remoteSubmit) void request.remoteSubmit(given);
       else finish(taskId, request, given);
     };

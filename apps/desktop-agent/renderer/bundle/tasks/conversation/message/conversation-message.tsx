@@ -1,3 +1,4 @@
+import { textOf } from '#shared/checks.ts';
 import type {
   ConversationHandlers,
   ConversationMessage,
@@ -14,7 +15,7 @@ import { AnswerUtilities } from './answer-utilities.tsx';
 import { MessageActions } from './message-actions.tsx';
 import { MessageBody } from './message-body.tsx';
 import { ResultSourceList } from './result-source-list.tsx';
-import { toldText } from './told-text.ts';
+import { useToldText } from './told-text.ts';
 import { useProgressiveReveal } from './use-progressive-reveal.ts';
 
 const FEEDBACK = 'report_task_feedback';
@@ -27,7 +28,9 @@ export interface ConversationMessageViewProps {
 
 export function ConversationMessageView({ message, actions, handlers }: ConversationMessageViewProps) {
   const { id, role, text, agentName, state, transient, isLiveStreaming } = message;
-  const told = role === 'user' ? text : toldText(message);
+  const asked = actions.find(({ permission }) => permission);
+  const answer = useToldText(message, textOf(asked?.permission?.approvalToken));
+  const told = role === 'user' ? text : answer;
   const { shownText, isRevealing } = useProgressiveReveal(told, Boolean(message.progressivelyReveal));
   const isSettled = state !== 'responding' && !isRevealing && !isLiveStreaming;
   const author = role === 'user' ? 'You' : agentName;

@@ -1,4 +1,5 @@
 import { ownFilesInWords } from '../../../../page/utilities/own-files.ts';
+import { useProposal } from '../../answers/approvals/proposals.ts';
 
 /** What a proposal ends with, which is true only until somebody decides. */
 const UNTIL_DECIDED =
@@ -7,4 +8,11 @@ const UNTIL_DECIDED =
 /** An answer's text as it is shown. It is kept as it was written. */
 export function toldText({ text, decision }: { readonly text: string; readonly decision?: unknown }): string {
   return ownFilesInWords(decision ? text.replace(UNTIL_DECIDED, '') : text);
+}
+
+/** The same while the step that the answer asks leave for may be decided, or already runs. */
+export function useToldText(message: Parameters<typeof toldText>[0], approvalToken: string): string {
+  const standing = useProposal(approvalToken);
+  const isDecided = standing !== undefined && standing.state !== 'waits';
+  return toldText({ text: message.text, decision: message.decision ?? isDecided });
 }

@@ -1,0 +1,46 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type PagesInBrowser, startPagesInBrowser } from '../../testing/pages-in-browser.ts';
+import { readyHost } from '../../testing/ready-host.ts';
+
+let pages: PagesInBrowser;
+beforeAll(async () => {
+  pages = await startPagesInBrowser();
+});
+afterAll(() => pages.close());
+
+/** Home with a draft, and a card in it whose button has the keyboard. A press on it does `whenPressed`. */
+async function openWithCard(whenPressed: string) {
+  const page = await pages.open({ before: readyHost() });
+  await page.locator('#start-command').fill('Draft');
+  await page.evaluate(`{
+    const card = document.createElement('section');
+    card.className = 'ui-popover';
+    card.innerHTML = '<button>Approve</button><input>';
+    document.querySelector('.start-screen').append(card);
+    const button = card.querySelector('button');
+    button.addEventListener('click', () => { ${whenPressed} });
+    button.focus();
+  }`);
+  return page;
+}
+
+test.each(['button.disabled = true', 'card.remove()', 'card.hidden = true', 'card.inert = true'])(
+  'what is typed right after a press that ends in "%s" stands in the message field',
+  async (whenPressed) => {
+    const page = await openWithCard(whenPressed);
+    await page.keyboard.press('Enter');
+    await page.keyboard.type(' and more');
+    expect(await page.inputValue('#start-command')).toBe('Draft and more');
+  },
+);
+
+test.each([
+  ['another field', 'card.querySelector("input").focus(); button.remove()', 'INPUT'],
+  ['a list that stays open', 'card.popover = "manual"; card.showPopover(); button.remove()', 'BODY'],
+])('the keyboard is not taken from %s', async (_, whenPressed, focused) => {
+  const page = await openWithCard(whenPressed);
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('x');
+  expect(await page.evaluate(() => document.activeElement?.tagName)).toBe(focused);
+  expect(await page.inputValue('#start-command')).toBe('Draft');
+});

@@ -1,0 +1,50 @@
+import type { PageLifetime } from '../../contracts/core/page-lifetime.ts';
+import { ignoreSecondEnter } from '../../page/utilities/ignore-second-enter.ts';
+import { isFocusLost } from '../../page/utilities/is-focus-lost.ts';
+
+/** The message field of each place that has one. */
+const COMPOSERS = [
+  ['.start-screen', 'start-command'],
+  ['.task-chat', 'command'],
+  ['[data-island="browser-assistant-panel"]', 'browser-assistant-command'],
+  ['.assistant-preview, .assistant-dock', 'assistant-dock-command'],
+] as const;
+
+/**
+ * Gives the message field the keyboard when the control that has it goes away or is disabled, as the buttons of a card are
+ * once one of them was pressed. What is typed next would be lost. Cards need not see to it themselves.
+ */
+export function keepKeyboard(page: Document, lifetime: PageLifetime): void {
+  let control: Element | null = null;
+  let composer: HTMLElement | null = null;
+  let list: Element | null = null;
+
+  /** What is gone no longer tells where it was. */
+  function note({ target }: Event): void {
+    if (!(target instanceof Node) || target.nodeType !== Node.ELEMENT_NODE) return;
+    control = target as Element;
+    const [, id = ''] = COMPOSERS.find(([place]) => control?.closest(place)) ?? [];
+    composer = page.getElementById(id);
+    list = control.closest('.ui-popover');
+  }
+
+  function goOn(): void {
+    if (!control || !composer || isUsable(control) || !page.hasFocus()) return;
+    const isFree = page.activeElement === control || isFocusLost(page);
+    // An open list would close with the focus elsewhere.
+    if (!isFree || list?.matches(':popover-open')) return;
+    composer.focus({ preventScroll: true });
+    ignoreSecondEnter(composer);
+  }
+
+  lifetime.listen(page, 'focusin', note);
+  // Whoever has a better place for the keyboard gives it back at once.
+  lifetime.listen(page, 'focusout', () => requestAnimationFrame(goOn));
+  // Some are quicker than the next frame. Enter alone would write a line, or send.
+  lifetime.listen(page, 'keydown', ({ key }) => key === 'Enter' || goOn(), { capture: true });
+}
+
+function isUsable(control: Element): boolean {
+  const isTaken = control.matches(':disabled') || control.closest('[inert]');
+  return control.isConnected && !isTaken && control.checkVisibility({ visibilityProperty: true });
+}
