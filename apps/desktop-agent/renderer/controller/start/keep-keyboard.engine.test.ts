@@ -44,3 +44,23 @@ test.each([
   expect(await page.evaluate(() => document.activeElement?.tagName)).toBe(focused);
   expect(await page.inputValue('#start-command')).toBe('Draft');
 });
+
+test('the same holds in the page of the floating panel', async () => {
+  const page = await pages.open();
+  await pages.run(
+    page,
+    `import { createPageLifetime } from './bundle/core/page-lifetime.ts';
+     import { keepKeyboard } from './controller/start/keep-keyboard.ts';
+     window.float = () => {
+       const { document: own } = window.open('about:blank');
+       own.body.innerHTML = '<div data-island="browser-assistant-panel"><button>Discard</button>' +
+         '<textarea id="browser-assistant-command"></textarea></div>';
+       keepKeyboard(own, createPageLifetime(window));
+       own.querySelector('button').addEventListener('click', ({ target }) => target.remove());
+     };`,
+  );
+  const [floating] = await Promise.all([page.waitForEvent('popup'), page.evaluate('float()')]);
+  await floating.click('button');
+  await floating.keyboard.type('But');
+  expect(await floating.inputValue('textarea')).toBe('But');
+});

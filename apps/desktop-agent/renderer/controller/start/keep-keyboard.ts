@@ -20,8 +20,8 @@ export function keepKeyboard(page: Document, lifetime: PageLifetime): void {
   let list: Element | null = null;
 
   /** What is gone no longer tells where it was. */
-  function note({ target }: Event): void {
-    if (!(target instanceof Node) || target.nodeType !== Node.ELEMENT_NODE) return;
+  function note({ target }: FocusEvent): void {
+    // In a floating page it may be an element of that window, which is none of this window's classes.
     control = target as Element;
     const [, id = ''] = COMPOSERS.find(([place]) => control?.closest(place)) ?? [];
     composer = page.getElementById(id);
@@ -39,7 +39,7 @@ export function keepKeyboard(page: Document, lifetime: PageLifetime): void {
 
   lifetime.listen(page, 'focusin', note);
   // Whoever has a better place for the keyboard gives it back at once.
-  lifetime.listen(page, 'focusout', () => requestAnimationFrame(goOn));
+  lifetime.listen(page, 'focusout', () => page.defaultView?.requestAnimationFrame(goOn));
   // Some are quicker than the next frame. Enter alone would write a line, or send.
   lifetime.listen(page, 'keydown', ({ key }) => key === 'Enter' || goOn(), { capture: true });
 }
