@@ -111,12 +111,14 @@ async function runApproval(
   const { rootDir } = services;
   let isConfirmed = false;
   // The app has said so: who stops after that need not be told to check.
-  const confirmed = () => (isConfirmed ? stoppedAfter(subject.what, actionOf(approval)) : null);
+  const stopped = stoppedAfter(subject.what, actionOf(approval));
+  const confirmed = () => (isConfirmed ? stopped : null);
   const owned = { registry, threadId, turnId, id, rootDir, privateSession, confirmed };
   const execution = await runOwnedExecution(owned, () =>
     withPersonalAgentAIContext(personalAgent?.profile, () =>
       executeApprovalContinuation(approval, services, (rest) => {
         isConfirmed = plans.providerPlan !== null;
+        if (isConfirmed) void services.proposals.confirm(approvalToken, stopped.message);
         onDone(rest);
       }),
     ),
@@ -157,9 +159,9 @@ async function saveAsResult(
     .catch(logFailure);
 }
 
-function stoppedAfter(what: string, action: string): TaskExecution {
+function stoppedAfter(what: string, action: string) {
   const message = `Done: ${what}. I stopped after that.`;
-  return { ok: true, action, message, presentation: 'conversation' };
+  return { ok: true, action, message, presentation: 'conversation' } satisfies TaskExecution;
 }
 
 function notRun(approval: ProposedStep, error: unknown): TaskExecution {

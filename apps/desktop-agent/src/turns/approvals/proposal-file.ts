@@ -13,6 +13,8 @@ export interface Proposal {
   step: ProposedStep | null;
   /** The person has approved it, which waits for a message of theirs to be understood. */
   isPressed?: boolean;
+  /** What to tell if the process ends now: the step is done, and its task goes on. */
+  confirmed?: string;
 }
 
 export interface ThreadProposals {
@@ -35,9 +37,10 @@ export const proposalFile: VersionedStoreOptions<ThreadProposals> = {
 /** A copy that may lie on the disk. */
 export function storedThread({ proposals, pendingTask }: ThreadProposals, threadId: string): ThreadProposals {
   return {
-    proposals: proposals.map(({ standing, step }) => ({
+    proposals: proposals.map(({ standing, step, confirmed }) => ({
       standing: step ? { ...standing, note: null } : standing,
       step: step && storedStep(step, threadId),
+      ...(confirmed && { confirmed }),
     })),
     ...(pendingTask !== undefined && { pendingTask: pendingTask && storedTask(pendingTask, threadId) }),
   };

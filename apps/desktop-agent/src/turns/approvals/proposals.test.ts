@@ -5,10 +5,12 @@ import { beforeEach, expect, onTestFinished, test } from 'vitest';
 
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
+import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { ProposalChange, ProposalStanding } from '#shared/turns/proposal.ts';
 import { onRefusedApproval } from '../../browser/task/void-approvals.ts';
 import { INCOMPLETE_TASK } from './proposal-file.ts';
 import { createProposals, type Proposals } from './proposals.ts';
+import { withSettledProposal } from './settled-result.ts';
 import { testStep } from './testing/test-step.ts';
 
 let rootDir: string;
@@ -64,6 +66,22 @@ test('a step under way when the process ended has perhaps happened, and is never
   ]);
   expect(await proposals.readPendingTask('thread-1')).toBeNull();
   expect(await proposals.take(approvalToken)).toBeNull();
+});
+
+test('a step that was confirmed before the process ended is told as done, and is never done again', async () => {
+  const before = start();
+  const { approvalToken } = (await before.propose(testStep('Add tea'))).standing;
+  await before.take(approvalToken);
+  await before.confirm(approvalToken, 'Done: Add tea.');
+
+  const proposals = start();
+  expect(await proposals.take(approvalToken)).toBeNull();
+  expect(settled).toMatchObject([{ approvalToken, state: 'done', note: 'Done: Add tea.' }]);
+  const result = { execution: { permission: { approvalToken } } };
+  const entry = { messages: [], result } as unknown as TaskHistoryEntry;
+  expect(settled[0] && withSettledProposal(entry, settled[0])?.result).toMatchObject({
+    ...{ ok: true, status: 'completed', assistantMessage: 'Done: Add tea.' },
+  });
 });
 
 test('a no is final, also after a restart', async () => {

@@ -53,6 +53,8 @@ export interface Proposals {
   keepDraft(approvalToken: string, draft: ProposalDraft): Promise<void>;
   /** A waiting task with what the person is changing in its step, which belongs to that task from now on. */
   takeUpDraft(threadId: string, task: PendingTask): Promise<PendingTask>;
+  /** Writes down that a step under way is done, with what to tell should the process end before its task does. */
+  confirm(approvalToken: string, message: string): Promise<void>;
   /** Ends what was taken. */
   finish(approvalToken: string, state: 'done' | 'failed' | 'unknown'): Promise<void>;
   /** Nothing has come of it, so the step can be approved again. */
@@ -137,7 +139,10 @@ export function createProposals(options: ProposalsOptions): Proposals {
     );
   }
 
-  /** A step under way when the process ended has perhaps happened. One that was not kept whole cannot be done. */
+  /**
+   * A step under way when the process ended has perhaps happened, unless it was confirmed. One that was not kept whole
+   * cannot be done.
+   */
   async function takeOver(threadId: string, { proposals, pendingTask }: ThreadProposals): Promise<void> {
     const since = now() - KEPT_MS;
     const kept = proposals.filter(
@@ -151,7 +156,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
       thread.pendingTask = proposedTasksOf(thread).at(-1) ?? null;
     for (const proposal of kept) {
       const { state } = proposal.standing;
-      if (state === 'runs') await end(proposal, 'unknown', settled);
+      if (state === 'runs') await end(proposal, proposal.confirmed ? 'done' : 'unknown', settled);
       if (state === 'waits' && (!proposal.step || isLate(proposal))) await end(proposal, 'expired', settled);
     }
   }
@@ -276,8 +281,10 @@ export function createProposals(options: ProposalsOptions): Proposals {
     if (standing.state !== COMES_AFTER[state]) return false;
     const settledAt = state === 'runs' ? null : timestamp();
     const note = proposalNote(state, { step, hasEarlierSteps: standing.hasEarlierSteps });
-    proposal.standing = { ...standing, state, settledAt, note };
+    const isBrokenOff = state === 'done' && proposal.confirmed;
+    proposal.standing = { ...standing, state, settledAt, note: isBrokenOff || note };
     proposal.step = null;
+    delete proposal.confirmed;
     return true;
   }
 
@@ -360,8 +367,16 @@ export function createProposals(options: ProposalsOptions): Proposals {
       return pendingTask;
     },
 
+    async confirm(approvalToken, message) {
+      const proposal = await find(approvalToken);
+      if (proposal?.standing.state !== 'runs') return;
+      proposal.confirmed = message;
+      await save(proposal.standing.threadId).catch(logFailure);
+    },
+
     async finish(approvalToken, state) {
       const proposal = await find(approvalToken);
+      if (proposal) delete proposal.confirmed;
       if (proposal) await end(proposal, state, state === 'unknown' ? settled : undefined);
     },
 

@@ -40,7 +40,8 @@ function askedIn({ result }: TaskHistoryEntry, approvalToken: string): JsonRecor
 
 function settledResult(standing: ProposalStanding, asked: JsonRecord): AgentTurnResult {
   const { state, note } = standing;
-  const { ok, retryable } = endOfTask(standing);
+  const { ok: isGoodEnd, retryable } = endOfTask(standing);
+  const ok = isGoodEnd || state === 'done';
   const message = note ?? '';
   const outcomeUnknown = state === 'unknown';
   const reason = outcomeUnknown ? 'execution_outcome_unknown' : (`proposal_${state}` as const);
