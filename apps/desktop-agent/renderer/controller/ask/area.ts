@@ -1,5 +1,6 @@
 import type { AskOperations } from '../../contracts/ask/operations.ts';
 import type { AskSession } from '../../contracts/ask/session.ts';
+import { sendPageEvent } from '../../page/utilities/page-events.ts';
 import { feature } from '../feature.ts';
 import type { ControllerArea, PageParts } from '../page-parts.ts';
 import { type ChatMenu, createChatMenu } from './chat-menu.ts';
@@ -53,7 +54,10 @@ function createPageChat(page: PageParts): AskOperations {
     renderBrowserAssistantPanel: () => page.askPanel.render(),
     updateAssistantDockVisibility: () => page.askDock.update(),
     askPageChat: (text) => void page.askComposer.send(text),
-    focusComposer: () => page.askPanel.field?.focus({ preventScroll: true }),
+    focusComposer() {
+      page.askPanel.field?.focus({ preventScroll: true });
+      sendPageEvent('ask-composer-wanted');
+    },
     restoreBrowserAssistantWidthPreference: createPaneResize(page).restore,
   });
 }

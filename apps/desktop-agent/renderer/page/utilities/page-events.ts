@@ -9,6 +9,8 @@ export interface PageEvents {
   'account-access-restored': undefined;
   'account-changed': undefined;
   'api-connection-state': Pick<SiteApi, 'origin' | 'id' | 'credentialStatus'>;
+  /** The person wants to write in Ask. A panel in a page of its own needs the host for that. */
+  'ask-composer-wanted': undefined;
   'beta-features-changed': undefined;
   'connection-setup': Pick<ConnectedAppRecord, 'id' | 'reconnect'>;
   'connections-changed': undefined;

@@ -74,6 +74,8 @@ export interface Keyboard {
   toWebPage(): Promise<boolean>;
   /** The field beside this page in which the person wrote last, unless the page had the keyboard since. */
   fieldBeside(pageId: string): HTMLElement | undefined;
+  /** Notes a key or a press in such a field. Those in a page of its own aren't heard here. */
+  noteFieldBeside(event: Pick<Event, 'target'>): void;
   /** With a `pageId` only while that page is still the one presented. */
   toThisPage(pageId?: string | null): Promise<FocusShellResult | null>;
 }

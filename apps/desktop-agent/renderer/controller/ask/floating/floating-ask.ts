@@ -6,6 +6,7 @@ import {
   FLOATING_READY,
   parseFloatingPlacement,
 } from '#shared/ask/floating-placement.ts';
+import { onPageEvent } from '../../../page/utilities/page-events.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { keepKeyboard } from '../../start/keep-keyboard.ts';
@@ -41,6 +42,8 @@ export function startFloatingAsk(page: PageParts): void {
   let moved: (readonly [element: Element, marker: Comment])[] = [];
   let placement = parseFloatingPlacement(host.getUiPreference?.(PLACEMENT_KEY) ?? '');
   let frame = 0;
+  /** The panel is to have the keyboard once it is there. Else it leaves that to whoever is on the website. */
+  let isAwaited = false;
   /** What the host was asked last. */
   let asked = '';
 
@@ -62,6 +65,16 @@ export function startFloatingAsk(page: PageParts): void {
     if (root.dataset.askLayout === 'floating' || floating) frame ||= requestAnimationFrame(update);
   }
 
+  async function giveKeyboard(): Promise<void> {
+    if (root.dataset.askLayout !== 'floating') return;
+    // The next blank is not for the button that has opened the panel.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    // The click that asked for it would give the keyboard back to the website.
+    await page.keyboard.toThisPage();
+    isAwaited = true;
+    requestUpdate();
+  }
+
   const update = (): void => {
     frame = 0;
     // A page that is destroyed may not have said that it hides.
@@ -81,9 +94,10 @@ export function startFloatingAsk(page: PageParts): void {
     if (!container || !popup) return;
 
     copyAttributes(root, popup.document.documentElement, ROOT_ATTRIBUTES);
-    const isFirst = moved.length === 0;
-    if (isFirst) moveInto(container);
-    present({ visible: !page.browser.hasBrowserBlockingOverlay(), bounds: bounds() }, isFirst);
+    if (moved.length === 0) moveInto(container);
+    const request = { visible: !page.browser.hasBrowserBlockingOverlay(), bounds: bounds() };
+    present(request, isAwaited);
+    isAwaited = false;
   };
 
   function present(
@@ -91,11 +105,11 @@ export function startFloatingAsk(page: PageParts): void {
     focus = false,
   ): void {
     const text = JSON.stringify(request);
-    if (text === asked) return;
+    if (text === asked && !focus) return;
     asked = text;
     host
       ?.setAskFloating?.({ ...request, focus })
-      .then(({ ok }) => ok && focus && page.pageChat.focusComposer())
+      .then(({ ok }) => ok && focus && page.askPanel.field?.focus({ preventScroll: true }))
       .catch(() => undefined);
   }
 
@@ -164,6 +178,8 @@ export function startFloatingAsk(page: PageParts): void {
     own.addEventListener('pointerdown', feature('composerAddMenu').handleOutsidePointer, { capture: true });
     feature('fileDrop').takeDroppedFiles(own);
     keepKeyboard(own, lifetime);
+    for (const type of ['keydown', 'mousedown'] as const)
+      own.addEventListener(type, page.keyboard.noteFieldBeside);
     popup.addEventListener('keydown', ({ key, defaultPrevented, isComposing }) => {
       if (key === 'Escape' && !defaultPrevented && !isComposing) closeAsk();
     });
@@ -189,6 +205,11 @@ export function startFloatingAsk(page: PageParts): void {
     if (isReady && floating && !floating.container) void furnish(floating);
   });
   lifetime.listen(window, 'resize', requestUpdate);
+  const stopWaiting = host.onBrowserInteraction?.(({ feature: offered }) => {
+    if (!offered) isAwaited = false;
+  });
+  if (stopWaiting) lifetime.add(stopWaiting);
+  lifetime.add(onPageEvent('ask-composer-wanted', giveKeyboard));
   const changes = new MutationObserver(requestUpdate);
   lifetime.observe(changes, app, { attributeFilter: ['class', 'style'] });
   lifetime.observe(changes, root, { attributeFilter: [...ROOT_ATTRIBUTES, 'data-ask-layout'] });

@@ -86,19 +86,19 @@ export function createKeyboard(page: PageParts): Keyboard {
     leaveControl();
   }
 
-  function useHere({ target }: Event): void {
+  function useHere(event: Event): void {
     belongsToWebPage = false;
-    noteFieldBeside(target);
+    noteFieldBeside(event);
   }
 
   /** Not by its focus: the field gets that back with the window, too. */
-  function noteFieldBeside(target: EventTarget | null): void {
+  function noteFieldBeside({ target }: Pick<Event, 'target'>): void {
     if (target instanceof HTMLElement && target.matches(FIELD_BESIDE) && showsWebPage())
       fieldsBeside.set(shownPageId(), target);
   }
 
   lifetime.listen(window, 'keydown', useHere, { capture: true });
-  lifetime.listen(window, 'mousedown', ({ target }) => noteFieldBeside(target));
+  lifetime.listen(window, 'mousedown', noteFieldBeside);
   lifetime.listen(window, 'mousedown', keepField);
   // Also of a click that a new question doesn't take.
   lifetime.listen(window, 'click', giveBackAfterMouse, { capture: true });
@@ -106,11 +106,21 @@ export function createKeyboard(page: PageParts): Keyboard {
   for (const stop of [
     host?.onWindowState?.(followWindow),
     // Of the person's typing there, and of nothing else.
-    host?.onBrowserInteraction?.(
-      ({ feature: offered }) => offered || !showsWebPage() || cover.leavePopovers(),
-    ),
+    host?.onBrowserInteraction?.(({ feature: offered, pageId }) => {
+      if (offered) return;
+      // From a floating panel they come without the window noticing.
+      fieldsBeside.delete(pageId);
+      if (showsWebPage()) cover.leavePopovers();
+    }),
   ])
     if (stop) lifetime.add(stop);
 
-  return Object.freeze<Keyboard>({ showsWebPage, isWithWebPage, toWebPage, toThisPage, fieldBeside });
+  return Object.freeze<Keyboard>({
+    showsWebPage,
+    isWithWebPage,
+    toWebPage,
+    toThisPage,
+    fieldBeside,
+    noteFieldBeside,
+  });
 }

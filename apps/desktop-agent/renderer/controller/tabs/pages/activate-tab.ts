@@ -156,10 +156,13 @@ async function returnToField(page: PageParts, pageId: string, field: HTMLElement
   const { browser, view } = page.stores;
   const isInAddress = () => document.activeElement === view.browserAddress;
   if (isInAddress()) return;
-  if (!field.checkVisibility()) return void page.keyboard.toWebPage();
+  const isOfAsk = field === page.askPanel.field;
+  const isThere = isOfAsk ? page.askPanel.isShown() : field.checkVisibility();
+  if (!isThere) return void page.keyboard.toWebPage();
   await page.keyboard.toThisPage(pageId);
-  if (browser.snapshot().activeBrowserViewId === pageId && !isInAddress())
-    field.focus({ preventScroll: true });
+  if (browser.snapshot().activeBrowserViewId !== pageId || isInAddress()) return;
+  if (isOfAsk) page.pageChat.focusComposer();
+  else field.focus({ preventScroll: true });
 }
 
 /** A switch by keyboard doesn't move the focus by itself, and suggestions would go on covering the page. */
