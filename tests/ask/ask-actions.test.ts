@@ -159,3 +159,36 @@ test(
     await expect.poll(() => ui.isVisible('#task-switcher-open'), PATIENT).toBe(false);
   },
 );
+
+test(
+  'the floating panel leaves the keyboard to somebody who writes on the website, until they open it',
+  SLOW,
+  async ({ application }) => {
+    await using site = await startTestSite({ '/': '<title>Letter</title><textarea></textarea>' });
+    const ui = await (await application.firstWindow()).page();
+    await visit(ui, site.origin, 'Letter');
+    await ui.evaluate(() => window.orvanBrowser?.setUiPreference?.('askPanelLayout', 'floating'));
+    await openAsk(ui);
+    const floating = await pageAt(application, '/ask-floating');
+    const field = floating.locator('#browser-assistant-command');
+    const fieldInUse = floating.locator('#browser-assistant-command:focus');
+    await fieldInUse.waitFor();
+    const letter = await pageAt(application, site.origin);
+    await letter.getByRole('textbox').pressSequentially('Dear Kim');
+    const timesTaken = await floating.evaluateHandle(() => {
+      const taken: true[] = [];
+      document.addEventListener('focusin', () => taken.push(true));
+      return taken;
+    });
+
+    await ui.getByRole('tab', { name: 'New tab' }).click();
+    await field.waitFor({ state: 'detached' });
+    await ui.getByRole('tab', { name: 'Letter' }).click();
+    await field.waitFor();
+    await ui.click('#browser-ask-orvan');
+    await field.waitFor({ state: 'detached' });
+    await openAsk(ui);
+    await fieldInUse.waitFor();
+    expect(await timesTaken.jsonValue()).toHaveLength(1);
+  },
+);

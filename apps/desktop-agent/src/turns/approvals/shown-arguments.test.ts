@@ -13,7 +13,7 @@ test.each([
     { guests: [{ email: 'a@b.test' }, { email: 'c@d.test' }] },
     'Guests: Email: a@b.test\nEmail: c@d.test',
   ],
-  ['values', { notify_all: false, page: 0 }, 'Notify all: false\nPage: 0'],
+  ['values', { notify_all: false, 'page.number': 0 }, 'Notify all: false\nPage number: 0'],
   [
     'what is emptied',
     { notes: '', tags: [], owner: null, card: { phone: '', links: {} }, rows: [{}, ''] },

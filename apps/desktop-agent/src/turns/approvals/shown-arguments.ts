@@ -77,11 +77,11 @@ export function recipientsOf(body: unknown): string[] {
   return [...found];
 }
 
-/** A name from a program in words: `startDate` and `start_date` are "Start date". */
+/** A name from a program in words: `startDate`, `start_date` and `start.date` are "Start date". */
 export function argumentLabel(name: string): string {
   const text = name
     .replace(/([a-z])([A-Z])/g, '$1 $2')
-    .replace(/[_-]+/g, ' ')
+    .replace(/[_./-]+/g, ' ')
     .toLowerCase();
   return text.charAt(0).toUpperCase() + text.slice(1);
 }
