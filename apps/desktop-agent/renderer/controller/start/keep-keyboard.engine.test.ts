@@ -34,6 +34,21 @@ test.each(['button.disabled = true', 'card.remove()', 'card.hidden = true', 'car
   },
 );
 
+test('after a press with the mouse, the next Enter counts in the message field', async () => {
+  const page = await openWithCard('card.remove()');
+  await page.evaluate(() => {
+    const heard: string[] = [];
+    Object.assign(window, { heard });
+    document
+      .querySelector<HTMLTextAreaElement>('#start-command')
+      ?.form?.addEventListener('keydown', ({ key }) => heard.push(key));
+  });
+  await page.getByRole('button', { name: 'Approve' }).click();
+  await page.locator('#start-command:focus').waitFor();
+  await page.keyboard.press('Enter');
+  expect(await page.evaluate(() => Reflect.get(window, 'heard'))).toEqual(['Enter']);
+});
+
 test.each([
   ['another field', 'card.querySelector("input").focus(); button.remove()', 'INPUT'],
   ['a list that stays open', 'card.popover = "manual"; card.showPopover(); button.remove()', 'BODY'],

@@ -18,6 +18,7 @@ export function keepKeyboard(page: Document, lifetime: PageLifetime): void {
   let control: Element | null = null;
   let composer: HTMLElement | null = null;
   let list: Element | null = null;
+  let isPressedByEnter = false;
 
   /** What is gone no longer tells where it was. */
   function note({ target }: FocusEvent): void {
@@ -26,6 +27,7 @@ export function keepKeyboard(page: Document, lifetime: PageLifetime): void {
     const [, id = ''] = COMPOSERS.find(([place]) => control?.closest(place)) ?? [];
     composer = page.getElementById(id);
     list = control.closest('.ui-popover');
+    isPressedByEnter = false;
   }
 
   function goOn(): void {
@@ -33,15 +35,20 @@ export function keepKeyboard(page: Document, lifetime: PageLifetime): void {
     const isFree = page.activeElement === control || isFocusLost(page);
     // An open list would close with the focus elsewhere.
     if (!isFree || list?.matches(':popover-open')) return;
+    if (isPressedByEnter) ignoreSecondEnter(composer);
     composer.focus({ preventScroll: true });
-    ignoreSecondEnter(composer);
+  }
+
+  /** Some are quicker than the next frame. An Enter that began elsewhere would write a line. */
+  function noteKey({ key }: KeyboardEvent): void {
+    if (key !== 'Enter') goOn();
+    else isPressedByEnter = true;
   }
 
   lifetime.listen(page, 'focusin', note);
   // Whoever has a better place for the keyboard gives it back at once.
   lifetime.listen(page, 'focusout', () => page.defaultView?.requestAnimationFrame(goOn));
-  // Some are quicker than the next frame. Enter alone would write a line, or send.
-  lifetime.listen(page, 'keydown', ({ key }) => key === 'Enter' || goOn(), { capture: true });
+  lifetime.listen(page, 'keydown', noteKey, { capture: true });
 }
 
 function isUsable(control: Element): boolean {
