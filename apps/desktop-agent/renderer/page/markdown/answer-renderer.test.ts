@@ -45,7 +45,7 @@ test('a table can be scrolled and is named', () => {
   expect(render('| a | b |\n|---|--:|\n| 1 | 2 |')).toBe(
     '<div class="markdown-table-wrap" role="region" aria-label="Comparison table" tabindex="0"><table>' +
       '<thead><tr><th scope="col">a</th><th scope="col">b</th></tr></thead>' +
-      '<tbody><tr><td>1</td><td style="text-align:right">2</td></tr></tbody></table></div>',
+      '<tbody><tr><td>1</td><td style="text-align:right" align="right">2</td></tr></tbody></table></div>',
   );
 });
 

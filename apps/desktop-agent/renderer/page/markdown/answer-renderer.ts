@@ -43,7 +43,16 @@ function createAnswerEngine(createEngine: (settings: MarkdownItOptions) => Markd
     table_close: () => '</table></div>\n',
     th_open: () => '<th scope="col">',
   });
+  engine.core.ruler.push('answer_columns', nameSides);
   return engine;
+}
+
+/** A cell says its side also where the head of its column can ask for it. */
+function nameSides({ tokens }: StateCore): void {
+  for (const token of tokens) {
+    const side = token.tag === 'td' && String(token.attrGet('style') ?? '').split(':')[1];
+    if (side) token.attrSet('align', side);
+  }
 }
 
 /** A table's cell has no other way to say that a line ends. */
