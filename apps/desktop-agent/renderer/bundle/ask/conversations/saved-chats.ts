@@ -60,6 +60,9 @@ export function createSavedChats(page: AskSessionPage, threads: ThreadStore) {
     }
     // It may have ended, and been saved, since the entry was read.
     const latest = entry.privateSession ? entry : await readSavedChat(entry.id);
+    // How one turn ended says nothing of the next, which may have begun since.
+    const isNext = latest.lastTurnId !== entry.lastTurnId && latest.result?.status === 'working';
+    if (isNext) return rejoin(latest, viewId, url);
     showFinishedTurn(createResultReconciler(page)({ entry: latest, execution, lookupFailed: false }).entry);
   }
 

@@ -25,6 +25,7 @@ export interface LoadedTask {
   readonly isOutdated: () => boolean;
 }
 
+type FoundTurn = Pick<LoadedTask, 'entry' | 'execution' | 'lookupFailed'>;
 type IsCurrent = () => boolean;
 
 const UNAVAILABLE = 'Could not load this task because its saved history is unavailable.';
@@ -68,7 +69,7 @@ export function createTaskLoader(page: TaskRestorePage, { request }: Pick<TaskRe
     return saved;
   }
 
-  async function findTurn(entry: RestorableTask, isCurrent: IsCurrent) {
+  async function findTurn(entry: RestorableTask, isCurrent: IsCurrent): Promise<FoundTurn | null> {
     if (entry.result?.status !== 'working') return { entry, execution: null, lookupFailed: false };
     const isRunHere = isTurnRunHere(page, entry.id);
     let lookupFailed = false;
@@ -84,7 +85,10 @@ export function createTaskLoader(page: TaskRestorePage, { request }: Pick<TaskRe
     const fresh = response?.ok ? await savedTask(response) : null;
     if (!isCurrent()) return null;
     if (fresh && isSaved && isRunHere && fresh.result?.status !== 'working') letGo(entry.id);
-    return { entry: fresh ? { ...fresh, id: entry.id } : entry, execution, lookupFailed };
+    const latest = fresh ? { ...fresh, id: entry.id } : entry;
+    // How one turn ended says nothing of the next, which may have begun since the entry was kept.
+    if (latest.lastTurnId !== entry.lastTurnId) return findTurn(latest, isCurrent);
+    return { entry: latest, execution, lookupFailed };
   }
 
   /** What this page still waits for has been saved already. */

@@ -263,6 +263,23 @@ it('goes on following a turn that still runs', async () => {
   expect(streaming.resumeServiceExecution).toHaveBeenCalledOnce();
 });
 
+it('a window that still holds the turn before does not give its answer to the next question', async () => {
+  const messages = [question, { role: 'assistant', text: 'Sent' }, { role: 'user', text: 'And to Ada?' }];
+  const next = { ...working, lastTurnId: 'next', messages } as typeof working;
+  const { restore, said, saved, tabs, streaming } = openRestore({ a: next });
+  streaming.getServiceExecution = async (_taskId, turnId) => {
+    if (turnId === 'next') return { state: 'running' } as AgentExecutionSnapshot;
+    const result = { status: 'completed', assistantMessage: 'Sent' };
+    return { state: 'terminal', historyPersisted: true, result } as AgentExecutionSnapshot;
+  };
+  tabs.open('a', 'Title');
+  tabs.setSnapshot('a', working);
+  await restore('a');
+  expect(said().slice(0, 3)).toEqual(['Send it', 'Sent', 'And to Ada?']);
+  expect(saved).toEqual([]);
+  expect(streaming.resumeServiceExecution).toHaveBeenCalledOnce();
+});
+
 it('shows the task that was asked for last, however long the others take', async () => {
   const finished = (text: string): Saved => ({
     messages: [question, { role: 'assistant', text }],
