@@ -1,4 +1,9 @@
-import { BRIDGE_CALL_CHANNEL, BRIDGE_PROTOCOL_VERSION } from '#shared/bridge/protocol.ts';
+import { API_PROGRESS_EVENT } from '#shared/bridge/host-events.ts';
+import {
+  BRIDGE_CALL_CHANNEL,
+  BRIDGE_EVENT_CHANNEL,
+  BRIDGE_PROTOCOL_VERSION,
+} from '#shared/bridge/protocol.ts';
 import { VOICE_OVERLAY_EVENTS, VOICE_OVERLAY_REQUESTS } from '#shared/voice/overlay.ts';
 import type { PageWorldScript } from '#shell/types/index.ts';
 import { publishVoiceOverlayHost } from './voice-overlay-preload.in-page.ts';
@@ -9,6 +14,8 @@ export function voiceOverlayScript(): PageWorldScript {
     requests: VOICE_OVERLAY_REQUESTS,
     events: VOICE_OVERLAY_EVENTS,
     bridge: BRIDGE_CALL_CHANNEL,
+    pushes: BRIDGE_EVENT_CHANNEL,
+    progressEvent: API_PROGRESS_EVENT,
     version: BRIDGE_PROTOCOL_VERSION,
   };
   return {
@@ -16,6 +23,7 @@ export function voiceOverlayScript(): PageWorldScript {
     frames: 'main',
     channels: [
       BRIDGE_CALL_CHANNEL,
+      BRIDGE_EVENT_CHANNEL,
       ...Object.values(VOICE_OVERLAY_REQUESTS),
       ...Object.values(VOICE_OVERLAY_EVENTS),
     ],

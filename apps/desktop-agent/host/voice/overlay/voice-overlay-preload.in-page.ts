@@ -1,4 +1,4 @@
-import type { BridgeReply } from '#shared/bridge/protocol.ts';
+import type { ApiProgressPayload, BridgeEventMessage, BridgeReply } from '#shared/bridge/protocol.ts';
 import type { ApiDispatchResult } from '#shared/processes/api-dispatch.ts';
 import type {
   VOICE_OVERLAY_EVENTS,
@@ -11,14 +11,18 @@ export interface OverlayChannels {
   readonly requests: typeof VOICE_OVERLAY_REQUESTS;
   readonly events: typeof VOICE_OVERLAY_EVENTS;
   readonly bridge: string;
+  readonly pushes: string;
+  readonly progressEvent: string;
   readonly version: number;
 }
 
 /** Runs in the voice overlay's page as source text: self-contained. */
 export function publishVoiceOverlayHost(
   connection: PageConnection,
-  { requests, events, bridge, version }: OverlayChannels,
+  { requests, events, bridge, pushes, progressEvent, version }: OverlayChannels,
 ): void {
+  type OnProgress = (progress: unknown) => void;
+  const progressCallbacks = new Map<string, OnProgress>();
   let calls = 0;
   const request = <Answer>(channel: string, ...args: unknown[]) =>
     connection.request(channel, ...args) as Promise<Answer>;
@@ -52,16 +56,27 @@ export function publishVoiceOverlayHost(
       }),
   };
 
-  async function call(resource = '/', options: RequestInit = {}): Promise<ApiDispatchResult> {
+  connection.on(pushes, (message) => {
+    const { event, payload } = message as BridgeEventMessage<ApiProgressPayload>;
+    if (event === progressEvent) progressCallbacks.get(payload.id)?.(payload.progress);
+  });
+
+  async function call(
+    resource = '/',
+    options: RequestInit = {},
+    onProgress?: OnProgress,
+  ): Promise<ApiDispatchResult> {
     const headers = Object.fromEntries(new Headers(options.headers));
+    const id = `${Date.now().toString(36)}-voice-${++calls}`;
+    if (onProgress) progressCallbacks.set(id, onProgress);
     const reply = await request<BridgeReply<ApiDispatchResult> | undefined>(bridge, {
-      id: `${Date.now().toString(36)}-voice-${++calls}`,
+      id,
       version,
       kind: 'call',
       namespace: 'api',
       method: `${(options.method ?? 'GET').toUpperCase()} ${resource}`,
       args: [{ headers, body: parsed(options.body, headers['content-type']) }],
-    });
+    }).finally(() => progressCallbacks.delete(id));
     if (!reply?.ok) throw new Error(reply?.error || 'API bridge call failed.');
     return reply.result;
   }

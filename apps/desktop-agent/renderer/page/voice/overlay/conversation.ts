@@ -31,12 +31,18 @@ export interface Conversation {
   /** Empty before the first question. */
   readonly threadId: string;
   readonly isPrivate: boolean;
-  /** `isWanted` is asked when the answer is there: one that nobody waits for leaves no trace. */
   ask(
     command: string,
     screen: VoiceScreenCapture | undefined,
-    isWanted: () => boolean,
+    listener: AnswerListener,
   ): Promise<SpokenAnswer | undefined>;
+}
+
+export interface AnswerListener {
+  /** Asked when the answer is there: one that nobody waits for leaves no trace. */
+  readonly isWanted: () => boolean;
+  /** Gets the whole text so far, while the answer is written. */
+  readonly onWritten: (text: string) => void;
 }
 
 /** The questions of one page: each is a further turn of the last one's task, and is sent with all before it. */
@@ -46,7 +52,11 @@ export function createConversation(request: ApiRequest, isPrivate: boolean): Con
   let answeredAt = Number.POSITIVE_INFINITY;
   let messages: readonly ConversationMessage[] = [];
 
-  async function ask(command: string, screen: VoiceScreenCapture | undefined, isWanted: () => boolean) {
+  async function ask(
+    command: string,
+    screen: VoiceScreenCapture | undefined,
+    { isWanted, onWritten }: AnswerListener,
+  ) {
     if (Date.now() - answeredAt > LONGEST_PAUSE_MS) {
       threadId = '';
       startedAt = '';
@@ -59,6 +69,7 @@ export function createConversation(request: ApiRequest, isPrivate: boolean): Con
     const response = await request('/api/agent-turn', {
       method: 'POST',
       headers: JSON_HEADERS,
+      onProgress: ({ text }) => onWritten(text),
       body: jsonText<AgentTurnRequest>({
         threadId,
         message: command,

@@ -19,7 +19,10 @@ interface Desk {
   readonly microphones: MediaStream[];
   /** How many seconds of sound the latest microphone has heard. */
   heard(): number;
+  /** By route or method of the host; a promise lets it wait. */
   readonly answers: Record<string, unknown>;
+  /** What the latest call is told before its answer. */
+  progress(record: object): void;
   hear(kind: 'state' | 'shortcut', message: object): void;
 }
 
@@ -51,15 +54,17 @@ function host(): void {
       },
     },
   );
-  const call = async (route: string, { body }: { body: unknown }) => {
+  let progress: Desk['progress'] = () => {};
+  const call = async (route: string, { body }: { body: unknown }, onProgress = progress) => {
+    progress = onProgress;
     asked.push([route, typeof body === 'string' ? JSON.parse(body) : 'a recording']);
-    return { status: 200, body: answers[route] };
+    return { status: 200, body: await answers[route] };
   };
   const hear = (kind: string, message: object) => listeners[kind]?.(message);
   Object.assign(window, {
     orvanVoiceOverlay,
     __orvanApiBridge: { call },
-    desk: () => ({ asked, microphones, heard, answers, hear }),
+    desk: () => ({ asked, microphones, heard, answers, progress, hear }),
   });
   // An answer that has been said goes away by itself. This one stays for as long as the test looks at it.
   speechSynthesis.speak = () => {};
@@ -138,6 +143,41 @@ test('a question is asked from the bar and answered there, and the next one know
   expect(turns[0]?.threadId).toBe(turns[1]?.threadId);
   await page.getByRole('button', { name: 'Open full task' }).click();
   expect(await asked(page, 'openTask')).toEqual([turns[0]?.threadId]);
+});
+
+test.each([
+  [
+    'bar',
+    async (page: Page) => {
+      await hear(page, 'shortcut', { ...START, command: 'And in Rome?' });
+    },
+    '#voice-shortcut-help',
+  ],
+  [
+    'panel',
+    async (page: Page) => {
+      await hear(page, 'state', { ...IDLE, expanded: true });
+      await page.getByRole('button', { name: 'Start listening' }).click();
+      await speak(page);
+      await page.getByRole('button', { name: 'Stop listening and run task' }).click();
+    },
+    '#voice-result',
+  ],
+] as const)('an answer can be read in the %s while it is written', async (_, ask, text) => {
+  const page = await openOverlay();
+  await page.evaluate(() => {
+    const answer = new Promise((finish) => Object.assign(window, { finish }));
+    Object.assign(desk().answers, { '/api/agent-turn': answer });
+  });
+  await ask(page);
+  await expect.poll(() => asked(page, '/api/agent-turn')).toHaveLength(1);
+  await page.evaluate(() => desk().progress({ type: 'answer_delta', text: 'It is **noon** in' }));
+  expect(await page.locator(text).innerText()).toBe('It is noon in');
+  await page.evaluate(() => {
+    const finish = Reflect.get(window, 'finish') as (answer: object) => void;
+    finish({ ok: true, status: 'completed', assistantMessage: 'It is **noon** in Rome.' });
+  });
+  await page.getByText('It is noon in Rome.').waitFor();
 });
 
 test('a question that could not be written down is kept, and need not be said again', async () => {

@@ -25,6 +25,7 @@ const DICTATION_COMMAND_TIMEOUT_MS = 1500;
 const SHORTEST_RECORDING = 1000;
 const DISMISS_MS = { dictationError: 2200, error: 5000, spoken: 4000, unspoken: 8000, stopped: 1500 };
 const SAID = { question: 'Speak naturally · sends when you pause', unspecified: 'the active app' };
+const WRITING = 'Writing response…';
 
 const ASK_SHORTCUT = isMac() ? 'Option (⌥) + Space' : 'Ctrl + Alt + Space';
 const NO_TARGET = 'Select a text field';
@@ -451,18 +452,30 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     const screen = await capturing;
     if (!isWanted()) return;
     conversation = screen?.privateSession ? conversations.private : conversations.open;
-    const answer = await conversation.ask(command, screen, isWanted);
+    const attempt = activeCapture;
+    const onWritten = (text: string) => {
+      const written = plainAnswer(text);
+      if (!written || !isWanted() || activeCapture !== attempt) return;
+      if (isShortcut) view.sayInBar(WRITING, written);
+      else showAnswerText(written);
+    };
+    const answer = await conversation.ask(command, screen, { isWanted, onWritten });
     if (!answer) return;
     latestResult = answer;
     if (isShortcut) renderShortcutAnswer(answer);
     else renderAnswer(command, answer, screen);
   }
 
-  function renderAnswer(command: string, answer: SpokenAnswer, screen: VoiceScreenCapture | undefined): void {
-    view.result.textContent = plainAnswer(answer.text);
+  function showAnswerText(text: string): void {
+    const isFirst = view.answer.hidden;
+    view.result.textContent = text;
     for (const part of [view.result, view.answer, view.exchange]) part.hidden = false;
     view.mark('has-result', true);
-    host.setLayout('result').catch(() => {});
+    if (isFirst) host.setLayout('result').catch(() => {});
+  }
+
+  function renderAnswer(command: string, answer: SpokenAnswer, screen: VoiceScreenCapture | undefined): void {
+    showAnswerText(plainAnswer(answer.text));
     view.sayInPanel(command, answerNote(answer));
     view.status.title = command;
     view.screenAccess.hidden = !(

@@ -273,7 +273,7 @@ it('a window that still holds the turn before does not give its answer to the ne
     return { state: 'terminal', historyPersisted: true, result } as AgentExecutionSnapshot;
   };
   tabs.open('a', 'Title');
-  tabs.setSnapshot('a', working);
+  tabs.setSnapshot('a', working as TaskTabSnapshot);
   await restore('a');
   expect(said().slice(0, 3)).toEqual(['Send it', 'Sent', 'And to Ada?']);
   expect(saved).toEqual([]);
