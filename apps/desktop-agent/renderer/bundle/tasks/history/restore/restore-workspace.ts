@@ -74,6 +74,8 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     const restore = { loaded, options, isCurrent, wasOnScreen, leftTaskId, isCompact, place, followReader };
     showResult(restored, restore);
     showConversation(restored, restore);
+    // Before anybody sees it: the rest may take its time.
+    if (wasOnScreen) returnToPlace(restore);
     // Now, while nobody can have begun to type: the rest may take its time. Whoever writes the next message goes on.
     if (!wasOnScreen) focusTask();
     return settle(restored, restore);
@@ -242,30 +244,28 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     void page.history.refreshTaskSwitcher();
     // Before the place is sought: a longer unsent text leaves less of the conversation in view.
     taskView.resizeFollowupComposer();
-    returnToPlace(restore);
+    if (!returnToPlace(restore)) {
+      // Who comes back with the application, perhaps after a failure, wants to see how the task ended.
+      const hasControls = Boolean(task.snapshot().currentExecution?.jobSearchState);
+      conversation.settleCompletedConversationViewport(hasFollowUps(), hasControls);
+    }
     return true;
   }
 
   const placeOf = (taskId: string) =>
     tabs.get(taskId)?.viewportScrollTop ?? (positions.position(taskId) || null);
 
-  function returnToPlace({ place, followReader }: Restore): void {
+  /** False for who has no place to return to. */
+  function returnToPlace({ place, followReader }: Restore): boolean {
     const scroller = taskView.taskViewportScroller();
     const isFurtherUp = place !== null && place !== AT_END && scroller;
     const takeThere = isFurtherUp ? () => scroller.scrollTo(0, place) : followReader;
-    if (takeThere) {
-      view.messages?.classList.add('is-measured');
-      takeThere();
-      // The engine notes the heights at the end of a frame.
-      requestAnimationFrame(() =>
-        requestAnimationFrame(() => view.messages?.classList.remove('is-measured')),
-      );
-    }
-    // Who comes back with the application, perhaps after a failure, wants to see how the task ended.
-    else {
-      const hasControls = Boolean(task.snapshot().currentExecution?.jobSearchState);
-      conversation.settleCompletedConversationViewport(hasFollowUps(), hasControls);
-    }
+    if (!takeThere) return false;
+    view.messages?.classList.add('is-measured');
+    takeThere();
+    // The engine notes the heights at the end of a frame.
+    requestAnimationFrame(() => requestAnimationFrame(() => view.messages?.classList.remove('is-measured')));
+    return true;
   }
 
   /** What is shown again is neither new nor to be counted once more. */

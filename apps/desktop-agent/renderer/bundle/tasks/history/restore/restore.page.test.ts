@@ -369,12 +369,17 @@ it('shows how a task ended that comes back with its page', async () => {
 
 it('takes along who reads at the end of an answer until it is complete', async () => {
   const task = { ...working, result: { status: 'completed' } };
-  const { restore, placeOfReader, showEnd } = openRestore({ a: task });
+  const { restore, placeOfReader, showEnd, host } = openRestore({ a: task });
   await restore('a');
   const follow = vi.fn();
   placeOfReader.mockReturnValue(follow);
-  await restore('a');
-  expect(follow).toHaveBeenCalledOnce();
+  const claim = Promise.withResolvers<void>();
+  host.claimed = claim.promise;
+  const restored = restore('a');
+  // At once, and not only when all of the task is there: the conversation would be seen to jump.
+  await vi.waitFor(() => expect(follow).toHaveBeenCalled());
+  claim.resolve();
+  await restored;
   expect(showEnd).toHaveBeenCalledOnce();
 });
 
