@@ -24,6 +24,7 @@ test.each([
   'Order no. 78120455 costs $1,299.00; tracking 1Z999AA10123456784, ISBN 978-3-16-148410-0, ZIP 10115.',
   'Pin 12 tabs, pass 3 arguments and -v to it, and show my boarding pass LH4711 at gate B22.',
   'ada@shop.example / Ada Lovelace; git clone git@github.com:acme/app-2.git; log in to shop2.example.',
+  'Lunch 12:30@noon, npm:tea@4, postgres:16@sha256:0b807815, from:ann@shop.example Mail:ann@shop.example',
   'The security code is on the back. The verification code was sent. Which PIN do I need?',
   'The token count is 4096, the secret garden opens at 10:30, and the API key page has 2 tabs.',
   'function login(user: string, password: string) { return hash(password) === stored.password; }',

@@ -36,6 +36,8 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
       hasCheckDigit(number) && !isNumbered(number, all.slice(Math.max(0, at - 30), at)) ? mask(whole) : whole,
     )
     .replace(IBAN, (number) => (isAccountNumber(number) ? mask(number) : number))
+    .replace(LOGIN_WITH_BLANKS, (_whole, user, password) => user + mask(password))
+    .replace(LOGIN_BEFORE_MACHINE, (_whole, user, password) => user + mask(password))
     .replace(BEHIND_ADDRESS, (whole, address, word) => (looksSecret(word) ? address + mask(word) : whole))
     .replace(BELOW_ADDRESS, (whole, address, word) =>
       /[a-z]/.test(word) && looksSecret(word) ? address + mask(word) : whole,
@@ -99,6 +101,17 @@ const isNumbered = (number: string, before: string) =>
     before,
   );
 const IBAN = /(?<![\w/=#.-])[A-Z]{2}\d\d(?: ?[A-Z\d]{4}){2,7}(?: ?[A-Z\d]{1,3})?(?![\w/-])/gi;
+
+/** "nas", "nas:5000" and "nas.example/photos": a machine that one signs in to. An e-mail address has none of these. */
+const MACHINE = String.raw`(?:\d+(?:\.\d+){3}|\[[\da-f:.]+\]|(?!sha\d)[\p{L}\d-]*\p{L}[\p{L}\d-]*(?![\p{L}\d-]|\.[\p{L}\d]|:\D)|[\p{L}\d-]+(?:\.[\p{L}\d-]+)+(?::\d{2,5}|/))`;
+const USER = String.raw`(?!(?:\d+|mailto|npm|workspace|patch|from|to|b?cc|e?mail):)[^\s/?#:@[\]"'<>]{1,60}:(?!//)`;
+/** "admin:secret@nas:5000/photos" */
+const LOGIN_BEFORE_MACHINE = new RegExp(
+  String.raw`((?<![^\s"'„“(])${USER})([^\s/?#]{2,200})(?=@${MACHINE})`,
+  'giu',
+);
+/** A line that is nothing else may have a password with blanks. */
+const LOGIN_WITH_BLANKS = new RegExp(String.raw`^(${USER})(\S[^\n]{1,80})(?=@${MACHINE}\S*$)`, 'gimu');
 
 /** "ada@shop.example / hunter2", or with a blank alone before what can only be a password */
 const BEHIND_ADDRESS =

@@ -38,7 +38,7 @@ const SIGN_IN_AFTER_SCHEME =
  * to search.
  */
 const SIGN_IN =
-  /^(?!(?:mailto|https?|file|orvanta|npm|site|from|to|b?cc|e?mail):|\d\d?:\d\d@)[^\s/?#:[]+:(?!\/\/|\d+(?:[\s/?#]|$))(?:\S*|[^\s@]+(?:\s+[^\s@]+){1,5})@(?=[^\s@])/i;
+  /^(?!(?:mailto|https?|file|orvanta|npm|site|from|to|b?cc|e?mail):|\d\d?:\d\d@)[^\s/?#:[]+:(?!\/\/|\d+(?:[\s/?#]|$))(?:[^\n]*@[^\n]*(?=@[^\s@]+$)|\S*|[^\s@]+(?:\s+[^\s@]+){1,5})@(?=[^\s@])/i;
 /** "admin@nas:5000": the name of whoever signs in there. An e-mail address has no port, and "lunch@12:30" names no host. */
 const NAME_BEFORE_HOST =
   /^[^\s/?#@:]+@(?=(?:\d+(?:\.\d+){3}|\[[\da-f:.]+\]|(?=[^\s/?#@:]*\p{L})[^\s/?#@:]+(?=:))(?::\d{2,5})?(?:[/?#]|$))/iu;
