@@ -30,19 +30,19 @@ const press = (page: Page) => page.mouse.click(60, 60);
 test('presses in a row answer nothing that appears under them or moves there; one that is meant does', async () => {
   const page = await open();
   await page.evaluate('ask()');
-  for (let count = 0; count < 8; count++) {
-    await page.clock.runFor(200);
+  for (const pause of [200, 200, 200, 550, 550, 550]) {
+    await page.clock.runFor(pause);
     await press(page);
   }
   expect(await answers(page)).toBe(0);
-  await page.clock.runFor(600);
+  await page.clock.runFor(1_100);
   await press(page);
   expect(await answers(page)).toBe(1);
 
   await page.evaluate('question.style.left = "30px"');
   await press(page);
   expect(await answers(page)).toBe(1);
-  await page.clock.runFor(600);
+  await page.clock.runFor(1_100);
   await press(page);
   expect(await answers(page)).toBe(2);
 });

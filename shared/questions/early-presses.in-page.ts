@@ -8,6 +8,8 @@
  */
 export function ignoreEarlyPresses(question: HTMLElement): () => void {
   const WAIT_MS = 500;
+  /** Who presses again and again doesn't look at the question yet. */
+  const WAIT_AFTER_EARLY_MS = 1000;
   const LOOK_EVERY_MS = 100;
   const page = question.ownerDocument;
   const view = page.defaultView ?? window;
@@ -20,8 +22,8 @@ export function ignoreEarlyPresses(question: HTMLElement): () => void {
   let place: DOMRect | undefined;
   let readyAt = Number.POSITIVE_INFINITY;
 
-  function wait(): void {
-    readyAt = performance.now() + WAIT_MS;
+  function wait(milliseconds = WAIT_MS): void {
+    readyAt = performance.now() + milliseconds;
     question.setAttribute('aria-disabled', 'true');
   }
 
@@ -43,11 +45,11 @@ export function ignoreEarlyPresses(question: HTMLElement): () => void {
     return sides.some((side) => Math.abs(from[side] - to[side]) >= 1);
   }
 
-  /** A press that comes too early makes it wait anew: more of them may follow. */
+  /** A press that comes too early makes it wait anew, and longer: more of them may follow. */
   function isEarly(): boolean {
     look();
     if (performance.now() >= readyAt) return false;
-    if (place) wait();
+    if (place) wait(WAIT_AFTER_EARLY_MS);
     return true;
   }
 
