@@ -210,6 +210,9 @@ export function createTextMeasures() {
   const likenessOf = (one: readonly string[], other: readonly string[]) =>
     (2 * inCommon(one, other)) / (one.length + other.length);
 
+  /** How many of their pairs of letters two texts have in common, from 0 to 1. */
+  const likeness = (one: string, other: string) => likenessOf(letterPairs(one), letterPairs(other)) || 0;
+
   function inCommon(one: readonly string[], other: readonly string[]): number {
     const left = new Map<string, number>();
     for (const pair of other) left.set(pair, (left.get(pair) ?? 0) + 1);
@@ -341,6 +344,7 @@ export function createTextMeasures() {
     differences,
     differencesAround,
     difference,
+    likeness,
     movedCaret,
     isMeaningful,
     preview,

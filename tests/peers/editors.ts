@@ -110,6 +110,7 @@ export const editorPeers = {
       function begin() {
         element.editor.loadHTML(initial.replaceAll('p>', 'div>'));
         globalThis.textOfModel = () => element.editor.getDocument().toString();
+        globalThis.markupOfModel = () => element.value;
       }
       if (element.editor) begin(); else element.addEventListener('trix-initialize', begin);`,
   },

@@ -105,6 +105,60 @@ test.each(withMarkup)('in %s a new line in a list is an item, also of a nested o
   expect(await lists()).toBe('<ul><li>milk<li>bread</ul>Thanks');
 });
 
+test.each([...withMarkup, ...withLists.filter((name) => name === 'trix')])(
+  'in %s lines of an answer go into the list or stay outside, and all comes back',
+  async (name) => {
+    const list = '<ul><li>milk</li><li>bread</li></ul>';
+    const [ending, inside] = [`<p>Buy:</p>${list}`, `<p>Buy:</p>${list}<p>Thanks</p>`];
+    const { site, view, openEditor, rewrite } = await openWritingPage({
+      '/ending': await editorPage(name, [], ending),
+      '/inside': await editorPage(name, [], inside),
+    });
+    /** What the editor itself holds: items of lists begin with a hyphen. */
+    async function lines(): Promise<string> {
+      const markup = await view.evaluate('globalThis.markupOfModel?.() ?? ""', { world: 'page' });
+      return String(markup)
+        .replace(/<li\b[^>]*>(?:\s*<(?:p|span)\b[^>]*>)*/g, '\n-')
+        .replace(/<(?:p|div|br|\/[uo]l)\b[^>]*>/g, '\n')
+        .replace(/<[^>]*>/g, '')
+        .replace(/&nbsp;|\u00a0/g, ' ')
+        .replace(/\s*\n\s*/g, '\n')
+        .trim();
+    }
+    async function open(path: string) {
+      await view.load(site.origin + path);
+      await view.focus();
+      await vi.waitFor(async () => expect(await lines()).toContain('Buy:\n-milk\n-bread'));
+      await view.evaluate(`${select('milk')} getSelection().collapseToEnd()`);
+      return openEditor();
+    }
+
+    for (const [path, answer, expected] of [
+      ['/ending', 'Buy:\nmilk\nbread\n\nThank you!\n\nBo', 'Buy:\n-milk\n-bread\nThank you!\nBo'],
+      ['/ending', 'Buy:\n\n- milk\n- breads\n\nThanks!', 'Buy:\n-milk\n-breads\nThanks!'],
+      ['/inside', 'Buy:\nmilk\nbread\nbutter\nMany thanks', 'Buy:\n-milk\n-bread\n-butter\nMany thanks'],
+      ['/inside', 'Buy:\nbutter\nmilk\nbread\nThanks', 'Buy:\n-butter\n-milk\n-bread\nThanks'],
+    ] as const) {
+      const editor = await open(path);
+      const before = await lines();
+      const changed = await rewrite(editor, () => answer, 'draft');
+      // Each site that uses this one decides itself how a list is left.
+      const isKept = name === 'slate' && path === '/ending';
+      expect(changed).toMatchObject(isKept ? { ok: false, reason: 'in_list' } : { ok: true });
+      expect(await lines()).toBe(isKept ? before : expected);
+      if (!isKept) expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
+      await vi.waitFor(async () => expect(await lines()).toBe(before));
+    }
+
+    const editor = await open('/ending');
+    const place = await editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'brief' });
+    if (!place.ok) throw new Error(place.reason);
+    await editor.ask({ type: 'apply', captureId: place.id, text: 'Dear Anna,\n\nSee you.' });
+    const text = name === 'slate' ? '' : '\nDear Anna,\nSee you.';
+    expect(await lines()).toBe(`Buy:\n-milk\n-bread${text}`);
+  },
+);
+
 const withFormats = (['quill', 'trix', 'tinymce in the page', 'ckeditor'] as const).filter((name) =>
   names.includes(name),
 );

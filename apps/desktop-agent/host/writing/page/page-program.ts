@@ -9,6 +9,7 @@ import { createFieldText } from './field-text.in-page.ts';
 import { createFields } from './fields.in-page.ts';
 import { awaitFirstField } from './first-field.in-page.ts';
 import { createLaunchToolbar } from './launch-toolbar.in-page.ts';
+import { createLists } from './lists.in-page.ts';
 import { createTextChanges } from './text-changes.in-page.ts';
 import { createTextEntry } from './text-entry.in-page.ts';
 import { runWritingPage } from './writing-page.in-page.ts';
@@ -30,6 +31,7 @@ export function writingPageProgram(mailOrigin = MAIL_ORIGIN): string {
     createTextMeasures,
     createFields,
     createFieldText,
+    createLists,
     createTextEntry,
     createTextChanges,
     createLaunchToolbar,

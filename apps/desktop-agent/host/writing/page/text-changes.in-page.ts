@@ -202,8 +202,11 @@ export function createTextChanges(
     // With another number of lists nobody knows which is which.
     if (old.match(MARKED_LIST) || answer.match(MARKED_LIST)?.length !== (lists.size || -1)) return answer;
     return answer.replace(MARKED_LIST, (list) => {
+      // The blank lines around it tell where it ends.
+      const [above = ''] = /^(?:[^\S\n]*\n)*/.exec(list) ?? [];
+      const [below = ''] = /\n*$/.exec(list) ?? [];
       const items = list.trim().split(/\s*\n\s*/);
-      return items.map((item) => item.replace(MARK, '')).join('\n') + (list.endsWith('\n') ? '\n' : '');
+      return above + items.map((item) => item.replace(MARK, '')).join('\n') + below;
     });
   }
 

@@ -2,6 +2,7 @@ import type { Difference, Stretch, TextMeasures } from '#shared/writing/text-mea
 import type { UnsentTextWorld } from '../../tabs/contract.ts';
 import type { FieldText, TextModel, TextPart, TextRange } from './field-text.in-page.ts';
 import type { FieldHandle } from './fields.in-page.ts';
+import type { ListPlan, Lists } from './lists.in-page.ts';
 
 /** The field that somebody writes in, as far as changes need it. */
 export type ChangingField = FieldHandle & {
@@ -34,6 +35,8 @@ export interface Steps {
   count: number;
   /** The browser knows of them, and not only the editor. */
   areInBrowserHistory: boolean;
+  /** In how many lists each line was before. */
+  readonly depths?: string | undefined;
 }
 
 export interface Written {
@@ -45,8 +48,11 @@ export interface Written {
   readonly isFormatMoved: boolean;
 }
 
-/** "left_over": the editor didn't take back what had gone in already. After the other one the text is as it was. */
-type Failure = 'unsafe' | 'left_over';
+/**
+ * "left_over": the editor didn't take back what had gone in already. After the others the text is as it was. "in_list":
+ * a line would have become an item of a list where it doesn't belong.
+ */
+type Failure = 'unsafe' | 'in_list' | 'left_over';
 
 /** Somebody who may go on writing while a change is made. */
 interface Person {
@@ -67,6 +73,7 @@ export type TextEntry = ReturnType<typeof createTextEntry>;
  */
 export function createTextEntry(
   text: FieldText,
+  lists: Lists,
   { differences, differencesAround, movedCaret }: TextMeasures,
 ) {
   /** What a replacement by plain text would delete for good. */
@@ -95,6 +102,12 @@ export function createTextEntry(
     Backspace: 'deleteContentBackward',
     Delete: 'deleteContentForward',
   };
+
+  /** How a person takes a line out of a list, besides the Enter key, which sends the text in a chat. */
+  const WAYS_OUT: readonly KeyboardEventInit[] = [
+    { key: 'Tab', code: 'Tab', keyCode: 9, shiftKey: true },
+    { key: 'Backspace', code: 'Backspace', keyCode: 8 },
+  ];
 
   /** Most editors begin a new paragraph at a blank line, these at each line break: a blank line stays empty in them. */
   const partedByLines = new WeakSet<Element>();
@@ -191,44 +204,6 @@ export function createTextEntry(
       }
     }
     return [...loose.values()].sort((one, other) => one.start - other.start);
-  }
-
-  function itemAround(node: Node, root: Element): Element | undefined {
-    const item = elementOf(node)?.closest('li');
-    return item && root.contains(item) ? item : undefined;
-  }
-
-  /** How often a line follows another one within the same item of a list. */
-  function linesWithinItems(field: FieldHandle): number {
-    const { parts, text: whole } = text.modelIn(field) ?? { parts: [], text: '' };
-    return parts.filter(({ node, to }, index) => {
-      const next = parts[index + 1];
-      if (!next || !whole.slice(to, next.from).includes('\n')) return false;
-      const item = itemAround(node, field.element);
-      return item !== undefined && item === itemAround(next.node, field.element);
-    }).length;
-  }
-
-  /** Lines as items of the list in which something is selected. */
-  function asItems(lines: string, root: Element): string | undefined {
-    const { startContainer, endContainer } = getSelection()?.getRangeAt(0) ?? {};
-    const [first, last] = [startContainer, endContainer].map((node) => node && itemAround(node, root));
-    const list = first?.parentElement;
-    if (!first || !list || list !== last?.parentElement) return undefined;
-    const box = first.querySelector('input');
-    const hasBoxes = box && itemAround(box, root) === first && text.isTickBox(box, root);
-    const copy = list.cloneNode() as Element;
-    for (const line of lines.split(/\n+/)) {
-      const item = document.createElement('li');
-      if (hasBoxes) {
-        item.dataset.type = 'taskItem';
-        item.innerHTML = '<input type="checkbox">';
-      }
-      // White space at the ends and beside other would get lost.
-      item.append(line.replace(/^ | $| (?= )/g, '\u00a0'));
-      copy.append(item);
-    }
-    return copy.outerHTML;
   }
 
   /** Where text can be added in a rich editor. */
@@ -435,24 +410,25 @@ export function createTextEntry(
     { keepsCaret = false, isCalledOff = never }: { keepsCaret?: boolean; isCalledOff?: () => boolean } = {},
   ): Promise<Written | Failure> {
     if (before.slice(range.start, range.end) !== range.text) return 'unsafe';
-    const wanted = planFor(field, range, replacement);
+    const list = lists.planFor(field, range, replacement);
+    const wanted = planFor(field, range, replacement, { list });
     if (wanted.edits.some((edit) => crossesExcluded(field, edit))) return 'unsafe';
     const signature = signatureBelow(field, range.end);
-    const body = before.slice(0, range.start) + replacement;
     const rest = before.slice(range.end);
     text.forgetScan();
 
-    function isWhole(after: string): boolean {
+    function isWhole(after: string, entered = replacement): boolean {
+      const body = before.slice(0, range.start) + entered;
       const isKept =
         !signature || (signature.element.isConnected && signature.element.outerHTML === signature.markup);
       return (
         isKept &&
-        (isWrittenAs(after, body, rest, replacement) ||
+        (isWrittenAs(after, body, rest, entered) ||
           (signature !== undefined && isOnlyGapGone(field, after, body, signature.tail)))
       );
     }
     const selection = selectionOf(field);
-    const withinItems = linesWithinItems(field);
+    const withinItems = lists.linesWithinItems(field);
     written.set(field.element, field);
     // Editors that take a text in by themselves let no event of the browser's follow.
     (globalThis as UnsentTextWorld).__orvantaNoteWriting?.(field.element);
@@ -466,33 +442,56 @@ export function createTextEntry(
       }
       const knownWay = wayOfItems.get(field.element);
       let way = knownWay;
+      let [isMisplaced, wasCrowded] = [false, false];
       for (const attempt of ['first', 'late', 'typed', 'whole'] as const) {
         if (attempt === 'typed') {
           if (way === knownWay) continue;
           way = 'typed';
-        } else if (attempt === 'whole') way = undefined;
+        } else if (attempt === 'whole') {
+          if (isMisplaced) continue;
+          way = undefined;
+        }
         const isLate = attempt !== 'first';
-        const plan = isLate ? otherPlanFor(field, range, replacement, attempt) : wanted;
+        const plan = isLate ? otherPlanFor(field, range, replacement, attempt, { list, wasCrowded }) : wanted;
         if (!plan) break;
         const { edits, isFormatMoved } = plan;
-        const steps: Steps = { count: 0, areInBrowserHistory: field.kind !== 'contenteditable' };
+        const steps: Steps = {
+          count: 0,
+          areInBrowserHistory: field.kind !== 'contenteditable',
+          depths: list && lists.depthsIn(field),
+        };
         const isEntered = await enterAll(field, edits, steps, { isLate, isCalledOff, way });
-        const isComplete = isEntered && (await becomes(field, isWhole));
-        const isFirstOfItsWay = attempt === 'first' || (attempt === 'late' && way !== knownWay);
-        const isSpaced = isComplete && isFirstOfItsWay && hasNewGaps(range, text.read(field), rest);
-        if (isSpaced && !isLate) partedByLines.add(field.element);
-        const isCrowded = isComplete && attempt !== 'whole' && !way && linesWithinItems(field) > withinItems;
+        let isComplete = isEntered && (await becomes(field, (after) => isWhole(after, list?.text)));
+        const isCrowded =
+          isComplete && attempt !== 'whole' && !way && lists.linesWithinItems(field) > withinItems;
         if (isCrowded) way = isLate ? 'typed' : 'list';
+        wasCrowded = isCrowded;
+        const isFirstOfItsWay = attempt === 'first' || (attempt === 'late' && way !== knownWay);
+        const hasGaps = (wasClose: boolean) =>
+          isFirstOfItsWay && wasClose && hasBlankLines(field, range.start, rest.length);
+        let isSpaced = isComplete && hasGaps(list ? !list.text.includes('\n\n') : isClose(range.text));
+        if (isComplete && list && !isCrowded && !isSpaced) {
+          isMisplaced = !(await placeLines(field, range.start, rest.length, list.areItems, steps));
+          isComplete =
+            !isMisplaced &&
+            (await enterLater(field, range.start, list, steps)) &&
+            (await becomes(field, isWhole));
+          isSpaced = isComplete && hasGaps(isClose(range.text));
+        }
+        if (isSpaced && !isLate) partedByLines.add(field.element);
         if (isComplete && !isSpaced && !isCrowded && !isCalledOff()) {
           if (way) wayOfItems.set(field.element, way);
           const [{ revision }, entered] = [field, text.read(field)];
+          const depths = list && lists.depthsIn(field);
           placeCaret(entered);
           await person.letGoOn();
           await settled();
           // Whoever goes on typing keeps both.
           if (field.revision !== revision) return { text: entered, steps, selection, isFormatMoved };
           const after = text.read(field);
-          if (isWhole(after)) {
+          // Some draw a line's new place in its list a moment after its words.
+          isMisplaced = list !== undefined && depths !== lists.depthsIn(field);
+          if (isWhole(after) && !isMisplaced) {
             if (!person.hasActed) {
               placeCaret(after);
               await tellOfSelection(field);
@@ -511,13 +510,85 @@ export function createTextEntry(
         if (isCalledOff()) break;
       }
       if (selection) reselect(field, selection);
-      return 'unsafe';
+      return isMisplaced ? 'in_list' : 'unsafe';
     });
   }
 
-  /** Whether blank lines have come between paragraphs that had none. */
-  function hasNewGaps({ start, text: old }: TextRange, after: string, rest: string): boolean {
-    return isClose(old) && after.slice(start, after.length - rest.length).includes('\n\n');
+  /** Whether each new line is in a list, or out of it, as it should be. Those that have to leave one are taken out. */
+  async function placeLines(
+    field: ChangingField,
+    start: number,
+    rest: number,
+    areItems: readonly boolean[],
+    steps: Steps,
+  ): Promise<boolean> {
+    const lines = () => lists.linesIn(field, start, text.read(field).length - rest);
+    for (let line = areItems.length - 1; line >= 0; line--) {
+      const depth = () => lines()[line]?.depth ?? 0;
+      if (lines().length !== areItems.length || (areItems[line] && !depth())) return false;
+      while (!areItems[line] && depth()) {
+        const place = start + (lines()[line]?.start ?? 0);
+        if (!(await leaveList(field, place, depth, steps))) return false;
+      }
+    }
+    return true;
+  }
+
+  /** What follows a line that has left a list, or that stands above one. */
+  async function enterLater(
+    field: ChangingField,
+    start: number,
+    { later }: ListPlan,
+    steps: Steps,
+  ): Promise<boolean> {
+    for (const { line, text: replacement } of later.toReversed()) {
+      const above = lists.linesIn(field, start, text.read(field).length)[line];
+      if (!above) return false;
+      // Some editors take in nothing but whole paragraphs.
+      const whole = { text: above.text, start: start + above.start, end: start + above.end };
+      const edit = { ...whole, replacement: above.text + replacement, isParagraphs: isClose(replacement) };
+      if (!(await enterAll(field, [edit], steps, { isLate: true }))) return false;
+    }
+    return true;
+  }
+
+  async function leaveList(
+    field: ChangingField,
+    place: number,
+    depth: () => number,
+    steps: Steps,
+  ): Promise<boolean> {
+    const [before, whole] = [depth(), text.read(field)];
+    // Browsers may leave an empty line behind it.
+    const isSame = () => isAlike(text.read(field).replace(/\n+/g, '\n'), whole.replace(/\n+/g, '\n'));
+    const event = { bubbles: true, cancelable: true, composed: true };
+    const isOut = () => depth() < before;
+    for (const keys of [...WAYS_OUT, undefined]) {
+      if (!(await selectFirmly(field, { start: place, end: place, text: '' }))) return false;
+      await tellOfSelection(field);
+      const { revision } = field;
+      const target = placeOfSelection(field);
+      if (keys) {
+        const isTaken = !target.dispatchEvent(new KeyboardEvent('keydown', { ...event, ...keys }));
+        await reactions();
+        if (!isTaken && !isOut()) continue;
+      } else if (
+        target.dispatchEvent(new InputEvent('beforeinput', { ...event, inputType: 'formatOutdent' }))
+      )
+        document.execCommand('outdent');
+      const isLeft = await becomes(field, isOut);
+      steps.areInBrowserHistory ||= field.revision !== revision;
+      if (!isLeft && text.read(field) === whole) continue;
+      steps.count += 1;
+      return isLeft && isSame();
+    }
+    return false;
+  }
+
+  /** Where there were none, they have come between paragraphs or items. */
+  function hasBlankLines(field: FieldHandle, start: number, rest: number): boolean {
+    const now = text.read(field);
+    return now.slice(start, now.length - rest).includes('\n\n');
   }
 
   /**
@@ -529,16 +600,19 @@ export function createTextEntry(
     range: TextRange,
     replacement: string,
     attempt: 'late' | 'typed' | 'whole',
+    { list, wasCrowded }: { list: ListPlan | undefined; wasCrowded: boolean },
   ): Plan | undefined {
     const isRich = field.kind === 'contenteditable';
     if (attempt !== 'whole') {
       const isJoined = isRich && !range.text.includes('\n\n');
       const fresh = isJoined ? replacement.replace(/\n+/g, '\n') : replacement;
-      const plan = planFor(field, range, fresh);
-      return { ...plan, edits: plan.edits.map((edit) => ({ ...edit, isParagraphs: false })) };
+      const plan = planFor(field, range, fresh, { list });
+      return wasCrowded
+        ? plan
+        : { ...plan, edits: plan.edits.map((edit) => ({ ...edit, isParagraphs: false })) };
     }
     if (!isRich || range.text.split('\n').length === replacement.split('\n').length) return undefined;
-    const plan = planFor(field, range, replacement, { asWhole: true });
+    const plan = planFor(field, range, replacement, { asWhole: true, list });
     return plan.edits.some((edit) => crossesExcluded(field, edit)) ? undefined : plan;
   }
 
@@ -560,26 +634,55 @@ export function createTextEntry(
     field: FieldHandle,
     range: TextRange,
     replacement: string,
-    options = { asWhole: false },
+    { asWhole = false, list }: { asWhole?: boolean; list: ListPlan | undefined },
   ): Plan {
     const { start, end, text: old } = range;
-    if (!old) return { edits: [{ ...range, replacement }], isFormatMoved: false };
+    if (!old && (!list || asWhole)) return { edits: [{ ...range, replacement }], isFormatMoved: false };
     // Where the paragraphs of a rich text have no blank lines between them, those of an answer mean nothing.
     const joined = replacement.replace(/\n+/g, '\n');
     const isSpaced =
       field.kind === 'contenteditable' &&
       !old.includes('\n\n') &&
-      (isClose(old) || !/[^\n]\n[^\n]/.test(replacement));
-    const fresh = isSpaced ? joined : replacement;
+      (list !== undefined || isClose(old) || !/[^\n]\n[^\n]/.test(replacement));
+    const fresh = list?.text ?? (isSpaced ? joined : replacement);
+    /** Lines that came or went have their places already. */
+    function compare(
+      measure: (was: string, is: string, offset: number) => readonly Difference[],
+    ): Difference[] {
+      const whole = { start: 0, end: old.length, newStart: 0, newEnd: fresh.length };
+      const kept = (!asWhole && list?.kept) || [whole];
+      const found = kept.flatMap((each) =>
+        measure(old.slice(each.start, each.end), fresh.slice(each.newStart, each.newEnd), each.start).map(
+          (one) => ({
+            start: each.start + one.start,
+            end: each.start + one.end,
+            newStart: each.newStart + one.newStart,
+            newEnd: each.newStart + one.newEnd,
+          }),
+        ),
+      );
+      const moved = (!asWhole && list?.moved) || [];
+      return [...found, ...moved].sort(
+        (one, other) => one.newStart - other.newStart || one.start - other.start,
+      );
+    }
     const plan = (found: readonly Difference[]) =>
       editsFor(field, range, fresh, found).map((edit) => ({ ...edit, isParagraphs: isSpaced }));
-    const edits = plan(differences(old, fresh, options));
+    const edits = plan(compare((was, is) => differences(was, is, { asWhole })));
     const loose = looseFormats(field, edits);
-    if (loose.length === 0 || options.asWhole) return { edits, isFormatMoved: loose.length > 0 };
+    if (loose.length === 0 || asWhole) return { edits, isFormatMoved: loose.length > 0 };
     const phrases = loose
       .filter((phrase) => start <= phrase.start && phrase.end <= end)
       .map((phrase) => ({ start: phrase.start - start, end: phrase.end - start }));
-    const { found, missing } = differencesAround(old, fresh, phrases);
+    let missing = 0;
+    const found = compare((was, is, offset) => {
+      const own = phrases
+        .map((phrase) => ({ start: phrase.start - offset, end: phrase.end - offset }))
+        .filter((phrase) => phrase.start >= 0 && phrase.end <= was.length);
+      const around = differencesAround(was, is, own);
+      missing += around.missing;
+      return around.found;
+    });
     const isParted = old.split('\n').length !== fresh.split('\n').length;
     return {
       edits: missing > 0 && isParted ? edits : plan(found),
@@ -639,7 +742,11 @@ export function createTextEntry(
         [start, old, replacement] = [start - letter.length, letter + old, letter + replacement];
     }
     if (/\s$/.test(replacement) && next && isPlain(next)) {
-      const [letter = ''] = model.text.slice(end, next.to);
+      // Some editors part a paragraph that gets another one above it, and take it whole.
+      const isNewAbove = !old && end === next.from && /^\n|^$/.test(model.text.slice(next.to));
+      const letter = isNewAbove
+        ? model.text.slice(end, next.to)
+        : ([...model.text.slice(end, next.to)][0] ?? '');
       [end, old, replacement] = [end + letter.length, old + letter, replacement + letter];
     }
     const [breaks = ''] = /^\n*/.exec(old) ?? [];
@@ -741,6 +848,7 @@ export function createTextEntry(
       if (isCalledOff()) return false;
       const now = text.read(field);
       const { revision } = field;
+      if (way && edit.replacement.includes('\n')) await announceTyping(field, edit);
       if (!(needsTime ? await selectFirmly(field, edit) : select(field, edit))) return false;
       await tellOfSelection(field);
       enter(field, edit, way);
@@ -756,6 +864,15 @@ export function createTextEntry(
       if (text.read(field) === now) return false;
     }
     return true;
+  }
+
+  /** Some editors keep a text to go back to only when they hear of typing before it happens: here, of none. */
+  async function announceTyping(field: FieldHandle, { end }: Edit): Promise<void> {
+    if (!select(field, { start: end, end, text: '' })) return;
+    await tellOfSelection(field);
+    const event = { bubbles: true, cancelable: true, composed: true, inputType: 'insertText', data: '' };
+    placeOfSelection(field).dispatchEvent(new InputEvent('beforeinput', event));
+    await settled();
   }
 
   /** While an editor is still drawing it may put its own selection back. */
@@ -798,11 +915,15 @@ export function createTextEntry(
   }
 
   async function undoTo(field: ChangingField, before: string, steps: Steps): Promise<boolean> {
-    const isBack = () => isAlike(text.read(field), before);
+    const isBack = () =>
+      isAlike(text.read(field), before) &&
+      (steps.depths === undefined || steps.depths === lists.depthsIn(field));
+    // A line may go back into its list, and keep its words.
+    const look = () => text.read(field) + lists.depthsIn(field);
     for (let step = 0; step < steps.count && !isBack(); step++) {
-      const now = text.read(field);
+      const now = look();
       const isTaken = undoOnce(field, steps.areInBrowserHistory);
-      if (!(await becomes(field, (after) => after !== now))) break;
+      if (!(await becomes(field, () => look() !== now))) break;
       // Some draw it in more than one go.
       if (!isBack() && isTaken) await settled();
     }
@@ -842,7 +963,7 @@ export function createTextEntry(
    */
   function enter(field: FieldHandle, { replacement, isParagraphs }: Edit, way?: WayOfItems): void {
     const event = { bubbles: true, cancelable: true, composed: true };
-    const items = way && replacement.includes('\n') ? asItems(replacement, field.element) : undefined;
+    const items = way && replacement.includes('\n') ? lists.asItems(replacement, field.element) : undefined;
     if (field.kind === 'contenteditable' && !(items && way === 'typed')) {
       const clipboardData = new DataTransfer();
       const isSpaced = isParagraphs && !partedByLines.has(field.element);

@@ -16,6 +16,7 @@ import type { WRITING_PAGE_CHANNELS } from '../contract.ts';
 import type { createFieldText } from './field-text.in-page.ts';
 import type { createFields } from './fields.in-page.ts';
 import type { createLaunchToolbar } from './launch-toolbar.in-page.ts';
+import type { createLists } from './lists.in-page.ts';
 import type { createTextChanges } from './text-changes.in-page.ts';
 import type { ChangingField, createTextEntry } from './text-entry.in-page.ts';
 
@@ -36,6 +37,7 @@ export interface PageParts {
   readonly createTextMeasures: () => TextMeasures;
   readonly createFields: typeof createFields;
   readonly createFieldText: typeof createFieldText;
+  readonly createLists: typeof createLists;
   readonly createTextEntry: typeof createTextEntry;
   readonly createTextChanges: typeof createTextChanges;
   readonly createLaunchToolbar: typeof createLaunchToolbar;
@@ -62,7 +64,7 @@ export function runWritingPage(
   const measures = parts.createTextMeasures();
   const fields = parts.createFields();
   const text = parts.createFieldText(measures, mailOrigin);
-  const entry = parts.createTextEntry(text, measures);
+  const entry = parts.createTextEntry(text, parts.createLists(text, measures), measures);
   const changes = parts.createTextChanges(fields, text, entry, measures, newId, mailOrigin);
   const toolbar = parts.createLaunchToolbar(fields, {
     open: () => requestOpen(false),

@@ -136,6 +136,8 @@ const REASONS: Readonly<Record<string, string>> = {
   private: "AI Write isn't used in private tasks.",
   stale: 'The text changed while AI Write was working. Try again.',
   unsafe: "This change can't be applied safely here. Nothing was changed.",
+  in_list:
+    'This editor would put a line into a list, or take it out of one, where that is wrong. Nothing was changed. Change that line yourself, or select only the text to change.',
   left_over:
     "Only part of the change went in, and the editor didn't take it back. Check your text, and use Undo in the editor if it isn't right.",
   no_selection: 'Select the text you want to change first. If you did, Google Docs may not allow copying it.',
