@@ -22,11 +22,12 @@ export interface FieldReading {
   readonly writtenAt?: number;
 }
 
-/** Notes from now on when somebody writes in a field. What a script puts there doesn't count. */
+/** Notes from now on when somebody writes in a field, or presses anything else. What a script does doesn't count. */
 export function noteWriting(): void {
   const KEY = Symbol.for('orvan.writtenAt');
+  const PRESSED = Symbol.for('orvan.pressedAt');
   const EMPTIED = Symbol.for('orvan.emptied');
-  const scope: { [KEY]?: number } = window as object;
+  const scope: { [KEY]?: number; [PRESSED]?: number } = window as object;
   if (KEY in scope) return;
   scope[KEY] = 0;
   const note = (event: Event) => {
@@ -44,6 +45,25 @@ export function noteWriting(): void {
       if (other.name === field.name && other.form === field.form) Object.assign(other, noted);
   };
   window.addEventListener('input', note, true);
+
+  const FIELDS =
+    'label, select, textarea, [contenteditable], input:not([type="submit"], [type="image"], [type="button"])';
+  const notePress = (event: Event) => {
+    const [target] = event.composedPath();
+    const isPress =
+      event instanceof KeyboardEvent
+        ? event.key === 'Enter'
+        : !(target instanceof Element && target.closest(FIELDS));
+    if (event.isTrusted && isPress) scope[PRESSED] = Date.now();
+  };
+  for (const type of ['click', 'keydown']) window.addEventListener(type, notePress, true);
+}
+
+/** Whether somebody has pressed something in the document since anybody wrote there. */
+export function wasPressedLast(): boolean {
+  const { [Symbol.for('orvan.pressedAt')]: pressed = 0, [Symbol.for('orvan.writtenAt')]: written = 0 } =
+    window as object as Readonly<Record<symbol, number | undefined>>;
+  return pressed > written;
 }
 
 /** When somebody last wrote in any field of the document. */

@@ -71,10 +71,19 @@ export function noticePresses(isNoticed: boolean): void {
 
 /** Waits until somebody presses anything. */
 export function awaitPress(): Promise<void> {
-  return new Promise((resolve) => {
-    const note = ({ isTrusted }: Event) => isTrusted && resolve();
-    for (const type of ['keydown', 'pointerdown']) window.addEventListener(type, note, true);
+  const KEY = Symbol.for('orvan.nextPress');
+  const TYPES = ['keydown', 'pointerdown'];
+  const scope: { [KEY]?: Promise<void> | undefined } = window as object;
+  scope[KEY] ??= new Promise((resolve) => {
+    const note = ({ isTrusted }: Event) => {
+      if (!isTrusted) return;
+      for (const type of TYPES) window.removeEventListener(type, note, true);
+      delete scope[KEY];
+      resolve();
+    };
+    for (const type of TYPES) window.addEventListener(type, note, true);
   });
+  return scope[KEY];
 }
 
 /**

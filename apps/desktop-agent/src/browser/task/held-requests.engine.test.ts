@@ -308,6 +308,34 @@ test.each<[string, string, (to: string) => string]>([
   expect(sent).toHaveLength(1);
 });
 
+test.each<[string, Partial<BrowserTaskOptions>, string]>([
+  ['other words', {}, 'My own words'],
+  ['the words of the task', {}, 'Words of the task'],
+  ['other words on a page that is only read', { readOnly: true }, 'My own words'],
+])('what the person sends themselves while the AI thinks goes, with %s', async (_, options, words) => {
+  const { sent, answer } = openChat();
+  const html = `<input aria-label="Note"><button
+    onclick="fetch('${tabs.serve(answer)}', { method: 'POST', body: this.previousElementSibling.value })">Post</button>`;
+  const press = click(options.readOnly ? 'read' : 'prepare', 'Post');
+  const postMine = async (each: string) => {
+    await task.page.getByLabel('Note').fill(each);
+    await task.page.getByText('Post').click();
+    await expect.poll(() => sent).toContain(each);
+  };
+  const whilePosting = (each: string, move: Move) =>
+    ((...seen: Parameters<Move>) => postMine(each).then(() => move(...seen))) as unknown as Move;
+  await using task = await openTask(html, [
+    type('Note', 'Words of the task'),
+    // That the person does it once doesn't make it a habit of the page.
+    whilePosting('My first words', type('Note', 'Words of the task')),
+    type('Note', 'Words of the task'),
+    press,
+    whilePosting(words, done('Note')),
+  ]);
+  await task.run(options);
+  expect(sent).toEqual(['My first words', words]);
+});
+
 /** It shows a message at once, and empties its field. One that tries again has words that keep it from being loaded anew. */
 const chatOf = (to: string, { waits = 0, triesAgain = false }) => `<input aria-label="Message" id="text">
   ${triesAgain ? '<input aria-label="Status" value="Away">' : ''}

@@ -6,6 +6,7 @@ import { pause } from '#common/schedule.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
+import { wasPressedLast } from '../targets/field-state.in-page.ts';
 import { awaitPress, awaitPressOn, keepFormsHere, noticePresses, sendAgain } from './forms.in-page.ts';
 import { keepMessages } from './held-messages.in-page.ts';
 import { putOffFor, wasPutOff } from './put-off.in-page.ts';
@@ -47,9 +48,11 @@ export interface ReadingBarrier {
    * emptied its field, they are sent without it. Null when that can't be, and so nothing was sent.
    */
   awaitSent(): Promise<'page' | 'task' | null>;
+  /** The task has its hands off the page while it thinks: what the person presses there meanwhile is theirs, and goes. */
+  share(): Promise<void>;
   /**
-   * The person may use the page meanwhile: what they send passes, and what was held stays. Tells when they save something
-   * where one of the requests would go, as that could undo it.
+   * The same while they are asked, and what was held stays. Tells when they save something where one of the requests would
+   * go, as that could undo it.
    */
   pause(asked?: readonly HeldRequest[], onSaved?: () => void): Promise<void>;
   /**
@@ -109,9 +112,10 @@ function createBarrier(page: Page): ReadingBarrier {
   let phase: 'holds' | 'fills' | 'open' = 'open';
   /** While a press is still put off, only what takes these texts along is the saving of a field. */
   let savedTexts: ReadonlySet<string> | null = null;
-  let isPaused = false;
-  /** Since the pause began. */
+  let isShared = false;
+  /** Since then. */
   let isPressed = false;
+  let isPaused = false;
   let onPassed = (_: Request) => {};
   let approved: readonly HeldRequest[] = [];
   let onSent = () => {};
@@ -130,9 +134,16 @@ function createBarrier(page: Page): ReadingBarrier {
 
   const onRequest = (request: Request) => {
     if (learns && !isInstalled && !READING_METHODS.includes(request.method()))
-      ownSavings.add(savingOf(request));
+      void learn(ownSavings, savingOf(request), request);
   };
   page.on('request', onRequest);
+
+  /** What somebody has pressed is no habit of the page. */
+  async function learn(habits: Set<string>, habit: string, request: Request): Promise<void> {
+    if (request.isNavigationRequest()) return;
+    const answers = await inFrames(page, (frame) => frame.evaluate(wasPressedLast));
+    if (!answers.includes(true)) habits.add(habit);
+  }
 
   function judge(route: Route): Promise<void> {
     const request = route.request();
@@ -144,8 +155,8 @@ function createBarrier(page: Page): ReadingBarrier {
     }
     const habit = habitOf(request);
     if (refused.has(habit)) return hold(route);
-    if (!isTouched) ownHabits.add(habit);
-    const isHabit = ownHabits.has(habit) && !(isTouched && isMutation(request));
+    if (!isTouched) void learn(ownHabits, habit, request);
+    const isHabit = !isTouched || (ownHabits.has(habit) && !isMutation(request));
     const mayChange =
       watch !== 'reading' && (BASKET.test(withoutQuery(request.url())) || ownSavings.has(savingOf(request)));
     if (isHarmless(request)) return route.fallback();
@@ -185,7 +196,7 @@ function createBarrier(page: Page): ReadingBarrier {
       sent.add(one.habit);
       // The page may still want to send what the task has pressed.
       if (!mayPass && tries > 0) repeated.add(one.habit);
-      if (phase === 'fills' && learns) ownSavings.add(savingOf(request));
+      if (phase === 'fills' && learns) void learn(ownSavings, savingOf(request), request);
       return pass(route);
     }
     refused.set(one.habit, { tries: tries + 1, texts: carried(request, texts) });
@@ -196,12 +207,12 @@ function createBarrier(page: Page): ReadingBarrier {
   }
 
   async function isPersons({ habit }: HeldRequest, isAgain: boolean): Promise<boolean> {
-    if (!isPaused && lasting.get(page) !== barrier) return false;
+    if (!isShared && lasting.get(page) !== barrier) return false;
     const at = Date.now();
     // News of their press may come after the request.
     await pause(NEWS_MS);
     if (isAgain) return pressedAgain.delete(habit);
-    if (!isPaused || !isPressed) return false;
+    if (!isShared || !isPressed) return false;
     // An "Undo" that has run out sends what the task has pressed, whatever the person does there meanwhile.
     const answers = await inFrames(page, (frame) => frame.evaluate(wasPutOff, at));
     return !answers.includes(true);
@@ -269,9 +280,21 @@ function createBarrier(page: Page): ReadingBarrier {
     return Math.min(LONGEST_PUT_OFF_MS, Math.max(0, ...waits.map((wait) => wait ?? 0)));
   }
 
+  async function share(): Promise<void> {
+    if (!isInstalled) return;
+    isShared = true;
+    isPressed = false;
+    const notePress = () => {
+      isPressed = true;
+    };
+    // Once a form is on its way its page answers no question.
+    for (const frame of page.frames()) frame.evaluate(awaitPress).then(notePress, () => {});
+    await inFrames(page, (frame) => frame.evaluate(noticePresses, true));
+  }
+
   async function goOn(): Promise<void> {
-    if (isPaused) await inFrames(page, (frame) => frame.evaluate(noticePresses, false));
-    isPaused = false;
+    if (isShared) await inFrames(page, (frame) => frame.evaluate(noticePresses, false));
+    isShared = isPaused = false;
   }
 
   const askSockets = async (order: Parameters<typeof keepMessages>[0]) =>
@@ -328,10 +351,10 @@ function createBarrier(page: Page): ReadingBarrier {
       }
       return wanted.length > 0 ? 'task' : null;
     },
+    share,
     async pause(asked = [], onSaved = () => {}) {
       if (!isInstalled) return;
       isPaused = true;
-      isPressed = false;
       const known = new Set(ownHabits);
       onPassed = (request) => {
         if (known.has(habitOf(request)) || !asked.some((one) => isAgain(noteRequest(request), one))) return;
@@ -339,12 +362,7 @@ function createBarrier(page: Page): ReadingBarrier {
         void pause(NEWS_MS).then(() => isPressed && onSaved());
       };
       pressedAgain.clear();
-      const notePress = () => {
-        isPressed = true;
-      };
-      // Once a form is on its way its page answers no question.
-      for (const frame of page.frames()) frame.evaluate(awaitPress).then(notePress, () => {});
-      await Promise.all([keepForms(false), inFrames(page, (frame) => frame.evaluate(noticePresses, true))]);
+      await Promise.all([keepForms(false), share()]);
     },
     async followPresses(control, onPress) {
       // Ends with the document.
@@ -352,7 +370,7 @@ function createBarrier(page: Page): ReadingBarrier {
         const values = await control.evaluate(awaitPressOn).catch(() => null);
         if (!values) return;
         let isSame = true;
-        if (isPaused || lasting.get(page) === barrier) {
+        if (isShared || lasting.get(page) === barrier) {
           // With other words it is another request, and what they have corrected stays here.
           const stands = (text: string) => values.some((value) => value.includes(text));
           const again = [...refused].filter(([, { texts }]) => texts.every(stands));
@@ -400,7 +418,7 @@ function createBarrier(page: Page): ReadingBarrier {
         else refused.delete(habit);
       }
       phase = 'open';
-      isPaused = false;
+      isShared = isPaused = false;
       if (refused.size > 0 && !page.isClosed()) lasting.set(page, barrier);
       else await end();
     },

@@ -15,6 +15,7 @@ import { findCover } from '../session/session.ts';
 import { findNode, focusedReference, isFieldRole, isNamed, snapshotNodes } from '../session/snapshot-text.ts';
 import { mcpReadTools } from '../session/tool-arguments.ts';
 import { type FieldState, holdsText } from '../targets/field-state.ts';
+import { findElement } from '../targets/handles.ts';
 import { isProcedure, notePendingReceipt, settleCache } from './action-cache.ts';
 import { holdsOthersWords, pauseForApproval } from './approvals.ts';
 import { describeUnnamed, quotedName } from './commitment.ts';
@@ -34,6 +35,7 @@ import {
   isSiteDiscovery,
   logEvent,
   mayCollect,
+  type Observation,
   takeCorrection,
 } from './run-state.ts';
 import { executeReviewed, type FreshStep, refresh } from './staleness.ts';
@@ -63,6 +65,7 @@ export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
 
   await run.fieldPlan?.dispose();
   run.fieldPlan = null;
+  await run.hold.barrier.share();
   const proposal = await nextProposal(run, isExhausted);
   // Some pages wait a while, so that one can still undo it. The planner should know of it first.
   if (proposal?.status === 'complete' && !run.readOnly) await run.hold.barrier.awaitPutOff(run.signal);
@@ -294,6 +297,7 @@ async function noteHeldRequest(run: BrowserRun): Promise<boolean> {
   if (run.task.lastChange === 'press') run.task.lastChange = changeBefore;
   const before = run.held?.step === step ? run.held.requests : [];
   run.held = { step, seen, requests: [...before, ...requests], message };
+  if (isFirst) void leaveToPerson(run, run.held.step, seen);
   run.batch = null;
   run.feedback = {
     kind: 'request_held',
@@ -301,6 +305,16 @@ async function noteHeldRequest(run: BrowserRun): Promise<boolean> {
     reason: run.readOnly && entry.actionEffect !== 'prepare' ? HELD_READING : HELD_FORM,
   };
   return isFirst;
+}
+
+/** Who then presses it themselves has sent it, and is not asked about it. */
+async function leaveToPerson(run: BrowserRun, { args }: Step, { snapshot }: Observation): Promise<void> {
+  const target = args.target ?? focusedReference(snapshot);
+  const control = target && (await findElement(run.page, target).catch(() => null));
+  if (!control) return;
+  await run.hold.barrier.followPresses(control, () => {
+    run.held = null;
+  });
 }
 
 const HELD_READING =
