@@ -131,6 +131,18 @@ test.each([
   expect(await listed()).toEqual([]);
 });
 
+test('what is discarded while the AI looks for its like is not saved', async () => {
+  const { post, listed, service } = await openLibrary([{ id: 'user-a', command: 'Read', steps }]);
+  const caller = new AbortController();
+  service.reply('matchEquivalentWorkflowWithAI', () => {
+    caller.abort();
+    return { result: 'none' };
+  });
+  await post('/api/workflows', { command: 'Look up', steps }, caller.signal).catch(() => {});
+  expect(caller.signal.aborted).toBe(true);
+  expect(await listed()).toMatchObject([{ id: 'user-a' }]);
+});
+
 test('workflows are pinned, matched by their words and deleted', async () => {
   const stored = [
     { id: 'user-r', domain: 'shop.example', name: 'search_shop', command: 'Search the shop', recording },

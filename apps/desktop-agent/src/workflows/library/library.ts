@@ -12,6 +12,7 @@ import type {
   WorkflowDefinition,
   WorkflowGroup,
 } from '#shared/workflows/contract.ts';
+import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { connectedDomainRequirementSatisfied } from '../../planner/connection-domains.ts';
 import { oneLine } from '../one-line.ts';
@@ -133,6 +134,8 @@ export function createWorkflowLibrary(tools: LibraryTools) {
             candidates,
           })
           .catch(() => undefined));
+      // Who has discarded it meanwhile keeps nothing of it.
+      throwIfRequestCancelled();
       return userWorkflows.saveUserWorkflow({
         ...input,
         equivalentId: candidates.find(({ id }) => id === answer)?.id,

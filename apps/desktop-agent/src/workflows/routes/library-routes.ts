@@ -1,6 +1,7 @@
 import { listOf, textOf } from '#shared/checks.ts';
 import { errorCode, errorMessage, failureFacts } from '#shared/coded-error.ts';
 import type { WorkflowDefinition, WorkflowRefusal } from '#shared/workflows/contract.ts';
+import { withRequestCancellation } from '../../execution/request-cancellation.ts';
 import { connectionDomainsFromContexts } from '../../planner/connection-domains.ts';
 import { readJsonRequest } from '../../runtime/body-readers.ts';
 import type { RouteReply } from '../../runtime/route.ts';
@@ -39,16 +40,17 @@ export function libraryRoutes(services: Services, library: WorkflowLibrary, repl
 
     'POST /api/workflows'(request, reply) {
       const input = workflowInput(readJsonRequest(request));
-      return answer(reply, 'WORKFLOW_SAVE_FAILED', async () => {
+      const save = async () => {
         await hostedServices.ensureAccess();
         const recording = input.recording
           ? await replays.validateRecordedWorkflowBeforeSave(input)
           : undefined;
-        return {
-          ok: true,
-          workflow: await library.saveSemanticallyDeduplicatedWorkflow({ ...input, recording }),
-        };
-      });
+        return library.saveSemanticallyDeduplicatedWorkflow({ ...input, recording });
+      };
+      return answer(reply, 'WORKFLOW_SAVE_FAILED', async () => ({
+        ok: true,
+        workflow: await withRequestCancellation(request.signal, save),
+      }));
     },
     'POST /api/workflows/validate-recording'(request, reply) {
       const input = workflowInput(readJsonRequest(request));

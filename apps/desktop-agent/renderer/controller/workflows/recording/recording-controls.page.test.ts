@@ -129,6 +129,15 @@ test('Discard stops a running test, and says that nothing was saved only when th
   unsaved.seen.card?.onDiscard();
   expect(unsaved.seen.status).toContain('Nothing was saved.');
 
+  const saving = await record([click]);
+  const answer = saving.request.getMockImplementation();
+  saving.request.mockImplementation(async (path, options) => {
+    if (path === '/api/workflows') saving.seen.card?.onDiscard();
+    return answer!(path, options);
+  });
+  await saving.press();
+  expect(saving.request.mock.lastCall).toMatchObject(['/api/workflows', { signal: { aborted: true } }]);
+
   const { seen, press, replay } = await record([click]);
   replay.mockImplementation(async () => {
     seen.card?.onDiscard();

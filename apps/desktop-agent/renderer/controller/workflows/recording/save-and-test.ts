@@ -75,7 +75,8 @@ async function save(pending: PendingRecording, signal: AbortSignal): Promise<str
   await validateRecording(body, signal, 'The automation could not be verified before saving.');
 
   pending.mayBeSaved = true;
-  const reply = await (await window.OrvanApi.request('/api/workflows', { method: 'POST', body })).json();
+  const response = await window.OrvanApi.request('/api/workflows', { method: 'POST', body, signal });
+  const reply = await response.json();
   signal.throwIfAborted();
   if (reply.ok) return reply.workflow.id;
   pending.mayBeSaved = false;
