@@ -1,7 +1,7 @@
 import { jsonrepair } from 'jsonrepair';
 
 import { isRecord, type JsonRecord } from '#shared/checks.ts';
-import { parseJson } from '#shared/parse-json.ts';
+import { parseJsonExactly } from '#shared/parse-json.ts';
 
 const RECORD_START = /\{\s*(?:["'“]?\w+["'”]?\s*:|\/[/*])/;
 
@@ -20,7 +20,7 @@ export function listIn(text: string): unknown[] | undefined {
 
 /** The outermost JSON objects in a text, mended where they need it. */
 export function recordsIn(text: string): JsonRecord[] {
-  const whole = parseJson(keepBackslashes(unfenced(text)));
+  const whole = parseJsonExactly(keepBackslashes(unfenced(text)));
   if (isRecord(whole)) return [whole];
   const records: JsonRecord[] = [];
   let rest = text;
@@ -57,7 +57,7 @@ function recordLength(text: string): number | undefined {
 
 function repaired(json: string): unknown {
   try {
-    return JSON.parse(jsonrepair(keepBackslashes(json)));
+    return parseJsonExactly(jsonrepair(keepBackslashes(json)));
   } catch {
     return undefined;
   }

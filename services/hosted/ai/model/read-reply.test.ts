@@ -228,6 +228,16 @@ test.each<[AIOperation, JsonRecord]>([
   expect(guide && readReply(guide, said, facts)).toEqual({ answer: 'Rain,\nrain.\n\nGo.' });
 });
 
+test('an id that JavaScript would round keeps its digits', () => {
+  const guide = guideFor({
+    operation: 'selectProviderToolStepWithAI',
+    facts: { tools: [{ name: 'remove' }] },
+    signal: AbortSignal.abort(),
+  });
+  const said = '{"status":"tool_call","tool":"remove","arguments":{"id":9007199254740993,"page":2}}';
+  expect(guide && readReply(guide, said)).toMatchObject({ arguments: { id: '9007199254740993', page: 2 } });
+});
+
 test('a record with none of the members is not taken for "nothing to say"', () => {
   const operation = 'selectProviderToolWithAI';
   const guide = guideFor({ operation, facts: {}, signal: AbortSignal.abort() });

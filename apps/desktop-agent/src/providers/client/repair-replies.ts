@@ -1,13 +1,14 @@
 import { isRecord, listOf, membersOf } from '#shared/checks.ts';
-import { parseJson } from '#shared/parse-json.ts';
+import { parseJson, parseJsonExactly } from '#shared/parse-json.ts';
 
 /** What stands in these is the server's own, and null a value like others. */
 const OPAQUE = new Set(['structuredContent', 'inputSchema', 'outputSchema']);
-const FAULT = /null|"structuredContent"\s*:\s*[^{\s]/;
+const FAULT = /null|\d{16}|"structuredContent"\s*:\s*[^{\s]/;
 
 /**
  * Many servers write null for a member that they leave out, or give a list as structured content, which must be an
- * object. The protocol's client would take the whole reply, also that of a finished write, for none.
+ * object. The protocol's client would take the whole reply, also that of a finished write, for none. Ids that it would
+ * round come as their digits.
  */
 export function repairReplies(response: Response): Response {
   const type = response.headers.get('content-type') ?? '';
@@ -52,8 +53,9 @@ function repaired(text: string): string {
   const message = FAULT.test(text) ? membersOf(withoutNulls(parseJson(text))) : {};
   const { result } = message;
   if (!isRecord(result)) return text;
-  const given = result.structuredContent;
-  if (given === undefined || isRecord(given)) return JSON.stringify(message);
+  const given = membersOf(membersOf(parseJsonExactly(text)).result).structuredContent;
+  if (given === undefined || isRecord(given))
+    return JSON.stringify({ ...message, result: { ...result, structuredContent: given } });
   // The words say the same as a rule. Without any it becomes an object, in the protocol's own way.
   const structuredContent = listOf(result.content).length > 0 ? undefined : { result: given };
   return JSON.stringify({ ...message, result: { ...result, structuredContent } });

@@ -14,7 +14,7 @@ import {
   signInExecution,
 } from './records.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
-import { redactSensitiveFields } from './tools/arguments.ts';
+import { argumentsToSend, redactSensitiveFields } from './tools/arguments.ts';
 import {
   type CostPreview,
   normalizedProviderArguments,
@@ -82,8 +82,11 @@ export async function executeProviderPlan(
       access.message || 'Google access is unavailable. Reconnect Google Workspace in Connections.',
     );
   }
-  const call = (args: JsonRecord, isRead: boolean) =>
-    client.callProviderTool(connection, tool.name, args, { ...options, readOnly: isRead });
+  const call = async (args: JsonRecord, isRead: boolean) =>
+    client.callProviderTool(connection, tool.name, await argumentsToSend(tool.inputSchema, args), {
+      ...options,
+      readOnly: isRead,
+    });
   const cost = await previewProviderQueryCost(plan, (args) => call(args, true));
   if (cost.signIn) return withoutResult(cost.signIn);
   if (cost.error) return failed(cost.error);

@@ -7,6 +7,7 @@ import { requireProviderEvidencePolicy } from '../../provider-evidence.ts';
 import { createProviderPlan, executeProviderPlan } from '../plans.ts';
 import { noResult, signInExecution } from '../records.ts';
 import {
+  argumentsToSend,
   checkProviderArguments,
   MAX_ARGUMENT_BYTES,
   providerCallKey,
@@ -148,12 +149,12 @@ async function holdForApproval(segment: Segment, call: CheckedCall): Promise<End
 
 async function read(segment: Segment, call: ProviderCall): Promise<Ending> {
   const { label, task } = segment;
-  const { name } = call.tool;
+  const { name, inputSchema } = call.tool;
   const cost = await previewProviderQueryCost(call, (args) => readTool(segment, name, args));
   // The planner hears of a query that is too dear as of any refused read, and may narrow it.
   const outcome: ProviderToolResult = cost.error
     ? { result: { isError: true, content: [{ type: 'text', text: cost.error }], structuredContent: null } }
-    : (cost.signIn ?? (await readTool(segment, name, call.arguments)));
+    : (cost.signIn ?? (await readTool(segment, name, await argumentsToSend(inputSchema, call.arguments))));
   segment.diagnostics.push({ tool: diagnosticName(name), outcome: categoryOf(outcome) });
 
   const signIn = signInExecution(

@@ -2,7 +2,7 @@
 import type { Options, ValidateFunction } from 'ajv';
 
 import { canonicalJson, sortedNames } from '#shared/canonical-json.ts';
-import { isRecord, type JsonRecord, textOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 
 export const MAX_ARGUMENT_BYTES = 65_536;
 export const UNSAFE_KEYS: readonly string[] = ['__proto__', 'prototype', 'constructor'];
@@ -51,11 +51,46 @@ export interface ArgumentCheck {
 export async function checkProviderArguments(schema: JsonRecord, args: JsonRecord): Promise<ArgumentCheck> {
   const validate = await validatorFor(schema);
   if (!validate) return { unchecked: true };
-  if (validate(args)) return {};
-  const faults = (validate.errors ?? [])
+  const numbers = largeNumbers(validate, args);
+  const errors = (validate.errors ?? []).filter(({ instancePath }) => !numbers.has(instancePath));
+  if (errors.length === 0) return {};
+  const faults = errors
     .slice(0, 5)
     .map(({ instancePath, message }) => `${instancePath || 'arguments'} ${message ?? 'is invalid'}`);
   return { error: faults.join('; ') || 'arguments are invalid' };
+}
+
+/** Ids that JavaScript would round are kept as their digits. Where the tool wants a number, they are sent as one. */
+export async function argumentsToSend(schema: JsonRecord, args: JsonRecord): Promise<JsonRecord> {
+  const validate = await validatorFor(schema);
+  const numbers = validate && largeNumbers(validate, args);
+  return numbers?.size ? membersOf(withNumbers(args, numbers, '')) : args;
+}
+
+/** The paths of those digits that stand for a number. */
+function largeNumbers(validate: ValidateFunction, args: JsonRecord): ReadonlySet<string> {
+  const errors = validate(args) ? [] : (validate.errors ?? []);
+  return new Set(
+    errors
+      .filter(
+        ({ keyword, params, data }) =>
+          keyword === 'type' &&
+          /integer|number/.test(String(params.type)) &&
+          /^-?\d{16,}$/.test(textOf(data)) &&
+          !Number.isSafeInteger(Number(data)),
+      )
+      .map(({ instancePath }) => instancePath),
+  );
+}
+
+function withNumbers(value: unknown, numbers: ReadonlySet<string>, path: string): unknown {
+  if (numbers.has(path)) return JSON.rawJSON(textOf(value));
+  if (Array.isArray(value)) return value.map((item, index) => withNumbers(item, numbers, `${path}/${index}`));
+  if (!isRecord(value)) return value;
+  const pathOf = (name: string) => `${path}/${name.replaceAll('~', '~0').replaceAll('/', '~1')}`;
+  return Object.fromEntries(
+    Object.entries(value).map(([name, member]) => [name, withNumbers(member, numbers, pathOf(name))]),
+  );
 }
 
 const validators = new Map<string, ValidateFunction | null>();
@@ -73,7 +108,13 @@ async function validatorFor(schema: JsonRecord): Promise<ValidateFunction | null
 /** Servers write draft 7 or 2020-12, and often don't say which, or name the wrong one. */
 async function compile({ $schema, $async: _, ...schema }: JsonRecord): Promise<ValidateFunction | null> {
   const [{ Ajv }, { Ajv2020 }] = await Promise.all([import('ajv'), import('ajv/dist/2020.js')]);
-  const options: Options = { strict: false, validateFormats: false, allErrors: true, logger: false };
+  const options: Options = {
+    strict: false,
+    validateFormats: false,
+    allErrors: true,
+    verbose: true,
+    logger: false,
+  };
   for (const Draft of textOf($schema).includes('draft-0') ? [Ajv, Ajv2020] : [Ajv2020, Ajv]) {
     try {
       // One of its own, so that no server's `$id` meets another's.
