@@ -185,6 +185,19 @@ test.each<[object, string]>([
   expect(() => plan(reply)).toThrow(fault);
 });
 
+test('of apps that share a name one is chosen or asked for', () => {
+  const mcpConnections = ['Ledger (example.com)', 'Ledger (example.org)', 'Notes'].map((label) => ({
+    label,
+  }));
+  const facts = { ...everything, mcpConnections };
+  const inApp = (service: string) => ({ steps: [{ ...browse, service }] });
+  expect(() => plan(inApp('ledger'), facts)).toThrow('Several of mcpConnections are called Ledger');
+  const question = 'Which Ledger do you mean?';
+  expect(plan({ ...inApp('Ledger'), question }, facts)).toMatchObject({ status: 'needs_input' });
+  expect(plan(inApp('Ledger (example.org)'), facts)).toMatchObject({ status: 'ready' });
+  expect(plan(inApp('Notes'), facts)).toMatchObject({ status: 'ready' });
+});
+
 test('a step like the one that waits must say whether it takes its place', () => {
   const waiting = { ...everything, pendingTask: { action: browse.action } };
   expect(() => plan({ steps: [browse] }, waiting)).toThrow('relationship is missing');

@@ -85,6 +85,10 @@ function purpose(actions: readonly string[], facts: JsonRecord): string {
     listOf(facts.mcpConnections).length > 0 &&
       actions.includes(BROWSE) &&
       `mcpConnections are apps that the person has connected, aliases their other names. For what their tools can do, plan one ${BROWSE} step with the app's label as service and without url_or_query. It makes as many calls as it needs.`,
+    ...namesakesAmong(facts).map(
+      (name) =>
+        `Several of mcpConnections are called ${name}. Unless the person has said which of them is meant, ask it in question.`,
+    ),
     isOneOfSeveral(facts) &&
       'waiting lists what waits for the person, the newest last. When the message changes some of it, tells what it lacks or agrees to it, plan the actions of exactly that again, with all their input, and name its ids in replaces. One more beside them is a new step and replaces nothing. When they refuse some of it or call it off, name its ids in refuses and answer them. A bare "no" means the last one (all steps of the same automation), "neither" all. When you cannot tell which they mean, ask it in question.',
     Boolean(facts.pendingTask) &&
@@ -315,6 +319,15 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]
     throw new UnfitReply('It has neither steps nor any other member that says what to do.');
   }
   const isQuestion = question.trim() !== '';
+  const namesake = namesakesAmong(facts).find((name) =>
+    steps.some(({ service = '' }) => providerIdentity(service) === providerIdentity(name)),
+  );
+  if (namesake && !isQuestion) {
+    throw new UnfitReply(
+      `Several of mcpConnections are called ${namesake}. Give the label of the one that the person means as service, or ask it in question.`,
+      { ...written, question: `Which ${namesake} do you mean?` },
+    );
+  }
   // Only one action can wait for the person. A longer task is planned anew when they have answered.
   const [only = { action: ANSWER }] = steps.length === 1 ? steps : [];
   const isCompound = steps.length > 1 && !isQuestion;
@@ -406,6 +419,12 @@ function mayReplacePending(
     !refuses_pending &&
     steps.some((step) => step.action !== ANSWER && waiting.includes(step.action))
   );
+}
+
+/** Names that several apps share, and that their labels therefore tell apart: "Ledger (example.com)". */
+function namesakesAmong({ mcpConnections }: JsonRecord): string[] {
+  const names = listOf(mcpConnections).map((app) => textOf(membersOf(app).label).replace(/ \([^()]+\)$/, ''));
+  return [...new Set(names.filter((name, index) => name && names.indexOf(name) !== index))];
 }
 
 /** Calls a connected app as the application does, where the model calls it as people do: Postbox is mcp.postbox.com. */

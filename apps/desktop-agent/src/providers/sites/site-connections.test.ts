@@ -293,16 +293,19 @@ test('a server that has left the transport of its listing is connected by the on
 
 test('an app that a search found answers to the name of its listing, but takes no other app’s', async () => {
   const { internet, providers, services } = await open();
-  const connect = async (endpoint: string) => {
+  const connect = async (endpoint: string, name: string) => {
     serveMcp(internet, { endpoint });
-    await providers.sites.connectDirect(endpoint, null, '', 'Task Buddy');
+    await providers.sites.connectDirect(endpoint, null, '', name);
   };
-  const meant = async () =>
-    matchingConnectedMcp(await services.connectedProviders.listConnectedApps(), { service: 'Task Buddy' });
-  await connect('https://mcp.tbuddy.io/mcp');
-  expect(await meant()).toMatchObject({ domain: 'tbuddy.io' });
-  await connect('https://mcp.example.org/mcp');
-  expect(await meant()).toMatchObject({ domain: 'tbuddy.io' });
+  const meant = async (service: string) =>
+    matchingConnectedMcp(await services.connectedProviders.listConnectedApps(), { service })?.domain;
+  await connect('https://mcp.tbuddy.io/mcp', 'Task Buddy');
+  expect(await meant('Task Buddy')).toBe('tbuddy.io');
+  await connect('https://mcp.example.org/mcp', 'Tbuddy');
+  expect(await meant('Tbuddy')).toBe('tbuddy.io');
+  await connect('https://mcp.example.com/mcp', 'Task Buddy');
+  expect(await meant('Task Buddy')).toBeUndefined();
+  expect(await meant('Task Buddy (example.com)')).toBe('example.com');
 });
 
 test.each([
@@ -314,6 +317,20 @@ test.each([
   await providers.sites.connectDirect(serveMcp(internet).endpoint, null, '', name);
   const [app] = await providers.siteStore.taskRoutableSiteMcpConnections();
   expect(app && providerDisplayLabel(app)).toBe(label);
+});
+
+test('apps of one title are told apart by their domains', async () => {
+  const { internet, providers } = await open();
+  const labels = [];
+  for (const endpoint of [
+    'https://mcp.example.com/',
+    'https://mcp.example.org/',
+    'https://mcp2.example.org/',
+  ]) {
+    serveMcp(internet, { endpoint });
+    labels.push((await providers.sites.connectDirect(endpoint, null, '', 'Ledger')).label);
+  }
+  expect(labels).toEqual(['Ledger (example.com)', 'Ledger (example.org)', 'Example']);
 });
 
 test('a request for Jira means the connection to Atlassian', async () => {

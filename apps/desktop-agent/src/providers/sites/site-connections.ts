@@ -10,6 +10,7 @@ import { canonicalSiteHost } from '#shared/web/site-key.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 import { isConnectionOf } from '../../planner/connections/match-connection.ts';
 import { siteMcpConnectionId } from '../directory.ts';
+import { providerDisplayLabel } from '../display-label.ts';
 import { entryOf } from '../keyed-store.ts';
 import type { SiteMcpConnections } from '../types.ts';
 import { type AttemptOptions, createAttempts, failed, inactive, statusOf } from './attempts.ts';
@@ -119,16 +120,22 @@ export function createSiteMcpConnections(
       const { connectionId, label } = descriptor;
       const { [connectionId]: before, ...others } = await store.siteMcpConnections();
       const earlier = before?.domain === domain ? before : undefined;
-      const isTaken = Object.values(others).some((other) => other.label === label);
-      // Anybody may list a server under any name, so it only helps to find the app that it was chosen for.
-      const isNamesake = Object.values(others).some((other) => isConnectionOf(other, name));
+      const isFree = (called: string) => Object.values(others).every((other) => other.label !== called);
+      const isTaken = !isFree(label);
+      // Anybody may list a server under any name: it takes none that is another app's own. Two that were listed under
+      // the same one both answer to it, so that neither is meant by it alone.
+      const isForeign = Object.values(others).some(({ id, label, domain }) =>
+        isConnectionOf({ id, label, domain, aliases: [providerDisplayLabel({ label: domain })] }, name),
+      );
       const reviewed = directory.bundledProviderConnectionForEndpoint(endpoint);
       const record: SiteMcpConnection = {
         ...descriptor,
         ...earlier,
         // Earlier versions called every server by its address.
         ...((earlier?.label ?? hostname) === hostname && {
-          label: (!isNamesake && nameElsewhere(name, label, domain)) || (isTaken ? hostname : label),
+          label:
+            [nameElsewhere(name, label, domain), label].find((called) => called && isFree(called)) ??
+            hostname,
         }),
         ...(isOneOf(transport, TRANSPORTS) && { transport }),
         ...(reviewed && { ...reviewed, publicNetworkOnly: false, persistSession: true, remoteMcp: true }),
@@ -136,7 +143,7 @@ export function createSiteMcpConnections(
         domain,
         aliases: [
           ...new Set([
-            ...[hostname, domain, ...(isTaken ? [] : [label]), ...(isNamesake ? [] : [name])],
+            ...[hostname, domain, ...(isTaken ? [] : [label]), ...(isForeign ? [] : [name])],
             ...(before?.aliases ?? []),
           ]),
         ].filter(Boolean),
