@@ -64,6 +64,9 @@ export function mcpSessionFetch(request: FetchLike): FetchLike {
       throw Object.assign(new Error('The MCP session has expired.'), { code: 400, mcpSessionExpired: true });
     }
 
+    const refusal = await protocolErrorIn(response, init);
+    if (refusal) return refusal;
+
     const method = methodOf(init);
     // Older servers break on the question for newer protocol versions. `initialize` then tells whether they work.
     const brokeOnProbe = method === 'server/discover' && status >= 500;
@@ -80,6 +83,24 @@ export function mcpSessionFetch(request: FetchLike): FetchLike {
       ...(isChallenge && { mcpFailureReason: 'provider_challenge' }),
     });
   };
+}
+
+/**
+ * Many servers send the protocol's own error with a status that fits it. It reaches the caller like any other, for it
+ * says what is wrong. With SSE nobody reads the reply to a post.
+ */
+async function protocolErrorIn(
+  response: Response,
+  init: RequestInit | undefined,
+): Promise<Response | undefined> {
+  const isRead = new Headers(init?.headers).get('accept')?.includes('json');
+  if (!isRead || methodOf(init) !== 'tools/call' || [404, 429].includes(response.status)) return undefined;
+  const { error } = membersOf(parseJson(await response.clone().text()));
+  const { code, message } = membersOf(error);
+  if (!Number.isInteger(code) || typeof message !== 'string') return undefined;
+  // Some answer without the id of the call.
+  const { id } = membersOf(parseJson(textOf(init?.body)));
+  return Response.json({ jsonrpc: '2.0', id, error: { code, message } });
 }
 
 /** As servers say it that are older than the rule to answer 404. With SSE the session stands in the address. */

@@ -8,6 +8,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { JsonRecord } from '#shared/checks.ts';
 import { executionFailure } from '../../execution/failure.ts';
 import { withExecutionContext } from '../../execution/scope.ts';
+import { argumentsToSend, checkProviderArguments } from '../tasks/tools/arguments.ts';
 import {
   connectionTo,
   createClientInMemory,
@@ -126,6 +127,46 @@ test.for([
     expect(await outcome(false)).toEqual(isRefusal ? told : true);
   },
 );
+
+test.each([400, 500])(
+  'an error with the status %i says what is wrong as well, and ends no session',
+  async (status) => {
+    const { server, client, connection } = await open({ keepsSessions: true });
+    const error = { code: -32602, message: 'The title is too long.' };
+    server.interfere('tools/call', (response) =>
+      sendJsonReply(response, { jsonrpc: '2.0', id: null, error }, status),
+    );
+    expect((await client.callProviderTool(connection, 'add_note', {})).result).toMatchObject({
+      isError: true,
+      content: [{ text: 'The title is too long.' }],
+    });
+    expect(server.methods.filter((method) => method === 'initialize')).toHaveLength(1);
+  },
+);
+
+test('an id that JavaScript would round comes and goes as it is', async () => {
+  const { server, client, connection } = await open();
+  server.interfere('tools/call', (response, _, { id }) =>
+    response
+      .writeHead(200, { 'content-type': 'application/json' })
+      .end(
+        `{"jsonrpc":"2.0","id":${id},"result":{"resultType":"complete","content":[],"structuredContent":{"id":9007199254740993}}}`,
+      ),
+  );
+  const { result } = await client.callProviderTool(connection, 'list_notes', {});
+  expect(result?.structuredContent).toEqual({ id: '9007199254740993' });
+
+  const schema = {
+    type: 'object',
+    properties: { id: { anyOf: [{ type: 'integer' }, { type: 'null' }] }, text: { type: 'string' } },
+  };
+  const args = { id: '9007199254740993', text: '9007199254740993' };
+  expect(await checkProviderArguments(schema, args)).toEqual({});
+  const sent = await argumentsToSend(schema, args);
+  expect(JSON.stringify(sent)).toBe('{"id":9007199254740993,"text":"9007199254740993"}');
+  await client.callProviderTool(connection, 'add_note', sent);
+  expect(server.calls.at(-1)?.arguments.id).toBeTypeOf('number');
+});
 
 test('no layer gives up a call before it has had some minutes', async () => {
   const reply = Promise.withResolvers<string>();
