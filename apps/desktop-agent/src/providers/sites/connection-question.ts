@@ -16,6 +16,7 @@ export async function answerMcpConnectionQuestion(
   tools: {
     readonly search: (query: string) => Promise<Candidates>;
     readonly discover: (origin: string) => Promise<Candidates>;
+    readonly connectedIds: () => Promise<readonly string[]>;
     readonly answer: HostedAI['answerFromEvidenceCache'];
   },
 ): Promise<{ ok: true; answer: string } | { ok: false; error: string }> {
@@ -24,7 +25,10 @@ export async function answerMcpConnectionQuestion(
     throw new Error('Invalid connection question.');
 
   const found = await (origin ? tools.discover(textOf(origin)) : tools.search(textOf(query).slice(0, 80)));
-  const candidates = found.servers.filter(({ serverId }) => serverIds.includes(serverId)).map(evidenceOf);
+  const connectedIds = await tools.connectedIds();
+  const candidates = found.servers
+    .filter(({ serverId }) => serverIds.includes(serverId))
+    .map((server) => ({ ...evidenceOf(server), connected: connectedIds.includes(server.serverId) }));
   if (candidates.length === 0) {
     return {
       ok: false,
@@ -41,7 +45,6 @@ export async function answerMcpConnectionQuestion(
       extractedData: {
         candidates,
         selectedServer: null,
-        connected: false,
         serviceAccessGuidance: found.accessGuide ?? null,
       },
     },

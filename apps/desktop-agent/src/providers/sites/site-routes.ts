@@ -77,6 +77,7 @@ export function createDomainMcpRouteHandler({
       answerMcpConnectionQuestion(body, {
         search,
         discover: sites.discover,
+        connectedIds: async () => (await sites.list()).connections.map(({ serverId }) => serverId),
         answer: ai.answerFromEvidenceCache,
       }),
     'POST /api/integrations/setup-guidance': async (body) => ({

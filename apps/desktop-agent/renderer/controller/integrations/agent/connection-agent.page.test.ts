@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { TaskInputAnswer, TaskInputOptions } from '../../../contracts/tasks/answers/task-input.ts';
+import { sendPageEvent } from '../../../page/utilities/page-events.ts';
 import type { AgentConversation, AgentState } from './agent-conversation.ts';
 import { runConnectionAgent } from './connection-agent.ts';
 
@@ -114,6 +115,22 @@ test('a listing that took another app’s name hides nothing, and connects the w
     'connect-direct',
     { endpoint: 'https://mcp.ledgerly.com/sse', transport: 'sse', name: 'Ledgerly' },
   ]);
+});
+
+test('connecting an offered server elsewhere answers the question, other news of connections does not', async () => {
+  const connections: object[] = [{ serverId: 'a', label: 'Notes' }];
+  const servers = [found('a', 'Notes', 'official_mcp_registry'), found('b', 'Notes', 'site_documentation')];
+  const agent = await openAgent({ search: { servers }, list: { connections } }, {}, 'Notes');
+  const hearOfChange = async () => {
+    sendPageEvent('connections-changed');
+    await vi.advanceTimersByTimeAsync(0);
+  };
+  await hearOfChange();
+  expect(agent.said).toHaveLength(1);
+  connections.push({ serverId: 'b', label: 'Notes (example.com)' });
+  await hearOfChange();
+  expect(agent.said.at(-1)).toBe('Connected Notes (example.com)');
+  expect(agent.posted.map(([route]) => route)).not.toContain('connect-direct');
 });
 
 test('a website without a server leads on, and an address that is none is asked for again', async () => {

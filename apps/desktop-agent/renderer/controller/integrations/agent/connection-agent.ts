@@ -1,9 +1,14 @@
 // Finds an MCP server by a name, a website or an address, and connects it. Each stage does one thing and names the
 // next, so a saved task goes on by running the stage that it stopped at.
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import type { FoundMcpServer, ServiceAccessGuide } from '#shared/providers/site-access.ts';
+import type {
+  FoundMcpServer,
+  ServiceAccessGuide,
+  SiteMcpConnectionStatus,
+} from '#shared/providers/site-access.ts';
 import { isWithinDomain } from '#shared/web/web-url.ts';
 import type { DialogChoice } from '../../../contracts/core/orvan-dialog.ts';
+import { onPageEvent } from '../../../page/utilities/page-events.ts';
 import { normalizedHttpsPageUrl } from '../../../page/utilities/url-utils.ts';
 import type { AgentConversation, AgentState, Stage } from './agent-conversation.ts';
 import { oneOf, resumeWaiting, waitForAuthorization } from './wait-for-authorization.ts';
@@ -184,6 +189,7 @@ export async function runConnectionAgent(
       ? 'Official marks a verified provider server. Registry listings are not provider endorsements.'
       : 'No official provider server was verified in these results. Registry listings may be published by other developers.';
     let isOpen = true;
+    const watch = watchForConnection(servers);
     const chosen = await choose(
       {
         title: 'Choose an MCP server',
@@ -199,6 +205,12 @@ export async function runConnectionAgent(
       servers.map(choiceOf),
     );
     isOpen = false;
+    watch.stop();
+    const connected = watch.noticed();
+    if (connected) {
+      conversation.succeed(connected, connected.label);
+      return null;
+    }
     const server = servers.find(({ serverId }) => serverId === chosen);
     if (!server) return START_OVER;
     const { serverId, endpoint, transport } = server;
@@ -206,6 +218,27 @@ export async function runConnectionAgent(
     const origin = mode === 'website' ? state.origin : endpoint;
     const connecting = { stage: 'connecting', origin, serverId, label, endpoint, transport } as const;
     return server.oauthClientSetup ? setUpOAuthClient(endpoint, label, connecting) : connecting;
+  }
+
+  /** One of them may be connected elsewhere, such as on its card above the conversation. That answers the question. */
+  function watchForConnection(servers: readonly FoundMcpServer[]) {
+    const listConnected = async () => {
+      const { connections } = await json('/api/mcp/connections/list', { method: 'POST', body: {} });
+      return connections.filter(({ serverId }) => servers.some((server) => server.serverId === serverId));
+    };
+    const before = listConnected();
+    let noticed: SiteMcpConnectionStatus | undefined;
+    async function look(): Promise<void> {
+      const known = (await before).map(({ serverId }) => serverId);
+      const added = (await listConnected()).find(({ serverId }) => !known.includes(serverId));
+      if (!added || noticed || watching.signal.aborted || !conversation.isAlive()) return;
+      noticed = added;
+      conversation.choose(added.serverId);
+    }
+    const watching = new AbortController();
+    before.catch(() => watching.abort());
+    onPageEvent('connections-changed', () => void look().catch(() => {}), { signal: watching.signal });
+    return { stop: () => watching.abort(), noticed: () => noticed };
   }
 
   async function answerQuestion(
@@ -262,7 +295,9 @@ export async function runConnectionAgent(
           }),
     );
     if (!status) return START_OVER;
-    const server = { origin, serverId: status.serverId, label: label || status.label || 'MCP server' };
+    // Beside a namesake it is called by more than its name.
+    const called = status.label?.includes(label ?? '') ? status.label : label;
+    const server = { origin, serverId: status.serverId, label: called || 'MCP server' };
     if (status.authorizationUrl) return waitForAuthorization(conversation, server, status);
     if (status.state === 'connected') {
       conversation.succeed(status, server.label);
