@@ -72,6 +72,8 @@ export interface InlineJiraSetup {
   restoreTransferred(taskId: string, run: PausedJiraRun): void;
   /** Takes what was filled in there. False when the task waits for no Jira connection. */
   submitTransferred(values: unknown, taskId: string): boolean;
+  /** The form was sent, and the run goes on with it. */
+  isResuming(taskId: string): boolean;
   /** Of the task on screen. */
   readonly pendingInlineJiraWorkflow: PausedJiraRun | null;
 }

@@ -55,6 +55,8 @@ test('the form keeps what was typed while its task is shown again, and is new wh
   fill('email', 'ada@example.org');
   fill('apiToken', 'token');
   document.querySelector('form')?.requestSubmit();
+  // Nobody else follows the run meanwhile, and tells its result a second time.
+  expect(setup.isResuming('task')).toBe(true);
   await vi.waitFor(() => expect(resumeRun).toHaveBeenCalledWith('run'));
   await vi.waitFor(() => expect(field('siteUrl')?.value).toBe(''));
 });

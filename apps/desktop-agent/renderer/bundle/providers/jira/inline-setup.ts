@@ -134,6 +134,7 @@ export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJi
       );
       return true;
     },
+    isResuming: (taskId) => waitingByTask.get(taskId)?.isResuming === true,
     get pendingInlineJiraWorkflow() {
       return shown ? { runId: shown.runId, workflowName: shown.workflowName } : null;
     },

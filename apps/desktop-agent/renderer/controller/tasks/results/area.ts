@@ -55,6 +55,7 @@ function recoverWorkflows(page: PageParts): TaskWorkflowRecovery {
     workflow: page.workflows,
     hasInlineApproval: (taskId) => Boolean(tabs.session(taskId)?.inlineApproval),
     hasOpenQuestion: (taskId) => Boolean(feature('taskInput').describe(taskId)),
+    goesOnAfterJira: (taskId) => page.inlineJira.isResuming(taskId),
     waitingRuns: () =>
       page.conversation.conversationMessages().flatMap(({ waitingRunId }) => waitingRunId || []),
     renderResult: (result) => page.turns.renderResult(result),

@@ -12,7 +12,7 @@ afterEach(() => void vi.useRealTimers());
 
 /** The runtime answers with these runs one after another, and fails when it has no more. */
 function openRecovery(runs: JsonRecord[], waiting: string[] = [], decides = false) {
-  const session = { currentTaskId: 'task', sessionEpoch: 1, isAsked: false };
+  const session = { currentTaskId: 'task', sessionEpoch: 1, isAsked: false, goesOn: false };
   const seen = { asked: [] as string[], put: [] as string[], shown: [] as unknown[], kept: [] as unknown[] };
   async function json(path: string): Promise<unknown> {
     seen.asked.push(path);
@@ -34,6 +34,7 @@ function openRecovery(runs: JsonRecord[], waiting: string[] = [], decides = fals
     },
     hasInlineApproval: () => false,
     hasOpenQuestion: () => session.isAsked,
+    goesOnAfterJira: () => session.goesOn,
     waitingRuns: () => waiting,
     renderResult: ({ assistantMessage }) => seen.shown.push(assistantMessage),
     tell: (text) => seen.shown.push(text),
@@ -48,6 +49,13 @@ test('follows a run to its end, and says once that it waits', async () => {
   await Promise.all([page.restoreJiraWorkflowRun(JIRA, 'task'), vi.runAllTimersAsync()]);
   expect(page.shown).toEqual([expect.stringContaining('hasn’t returned a result yet')]);
   expect(page.kept).toEqual(['completed']);
+});
+
+test('leaves a run to the form that has just connected Jira for it', async () => {
+  const page = openRecovery([{ status: 'running' }, { status: 'completed' }]);
+  page.session.goesOn = true;
+  await page.restoreJiraWorkflowRun(JIRA, 'task');
+  expect([page.asked, page.shown, page.kept]).toEqual([[], [], []]);
 });
 
 test('stops when the user turns to another task', async () => {

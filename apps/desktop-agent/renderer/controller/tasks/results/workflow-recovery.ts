@@ -15,6 +15,8 @@ export interface WorkflowRecoverySources {
   hasInlineApproval(taskId: string): boolean;
   /** Whoever asked it takes the run on by themselves, such as after a sign-in in another tab. */
   hasOpenQuestion(taskId: string): boolean;
+  /** This page goes on with the run by itself, now that Jira is connected, and tells how it ends. */
+  goesOnAfterJira(taskId: string): boolean;
   /** The runs that waited when the task on screen told of them. */
   waitingRuns(): readonly string[];
   renderResult(result: TaskResult): void;
@@ -67,7 +69,7 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
 
   async function restoreJiraWorkflowRun({ execution }: TaskResult, taskId: string): Promise<void> {
     const runId = textOf(execution?.workflowRunId);
-    if (!runId || missingConnection(execution) !== 'jira') return;
+    if (!runId || missingConnection(execution) !== 'jira' || sources.goesOnAfterJira(taskId)) return;
     const isCurrent = begin(taskId);
     const isGoing = ({ status }: WorkflowRun) => status === 'running' || status === 'pending';
     try {
