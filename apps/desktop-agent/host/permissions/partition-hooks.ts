@@ -90,8 +90,9 @@ export function configureRemoteMediaSession({ permissions }: Partition, parts: H
 
     if (!(await site.request(tab, permission, origin, details))) return false;
     if (permission === 'media') tab.resourceCaptureRequested = true;
-    // The press on "Allow" has taken the keyboard, and the engine frees the pointer when the page gets it back later.
-    if (permission === 'pointer-lock') await parts.returnToTab(tab);
+    // The press on "Allow" has taken the keyboard. The engine frees the pointer when the page gets it back later, and lets
+    // only a page that has it read the clipboard.
+    if (permission === 'pointer-lock' || permission === 'clipboard-read') await parts.returnToTab(tab);
     return true;
   }
 

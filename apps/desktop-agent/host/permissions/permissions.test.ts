@@ -325,7 +325,10 @@ test('another program is opened only on "Open app", for the document that asked'
   expect([opened, boxes.length, boxes[0]?.message]).toEqual([['mailto:wanted'], 3, 'Open Mail?']);
 });
 
-test('a page has the keyboard back before it may hold the pointer, which it would lose at once', async () => {
+test.each([
+  ['hold the pointer, which it would lose at once', 'pointer-lock', 'pointerLock'],
+  ['read the clipboard, which the engine would refuse', 'clipboard-read', 'clipboard-read'],
+] as const)('a page has the keyboard back before it may %s', async (_, permission, capability) => {
   const { openTab, site, location, answer } = openWindow();
   const { tab } = openTab();
   let request: ((asked: PermissionRequest) => Promise<boolean>) | undefined;
@@ -344,10 +347,10 @@ test('a page has the keyboard back before it may hold the pointer, which it woul
     returnToTab: () => comesBack.promise,
   });
   const answered = vi.fn();
-  const asked = { permission: 'pointer-lock', origin: SITE, view: tab.view, frame: {} };
+  const asked = { permission, origin: SITE, view: tab.view, frame: {} };
   const asking = request?.(asked as PermissionRequest).then(answered);
   await answer('granted');
-  await expect.poll(() => site.state(tab, 'pointerLock', SITE)).toBe('granted');
+  await expect.poll(() => site.state(tab, capability, SITE)).toBe('granted');
   expect(answered).not.toBeCalled();
   comesBack.resolve();
   await asking;
