@@ -3,6 +3,7 @@
 import { readFile, stat } from 'node:fs/promises';
 
 import { type DocumentFile, fingerprintOf, sha256 } from '#common/documents/saved-files.ts';
+import { pause } from '#common/schedule.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { DocumentPreview, FormInspection, ListedDocument } from '#shared/documents/contract.ts';
 import { acceptsFile, DOCUMENT_MAX_BYTES, DOCUMENT_MEDIA_TYPES } from '#shared/documents/file-types.ts';
@@ -43,6 +44,9 @@ export interface DocumentUploadController {
 
 export const CANCELED = Object.freeze({ canceled: true } as const);
 export const FALLBACK = Object.freeze({ fallback: true } as const);
+
+/** So long a press may seem to do nothing. What the AI finds out later serves the next press. */
+const LONGEST_INSPECTION_MS = 5_000;
 
 /** Purposes too vague to say that a saved file is the one that a form wants. */
 const NEVER_OFFERED = ['other_document', 'photo'];
@@ -100,8 +104,10 @@ async function findCandidates({ target, isCurrent }: UploadRequest, sources: Upl
       acceptsFile(field.accept, filename) && !NEVER_OFFERED.includes(documentType),
   );
   if (offerable.length === 0 || !isCurrent()) return [];
-  const { fields } = await sources.inspect(evidence);
-  const asked = fields.find(({ index, kind }) => index === field.index && kind === 'file')?.documentType;
+  const inspection = await Promise.race([sources.inspect(evidence), pause(LONGEST_INSPECTION_MS)]);
+  const asked = inspection?.fields.find(
+    ({ index, kind }) => index === field.index && kind === 'file',
+  )?.documentType;
   return offerable.filter(({ documentType }) => documentType === asked);
 }
 
