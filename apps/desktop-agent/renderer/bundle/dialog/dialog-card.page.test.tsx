@@ -63,6 +63,21 @@ test('a filled card answers with everything as it was typed, and tells its draft
   });
 });
 
+test.each([[[]], [[{ name: 'to' }]]])(
+  'whoever comes back to a half-filled card goes on behind the last word',
+  async (empty) => {
+    const inputFields = [
+      { name: 'site', value: 'https://a.example' },
+      { name: 'tone', value: 'Dry' },
+      ...empty,
+    ];
+    const { find } = ask({ inputFields, isBegun: true });
+    const tone = find('[data-orvan-dialog-field="tone"]');
+    await vi.waitFor(() => expect(document.activeElement).toBe(tone));
+    expect(tone.selectionStart).toBe(3);
+  },
+);
+
 test('a slip in an email address is told beside it, and the card stays', async () => {
   const { onConfirm, find, enter, confirm } = ask({ inputLabel: 'Email address', inputType: 'email' });
   for (const slip of ['ann', 'ann@example']) {

@@ -42,6 +42,7 @@ export function DialogCard(options: DialogOptions) {
     const frame = page.requestAnimationFrame(() => {
       // Whoever was quicker is in another field already, and the next Enter of somebody who writes a message is for that.
       if (card.current?.contains(page.document.activeElement) || (inline && isTyping(card.current))) return;
+      if (options.isBegun && goOnWriting(card.current)) return;
       // Within a conversation somebody may be about to write, and a blank must not press a button for them.
       const buttons = inline ? [] : ['.dialog-choice-button', fallback];
       const targets = isDangerShown ? [fallback] : [...FIELDS, ...buttons];
@@ -108,4 +109,16 @@ export function DialogCard(options: DialogOptions) {
       </div>
     </div>
   );
+}
+
+/** Puts the caret behind what was written last, which fields are filled in from the top. False without any text. */
+function goOnWriting(card: HTMLElement | null): boolean {
+  const fields = [...(card?.querySelectorAll<HTMLInputElement>(FIELDS.join()) ?? [])];
+  const firstEmpty = fields.findIndex(({ value }) => !value);
+  const last = fields.slice(0, firstEmpty < 0 ? undefined : firstEmpty).at(-1);
+  if (!last) return false;
+  last.focus();
+  // Some kinds of fields have no caret to place.
+  if (typeof last.selectionStart === 'number') last.setSelectionRange(last.value.length, last.value.length);
+  return true;
 }

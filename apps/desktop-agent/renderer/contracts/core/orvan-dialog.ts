@@ -58,6 +58,8 @@ export interface WebsiteSuggestion {
 }
 
 export interface DialogOptions {
+  /** Somebody has written in it before and comes back. */
+  readonly isBegun?: boolean;
   /** Drawn within a conversation instead of over the window. */
   readonly inline?: boolean;
   readonly visible?: boolean;

@@ -201,7 +201,7 @@ function withDraft(options: TaskInputOptions, { values, ...draft }: DialogDraft)
     ...field,
     value: values[field.name] ?? field.value,
   }));
-  return { ...options, ...draft, inputFields };
+  return { ...options, ...draft, inputFields, isBegun: true };
 }
 
 function withoutSecrets(options: TaskInputOptions): TaskInputOptions {
