@@ -6,8 +6,9 @@ import type { TurnOwner } from '#shared/turns/execution.ts';
 import type { ConnectionSelection } from '#shared/turns/request.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import { Button } from '../../core/controls/button.tsx';
+import { unsentForms } from '../../core/unsent-fields.ts';
 import { Alert } from '../form-parts.tsx';
-import { WordpressConnectionForm } from './blog-form.tsx';
+import { UNSENT_BLOG, WordpressConnectionForm } from './blog-form.tsx';
 import { taskTurnDedupeKey, useConnectionSetupDraft } from './setup-draft.ts';
 
 export interface WordpressBlogChoiceProps {
@@ -50,6 +51,13 @@ export function WordpressBlogChoice(props: WordpressBlogChoiceProps) {
     }
   }
   useEffect(() => void load().catch(() => undefined), []);
+  useEffect(() => void showBegun(), []);
+
+  /** Who has begun to fill in the form finds it open again after a restart. */
+  async function showBegun(): Promise<void> {
+    const typed = await unsentForms.read(UNSENT_BLOG);
+    if (!hosting && !selected && Object.keys(typed).length > 0) choice.update({ hosting: 'self_hosted' });
+  }
 
   async function connected({ id }: WordpressConnection): Promise<void> {
     if (!isCurrent()) return;

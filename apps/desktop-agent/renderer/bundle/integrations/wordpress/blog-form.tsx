@@ -1,12 +1,16 @@
 import type { TargetedSubmitEvent } from 'preact';
-import { useState } from 'preact/hooks';
+import { useRef, useState } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { WordpressConnection } from '#shared/publishing/contract.ts';
 import { withScheme } from '../../../page/utilities/url-utils.ts';
 import { Button } from '../../core/controls/button.tsx';
+import { unsentForms, useUnsentFields } from '../../core/unsent-fields.ts';
 import { Alert, Field, readFields } from '../form-parts.tsx';
 import { useConnectionSetupDraft } from './setup-draft.ts';
+
+/** What is typed in a task stands on the Connections page, too. */
+export const UNSENT_BLOG = 'wordpress';
 
 export interface WordpressConnectionFormProps {
   readonly onConnected: (blog: WordpressConnection) => unknown;
@@ -31,6 +35,8 @@ export function WordpressConnectionForm(props: WordpressConnectionFormProps) {
   const [status, setStatus] = useState('');
   const [error, setError] = useState('');
   const isOff = disabled || isSubmitting;
+  const own = useRef<HTMLFormElement>(null);
+  useUnsentFields(own, UNSENT_BLOG);
 
   async function submit(event: TargetedSubmitEvent<HTMLFormElement>): Promise<void> {
     event.preventDefault();
@@ -46,6 +52,7 @@ export function WordpressConnectionForm(props: WordpressConnectionFormProps) {
         body: { label, siteUrl, username, applicationPassword, hosting: 'self_hosted' },
       });
       draft.clear();
+      unsentForms.keep(UNSENT_BLOG, {});
       form.reset();
       setStatus('Blog connected. Continue to review your post.');
       await onConnected(connection);
@@ -63,7 +70,7 @@ export function WordpressConnectionForm(props: WordpressConnectionFormProps) {
     onInput: (event: Event) => draft.update({ [name]: (event.currentTarget as HTMLInputElement).value }),
   });
   return (
-    <form className="connection-form" aria-label="Connect a blog" onSubmit={submit}>
+    <form ref={own} className="connection-form" aria-label="Connect a blog" onSubmit={submit}>
       <Field label="Blog name" maxLength={100} placeholder="My blog" {...kept('label')} />
       <Field
         label="Blog URL"

@@ -6,14 +6,11 @@ import type { WordpressConnection } from '#shared/publishing/contract.ts';
 import { onPageEvent, type PageEvents } from '../../../page/utilities/page-events.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { Select } from '../../core/controls/select.tsx';
-import { unsentForms, useUnsentFields } from '../../core/unsent-fields.ts';
 import { askPerson } from '../../settings/contract.ts';
 import { broadcastConnectionsChanged } from '../connections-changed.ts';
 import { connectApp } from '../open-connection-agent.ts';
 import { Card, Category } from '../page/card.tsx';
 import { WordpressConnectionForm } from './blog-form.tsx';
-
-const UNSENT_FORM = 'wordpress';
 
 /** The blogs to which documents can be uploaded: the "Publishing" part of the Connections page. */
 export function WordpressConnectionsSection() {
@@ -23,7 +20,6 @@ export function WordpressConnectionsSection() {
   const [isBusy, setBusy] = useState(false);
   const [status, setStatus] = useState('');
   const setup = useRef<HTMLDetailsElement>(null);
-  useUnsentFields(setup, UNSENT_FORM);
 
   async function load(): Promise<void> {
     const { connections } = await window.OrvanApi.json('/api/publishing/wordpress/connections');
@@ -57,7 +53,6 @@ export function WordpressConnectionsSection() {
   }
 
   async function connected(blog: WordpressConnection): Promise<void> {
-    unsentForms.keep(UNSENT_FORM, {});
     if (remembered) {
       // The blog is connected, whatever becomes of the old entry in the list of apps.
       const body = { id: remembered.id, replacementId: `wordpress:${blog.id}` };
