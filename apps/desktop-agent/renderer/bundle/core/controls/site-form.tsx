@@ -1,5 +1,6 @@
 import type { ComponentChildren } from 'preact';
-import { useState } from 'preact/hooks';
+import { useRef, useState } from 'preact/hooks';
+import { unsentFormsOfSites, useUnsentFields } from '../unsent-fields.ts';
 import { Button } from './button.tsx';
 
 export const EXAMPLE_SITE = 'example.com';
@@ -19,16 +20,20 @@ export function SiteForm({
   readonly children?: ComponentChildren;
 }) {
   const [site, setSite] = useState('');
+  const own = useRef<HTMLFormElement>(null);
+  useUnsentFields(own, label, unsentFormsOfSites);
 
   async function submit(event: SubmitEvent): Promise<void> {
     event.preventDefault();
     setSite('');
+    unsentFormsOfSites.keep(label, {});
     if (!(await add(site))) setSite((typedSince) => typedSince || site);
   }
 
   return (
-    <form className="ui-site-form" onSubmit={submit}>
+    <form ref={own} className="ui-site-form" onSubmit={submit}>
       <input
+        name="site"
         className="ui-field"
         inputMode="url"
         autoCapitalize="none"

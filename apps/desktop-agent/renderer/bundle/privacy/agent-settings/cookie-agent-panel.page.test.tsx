@@ -118,3 +118,23 @@ test('a policy that was not saved is there when the panel is shown again', async
   await act(() => button('Save policy').click());
   expect(updateCookieControls.mock.lastCall).toEqual([{ consent: { policy: 'Reject all.' } }]);
 });
+
+test('a rule that is half-written stays while another tab is on screen', async () => {
+  const { store, updateCookieControls } = await open({ ...OFF, enabled: true });
+  const answer = () => find<HTMLSelectElement>('[aria-label="Response for this site"]');
+  const site = () => find<HTMLInputElement>('[aria-label="Site for a rule"]');
+  await act(() => {
+    answer().value = 'approve';
+    answer().dispatchEvent(new Event('change', { bubbles: true }));
+    site().value = 'shop.example';
+    site().dispatchEvent(new Event('input', { bubbles: true }));
+  });
+  await act(() => render(null, find('main')));
+  await act(() =>
+    render(<CookieAgentPanel store={store} renderHeader={(control) => control} />, find('main')),
+  );
+  await vi.waitFor(() => expect([site().value, answer().value]).toEqual(['shop.example', 'approve']));
+  await act(() => site().form?.requestSubmit());
+  expect(updateCookieControls.mock.lastCall?.[0].consent?.sites).toMatchObject({ 'shop.example': 'approve' });
+  expect(site().value).toBe('');
+});

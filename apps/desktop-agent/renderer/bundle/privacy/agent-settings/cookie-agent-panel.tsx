@@ -1,6 +1,6 @@
 import { EyeOff, Globe, ListChecks, type LucideIcon, SlidersHorizontal } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { CookieAgentActivity, ProtectionLevel } from '#shared/privacy/contract.ts';
 import type { CookieControlsSettings, SiteAnswer } from '#shared/privacy/cookie-settings.ts';
@@ -250,7 +250,7 @@ function CookieBannersCard({ store, settings }: CardProps) {
             </li>
           ))}
         </CookieSiteList>
-        <SiteRuleForm add={store.addSiteRule} />
+        <SiteRuleForm store={store} />
       </Part>
     </section>
   );
@@ -368,14 +368,14 @@ function RemoveButton({ label, remove }: { readonly label: string; readonly remo
   );
 }
 
-function SiteRuleForm({ add }: { readonly add: (site: string, answer: SiteAnswer) => Promise<boolean> }) {
-  const [answer, setAnswer] = useState<SiteAnswer>('reject');
+function SiteRuleForm({ store }: Pick<CardProps, 'store'>) {
+  const { ruleAnswer } = useObservableStore<CookieStoreState>(store);
   return (
-    <SiteForm label="Site for a rule" add={(site) => add(site, answer)}>
+    <SiteForm label="Site for a rule" add={(site) => store.addSiteRule(site, ruleAnswer)}>
       <Select
         aria-label="Response for this site"
-        value={answer}
-        onChange={(event) => setAnswer(event.currentTarget.value as SiteAnswer)}
+        value={ruleAnswer}
+        onChange={(event) => store.chooseRuleAnswer(event.currentTarget.value as SiteAnswer)}
       >
         <option value="approve">Accept</option>
         <option value="reject">Reject</option>

@@ -24,6 +24,8 @@ export interface CookieStoreState {
   readonly history: readonly CookieAgentActivity[];
   /** What the person writes and has not saved yet. The panel goes with its tab. */
   readonly policyDraft: string | null;
+  /** For the next site that gets a rule. */
+  readonly ruleAnswer: SiteAnswer;
   /** Whether the agent may use AI, for which it needs secure storage. */
   readonly aiAccess: 'unknown' | 'needed' | 'working' | 'ready';
   readonly aiAccessError: string;
@@ -37,6 +39,7 @@ const COOKIE_STORE_DEFAULTS: CookieStoreState = Object.freeze({
   settings: null,
   history: [],
   policyDraft: null,
+  ruleAnswer: 'reject',
   aiAccess: 'unknown',
   aiAccessError: '',
   notice: '',
@@ -176,6 +179,7 @@ export function createCookieControlsStore({
     setNotify: (notify: boolean) => change(() => ({ notify })),
     setInsights: (insights: boolean) => change(() => ({ insights })),
     setBlockCookies: (enabled: boolean) => change(() => ({ blockCookies: { enabled } })),
+    chooseRuleAnswer: (ruleAnswer: SiteAnswer) => void store.patch({ ruleAnswer }),
     addSiteRule: async (site: string, answer: SiteAnswer): Promise<boolean> =>
       isOneOf(answer, SITE_ANSWERS) &&
       changeSite(
