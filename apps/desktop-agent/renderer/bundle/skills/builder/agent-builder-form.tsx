@@ -5,6 +5,7 @@ import type { AgentProfile } from '#shared/skills/contract.ts';
 import type { AgentBuilderForm as AgentBuilderFormProps } from '../../../contracts/skills/agent-preferences.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { dropSecondPress } from '../../core/controls/drop-second-press.ts';
+import { flushSync } from '../../core/flush-sync.ts';
 import { AgentAvatar } from '../agents/agent-icon.tsx';
 import './agent-builder.css';
 
@@ -263,6 +264,12 @@ function ConversationStartersEditor({ starters, onCommit }: StartersProps) {
     if (JSON.stringify(next) !== given) onCommit(next);
   }
 
+  /** The next keys are for the new row. */
+  function add({ currentTarget: button }: { readonly currentTarget: HTMLElement }): void {
+    flushSync(() => setRows([...rows, '']));
+    [...(button.parentElement?.querySelectorAll('input') ?? [])].at(-1)?.focus();
+  }
+
   function remove(index: number): void {
     const left = rows.toSpliced(index, 1);
     setRows(rowsFor(left));
@@ -298,7 +305,7 @@ function ConversationStartersEditor({ starters, onCommit }: StartersProps) {
         </div>
       ))}
       {rows.length < MOST_STARTERS && (
-        <Button type="button" variant="quiet" size="compact" onClick={() => setRows([...rows, ''])}>
+        <Button type="button" variant="quiet" size="compact" onClick={add}>
           + Add starter
         </Button>
       )}
