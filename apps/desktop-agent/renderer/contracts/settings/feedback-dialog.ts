@@ -7,6 +7,8 @@ export interface FeedbackOptions {
   readonly description?: string;
   /** The AI's text that the two other kinds are about. */
   readonly response?: string;
+  /** What is written about a private task never reaches the disk. */
+  readonly isPrivate?: boolean;
 }
 
 /** What a task's summary is made of. */

@@ -64,7 +64,7 @@ export function wireAskAnswers(page: PageParts): void {
   }
 
   panel.configureActions({
-    ...sharedAnswerHandlers(),
+    ...sharedAnswerHandlers(() => session.isPrivate()),
     ...{ launchCommand, followSignIn, chooseProviderInput },
     takeBackFollowUp(message) {
       session.takeBackFollowUp(message);

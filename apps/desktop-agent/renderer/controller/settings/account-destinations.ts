@@ -44,11 +44,11 @@ export function createSettingsOperations(page: PageParts) {
   }
 
   function openHelpAndSupport(
-    options: { taskFeedback?: boolean; description?: string; type?: SupportType } = {},
+    options: { taskFeedback?: boolean; description?: string; isPrivate?: boolean; type?: SupportType } = {},
   ) {
-    const { taskFeedback, description, type } = options;
+    const { taskFeedback, description, isPrivate, type } = options;
     return taskFeedback
-      ? feature('feedbackDialog').open({ taskFeedback, description })
+      ? feature('feedbackDialog').open({ taskFeedback, description, isPrivate })
       : openHostedAccount('support', type);
   }
 
@@ -65,7 +65,8 @@ export function createSettingsOperations(page: PageParts) {
       });
     try {
       const description = await dialog.selectedTaskFeedbackContext({ taskId, currentTaskId, currentContext });
-      await openHelpAndSupport({ taskFeedback: true, description });
+      const isPrivate = page.stores.privacy.isTaskPrivate(taskId);
+      await openHelpAndSupport({ taskFeedback: true, description, isPrivate });
     } catch (error) {
       feature('toast').show(errorMessage(error));
     }

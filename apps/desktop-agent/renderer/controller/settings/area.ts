@@ -35,5 +35,7 @@ async function offerHelp({ settings }: PageParts): Promise<void> {
   const info = await host?.getAppInfo?.().catch(() => null);
   if (!waiting && !info?.accountUrl) return;
   const description = waiting?.description ?? '';
-  await settings.openHelpAndSupport({ taskFeedback: description !== '' || !info?.accountUrl, description });
+  const taskFeedback = description !== '' || !info?.accountUrl;
+  // Nobody tells here whether it is about a private task.
+  await settings.openHelpAndSupport({ taskFeedback, description, isPrivate: description !== '' });
 }

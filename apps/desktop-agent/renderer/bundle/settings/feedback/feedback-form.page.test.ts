@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
 import { editFeedback, feedbackDialog, feedbackForm, sendFeedback } from './feedback-form.ts';
 
 const policy = { maxDescriptionCharacters: 1000, maxAttachments: 0, maxTotalAttachmentBytes: 0 };
@@ -34,4 +35,26 @@ test('what was typed is there again when the same form is opened next, and in no
   feedbackDialog.close();
   await about('An answer');
   expect([feedbackForm.snapshot().activity, typed()]).toEqual(['editing', '']);
+});
+
+test('what was written about an answer outlives the application, but not about a private one', async () => {
+  const json = async () => ({ ok: true, policy, expiresAt: Number.POSITIVE_INFINITY });
+  vi.stubGlobal('OrvanApi', { json, request: async () => Response.json({}) });
+  const kept = new Map<string, UnsentFieldTexts>();
+  vi.stubGlobal('orvanBrowser', {
+    keepUnsentFields: (form: string, fields: UnsentFieldTexts) => void kept.set(form, fields),
+    readUnsentFields: async (form: string) => ({ ok: true, fields: kept.get(form) ?? {} }),
+  });
+  await feedbackDialog.open({ contentReport: true, response: 'Secret', isPrivate: true });
+  editFeedback({ comment: 'Private' });
+  expect(kept.size).toBe(0);
+
+  await feedbackDialog.open({ contentReport: true, response: 'An answer' });
+  editFeedback({ comment: 'It is rude' });
+  vi.resetModules();
+  const next = await import('./feedback-form.ts');
+  await next.feedbackDialog.open({ contentReport: true, response: 'Another answer' });
+  expect(next.feedbackForm.snapshot().comment).toBe('');
+  await next.feedbackDialog.open({ contentReport: true, response: 'An answer' });
+  expect(next.feedbackForm.snapshot()).toMatchObject({ comment: 'It is rude', description: 'An answer' });
 });

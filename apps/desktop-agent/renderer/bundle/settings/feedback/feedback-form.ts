@@ -26,6 +26,7 @@ export interface FeedbackForm extends FeedbackEntries {
   readonly open: boolean;
   /** What the form was opened with: no two answers share what is written about one. */
   readonly subject: string;
+  readonly isPrivate: boolean;
   readonly files: readonly FeedbackAttachment[];
   readonly policy: FeedbackPolicy | null;
   readonly status: Status | null;
@@ -38,6 +39,7 @@ export interface FeedbackForm extends FeedbackEntries {
 const CLOSED: FeedbackForm = {
   open: false,
   subject: '',
+  isPrivate: false,
   kind: 'task',
   description: '',
   quality: '',
@@ -68,14 +70,19 @@ export const feedbackDialog: FeedbackDialogFeature = {
   selectedTaskFeedbackContext,
 };
 
-/** A message to support outlives the application: it may be about its end. */
-const UNSENT_MESSAGE = 'feedback';
-
 /** What was written in the forms that gave way to others, until they are opened again. */
 const leftForms = new Map<string, FeedbackForm>();
 const keyOf = ({ kind, subject }: Pick<FeedbackForm, 'kind' | 'subject'>) => `${kind} ${subject}`;
 const isWritten = ({ description, comment, files }: FeedbackForm) =>
   Boolean(description || comment || files.length);
+
+/** What is written outlives the application: it may be about its end. */
+function keepUnsent(form: FeedbackForm): void {
+  const { description, subject, comment, quality } = form;
+  const fields = { description: description === subject ? '' : description, comment, quality };
+  if (!form.isPrivate) unsentForms.keep(unsentName(form), fields);
+}
+const unsentName = (form: FeedbackForm) => (form.kind === 'message' ? 'feedback' : `feedback ${keyOf(form)}`);
 
 const fileBatches = createEpoch();
 const isSending = () => feedbackForm.snapshot().activity === 'sending';
@@ -93,18 +100,24 @@ async function open(options: FeedbackOptions): Promise<boolean> {
   if (isWritten(left)) leftForms.set(keyOf(left), left);
   const key = keyOf({ kind, subject });
   const quality = kind === 'task' ? 'needs_work' : '';
-  const form = leftForms.get(key) ?? { ...CLOSED, kind, subject, description: subject, quality };
+  const isPrivate = options.isPrivate === true;
+  const form = leftForms.get(key) ?? { ...CLOSED, kind, subject, isPrivate, description: subject, quality };
   leftForms.delete(key);
-  feedbackForm.replace({ ...form, open: true, status: null, activity: 'editing' });
-  if (kind === 'message') void putBackMessage();
+  void putBackUnsent(feedbackForm.replace({ ...form, open: true, status: null, activity: 'editing' }));
   await fetchPolicy().catch((error) => feedbackForm.patch({ status: failed(errorMessage(error)) }));
   return true;
 }
 
-async function putBackMessage(): Promise<void> {
-  const { description } = await unsentForms.read(UNSENT_MESSAGE);
+async function putBackUnsent(opened: FeedbackForm): Promise<void> {
+  const { description, comment, quality } = await unsentForms.read(unsentName(opened));
   const form = feedbackForm.snapshot();
-  if (form.kind === 'message' && !form.description) feedbackForm.patch({ description });
+  // Somebody may be writing already, or in another form.
+  if (keyOf(form) !== keyOf(opened) || form.comment || form.description !== form.subject) return;
+  feedbackForm.patch({
+    description: description || form.description,
+    comment: comment || form.comment,
+    quality: quality || form.quality,
+  });
 }
 
 /** What was typed is there again when the same form is opened next. */
@@ -125,10 +138,8 @@ async function fetchPolicy(): Promise<FeedbackPolicy> {
 }
 
 export function editFeedback(entries: Partial<FeedbackEntries>): void {
-  const { status, kind } = feedbackForm.snapshot();
-  if (kind === 'message' && entries.description !== undefined)
-    unsentForms.keep(UNSENT_MESSAGE, { description: entries.description });
-  feedbackForm.patch({ ...entries, status: status?.tone === 'error' ? null : status });
+  const { status } = feedbackForm.snapshot();
+  keepUnsent(feedbackForm.patch({ ...entries, status: status?.tone === 'error' ? null : status }));
 }
 
 export async function addFeedbackFiles(chosen: readonly File[]): Promise<void> {
@@ -162,7 +173,7 @@ export async function sendFeedback(): Promise<void> {
   });
   try {
     await deliver(form, await fetchPolicy());
-    if (kind === 'message') unsentForms.keep(UNSENT_MESSAGE, {});
+    unsentForms.keep(unsentName(form), {});
     feedbackForm.patch({
       activity: kind === 'task' || kind === 'message' ? 'editing' : 'sent',
       status: succeeded(THANKS[kind]),

@@ -1,3 +1,4 @@
+import type { FeedbackOptions } from '../../../contracts/settings/feedback-dialog.ts';
 import type {
   ConversationHandlers,
   MessageAction,
@@ -70,19 +71,20 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
     openJobApply: (url) => openNewTab(url, 'Job application', page.stores.task.snapshot().currentTaskId),
     launchCommand,
     approvePermission: createApproval(page, outputCommandFromDetails),
-    ...sharedAnswerHandlers(),
+    ...sharedAnswerHandlers(() => page.stores.privacy.isCurrent()),
   });
 }
 
 /** What an answer's buttons do in whichever conversation it stands. */
-export function sharedAnswerHandlers(): ConversationHandlers {
+export function sharedAnswerHandlers(isPrivate: () => boolean): ConversationHandlers {
   const host = window.orvanBrowser;
+  const giveFeedback = (options: FeedbackOptions) =>
+    void feature('feedbackDialog').open({ ...options, isPrivate: isPrivate() });
   return {
     loadGeneratedImage: (assetId) =>
       window.OrvanApi.json(`/api/generated-images/${encodeURIComponent(assetId)}`),
-    answerFeedback: ({ text }) =>
-      void feature('feedbackDialog').open({ answerFeedback: true, response: text }),
-    reportContent: ({ text }) => void feature('feedbackDialog').open({ contentReport: true, response: text }),
+    answerFeedback: ({ text }) => giveFeedback({ answerFeedback: true, response: text }),
+    reportContent: ({ text }) => giveFeedback({ contentReport: true, response: text }),
     saveGeneratedImage: async (bytes, filename) => host?.saveGeneratedImage?.(bytes, filename),
     revealDownload: (path) => void host?.revealDownload?.(path),
   };
