@@ -82,6 +82,45 @@ test('a window whose own page dies has its tabs and the unsent text again, and a
   expect(site.requests.filter(({ url }) => url === '/news')).toHaveLength(1);
 });
 
+test('a window whose own page dies is at the tasks again, or in its empty tab', async ({ application }) => {
+  await using site = await startTestSite({ '/news': '<title>News</title>' });
+  const window = await application.firstWindow();
+  const shown = () =>
+    window
+      .evaluate(() => ({
+        tab: document.querySelector('[role=tab][aria-selected=true]')?.getAttribute('aria-label'),
+        field: document.activeElement?.id,
+      }))
+      .catch(() => undefined);
+  const create = (url: string) =>
+    window.evaluate((url) => globalThis.window.orvanBrowser?.create?.({ url, activate: false }), url);
+  const page = await window.page();
+  await create('about:blank');
+  await create(`${site.origin}/news`);
+  await page.getByRole('tab', { name: 'News' }).click();
+  await page.getByRole('button', { name: 'Tasks' }).first().click();
+  await expect.poll(shown).toEqual({ tab: 'News', field: 'todo-input' });
+  await window.killPage();
+  await expect.poll(shown).toEqual({ tab: 'News', field: 'todo-input' });
+
+  await window.evaluate(() => {
+    const emptyTabs = document.querySelectorAll<HTMLElement>('[role=tab][aria-label="New tab"]');
+    [...emptyTabs].at(-1)?.click();
+  });
+  const isInEmptyTab = () =>
+    window
+      .evaluate(() => {
+        const [home, ...others] = document.querySelectorAll('[role=tab][aria-label="New tab"]');
+        const selected = document.querySelector('[role=tab][aria-selected=true]');
+        const isShown = document.querySelector('#start-command')?.checkVisibility();
+        return isShown && selected !== home && others.includes(selected as Element);
+      })
+      .catch(() => undefined);
+  await expect.poll(isInEmptyTab).toBe(true);
+  await window.killPage();
+  await expect.poll(isInEmptyTab).toBe(true);
+});
+
 test('a window whose own page dies stays in its Space, whichever another window has gone to', async ({
   application,
 }) => {

@@ -253,6 +253,8 @@ export function create(host: Host): HostArea<Tabs> {
       answerClosingMethods(bridge.mainIpc, tabs, workspace);
       answerSpecialPageMethods(bridge.mainIpc, tabs, host.areas.windows);
       history.answerHistoryMethods(bridge.mainIpc);
+      // The one in front comes back in front, also when nobody could save it at the end.
+      host.areas.windows.listen({ focused: session.scheduleBrowserSessionStateSave });
       // Not before somebody can ask for a tab: until then the page itself needs the engine's attention.
       host.processes.frontend.onNavigationReady(spare.scheduleBrowserViewPoolRefill);
     },

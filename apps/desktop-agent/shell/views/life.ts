@@ -5,6 +5,8 @@ import { isFirstAddress, type LiveView } from './live-view.ts';
 
 /** A page that is well makes way for the next document at once. */
 const MAKES_WAY_WITHIN_MS = 5_000;
+/** Whoever presses a button again that does not answer starts its script again: it runs after the one before. */
+const NEXT_SCRIPT_AFTER_MS = 200;
 
 /** Turns what the engine tells of a document's session into the events and the state of the view. */
 export function watchLife(live: LiveView, session: EngineSession): void {
@@ -100,7 +102,9 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   function makeWay(): void {
     clearTimeout(endOfScript);
     const endScript = () => {
-      if (live.awaitsDocument) session.send('Runtime.terminateExecution').catch(ignoreGone);
+      if (!live.awaitsDocument || state.current.closed) return;
+      session.send('Runtime.terminateExecution').catch(ignoreGone);
+      endOfScript = setTimeout(endScript, NEXT_SCRIPT_AFTER_MS).unref();
     };
     endOfScript = setTimeout(endScript, state.current.responsive ? MAKES_WAY_WITHIN_MS : 0).unref();
   }

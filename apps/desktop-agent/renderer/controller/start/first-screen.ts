@@ -26,6 +26,7 @@ async function showFirstScreen(page: PageParts): Promise<void> {
     // The Space that was used last may be that of another window.
     const left = await findSelectedPage(page);
     if (left && !left.incognito) await page.spaces.beginIn(spaceOfPage(left));
+    if (await returnToTasks(page)) return;
     // The host is about to bring what such a window was made for, unless this page was loaded again.
     if (document.documentElement.dataset.orvantaTabWindow) return void (await showSelectedPage(page));
     // What is restored, and what the user opens first, belongs to the active Space.
@@ -43,11 +44,23 @@ async function showFirstScreen(page: PageParts): Promise<void> {
     if (isHome && !(await showSelectedPage(page))) await page.navigation.enterInternalHomeBrowser();
   } finally {
     // A window that can't show its first screen must not stay hidden for it.
-    const composers = [view.startInput, document.getElementById('command')];
-    focusOnceUsable(composers, view.app, page.lifetime);
+    const fields = [view.startInput, ...['command', 'todo-input'].map((id) => document.getElementById(id))];
+    focusOnceUsable(fields, view.app, page.lifetime);
     await window.OrvanShellPresentation.finish();
     void window.OrvanStartup?.navigationReady?.();
   }
+}
+
+/** What the host shows, still that of the page before when this one was loaded again. */
+const shownSurface = async () => window.orvanBrowser?.getSurfacePresentation?.().catch(() => null);
+
+/** They lie over the tab, which must not get the keyboard first. No other screen of the workspace stays. */
+async function returnToTasks({ stores: { workspace }, todos }: PageParts): Promise<boolean> {
+  const surface = await shownSurface();
+  if (surface?.documentKind !== 'workspace') return false;
+  workspace.commitSurfacePresentation(surface);
+  await todos.openTasksPage();
+  return true;
 }
 
 function isConversationAlone({ stores: { task, tabs, workspace } }: PageParts, taskId: string): boolean {
@@ -60,7 +73,7 @@ function isConversationAlone({ stores: { task, tabs, workspace } }: PageParts, t
  * without one, or when it cannot be shown.
  */
 async function showSelectedPage(page: PageParts): Promise<boolean> {
-  const selected = await findSelectedPage(page);
+  const selected = (await findSelectedPage(page)) ?? (await findSelectedTask(page));
   if (!selected) return false;
   page.stores.workspace.setTaskSwitcherCollapsed(true);
   return page.browser.openExistingBrowserPage(selected.id).then(
@@ -70,9 +83,14 @@ async function showSelectedPage(page: PageParts): Promise<boolean> {
 }
 
 async function findSelectedPage({ stores: { browser } }: PageParts) {
-  const surface = await window.orvanBrowser?.getSurfacePresentation?.().catch(() => null);
-  const shownId = surface?.nativePageId;
+  const surface = await shownSurface();
+  // Of an empty tab, or one behind the tasks, the host shows no page.
+  const shownId = surface?.nativePageId || surface?.committedTabId;
   return browser
     .snapshot()
     .openBrowserPageState.find(({ id, active }) => (shownId ? id === shownId : active));
+}
+
+async function findSelectedTask({ stores: { tabs } }: PageParts) {
+  return tabs.get(tabs.taskId((await shownSurface())?.committedTabId));
 }

@@ -1,14 +1,30 @@
+import { isRecord, listOf } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 
 const homeComposer = () => document.querySelector<HTMLTextAreaElement>('#start-command');
 
+/** The field of the first screen, which is that of Home, of a task or of the tasks. */
+const firstField = () =>
+  [...document.querySelectorAll<HTMLInputElement>('#start-command, #command, #todo-input')].find((field) =>
+    field.checkVisibility(),
+  );
+
 /**
  * Keeps what a person types while the application opens and there is no field for it yet. The answer, called when the
- * first screen is there, writes it into its composer. A key that leads to the address box acts only then, too, and that
- * gets what was typed for it.
+ * first screen is there, writes it into its field. A key that leads to the address box acts only then, too, and that
+ * gets what was typed for it. A page that never gets that far `handsOn` the text to the next one of this window.
  */
-export function keepEarlyTyping(page: Window): () => void {
-  let text = '';
+export function keepEarlyTyping(page: Window, { handsOn = false } = {}): () => void {
+  const left = listOf(parseJson(page.name));
+  const unsent = left.filter((entry) => !isTypedAhead(entry));
+  /** The person is in the middle of a text that the page before has left there. */
+  const goesOn = unsent.length > 0;
+  let text = left
+    .filter(isTypedAhead)
+    .map(({ typedAhead }) => typedAhead)
+    .join('');
+  if (text && !handsOn) page.name = JSON.stringify(unsent);
   let entry: { readonly key: KeyboardEvent; address: string; isEntered: boolean } | undefined;
 
   function keep(event: KeyboardEvent): void {
@@ -16,8 +32,10 @@ export function keepEarlyTyping(page: Window): () => void {
       event.preventDefault();
       event.stopImmediatePropagation();
       entry = { key: event, address: '', isEntered: false };
-    } else if (!entry) text = withKey(text, event) ?? text;
-    else if (event.key === 'Enter') entry.isEntered = true;
+    } else if (!entry) {
+      text = withKey(text, event) ?? text;
+      if (handsOn) page.name = JSON.stringify([...unsent, { typedAhead: text } satisfies TypedAhead]);
+    } else if (event.key === 'Enter') entry.isEntered = true;
     else if (!entry.isEntered) entry.address = withKey(entry.address, event) ?? entry.address;
   }
 
@@ -25,7 +43,8 @@ export function keepEarlyTyping(page: Window): () => void {
   page.addEventListener('keydown', keep, true);
   return () => {
     page.removeEventListener('keydown', keep, true);
-    write(text);
+    if (goesOn) insertAtEnd(firstField(), text);
+    else write(text);
     if (!entry) return;
     page.dispatchEvent(new KeyboardEvent('keydown', entry.key));
     const box = page.document.activeElement;
@@ -87,12 +106,24 @@ function withKey(text: string, { key, ctrlKey, metaKey, altKey }: KeyboardEvent)
 }
 
 function write(text: string): void {
-  const composers = document.querySelectorAll<HTMLTextAreaElement>('#start-command, #command');
-  const composer = [...composers].find((one) => one.checkVisibility());
+  const composer = firstField();
   if (!text.trim() || !composer) return;
-  composer.focus({ preventScroll: true });
-  composer.setSelectionRange(composer.value.length, composer.value.length);
   const gap = /\S$/.test(composer.value) ? ' ' : '';
-  // As if it were typed now: the composer hears of it, and the person can take it back.
-  document.execCommand('insertText', false, gap + text.trimStart());
+  insertAtEnd(composer, gap + text.trimStart());
 }
+
+/** As if it were typed now: the page hears of it, and the person can take it back. */
+function insertAtEnd(field: HTMLInputElement | HTMLTextAreaElement | undefined, text: string): void {
+  if (!field || !text) return;
+  field.focus({ preventScroll: true });
+  field.setSelectionRange(field.value.length, field.value.length);
+  document.execCommand('insertText', false, text);
+}
+
+/** Beside the unsent texts in the name of the window, which the engine holds in memory. */
+interface TypedAhead {
+  readonly typedAhead: string;
+}
+
+const isTypedAhead = (entry: unknown): entry is TypedAhead =>
+  isRecord(entry) && typeof entry.typedAhead === 'string';

@@ -76,6 +76,20 @@ test('with a task on the first screen, what was typed before stands in the messa
   expect(await page.inputValue('#command')).toBe('Draft and more');
 });
 
+test('what is typed into a page that only waits goes on where the page before it was left', async () => {
+  const page = await pages.open({ path: '/?runtime-passive=1', before: readyHost });
+  await page.evaluate(() => {
+    window.name = JSON.stringify([{ taskId: null, text: 'Find a ho' }]);
+  });
+  await page.reload();
+  await page.keyboard.type('tel by');
+  await page.goto(pages.origin);
+  await shellReady(page);
+  await page.waitForFunction(
+    () => document.querySelector<HTMLTextAreaElement>('#start-command')?.value === 'Find a hotel by',
+  );
+});
+
 test.each([
   ['components.js', 'throw new Error("broken")', 'Restart Orvanta and try again.'],
   ['app.js', 'queueMicrotask(() => { throw new Error("broken") })', 'Restart Orvanta and try again.'],

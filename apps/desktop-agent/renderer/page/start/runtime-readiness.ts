@@ -35,7 +35,7 @@ export function initializeRuntimeReadiness(page: Window, sources: ReadinessSourc
   let scripts: NodeListOf<HTMLScriptElement> | undefined;
 
   setShellReady(false);
-  const writeTyped = keepEarlyTyping(page);
+  const writeTyped = keepEarlyTyping(page, { handsOn: isPassive });
   banner.onRetry(async () => {
     await banner.whileRetrying(async () => startup?.retry?.()).catch(() => {});
     void poll();
