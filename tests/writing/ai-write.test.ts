@@ -71,7 +71,8 @@ test('the fields of websites are offered what the settings allow', async ({ desk
   await panel.getByRole('button', { name: 'Undo' }).click();
   await expect.poll(() => letter.inputValue()).toBe('Me and him goes tomorrow.');
 
-  // As somebody types who doesn't wait for the card to go.
-  await Promise.all([panel.keyboard.press('Escape'), panel.keyboard.press('!')]);
+  // As somebody types who doesn't wait for the card to go. Sent to the card, a key could come there after that has given
+  // the keyboard away, which no person's key does, and the engine drops it.
+  await Promise.all([panel.keyboard.press('Escape'), page.keyboard.press('!')]);
   await expect.poll(() => letter.inputValue()).toBe('Me and him goes tomorrow.!');
 });

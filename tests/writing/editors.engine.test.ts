@@ -138,6 +138,7 @@ test.each([...withMarkup, ...withLists.filter((name) => name === 'trix')])(
       ['/ending', 'Buy:\n\n- milk\n- breads\n\nThanks!', 'Buy:\n-milk\n-breads\nThanks!'],
       ['/inside', 'Buy:\nmilk\nbread\nbutter\nMany thanks', 'Buy:\n-milk\n-bread\n-butter\nMany thanks'],
       ['/inside', 'Buy:\nbutter\nmilk\nbread\nThanks', 'Buy:\n-butter\n-milk\n-bread\nThanks'],
+      ['/inside', 'Please buy milk and bread.\nThanks', 'Please buy milk and bread.\nThanks'],
     ] as const) {
       const editor = await open(path);
       const before = await lines();

@@ -173,7 +173,24 @@ export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'l
     const matches: Match[] = [];
     for (let match = best[0]?.[0]?.match; match; match = best[match.to]?.[match.newTo]?.match)
       if (match.from < match.to && match.newFrom < match.newTo) matches.push(match);
-    return matches;
+    return outsideLists(old, fresh, matches);
+  }
+
+  /** A sentence that has taken in a list and a line beside it stands in the place of that line. */
+  function outsideLists(old: readonly OldLine[], fresh: readonly Line[], matches: readonly Match[]): Match[] {
+    let free = 0;
+    return matches.map((match, index) => {
+      const [item, sentence] = [old[match.from], fresh[match.newFrom]];
+      const end = matches[index + 1]?.from ?? old.length;
+      const isTakenIn = (line: OldLine) =>
+        !isItem(line) &&
+        likeness(`${line.text} ${item?.text}`, sentence?.text ?? '') >
+          likeness(item?.text ?? '', sentence?.text ?? '');
+      const beside = isItem(item) ? old.slice(free, end).findIndex(isTakenIn) : -1;
+      const place = beside < 0 ? match : { ...match, from: free + beside, to: free + beside + 1 };
+      free = place.to;
+      return place;
+    });
   }
 
   /**
