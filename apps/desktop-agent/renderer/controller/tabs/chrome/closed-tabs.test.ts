@@ -28,6 +28,7 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
   });
   const openNewBrowserTab = vi.fn(async () => true);
   const openExistingBrowserPage = vi.fn(async () => true);
+  const openInternalAddress = vi.fn(async () => true);
   const openWindow = () => createClosedTabs(page);
   const page = {
     stores: {
@@ -44,6 +45,7 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
       workspace: { snapshot: () => ({ activeSpaceId: 'work' }) },
     },
     chromeSources: { activateSpace },
+    documents: { openInternalAddress },
     browser: {
       ...{ closeOpenBrowserPage: async () => true, renderOpenBrowserPages() {} },
       ...{ openNewBrowserTab, openExistingBrowserPage },
@@ -96,6 +98,8 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
     await closed.close(tab as Parameters<typeof closed.close>[0]);
   await Promise.all([closed.reopenLast(), closed.reopenLast()]);
   expect(listed()).toEqual([]);
+  // An ordinary tab can't show it.
+  expect(openInternalAddress).toHaveBeenCalledExactlyOnceWith(url('note'));
 
   // A conversation outlasts the window that it was closed in.
   await closed.close(poem as Parameters<typeof closed.close>[0]);

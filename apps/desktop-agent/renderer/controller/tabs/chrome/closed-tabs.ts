@@ -187,9 +187,10 @@ async function reopenByHost(
 }
 
 function reopen(page: PageParts, tab: RecentlyClosedTab): Promise<unknown> {
-  const { id, url, title, taskId, savedAppId, savedAppAccountId, savedAppLaunch } = tab;
+  const { id, url, title, taskId, internal, savedAppId, savedAppAccountId, savedAppLaunch } = tab;
   if (id === HOME_TAB_ID) return page.browser.openExistingBrowserPage(id);
   if (taskId) return page.browser.openExistingBrowserPage(page.stores.tabs.url(taskId));
+  if (internal) return page.documents.openInternalAddress(url);
   const app = { savedAppId, savedAppAccountId, savedAppLaunch };
   return page.browser.openNewBrowserTab({
     taskContext: false,
