@@ -56,6 +56,27 @@ test('what was sent from Home is kept until its task has it', async () => {
   expect(isThere.lastIndexOf(false)).toBeLessThan(isThere.indexOf(true));
 });
 
+test('Home stays private over a look at another tab, and not beyond what was asked there', async () => {
+  const page = await pages.open({ before: readyHost() });
+  const ask = async (text: string) => {
+    await page.locator('#start-command').fill(text);
+    await page.locator('#start-command').press('Enter');
+    await page.locator('#messages article.user').getByText(text).waitFor();
+  };
+  const home = page.getByRole('tab', { name: 'New tab' });
+  await ask('Where to?');
+  await home.click();
+  await page.getByRole('button', { name: 'Add to prompt' }).click();
+  await page.getByRole('menuitem', { name: 'Private task' }).click();
+  await page.getByRole('tab', { name: 'Where to?' }).click();
+  await page.locator('#messages article.user').getByText('Where to?').waitFor();
+  await home.click();
+  await page.getByPlaceholder('Ask privately…').waitFor();
+  await ask('And with whom?');
+  await home.click();
+  await page.getByPlaceholder('Open a website or describe a task…').waitFor();
+});
+
 test('what was written in a task that the runtime never had stands on Home, after its question', async () => {
   const page = await pages.open({ before: readyHost() });
   const field = page.locator('#start-command:focus');

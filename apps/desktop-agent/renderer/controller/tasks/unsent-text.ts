@@ -290,7 +290,10 @@ export function createUnsentText(page: PageParts): UnsentText {
     const next = draftOnScreen();
     if (next === shown) return;
     if (shown === HOME) {
-      isHomePrivate = privacy.isDraft() && (homeText() !== '' || attachments.hasAttachments());
+      // What is on its way out of Home takes the privacy along, unless more has been written there.
+      const isLeaving = launching.some(({ isPrivate }) => isPrivate);
+      const isWritten = homeText() !== '' || attachments.hasAttachments();
+      isHomePrivate = privacy.isDraft() && (isWritten || !isLeaving);
       privacy.setDraft(false);
     }
     shown = next;
