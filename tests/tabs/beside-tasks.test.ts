@@ -81,6 +81,17 @@ test('a task shows its page, the seam is dragged, and Escape closes one layer at
   await page.locator('.app.is-browser-task-compact .task-chat').waitFor();
   await expect.poll(answerOf(page), PATIENT).toBe('Your order has the number 12.');
 
+  // Whoever was in the page is there again, and not in the conversation beside it.
+  const isInPage = () =>
+    page.evaluate(async () => (await window.orvanBrowser?.getWindowState?.())?.shellFocused === false);
+  await tab!.getByRole('heading').click();
+  await expect.poll(isInPage).toBe(true);
+  await page.getByRole('tab', { name: 'New tab' }).click();
+  await page.locator('#start-command:focus').waitFor();
+  await page.getByRole('tab', { name: 'Thanks' }).press('Enter');
+  await page.locator('body:not([data-choosing-tab]) .app.is-browser-task-compact .task-chat').waitFor();
+  expect(await page.locator('#command:focus').count()).toBe(0);
+
   // Whoever reads the conversation goes on where they were, whatever page comes beside it.
   await page.addStyleTag({ content: '.task-chat { min-height: 300vh; }' });
   const surface = page.locator('#main-surface');

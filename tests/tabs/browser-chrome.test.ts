@@ -80,6 +80,12 @@ test('tabs are opened, found, moved through, closed and brought back by keyboard
   await box.press('Enter');
   await shown(page, 'apples');
 
+  // Home's field doesn't end the way along the strip.
+  await page.getByRole('tab', { name: 'apples' }).press('ArrowLeft');
+  await expect.poll(() => box.inputValue()).toBe('orvanta://home');
+  await page.locator('.browser-tab-open:focus', { hasText: 'New tab' }).waitFor();
+  await page.keyboard.press('ArrowRight');
+  await shown(page, 'apples');
   await page.getByRole('tab', { name: 'apples' }).press('ArrowRight');
   await shown(page, 'bread');
   await page.getByRole('button', { name: 'Minimize bread' }).press('Enter');

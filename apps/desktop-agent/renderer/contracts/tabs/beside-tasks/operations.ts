@@ -72,8 +72,8 @@ export interface Keyboard {
   isWithWebPage(): boolean;
   /** False when no web page is there to take it. */
   toWebPage(): Promise<boolean>;
-  /** The field beside this page in which the person wrote last, unless the page had the keyboard since. */
-  fieldBeside(pageId: string): HTMLElement | undefined;
+  /** The field beside this page in which the person wrote last, or null when the page had the keyboard since. */
+  fieldBeside(pageId: string): HTMLElement | null | undefined;
   /** Notes a key or a press in such a field. Those in a page of its own aren't heard here. */
   noteFieldBeside(event: Pick<Event, 'target'>): void;
   /** With a `pageId` only while that page is still the one presented. */

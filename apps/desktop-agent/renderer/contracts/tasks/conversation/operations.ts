@@ -78,6 +78,8 @@ export interface TaskRestoreOptions {
   readonly forceTaskWorkspace?: boolean;
   /** The caller lets the waiting follow-ups go, once its tab is ready. */
   readonly deferFollowUpsUntilTabReady?: boolean;
+  /** The keyboard stays where it is: the caller knows who has been using it. */
+  readonly leavesKeyboard?: boolean;
   readonly onSurfaceRestored?: (surface: 'page_chat') => void;
 }
 

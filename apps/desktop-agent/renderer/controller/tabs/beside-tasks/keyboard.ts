@@ -28,7 +28,8 @@ export function createKeyboard(page: PageParts): Keyboard {
   let belongsToWebPage = false;
   /** This page has asked for the keyboard; a click from before that no longer gives it back. */
   const claims = createEpoch();
-  const fieldsBeside = new Map<string, HTMLElement>();
+  /** By page; null where the page itself had the keyboard since. */
+  const fieldsBeside = new Map<string, HTMLElement | null>();
 
   const shownPageId = () => page.stores.browser.snapshot().activeBrowserViewId ?? '';
   const showsWebPage = () => page.browserSurface.committed?.mode === 'native' && !cover.isClaimed();
@@ -74,7 +75,7 @@ export function createKeyboard(page: PageParts): Keyboard {
     if (isOnTab && !isWithWebPage() && !isAtRest()) event.preventDefault();
   }
 
-  function fieldBeside(pageId: string): HTMLElement | undefined {
+  function fieldBeside(pageId: string): HTMLElement | null | undefined {
     return fieldsBeside.get(pageId);
   }
 
@@ -82,7 +83,7 @@ export function createKeyboard(page: PageParts): Keyboard {
     if (!focused || shellFocused !== false || !showsWebPage()) return;
     belongsToWebPage = true;
     // A tab that is just coming has got it: nobody has left the field beside the last one.
-    if (page.stores.browser.snapshot().browserTabActivationDepth === 0) fieldsBeside.delete(shownPageId());
+    if (page.stores.browser.snapshot().browserTabActivationDepth === 0) fieldsBeside.set(shownPageId(), null);
     leaveControl();
   }
 
@@ -109,7 +110,7 @@ export function createKeyboard(page: PageParts): Keyboard {
     host?.onBrowserInteraction?.(({ feature: offered, pageId }) => {
       if (offered) return;
       // From a floating panel they come without the window noticing.
-      fieldsBeside.delete(pageId);
+      fieldsBeside.set(pageId, null);
       if (showsWebPage()) cover.leavePopovers();
     }),
   ])

@@ -39,13 +39,17 @@ export function createMinimizing(page: PageParts): (tabId: string) => Promise<vo
     const isMinimized = await putAway(tab).catch(() => false);
     minimizing.delete(tabId);
     if (!isMinimized) return list.announce('Could not minimize this tab. Please try again.');
-    document
-      .querySelector<HTMLElement>('.browser-tab.is-active > .browser-tab-open')
-      ?.focus({ preventScroll: true });
+    focusActiveTab();
     list.announce('Tab minimized. Restore it from Tabs.', { visible: false });
     const target = flightTarget(tabId, Boolean(browser.listedPage(tabId)?.mediaProvider));
     if (flight && target && !prefersReducedMotion()) await fly(flight, target);
   };
+}
+
+export function focusActiveTab(): void {
+  document
+    .querySelector<HTMLElement>('.browser-tab.is-active > .browser-tab-open')
+    ?.focus({ preventScroll: true });
 }
 
 /** A likeness of the tab at its place, taken while it is still there. */

@@ -12,7 +12,7 @@ import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { createClosedTabs, returnToSpace } from './closed-tabs.ts';
 import { createKeptTaskTabs } from './kept-task-tabs.ts';
-import { createMinimizing } from './minimize-tab.ts';
+import { createMinimizing, focusActiveTab } from './minimize-tab.ts';
 import { createTabListController } from './tab-list.ts';
 import { insertTabAt, relativeTab, reorderSubset, successorOf, swapTab, tabAt } from './tab-order.ts';
 import { createTabTrail } from './tab-trail.ts';
@@ -150,7 +150,16 @@ export function createTabStrip(page: PageParts): TabStripController {
     const tabId = reached[event.key];
     if (!tabId || event.altKey || event.ctrlKey || event.metaKey) return;
     event.preventDefault();
-    void open(tabId, { focusPage: false });
+    void walkTo(tabId);
+  }
+
+  /** The next arrow key goes on from there, also from Home, whose field takes the keyboard. */
+  async function walkTo(tabId: string): Promise<void> {
+    const { startInput } = page.stores.view;
+    const written = startInput?.value;
+    await open(tabId, { focusPage: false });
+    const isInHomeField = startInput !== null && document.activeElement === startInput;
+    if (activeTab()?.id === tabId && isInHomeField && startInput.value === written) focusActiveTab();
   }
 
   /** Each Space has its own. The first time it is that of the host, with the tasks from before at their places. */

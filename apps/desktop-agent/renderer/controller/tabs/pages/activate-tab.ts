@@ -6,7 +6,7 @@ import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { activateTask } from './activate-task.ts';
 import { LAYOUT_MOTION_MS } from './layout.ts';
-import { abandonTaskRestores, enterBrowser, rememberPage } from './page-steps.ts';
+import { abandonTaskRestores, enterBrowser, rememberPage, returnToField } from './page-steps.ts';
 
 /** Makes a tab the selected one: Home, a page of the host, or a task. */
 export function createTabActivation(
@@ -149,20 +149,6 @@ export function createTabActivation(
   }
 
   return { openExistingBrowserPage, openTaskDocument };
-}
-
-/** Whoever was writing beside the page goes on there, unless they have begun to type an address meanwhile. */
-async function returnToField(page: PageParts, pageId: string, field: HTMLElement): Promise<void> {
-  const { browser, view } = page.stores;
-  const isInAddress = () => document.activeElement === view.browserAddress;
-  if (isInAddress()) return;
-  const isOfAsk = field === page.askPanel.field;
-  const isThere = isOfAsk ? page.askPanel.isShown() : field.checkVisibility();
-  if (!isThere) return void page.keyboard.toWebPage();
-  await page.keyboard.toThisPage(pageId);
-  if (browser.snapshot().activeBrowserViewId !== pageId || isInAddress()) return;
-  if (isOfAsk) page.pageChat.focusComposer();
-  else field.focus({ preventScroll: true });
 }
 
 /** A switch by keyboard doesn't move the focus by itself, and suggestions would go on covering the page. */

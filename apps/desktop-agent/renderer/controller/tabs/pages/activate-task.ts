@@ -9,7 +9,7 @@ import { normalizedHttpUrl } from '../../../page/utilities/url-utils.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { hasPendingTurn } from '../../tasks/contract.ts';
-import { abandonTaskRestores, surfaceFor } from './page-steps.ts';
+import { abandonTaskRestores, returnToField, surfaceFor } from './page-steps.ts';
 
 /** False when it failed, or something newer took its place. */
 export async function activateTask(
@@ -96,6 +96,7 @@ async function restoreTask(
   options: TabActivationOptions,
   isWanted: () => boolean,
 ): Promise<boolean> {
+  const { keyboard } = page;
   const { browser, task, tabs } = page.stores;
   const { taskId } = tab;
   const isLatest = browser.watchEpoch('tabCloseEpoch');
@@ -118,6 +119,8 @@ async function restoreTask(
       compactBrowser: ownPage !== undefined,
       instantTabSwitch: true,
       deferFollowUpsUntilTabReady: true,
+      leavesKeyboard:
+        options.focusPage === false || (ownPage && keyboard.fieldBeside(ownPage.id)) !== undefined,
       onSurfaceRestored() {
         isPageChat = true;
       },
@@ -133,7 +136,8 @@ async function restoreTask(
     restored.restoreFailed = false;
     page.browser.renderOpenBrowserPages();
     // Without a page of its own, the restore has put the task on screen itself.
-    if (ownPage && transition) return await showOwnPage(page, transition, restored.nativeId ?? ownPage.id);
+    if (ownPage && transition)
+      return await showOwnPage(page, transition, restored.nativeId ?? ownPage.id, options);
     if (isWanted() && isLatest() && !page.stores.workspace.snapshot().historyTaskChromeOpen)
       await page.taskView.showHistoryTaskChrome(titleOnScreen(page));
     return true;
@@ -171,14 +175,22 @@ async function standBeside(page: PageParts, tab: TaskTabRecord, ownPage: HostPag
   return transition;
 }
 
-async function showOwnPage(page: PageParts, transition: SurfaceTransition, pageId: string): Promise<boolean> {
-  const shown = await page.browserSurface.commitNative(transition, pageId);
+async function showOwnPage(
+  page: PageParts,
+  transition: SurfaceTransition,
+  pageId: string,
+  { focusPage }: TabActivationOptions,
+): Promise<boolean> {
+  const field = focusPage === false ? undefined : page.keyboard.fieldBeside(pageId);
+  const focus = focusPage !== false && !field;
+  const shown = await page.browserSurface.commitNative(transition, pageId, { focus });
   if (!shown) return false;
   page.stores.browser.patch({ activeBrowserViewId: shown.id });
   page.browser.showPageInChrome(shown);
   page.browser.setBrowserLoading(shown.loading ?? false);
   page.browser.scheduleBrowserSurfaceSync(0, { replaceDeadline: true });
   page.browser.showPageTrouble(shown);
+  if (field) await returnToField(page, pageId, field);
   return true;
 }
 

@@ -73,3 +73,17 @@ export function markOpening(
 export function abandonTaskRestores({ stores: { task, workspace } }: PageParts): void {
   if (workspace.cancelTaskRestores()) task.patch({ taskRestoreEpoch: task.snapshot().taskRestoreEpoch + 1 });
 }
+
+/** Whoever was writing beside the page goes on there, unless they have begun to type an address meanwhile. */
+export async function returnToField(page: PageParts, pageId: string, field: HTMLElement): Promise<void> {
+  const { browser, view } = page.stores;
+  const isInAddress = () => document.activeElement === view.browserAddress;
+  if (isInAddress()) return;
+  const isOfAsk = field === page.askPanel.field;
+  const isThere = isOfAsk ? page.askPanel.isShown() : field.checkVisibility();
+  if (!isThere) return void page.keyboard.toWebPage();
+  await page.keyboard.toThisPage(pageId);
+  if (browser.snapshot().activeBrowserViewId !== pageId || isInAddress()) return;
+  if (isOfAsk) page.pageChat.focusComposer();
+  else field.focus({ preventScroll: true });
+}

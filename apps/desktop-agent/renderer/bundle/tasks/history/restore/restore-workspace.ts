@@ -77,7 +77,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     // Before anybody sees it: the rest may take its time.
     if (wasOnScreen) returnToPlace(restore);
     // Now, while nobody can have begun to type: the rest may take its time. Whoever writes the next message goes on.
-    if (!wasOnScreen) focusTask();
+    if (!wasOnScreen && !options.leavesKeyboard) focusTask();
     return settle(restored, restore);
   }
 
