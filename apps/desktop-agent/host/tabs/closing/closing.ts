@@ -68,7 +68,7 @@ export function createTabClosing(parts: {
   readonly listeners: Pick<TabListeners, 'tell'>;
   readonly session: TabSession;
   readonly leftPages: Pick<LeftPages, 'reopens'>;
-  readonly workspace: Pick<WorkspaceWindows, 'selectedPageIdOf' | 'contextOf'>;
+  readonly workspace: Pick<WorkspaceWindows, 'contextOf'>;
   /** By the keys of the windows. */
   readonly conversations: () => KeptTasks;
   readonly keepConversations: (all: KeptTasks) => unknown;
@@ -188,7 +188,7 @@ export function createTabClosing(parts: {
 
   function closeWithWindow(pageIds: readonly string[], window: ShellWindow): void {
     const order = store.ordered().map(({ id }) => id);
-    const shownId = parts.workspace.selectedPageIdOf(window);
+    const shownId = session.returningTabOf(window);
     const { key } = parts.workspace.contextOf(window);
     const closedAt = Date.now();
     const together = { bounds: window.state.bounds, key };

@@ -202,7 +202,10 @@ test('a link is followed at once, unless a text of the person goes with the page
 });
 
 test('a text comes back with the page whose process has died, and with a closed tab that is opened again', async () => {
-  await using site = await startTestSite({ '/letter': LETTER });
+  let answering = Promise.resolve();
+  await using site = await startTestSite({
+    '/letter': (_, response) => void answering.then(() => response.end(LETTER)),
+  });
   await using stage = await openTestTabs();
   const window = await stage.openWindow();
   const [other, letter] = [`${site.origin}/other`, `${site.origin}/letter`];
@@ -218,7 +221,8 @@ test('a text comes back with the page whose process has died, and with a closed 
   await view.evaluate('document.getElementById("editor").focus()');
   await view.insertText(IN_EDITOR);
   const file = join(stage.profile.activeProfileRoot(), 'data', 'left-pages.json');
-  await expect.poll(() => readFile(file, 'utf8').catch(() => '')).toContain(IN_EDITOR);
+  const onDisk = () => readFile(file, 'utf8').catch(() => '');
+  await expect.poll(onDisk).toContain(IN_EDITOR);
 
   const crash = insideOf(stage.shell).sessions.session(view).send('Page.crash');
   crash.catch(() => {});
@@ -230,8 +234,14 @@ test('a text comes back with the page whose process has died, and with a closed 
   await expect.poll(() => tab.history.entries.map(({ url }) => url)).toEqual([other, letter]);
 
   await stage.host.closePage(id);
+  await expect.poll(onDisk).not.toContain(IN_EDITOR);
+  const answer = Promise.withResolvers<void>();
+  answering = answer.promise;
   await stage.host.reopenRecentlyClosed(0);
   await stage.host.create(stage.pushed(window, 'reopenTab')[0]);
+  // The application may die before the page is there.
+  await expect.poll(onDisk).toContain(IN_EDITOR);
+  answer.resolve();
   const again = await stage.loaded(letter);
   await expect.poll(() => again.view.evaluate('document.getElementById("field").value')).toBe(TEXT);
 });

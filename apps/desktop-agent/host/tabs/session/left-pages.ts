@@ -284,6 +284,8 @@ export function createLeftPages(parts: {
       const page = closed.find((one) => one.url === addressOf(url));
       if (page) pagesOf.set(tab.id, { ...entryOf(tab), lost: page.lost, past: page.past });
       closed = closed.filter((one) => one !== page);
+      // Closing has taken it off the disk.
+      saves.soon();
     },
     forgetPast() {
       closed = [];

@@ -3,8 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 
+import type { SurfacePresentation } from '#shared/tabs/surface.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import { createWorkspaceWindows } from '../../windows/workspace-windows.ts';
+import type { SurfaceCoordinator } from '../surface-coordinator.ts';
 import type { MinimizedTabRecord } from '../tab.ts';
 import { createTabStore, GLOBAL_SPACE_KEY } from '../tab-store.ts';
 import { createTabSession } from './tab-session.ts';
@@ -16,10 +18,11 @@ function start(folder: string) {
   const workspace = createWorkspaceWindows(() => undefined);
   const store = createTabStore(workspace);
   const notices: string[] = [];
+  const surfaces = new Map<ShellWindow, Pick<SurfaceCoordinator, 'presentation'>>();
   const session = createTabSession({
     store,
     workspace,
-    surfaceOf: () => undefined,
+    surfaceOf: (window) => surfaces.get(window),
     tellPerson: (notice) => notices.push(notice),
   });
   const openWindow = (id: number) => {
@@ -43,11 +46,16 @@ function start(folder: string) {
     store.addMinimized(record as MinimizedTabRecord, window);
     workspace.updateContext(window, { activeBrowserViewId: id });
   };
+  /** The UI has something else in the place of the tab's page. */
+  const cover = (window: ShellWindow, documentKind: string, committedTabId: string) => {
+    workspace.updateContext(window, { activeBrowserViewId: null });
+    surfaces.set(window, { presentation: { documentKind, committedTabId } as SurfacePresentation });
+  };
   session.useFolder(folder);
   session.resumeWith(({ tabs }) => {
     for (const { tabId } of tabs) add(String(tabId), first);
   });
-  return { session, store, notices, workspace, first, openWindow, add };
+  return { session, store, notices, workspace, first, openWindow, add, cover };
 }
 
 test('a window that is not back yet stays in the session, and the first one keeps its own selection', () => {
@@ -82,6 +90,26 @@ test('a window that is not back yet stays in the session, and the first one keep
   if (awaited) session.windowIsBack(awaited);
   session.saveNow();
   expect(saved().otherWindows).toEqual([other]);
+});
+
+test('a tab stays the selected one while its window shows an error or the tasks in the place of its page', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvan-session-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const { session, first, openWindow, add, cover } = start(folder);
+  const second = openWindow(2);
+  for (const id of ['a', 'b']) add(id, first);
+  for (const id of ['c', 'd']) add(id, second);
+  cover(first, 'workspace', 'a');
+  cover(second, 'error', 'c');
+  session.saveNow();
+  expect(JSON.parse(readFileSync(join(folder, 'browser-session.json'), 'utf8'))).toMatchObject({
+    tabs: [{ tabId: 'a', active: true }, { active: false }, { active: false }, { active: false }],
+    otherWindows: [{ selectedId: 'c' }],
+  });
+  expect(session.returningTabOf(second)).toBe('c');
+  // Home is a tab of the UI's own.
+  cover(second, 'home', '__orvanta_home__');
+  expect(session.returningTabOf(second)).toBe('');
 });
 
 test('closed tabs can be had back after a restart, and what the person had forgotten stays so', () => {

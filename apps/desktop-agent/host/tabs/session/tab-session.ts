@@ -38,6 +38,11 @@ export interface TabSession {
   /** Of all windows, the one closed last first. They outlast the application. */
   readonly recentlyClosed: readonly ClosedTab[];
   keepRecentlyClosed(closed: readonly ClosedTab[]): void;
+  /**
+   * What is on screen when the window comes back: the tab selected. A private one doesn't come back, so it is the one
+   * looked at before.
+   */
+  returningTabOf(window: ShellWindow): string;
   /** Those that were open beside the first one when the session was saved, and are not back yet. */
   awaitedWindows(): readonly SavedWindow[];
   /** Those of all other windows that are open, will come back, or may be opened again. */
@@ -71,13 +76,20 @@ export function createTabSession(parts: {
   let awaited: readonly SavedWindow[] = [];
   let recentlyClosed: readonly ClosedTab[] = [];
 
+  /** The strip has it selected, also while the UI has something else in the place of its page. */
+  function selectedTabIdOf(window: ShellWindow): string {
+    const { documentKind = '', committedTabId = '' } = parts.surfaceOf(window)?.presentation ?? {};
+    // Its card for a page in trouble, or a view such as the tasks.
+    const isCovered =
+      ['error', 'workspace'].includes(documentKind) &&
+      store.ordered().some(({ id }) => id === committedTabId);
+    return workspace.selectedPageIdOf(window) || (isCovered ? committedTabId : '');
+  }
+
   function noteSelection(): void {
     const window = workspace.registry.primary;
     if (!window) return;
-    const { documentKind, committedTabId } = parts.surfaceOf(window)?.presentation ?? {};
-    // A tab whose page is in trouble has the UI's card in its place.
-    const inTrouble = documentKind === 'error' && committedTabId;
-    selectedId = workspace.selectedPageIdOf(window) || inTrouble || '';
+    selectedId = selectedTabIdOf(window);
     const selected = store.get(selectedId) ?? store.minimizedRecord(selectedId);
     if (!selected?.incognito) return;
     // It doesn't come back, so the person returns to the tab from before it.
@@ -105,9 +117,8 @@ export function createTabSession(parts: {
     };
   }
 
-  /** The one selected. A private one doesn't come back, so it is the one looked at before. */
   function returningTabOf(window: ShellWindow): string {
-    const selectedId = workspace.selectedPageIdOf(window);
+    const selectedId = selectedTabIdOf(window);
     const tabs = store.ordered().filter(({ id }) => workspace.registry.windowOf(id) === window);
     if (!tabs.find(({ id }) => id === selectedId)?.incognito) return selectedId;
     const others = tabs.filter(isWorthSaving).toSorted((a, b) => b.lastActivatedAt - a.lastActivatedAt);
@@ -208,6 +219,7 @@ export function createTabSession(parts: {
       recentlyClosed = closed;
       scheduleBrowserSessionStateSave();
     },
+    returningTabOf,
     awaitedWindows: () => awaited,
     otherWindowKeys(key) {
       const open = workspace.registry.windows.map(workspace.contextOf);
