@@ -205,3 +205,22 @@ test('a page that only keeps what is typed leaves the keyboard to the view that 
   await kept;
   expect([page.state.focused, letter.state.focused]).toEqual([false, true]);
 });
+
+test('what is typed waits no longer for a view that was put away before it had the keyboard', async () => {
+  await using pages = await openFieldInEach();
+  const { window, letter, sessions } = pages;
+  await letter.pointer({ type: 'click', x: 20, y: 10 });
+  await window.page.pointer({ type: 'click', x: 20, y: 10 });
+  await expect.poll(() => window.page.state.focused).toBe(true);
+
+  const decided = Promise.withResolvers<void>();
+  const kept = window.page.receiveTyping(undefined, decided.promise);
+  const received = letter.receiveTyping().finally(decided.resolve);
+  await letter.setVisible(false);
+  const press = { type: 'keyDown', key: 'a', text: 'a' } as const;
+  await sessions.session(window.page).send('Input.dispatchKeyEvent', press);
+  const written = () => window.page.evaluate('document.querySelector("input").value');
+  // One that is there has 10 seconds for it.
+  await expect.poll(written, { timeout: 8_000 }).toBe('a');
+  expect([await received, await kept]).toEqual([false, true]);
+});

@@ -273,11 +273,14 @@ function takeKeyboard({ view }: LiveView): Promise<boolean> {
   const { within, intoWindow } = KEYBOARD_LIMIT_MS;
   return new Promise((resolve) => {
     const timer = setTimeout(end, view.window.state.focused ? within : intoWindow);
+    // One that was put away meanwhile, as by whoever goes on to another Space, never gets it.
+    const look = setInterval(() => view.state.visible || end(), PATIENCE_MS);
     const stop = view.on('focus', end);
     view.focus().catch(end);
 
     function end(): void {
       clearTimeout(timer);
+      clearInterval(look);
       stop();
       resolve(view.state.focused);
     }
