@@ -1,4 +1,11 @@
+import { textOf } from '../checks.ts';
 import { brokenOff } from '../text/growing-markdown.ts';
+
+interface EndedTurn {
+  readonly status?: unknown;
+  readonly assistantMessage?: unknown;
+  readonly execution?: { readonly retryable?: unknown } | null;
+}
 
 /** Stands where the answer of a turn would be that nobody works on any more. An answer that comes after all replaces it. */
 export const INTERRUPTED = 'This task was interrupted before it finished. Try it again to continue.';
@@ -7,4 +14,11 @@ export const INTERRUPTED = 'This task was interrupted before it finished. Try it
 export function unfinishedAnswer(written: string, why: string): string {
   const seen = brokenOff(written);
   return seen ? `${seen}\n\n---\n\n**Incomplete draft — not verified.** ${why}` : why;
+}
+
+/** The result of a turn that failed in the middle of its answer, with what had been written. */
+export function withDraft<Result extends EndedTurn>(result: Result, written: string): Result {
+  if (!written || result.status !== 'blocked' || !result.execution?.retryable) return result;
+  const message = unfinishedAnswer(written, textOf(result.assistantMessage));
+  return { ...result, assistantMessage: message, execution: { ...result.execution, message } };
 }

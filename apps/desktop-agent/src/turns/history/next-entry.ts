@@ -56,7 +56,7 @@ export function mergeCompletedHistoryTurn(
   return {
     ...working,
     ...completed,
-    revision: working.revision,
+    ...(pick(working, BEGINNING) as Pick<TaskHistoryEntry, (typeof BEGINNING)[number]>),
     messages: joinConversations(working.messages, completed.messages),
   };
 }

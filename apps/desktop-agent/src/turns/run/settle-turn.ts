@@ -1,9 +1,10 @@
 import { logFailure } from '#common/storage/storage-trouble.ts';
+import { withDraft } from '#shared/turns/interrupted.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { withTurnAgent } from '#shared/turns/turn-agent.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import { terminalAgentTurnHistory } from './terminal-history.ts';
 import type { Turn } from './turn.ts';
+import { turnHistoryEntry } from './turn-history.ts';
 
 type SettlementServices = Pick<
   RuntimeServices,
@@ -20,7 +21,7 @@ export function createTurnSettlement(services: SettlementServices): SettleTurn {
   const { taskHistory, agentTurnExecutions, agentTurnResponseStreams } = services;
 
   return async (turn, ended, text = ended.assistantMessage ?? '') => {
-    const result = withTurnAgent(ended, turn.request);
+    const result = withDraft(withTurnAgent(ended, turn.request), turn.answer.written());
     const { threadId, turnId } = turn;
     const { status } = result;
     const historyPersisted = await persistTerminalTurn(turn, result);
@@ -32,10 +33,7 @@ export function createTurnSettlement(services: SettlementServices): SettleTurn {
   async function persistTerminalTurn(turn: Turn, result: AgentTurnResult): Promise<boolean> {
     if (turn.privateSession) return false;
     try {
-      return await taskHistory.saveFinishedTurn(
-        terminalAgentTurnHistory(turn, result),
-        turn.thread.isCurrent,
-      );
+      return await taskHistory.saveFinishedTurn(turnHistoryEntry(turn, result), turn.thread.isCurrent);
     } catch (error) {
       console.debug('[agent-turn:history-persist-failed]', {
         threadId: turn.threadId,

@@ -74,6 +74,41 @@ test('what is written of an answer is saved while it grows, and at once when the
   expect((await find()).task).not.toHaveProperty('draft');
 });
 
+test('a spoken question is kept before it is answered, and what was written stays when the answer breaks off', async () => {
+  const { promise: end, resolve: finish } = Promise.withResolvers<void>();
+  const broken = 'The model broke off.';
+  const { ask, find } = await openTestTurn(async ({ message }) => {
+    if (message !== 'And then?') return done;
+    showAnswerSnapshot('Volcanoes are');
+    await end;
+    const execution = { ok: false, retryable: true, message: broken };
+    return { ...done, ok: false, status: 'blocked', assistantMessage: broken, execution };
+  });
+  await ask({ messages: [] });
+  const said = [
+    { role: 'user', text: 'Do it' },
+    { role: 'assistant', text: 'Done.' },
+  ];
+  const turn = { title: 'Do it', lastTurnId: 'turn-0002' };
+  const reply = ask({ message: 'And then?', streamTurnId: turn.lastTurnId, messages: said });
+  const asked = [...said, { role: 'user', text: 'And then?' }];
+  await vi.waitFor(
+    async () =>
+      expect((await find()).task).toMatchObject({
+        ...turn,
+        messages: asked,
+        result: { status: 'working' },
+        draft: { text: 'Volcanoes are' },
+      }),
+    10_000,
+  );
+  finish();
+  // Whoever speaks the answer says why it ends, not all of it again.
+  expect((await reply).body).toMatchObject({ assistantMessage: broken });
+  const text = `Volcanoes are\n\n---\n\n**Incomplete draft — not verified.** ${broken}`;
+  expect((await find()).task).toMatchObject({ ...turn, messages: [...asked, { text }] });
+});
+
 test('a turn that was stopped begins nothing more', async () => {
   const { promise: started, reject: fail } = Promise.withResolvers<never>();
   const getRuntime = vi.fn(() => started);

@@ -6,6 +6,7 @@ import { commitOutcome } from '../results/commit-outcome.ts';
 import { startedTaskEvents } from '../results/turn-analytics.ts';
 import { delegateTurn } from './delegate-turn.ts';
 import { passHostedAccessGate } from './hosted-access-gate.ts';
+import { keepQuestion } from './keep-question.ts';
 import { prepareTurn } from './prepare-turn.ts';
 import type { Turn } from './turn.ts';
 
@@ -27,6 +28,7 @@ export async function passTurnStages(turn: Turn, services: RuntimeServices): Pro
   const read = await readTurnInputs(turn, services);
   if ('refusal' in read) return { result: read.refusal };
   const { inputs } = read;
+  keepQuestion(turn, services);
 
   const { taskUsage, taskAnalytics, backgroundJobs } = services;
   if (!turn.privateSession && inputs.turnKind === 'initial') taskUsage.recordAcceptedTask();

@@ -43,6 +43,8 @@ export interface AnswerListener {
   readonly isWanted: () => boolean;
   /** Gets the whole text so far, while the answer is written. */
   readonly onWritten: (text: string) => void;
+  /** Stops the turn. */
+  readonly signal: AbortSignal;
 }
 
 /** The questions of one page: each is a further turn of the last one's task, and is sent with all before it. */
@@ -55,7 +57,7 @@ export function createConversation(request: ApiRequest, isPrivate: boolean): Con
   async function ask(
     command: string,
     screen: VoiceScreenCapture | undefined,
-    { isWanted, onWritten }: AnswerListener,
+    { isWanted, onWritten, signal }: AnswerListener,
   ) {
     if (Date.now() - answeredAt > LONGEST_PAUSE_MS) {
       threadId = '';
@@ -66,12 +68,15 @@ export function createConversation(request: ApiRequest, isPrivate: boolean): Con
     startedAt ||= new Date().toISOString();
     const earlier = messages;
     const picture = screen?.ok && screen.screenshotBase64 ? screen : undefined;
+    const streamTurnId = crypto.randomUUID();
+    signal.addEventListener('abort', () => void stop(streamTurnId));
     const response = await request('/api/agent-turn', {
       method: 'POST',
       headers: JSON_HEADERS,
       onProgress: ({ text }) => onWritten(text),
       body: jsonText<AgentTurnRequest>({
         threadId,
+        streamTurnId,
         message: command,
         activeBrowserUrl: null,
         activePageContext: false,
@@ -113,6 +118,14 @@ export function createConversation(request: ApiRequest, isPrivate: boolean): Con
       language: textOf(execution.spokenLanguage || result.spokenLanguage) || undefined,
       sawScreen: picture !== undefined,
     };
+  }
+
+  async function stop(turnId: string): Promise<void> {
+    await request(`/api/agent-executions/${threadId}/cancel`, {
+      method: 'POST',
+      headers: JSON_HEADERS,
+      body: jsonText({ turnId }),
+    }).catch((error: unknown) => console.warn('[Voice] Turn not stopped:', errorMessage(error)));
   }
 
   /** The runtime keeps every turn by itself, too; this adds what was said in the whole conversation. */

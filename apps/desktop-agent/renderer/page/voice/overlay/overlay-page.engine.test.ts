@@ -180,6 +180,17 @@ test.each([
   await page.getByText('It is noon in Rome.').waitFor();
 });
 
+test('a question that is cancelled while it is answered is stopped', async () => {
+  const page = await openOverlay();
+  await page.evaluate(() => void Object.assign(desk().answers, { '/api/agent-turn': new Promise(() => {}) }));
+  await hear(page, 'shortcut', { ...START, command: 'And in Rome?' });
+  await expect.poll(() => asked(page, '/api/agent-turn')).toHaveLength(1);
+  await page.getByRole('button', { name: 'Cancel voice request' }).click();
+  const [turn] = (await asked(page, '/api/agent-turn')) as Record<string, string>[];
+  const stopped = await asked(page, `/api/agent-executions/${turn?.threadId}/cancel`);
+  expect(stopped).toEqual([{ turnId: turn?.streamTurnId }]);
+});
+
 test('a question that could not be written down is kept, and need not be said again', async () => {
   const page = await openOverlay({ '/api/voice/transcribe': { ok: false, error: 'Out of order.' } });
   await hear(page, 'shortcut', START);

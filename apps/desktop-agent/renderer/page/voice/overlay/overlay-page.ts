@@ -80,6 +80,8 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
   let showsResult = false;
   /** An answer that comes for an older one is dropped. */
   let shortcutConversationId = 0;
+  /** Stops the question that the bar has asked. */
+  let asking: AbortController | undefined;
   let finishTimer: ReturnType<typeof setTimeout> | undefined;
   let resultTimer: ReturnType<typeof setTimeout> | undefined;
   let microphoneRecoveryPending = false;
@@ -459,7 +461,10 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
       if (isShortcut) view.sayInBar(WRITING, written);
       else showAnswerText(written);
     };
-    const answer = await conversation.ask(command, screen, { isWanted, onWritten });
+    const question = new AbortController();
+    if (isShortcut) asking = question;
+    const { signal } = question;
+    const answer = await conversation.ask(command, screen, { isWanted, onWritten, signal });
     if (!answer) return;
     latestResult = answer;
     if (isShortcut) renderShortcutAnswer(answer);
@@ -568,6 +573,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     targetName = message.targetName?.trim() ?? '';
     canDictate = targetName !== '';
     if (isAsk) shortcutConversationId++;
+    asking = undefined;
     clearFinishTimer();
     resetResultControls();
     showBar(isAsk ? 'is-shortcut-ask' : 'is-shortcut-capture');
@@ -670,7 +676,10 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     if (showsResult) {
       stopSpeaking({ restore: false });
       closeShortcutConversation();
-    } else if (activeCapture) cancelCapture(activeCapture);
+      return;
+    }
+    asking?.abort();
+    if (activeCapture) cancelCapture(activeCapture);
     else finishShortcutCapture();
   }
 

@@ -1,6 +1,5 @@
-import { textOf } from '#shared/checks.ts';
 import { createStoppedTaskResult, isStoppedElsewhere, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
-import { unfinishedAnswer } from '#shared/turns/interrupted.ts';
+import { withDraft } from '#shared/turns/interrupted.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { brandText } from '../../../core/brand-text.ts';
@@ -40,7 +39,7 @@ export function createTurnDispatch(page: TaskExecutionCollaborators, hold: TurnH
       if (options.execute) return { result: await hold.execute(turn, options.execute) };
       const result = await request(turn);
       const isStopped = turn.record.cancelled || isStoppedElsewhere(result);
-      return { result: isStopped ? stopped(turn) : withDraft(turn, result) };
+      return { result: isStopped ? stopped(turn) : withDraft(result, partialText(turn)) };
     } catch (failure) {
       if (signal.aborted) return abortedOutcome(turn, isFollowed);
       if (isFollowed) return failedOutcome(turn, failure);
@@ -86,14 +85,6 @@ export function createTurnDispatch(page: TaskExecutionCollaborators, hold: TurnH
   function stopped(turn: RunningTurn): TaskResult {
     const message = stoppedAnswer(partialText(turn));
     return createStoppedTaskResult({ execution: turn.execution ?? turn.working.execution, message });
-  }
-
-  /** An answer that broke off in the middle has been read as far as it came. */
-  function withDraft(turn: RunningTurn, result: TaskResult): TaskResult {
-    const draft = result.status === 'blocked' && result.execution?.retryable ? partialText(turn) : '';
-    if (!draft) return result;
-    const message = unfinishedAnswer(draft, textOf(result.assistantMessage));
-    return { ...result, assistantMessage: message, execution: { ...result.execution, message } };
   }
 
   /** What had been written of the answer. */

@@ -1,10 +1,14 @@
 import { isRecord, membersOf, textOf } from '#shared/checks.ts';
-import type { ConversationMessage, TaskBrowserContext, TaskHistoryEntry } from '#shared/turns/history.ts';
-import type { AgentTurnResult } from '#shared/turns/result.ts';
+import type {
+  ConversationMessage,
+  TaskBrowserContext,
+  TaskHistoryEntry,
+  TaskHistoryResult,
+} from '#shared/turns/history.ts';
 import type { Turn } from './turn.ts';
 
-/** A turn that has ended, as the history keeps it: the task as the page knew it, with what came of the turn. */
-export function terminalAgentTurnHistory(turn: Turn, result: AgentTurnResult): TaskHistoryEntry {
+/** A turn as the history keeps it: the task as the page knew it, with what came of the turn. */
+export function turnHistoryEntry(turn: Turn, result: TaskHistoryResult): TaskHistoryEntry {
   const { request, threadId, turnId, execution } = turn;
   const { taskHistory: known, displayMessage: said } = request;
   return {
