@@ -102,6 +102,20 @@ test('an answer whose question is at the top grows on below, and takes along who
   expect([growTo(1700), growTo(1800)]).toEqual([500, 500]);
 });
 
+test.each([
+  ['what is added below it comes into view', 840, 1052],
+  ['something above it has gone', 750, 1000],
+])('who reads the end of a long answer stays there when %s', (_name, end, scrollTop) => {
+  document.body.innerHTML = '<main><p class="is-live-streaming"></p></main>';
+  const scroller = place(document.querySelector('main'), 0, 800);
+  const answer = place(document.querySelector('p'), -1000, 800);
+  scroller.scrollTop = 1000;
+  const returnToPlace = scrollingIn(scroller, answer).placeOfReader();
+  place(answer, end - 1800, end);
+  returnToPlace?.();
+  expect(scroller.scrollTop).toBe(scrollTop);
+});
+
 test('at the end of a turn the approval that waits comes into view, not the message before it', () => {
   document.body.innerHTML = '<main><p></p><div id="task-inline-approval"><button></button></div></main>';
   const shown: Element[] = [];

@@ -106,7 +106,9 @@ export function createMessageScrolling({
       if (isAtEnd && !latest.matches('.is-live-streaming')) return null;
       return () => {
         scroller.scrollTop = scrollTop;
-        if (isEndSeen) scrollTo(conversation.lastMessageElement(), missingPart, false);
+        const answer = isEndSeen && conversation.lastMessageElement();
+        // Only down: of a long answer whose end is in view, its start is what is missing.
+        if (answer) scroller.scrollTop += Math.max(0, missingPart(answer, scroller));
       };
     },
 
