@@ -55,7 +55,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
     runtimeFolder: join(started.folder, 'runtime'),
     installation: readInstallation(),
     settings: { orvanProductName: 'Orvanta' },
-    areas: { windows: { workspace } },
+    areas: { windows: { workspace, listen: ignore } },
     processes: { frontend: { frontendUrl: uiOrigin, onNavigationReady: (ready: () => void) => ready() } },
     diagnostics: {
       captureBrowserLifecycleFailure: ignore,
