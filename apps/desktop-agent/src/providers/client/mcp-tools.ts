@@ -17,6 +17,7 @@ import {
   isRefusal,
   mcpFailure,
   providerAuthenticationError,
+  tookTooLong,
 } from './failures.ts';
 import { CALL_TIMEOUT_MS } from './fetch-layers.ts';
 import { LONGEST_TOOL_NAME, MOST_TOOLS, sanitizeToolResult, sanitizeTools } from './sanitize.ts';
@@ -39,7 +40,25 @@ export function createMcpTools({
   readonly keepPicture: Documents['keepPicture'];
   readonly onGrantRefused: () => void;
 }) {
+  /**
+   * That a session has ended many servers say in words of their own, or with any status. A listing changes nothing, so
+   * it may always be tried in a new session.
+   */
   function list(connection: ProviderConnection, options: ProviderCallOptions): Promise<ProviderToolResult> {
+    return listOnce(connection, options).catch(async (error) => {
+      if (getRequestCancellationSignal()?.aborted || tookTooLong(error)) throw error;
+      // Some keep the sign-in in the session.
+      const isKept = connection.persistSession === true && connection.authMode !== 'tool_login';
+      if (!isKept || !(await records.read(connection)).mcpSession) throw error;
+      await records.update(connection, { mcpSession: null });
+      return listOnce(connection, options);
+    });
+  }
+
+  function listOnce(
+    connection: ProviderConnection,
+    options: ProviderCallOptions,
+  ): Promise<ProviderToolResult> {
     const { timeoutMs: timeout = DEFAULT_TIMEOUT_MS } = options;
     return withSession(connection, options, async (session) => {
       // Held to no schema, or one malformed tool would hide all the others.

@@ -83,6 +83,23 @@ test('a saved session is resumed after a restart, and one that has expired is be
   expect(handshakes()).toBe(2);
 });
 
+test.each([200, 500])(
+  'tools are listed in a new session where the server says in its own way (HTTP %i) that one has ended',
+  async (status) => {
+    const { server, client, connection } = await open({ keepsSessions: true });
+    await client.listProviderTools(connection);
+    server.interfere('tools/list', (response, _, { id }) =>
+      sendJsonReply(
+        response,
+        { jsonrpc: '2.0', id, error: { code: -32001, message: 'Who are you?' } },
+        status,
+      ),
+    );
+    expect((await client.listProviderTools(connection)).tools).toHaveLength(2);
+    expect(server.methods.filter((method) => method === 'initialize')).toHaveLength(2);
+  },
+);
+
 test('a write that comes to an ended session is made once, in a new one', async () => {
   const { server, client, connection } = await open({ keepsSessions: true });
   await client.listProviderTools(connection);
