@@ -42,6 +42,7 @@ test('a step of an unknown kind counts as planned', () => {
 test.each([
   'The task is ready. Nothing has changed yet.',
   'The task is ready. This action has not run yet. Press the button below to go ahead.',
+  'The task is ready. This next action still needs your approval.',
 ])('once decided, "%s" no longer says what has not happened', (text) => {
   expect(toldText({ text })).toBe(text);
   expect(toldText({ text, decision: 'approved' })).toBe('The task is ready.');

@@ -3,7 +3,7 @@ import { useProposal } from '../../answers/approvals/proposals.ts';
 
 /** What a proposal ends with, which is true only until somebody decides. */
 const UNTIL_DECIDED =
-  /(?: (?:Nothing has (?:been sent|been saved or sent|changed yet)|This action has not run yet|Press the button below to go ahead)\.)+$/;
+  /(?: (?:Nothing has (?:been sent|been saved or sent|changed yet)|This action has not run yet|This next action still needs your approval|Press the button below to go ahead)\.)+$/;
 
 /** An answer's text as it is shown. It is kept as it was written. */
 export function toldText({ text, decision }: { readonly text: string; readonly decision?: unknown }): string {
