@@ -1,5 +1,6 @@
 import { isOneOf, type JsonRecord, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { providerIdentity } from '#shared/policy/execution-policy.ts';
+import { labelWithoutAddress } from '#shared/providers/namesakes.ts';
 import {
   MAX_TASK_PLAN_STEPS,
   TASK_PLAN_SCHEMA_VERSION,
@@ -325,7 +326,7 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]
   if (namesake && !isQuestion) {
     throw new UnfitReply(
       `Several of mcpConnections are called ${namesake}. Give the label of the one that the person means as service, or ask it in question.`,
-      { ...written, question: `Which ${namesake} do you mean?` },
+      { ...written, question: `Which one do you mean, ${labelsOf(namesake, facts).join(' or ')}?` },
     );
   }
   // Only one action can wait for the person. A longer task is planned anew when they have answered.
@@ -423,8 +424,13 @@ function mayReplacePending(
 
 /** Names that several apps share, and that their labels therefore tell apart: "Ledger (example.com)". */
 function namesakesAmong({ mcpConnections }: JsonRecord): string[] {
-  const names = listOf(mcpConnections).map((app) => textOf(membersOf(app).label).replace(/ \([^()]+\)$/, ''));
+  const names = listOf(mcpConnections).map((app) => labelWithoutAddress(textOf(membersOf(app).label)));
   return [...new Set(names.filter((name, index) => name && names.indexOf(name) !== index))];
+}
+
+function labelsOf(name: string, { mcpConnections }: JsonRecord): string[] {
+  const labels = listOf(mcpConnections).map((app) => textOf(membersOf(app).label));
+  return labels.filter((label) => labelWithoutAddress(label) === name);
 }
 
 /** Calls a connected app as the application does, where the model calls it as people do: Postbox is mcp.postbox.com. */

@@ -333,6 +333,18 @@ test('apps of one title are told apart by their domains', async () => {
   expect(labels).toEqual(['Ledger (example.com)', 'Ledger (example.org)', 'Example']);
 });
 
+test('a request can mean either of two apps that one site lists under one title', async () => {
+  const { providers, services } = await open();
+  for (const host of ['mcp', 'eu']) {
+    const server = { name: 'Ledger', endpoint: `https://${host}.example.com/` };
+    const record = siteMcpDescriptor('example.com', server);
+    await providers.siteStore.saveSiteMcpConnection({ ...record, state: 'connected' });
+  }
+  const apps = await services.connectedProviders.listConnectedApps();
+  expect(apps.map(({ label }) => label)).toEqual(['Ledger (mcp.example.com)', 'Ledger (eu.example.com)']);
+  for (const { id, label } of apps) expect(matchingConnectedMcp(apps, { service: label })?.id).toBe(id);
+});
+
 test('a request for Jira means the connection to Atlassian', async () => {
   const { providers, services } = await open();
   const [reviewed] = providers.directory.bundledProviderConnectionsForSearch('Jira');

@@ -5,6 +5,7 @@ import {
   type SiteMcpConnection,
   transitionProviderConnection,
 } from '#shared/providers/connection.ts';
+import { labelsToldApart } from '#shared/providers/namesakes.ts';
 import type { McpServerCandidate } from '#shared/providers/site-access.ts';
 import { discoveryDomain } from '#shared/web/discovery-domain.ts';
 import { siteMcpConnectionId } from '../directory.ts';
@@ -17,11 +18,23 @@ export function createSiteMcpStore(rootDir: string): SiteMcpStore {
     holds: 'connections',
     invalid: 'Invalid site connections store.',
   });
+
+  async function all(): Promise<Readonly<Record<string, SiteMcpConnection>>> {
+    const connections = await store.all();
+    const labels = labelsToldApart(Object.values(connections));
+    return Object.fromEntries(
+      Object.entries(connections).map(([id, connection], index) => [
+        id,
+        { ...connection, label: labels[index] ?? connection.label },
+      ]),
+    );
+  }
+
   const those = async (isMeant: (connection: unknown) => boolean) =>
-    Object.values(await store.all()).filter(isMeant);
+    Object.values(await all()).filter(isMeant);
 
   return Object.freeze({
-    siteMcpConnections: store.all,
+    siteMcpConnections: all,
     taskRoutableSiteMcpConnections: () => those(isProviderRoutable),
     findConnectedSiteMcp: async (service, options) =>
       match(await those(isProviderConnected), service, options),

@@ -2,6 +2,7 @@
 import { useEffect, useRef } from 'preact/hooks';
 import { isOneOf } from '#shared/checks.ts';
 import type { ToolSummary } from '#shared/providers/connection.ts';
+import { labelWithoutAddress } from '#shared/providers/namesakes.ts';
 import type {
   ConnectAction,
   ServerKey,
@@ -17,12 +18,13 @@ import { VerificationCode } from '../form-parts.tsx';
 export interface ShownServer {
   readonly serverId: string;
   readonly name: string;
+  readonly endpoint: string;
   readonly connection: ShownConnection;
 }
 
 interface ServerRowProps {
   readonly origin: string;
-  readonly domain: string;
+  readonly name: string;
   readonly server: ShownServer;
   /** Without its name, which stands above it already. */
   readonly compact?: boolean;
@@ -46,8 +48,7 @@ const ACTIONS: Partial<Record<State, string>> = {
   error: 'Try again',
 };
 
-export function ServerRow({ origin, domain, server, compact }: ServerRowProps) {
-  const name = serverDisplayName(server.name, domain);
+export function ServerRow({ origin, name, server, compact }: ServerRowProps) {
   const { state, error, retryable, userCode } = server.connection;
   const { connect, disconnect } = useServerConnection(
     { origin, serverId: server.serverId },
@@ -149,7 +150,8 @@ function mcpToolLabel({ name, title }: ToolSummary): string {
 /** Registries name servers by domain or by package. The user is shown a word. */
 export function serverDisplayName(given: string, domain: string): string {
   const bare = (text: string) => text.trim().replace(/^\.+|\.+$/g, '');
-  const name = given.trim();
+  const name = labelWithoutAddress(given.trim());
+  const address = given.trim().slice(name.length);
   const isDomain = /^(?:[a-z\d-]+\.)+[a-z]{2,}$/i.test(bare(name));
   const isTechnical = !name || name.includes('/') || /^(?:com|io|org|net)\./i.test(name);
   // The first label of "mcp.acme.com" would leave nothing.
@@ -159,7 +161,7 @@ export function serverDisplayName(given: string, domain: string): string {
     .replace(/\bMCP\b(?: server)?(?: \(official\))?/gi, '')
     .replace(/[-_\s]+/g, ' ')
     .trim();
-  return plain.replace(/(?:^| )\S/g, (first) => first.toUpperCase()) || 'This site';
+  return (plain.replace(/(?:^| )\S/g, (first) => first.toUpperCase()) || 'This site') + address;
 }
 
 function useServerConnection(key: ServerKey, label: string, connection: ShownConnection) {

@@ -1,4 +1,5 @@
 import { useState } from 'preact/hooks';
+import { labelsToldApart } from '#shared/providers/namesakes.ts';
 import type { GenericApiConnection, SiteApi } from '#shared/providers/site-access.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { classNames } from '../../core/controls/class-names.ts';
@@ -32,7 +33,7 @@ export function SiteOffersPanel(offers: SiteOffers) {
         <ul aria-label="Connections for this site">
           {servers.map((server) => (
             <li key={server.serverId} className="connection-box">
-              <ServerRow origin={origin} domain={domain} server={server} />
+              <ServerRow origin={origin} name={serverDisplayName(server.name, domain)} server={server} />
             </li>
           ))}
           {apis.map((api) => (
@@ -59,7 +60,10 @@ function CombinedCard({ origin, domain, servers, apis }: SiteOffers) {
   const [isSaved, setSaved] = useState(false);
   const method = apis.length > 0 ? chosen : 'app';
   const isSeveral = servers.length > 1;
-  const title = isSeveral ? 'Site connections' : serverDisplayName(servers[0]?.name ?? '', domain);
+  const names = labelsToldApart(
+    servers.map(({ name, endpoint }) => ({ label: serverDisplayName(name, domain), endpoint })),
+  );
+  const [title = ''] = isSeveral ? ['Site connections'] : names;
 
   const states = [
     ...servers.map(({ connection }) => connection.state),
@@ -138,11 +142,11 @@ function CombinedCard({ origin, domain, servers, apis }: SiteOffers) {
         )}
         <div className="connection-stack" hidden={method !== 'app'}>
           <p>Authorize access through the app’s connection.</p>
-          {servers.map((server) => (
+          {servers.map((server, index) => (
             <ServerRow
               key={server.serverId}
               origin={origin}
-              domain={domain}
+              name={names[index] ?? server.name}
               server={server}
               compact={!isSeveral}
             />

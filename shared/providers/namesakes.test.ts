@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+
+import { labelsToldApart } from './namesakes.ts';
+
+test.each([
+  ['mcp.example.com/', 'Ledger (example.com)'],
+  ['eu.ledger.com/', 'Ledger (eu.ledger.com)'],
+  ['mcp.ledger.com/sse', 'Ledger (mcp.ledger.com/sse)'],
+])('beside the Ledger at mcp.ledger.com/mcp, the one at %s is %s', (address, label) => {
+  const app = (at: string) => ({
+    label: at.includes('example') ? 'Ledger (example.com)' : 'Ledger',
+    domain: at.split('/')[0]?.replace(/^\w+\./, ''),
+    endpoint: `https://${at}`,
+  });
+  const notes = { ...app('mcp.notes.com/'), label: 'Notes (beta)' };
+  const labels = labelsToldApart([app('mcp.ledger.com/mcp'), notes, app(address)]);
+  expect(labels.slice(1)).toEqual(['Notes (beta)', label]);
+  expect(labels[0]).toMatch(/^Ledger \(.+\)$/);
+  expect(new Set(labels).size).toBe(3);
+});

@@ -1,0 +1,30 @@
+// What apps are called where several have the same name. Anybody may give a server any title.
+
+interface NamedApp {
+  readonly label: string;
+  readonly domain?: string | null;
+  readonly endpoint: string;
+}
+
+/** From what people know to what is always different. */
+const MARKS: readonly ((app: NamedApp) => string | undefined)[] = [
+  ({ domain }) => domain ?? undefined,
+  ({ endpoint }) => URL.parse(endpoint)?.host,
+  ({ endpoint }) => endpoint.replace(/^https:\/\//, ''),
+];
+
+/** The labels, in the same order. Of those that are alike each is followed by its address: "Ledger (example.com)". */
+export function labelsToldApart(apps: readonly NamedApp[]): string[] {
+  return apps.map((app) => {
+    const name = labelWithoutAddress(app.label);
+    const namesakes = apps.filter(
+      (other) => other !== app && labelWithoutAddress(other.label).toLowerCase() === name.toLowerCase(),
+    );
+    const markOf = MARKS.find((mark) => namesakes.every((other) => mark(other) !== mark(app)));
+    return namesakes.length > 0 && markOf ? `${name} (${markOf(app)})` : app.label;
+  });
+}
+
+export function labelWithoutAddress(label: string): string {
+  return label.replace(/ \([^()\s]+\.[^()\s]+\)$/, '');
+}
