@@ -109,6 +109,12 @@ test('tabs are opened, found, moved through, closed and brought back by keyboard
 
   await page.getByRole('button', { name: 'Search tabs' }).press('Enter');
   await list.getByLabel('Search tabs').fill(host);
+  // Only in a grid does a screen reader leave the arrow keys to the list.
+  const rows = list.getByRole('grid', { name: 'Open tabs' }).getByRole('row');
+  for (const index of [0, 1]) {
+    await page.keyboard.press('ArrowDown');
+    await rows.nth(index).locator('.minimized-tab-restore:focus').waitFor();
+  }
   await list.getByLabel('Select all tabs').press('Space');
   expect(await accessibilityFindings(page)).toEqual([]);
   await list.getByRole('button', { name: 'Close 3 tabs' }).press('Enter');

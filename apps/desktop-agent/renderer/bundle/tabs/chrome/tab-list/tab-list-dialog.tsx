@@ -1,4 +1,5 @@
 import { ChevronRight, Search, X } from 'lucide-preact';
+import type { ComponentChildren } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { TabListEntry, TabListState } from '../../../../contracts/tabs/chrome/tab-strip.ts';
 import { shortcutText } from '../../../../page/utilities/platform.ts';
@@ -72,7 +73,7 @@ export function TabListDialog({ pages, closed, onDismiss, onRestore, onClose }: 
       else onDismiss?.();
     } else if (key === 'ArrowDown' || key === 'ArrowUp') {
       const buttons = rowButtons();
-      const at = buttons.findIndex((button) => button.parentElement?.contains(target as Node));
+      const at = buttons.findIndex((button) => button.closest('tr')?.contains(target as Node));
       buttons.at(key === 'ArrowDown' ? (at + 1) % buttons.length : Math.max(at, 0) - 1)?.focus();
     } else if (key === 'Enter' && target === field.current && !event.isComposing) {
       const first = openRows[0] ?? (showsClosed ? closedRows[0] : undefined);
@@ -154,7 +155,7 @@ export function TabListDialog({ pages, closed, onDismiss, onRestore, onClose }: 
                 />
                 <h3>Open</h3>
               </div>
-              {openRows.map(row)}
+              <Rows name="Open tabs">{openRows.map(row)}</Rows>
             </section>
           )}
           {closedRows.length > 0 && (
@@ -169,7 +170,7 @@ export function TabListDialog({ pages, closed, onDismiss, onRestore, onClose }: 
                 <ChevronRight size={16} aria-hidden="true" />
                 Recently closed <span className="pill">{closedRows.length}</span>
               </button>
-              {showsClosed && closedRows.map(row)}
+              {showsClosed && <Rows name="Recently closed tabs">{closedRows.map(row)}</Rows>}
             </section>
           )}
           {openRows.length + closedRows.length === 0 && (
@@ -187,6 +188,16 @@ export function TabListDialog({ pages, closed, onDismiss, onRestore, onClose }: 
         />
       </div>
     </div>
+  );
+}
+
+/** A grid leaves the arrow keys to us: in a plain list of buttons a screen reader takes them for its own reading. */
+function Rows({ name, children }: { readonly name: string; readonly children: ComponentChildren }) {
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: its cells hold what is pressed.
+    <table role="grid" className="minimized-tabs-rows" aria-label={name}>
+      {children}
+    </table>
   );
 }
 
@@ -212,26 +223,32 @@ function TabRow({ entry, isBusy, isSelected, closesByKey, onToggle, onRestore, o
 
   const button = { type: 'button', disabled: isBusy, onKeyDown: closeByKey } as const;
   return (
-    <div className={classNames('minimized-tab-item', isSelected && 'is-selected')} data-state={entry.state}>
-      <MinimizedTabCheckbox
-        name={entry.closable ? `Select ${title}` : ''}
-        checked={isSelected}
-        disabled={isBusy}
-        onToggle={onToggle}
-      />
-      <button {...button} className="minimized-tab-restore" onClick={onRestore}>
-        <BrowserTabIcon {...entry} />
-        <span>
-          <strong dir="auto">{title}</strong>
-          <small>{detail}</small>
-        </span>
-      </button>
-      {entry.closable && (
-        <button {...button} className="ui-icon-button" aria-label={`Close ${title}`} onClick={onClose}>
-          <X size={14} aria-hidden="true" />
+    <tr className={classNames('minimized-tab-item', isSelected && 'is-selected')} data-state={entry.state}>
+      <td>
+        <MinimizedTabCheckbox
+          name={entry.closable ? `Select ${title}` : ''}
+          checked={isSelected}
+          disabled={isBusy}
+          onToggle={onToggle}
+        />
+      </td>
+      <td>
+        <button {...button} className="minimized-tab-restore" onClick={onRestore}>
+          <BrowserTabIcon {...entry} />
+          <span>
+            <strong dir="auto">{title}</strong>
+            <small>{detail}</small>
+          </span>
         </button>
+      </td>
+      {entry.closable && (
+        <td>
+          <button {...button} className="ui-icon-button" aria-label={`Close ${title}`} onClick={onClose}>
+            <X size={14} aria-hidden="true" />
+          </button>
+        </td>
       )}
-    </div>
+    </tr>
   );
 }
 
