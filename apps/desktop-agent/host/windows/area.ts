@@ -172,7 +172,8 @@ function createKeysAndMenu(host: Host, workspace: WorkspaceWindows, listeners: W
     selectedIn,
     browserShortcuts: () => shortcuts,
     // No window has a bar for the menu.
-    altTapped: (window) => platform !== 'darwin' && shell.menus.popup(menu, { window, at: { x: 0, y: 0 } }),
+    altTapped: (window) =>
+      platform !== 'darwin' && shell.menus.popup(menu, { window, at: { x: 0, y: 0 }, byKey: true }),
   });
 
   /** When every area has offered its commands. */

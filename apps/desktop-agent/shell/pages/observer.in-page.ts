@@ -133,6 +133,7 @@ export function observePage(
     return {
       x: event.clientX,
       y: event.clientY,
+      byKey: event.button === -1,
       linkUrl: link?.href ?? '',
       selectionText,
       editable,

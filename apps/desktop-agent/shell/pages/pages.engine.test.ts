@@ -176,9 +176,11 @@ test('the menu of what has the focus is asked for with Shift and F10, too', asyn
   await view.load(`${site.origin}/menu`);
   await untilKeysArrive();
   await view.evaluate('document.body.innerHTML = `<a href="/there">x</a>`; document.links[0].focus()');
-  const asked = new Promise<string>((resolve) => view.on('context-menu', ({ linkUrl }) => resolve(linkUrl)));
+  const asked = new Promise((resolve) =>
+    view.on('context-menu', ({ linkUrl, byKey }) => resolve({ linkUrl, byKey })),
+  );
   await view.press({ key: 'F10', shift: true });
-  expect(await asked).toBe(`${site.origin}/there`);
+  expect(await asked).toEqual({ linkUrl: `${site.origin}/there`, byKey: true });
 });
 
 test('a key rule takes the key before the page, or only when the page leaves it', async () => {

@@ -22,9 +22,8 @@ export interface MenuParts {
 const MENU_KEY: ParsedAccelerator = { key: 'F10', control: false, alt: false, shift: false, meta: false };
 
 export function createMenus({ panels, keys, screens }: MenuParts): Menus {
-  const popup = (items: readonly MenuItem[], options: PopupOptions) => show(items, options, false);
-
-  async function show(items: readonly MenuItem[], options: PopupOptions, byKey: boolean): Promise<boolean> {
+  async function popup(items: readonly MenuItem[], options: PopupOptions): Promise<boolean> {
+    const { byKey = false } = options;
     const at = options.at ?? (await pointerIn(options.window));
     const shown = items.map(describe);
     const place = await panels.show(options, (page, id) => page.call(showMenu, id, shown, at, byKey));
@@ -42,7 +41,7 @@ export function createMenus({ panels, keys, screens }: MenuParts): Menus {
 
   async function setApplicationMenu(menus: readonly Submenu[]): Promise<void> {
     const open = (window: ShellWindow | undefined) => {
-      if (window) void show(menus, { window, at: { x: 0, y: 0 } }, true);
+      if (window) void popup(menus, { window, at: { x: 0, y: 0 }, byKey: true });
     };
     const bound = [...commandsWithKeys(menus), { keys: MENU_KEY, choose: open }];
     const rules = bound.map(({ keys: wanted }): KeyRule => ({ ...wanted, take: 'after-page' }));

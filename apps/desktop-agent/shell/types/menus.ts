@@ -15,6 +15,8 @@ export interface PopupOptions {
   readonly window: ShellWindow;
   /** In the window's content area; at the pointer when left out. */
   readonly at?: Point;
+  /** Opened with the keyboard, it begins at its first item. */
+  readonly byKey?: boolean;
   /** Closes the menu without a choice. */
   readonly signal?: AbortSignal;
 }

@@ -83,6 +83,7 @@ export interface ConsoleLine {
 /** What was under the pointer when the person asked for a menu. Empty texts where there was nothing. */
 export interface ContextMenuRequest extends Point {
   readonly frame: Frame;
+  readonly byKey: boolean;
   readonly linkUrl: string;
   readonly selectionText: string;
   readonly editable: boolean;

@@ -61,7 +61,7 @@ export function connectContextMenus(parts: {
     itemsFor: (request: ContextMenuRequest) => MenuItem[],
     putAside?: () => Promise<void>,
   ): void {
-    const { frame, x, y } = request;
+    const { frame, x, y, byKey } = request;
     const { window, state } = frame.view;
     // A frame tells the point only within itself; the menu then opens at the pointer.
     const at = { x: state.bounds.x + x * state.zoom, y: state.bounds.y + y * state.zoom };
@@ -73,7 +73,7 @@ export function connectContextMenus(parts: {
     );
     const show = async () => {
       const items = itemsFor({ ...request, ...(await checkSpelling(request).catch(() => undefined)) });
-      const place = { window, signal: closing.signal, ...(!frame.parent && { at }) };
+      const place = { window, byKey, signal: closing.signal, ...(!frame.parent && { at }) };
       if (!(await shell.menus.popup(items.map(unfailing), place))) await putAside?.();
     };
     void runCommand(() => show().finally(stop));

@@ -28,7 +28,11 @@ export function showMenu(
     list.ariaLabel = 'Menu';
     list.autofocus = true;
     // A screen reader says the first item only when the keyboard is in this document already.
-    if (byKey) setTimeout(() => list.matches(':focus') && list.querySelector('button')?.focus(), HEARD_MS);
+    if (byKey)
+      setTimeout(
+        () => list.matches(':focus') && list.querySelector<HTMLElement>('button:enabled')?.focus(),
+        HEARD_MS,
+      );
     dialog.append(list);
     dialog.addEventListener('pointerdown', ({ target }) => target === dialog && dialog.close());
     dialog.addEventListener('contextmenu', (event) => event.preventDefault());
