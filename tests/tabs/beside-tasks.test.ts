@@ -35,6 +35,8 @@ test('a task shows its page, the seam is dragged, and Escape closes one layer at
   await say(page, 'Order the kettle', 'start-command');
   const atWork = page.locator('#browser-execution-status');
   await atWork.waitFor(PATIENT);
+  // The conversation beside the page reads the same progress out.
+  expect(await atWork.getAttribute('aria-live')).toBe('off');
   decide();
   await atWork.waitFor({ ...PATIENT, state: 'hidden' });
 

@@ -284,7 +284,7 @@ function approvalRequest({ page, plan, action, trace }: PlanRun): TaskExecution 
   const pressed = sending?.text || sending?.label;
   return {
     ...{ ok: false, action, url, trace, reason: 'permission_required', needsUserInput: true },
-    message: `${label}\nReview the prepared change before approving. It has not been submitted.`,
+    message: `${label}\n\nReview the prepared change before approving. It has not been submitted.`,
     permission: {
       action,
       risk: 'state_change',

@@ -108,7 +108,7 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
     ok: false,
     reason: 'permission_required',
     needsUserInput: true,
-    message: `${label}\nReview the prepared change before approving. It has not been submitted.`,
+    message: `${label}\n\nReview the prepared change before approving. It has not been submitted.`,
     permission: { action: BROWSER_STEPS, risk, domain: new URL(url).hostname, scope: token, label },
     subject: commitmentSubject(step, seen),
     approvalPreview: {

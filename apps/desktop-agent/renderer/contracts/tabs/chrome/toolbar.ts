@@ -18,6 +18,8 @@ export interface ExecutionStatusFlags {
   readonly isTeaching: boolean;
   readonly isWorkflowActive: boolean;
   readonly isRecording: boolean;
+  /** The task's conversation, which reads its progress out, is not beside the page. */
+  readonly isChatClosed: boolean;
 }
 
 /** The line in the toolbar that says what the agent, or a recording, does on the page. */

@@ -54,7 +54,9 @@ export function createChatPane(page: PageParts): ChatPane {
     panel.patch('browser-assistant-panel', { hidden: !showsPanel });
     if (view.app) view.app.dataset.browserAskAvailable = String(available);
     // Not by `visible`: while its page is being attached, the task keeps its width.
-    view.app?.classList.toggle('is-browser-task-chat-closed', taskId !== '' && !requestedOpen);
+    const isChatClosed = taskId !== '' && !requestedOpen;
+    view.app?.classList.toggle('is-browser-task-chat-closed', isChatClosed);
+    feature('browserExecutionStatus').setFlags({ isChatClosed });
     view.app?.classList.toggle('is-browser-assistant-open', showsPanel);
     if (showsPanel) page.pageChat.renderBrowserAssistantPanel();
     const googleAccess = feature('workspaceAsk');

@@ -34,8 +34,10 @@ function BrowserExecutionStatusLine({ title, detail, canDiscard, discard, ...fla
     flags.isWorkflowActive && 'is-workflow-active',
     flags.isRecording && 'is-recording',
   );
+  // A task's progress is read out in its conversation, where that is shown.
+  const isOwnNews = flags.isChatClosed || flags.isTeaching || flags.isWorkflowActive || flags.isRecording;
   return (
-    <div id="browser-execution-status" className={className} aria-live="polite">
+    <div id="browser-execution-status" className={className} aria-live={isOwnNews ? 'polite' : 'off'}>
       <span className="browser-execution-marker" />
       <strong>{title}</strong>
       <small>{detail}</small>
