@@ -186,15 +186,18 @@ test.each<[object, string]>([
 });
 
 test('of apps that share a name one is chosen or asked for', () => {
-  const mcpConnections = ['Ledger (example.com)', 'Ledger (example.org)', 'Notes'].map((label) => ({
-    label,
-  }));
+  const mcpConnections = [
+    { label: 'Ledger (ledger.com)', domain: 'ledger.com' },
+    { label: 'Ledger (example.org)', domain: 'example.org' },
+    { label: 'Notes' },
+  ];
   const facts = { ...everything, mcpConnections };
   const inApp = (service: string) => ({ steps: [{ ...browse, service }] });
   expect(() => plan(inApp('ledger'), facts)).toThrow('Several of mcpConnections are called Ledger');
   const question = 'Which Ledger do you mean?';
   expect(plan({ ...inApp('Ledger'), question }, facts)).toMatchObject({ status: 'needs_input' });
-  expect(plan(inApp('Ledger (example.org)'), facts)).toMatchObject({ status: 'ready' });
+  for (const service of ['Ledger (example.org)', 'Ledger (ledger.com)', 'ledger.com'])
+    expect(plan(inApp(service), facts)).toMatchObject({ status: 'ready' });
   expect(plan(inApp('Notes'), facts)).toMatchObject({ status: 'ready' });
 });
 

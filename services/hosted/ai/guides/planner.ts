@@ -320,8 +320,9 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]
     throw new UnfitReply('It has neither steps nor any other member that says what to do.');
   }
   const isQuestion = question.trim() !== '';
+  // As the model wrote it: one of them may be known by that name alone, for it runs at the site that is called so.
   const namesake = namesakesAmong(facts).find((name) =>
-    steps.some(({ service = '' }) => providerIdentity(service) === providerIdentity(name)),
+    plan.steps?.some(({ service = '' }) => providerIdentity(service) === providerIdentity(name)),
   );
   if (namesake && !isQuestion) {
     throw new UnfitReply(
