@@ -38,10 +38,41 @@ export interface HostMethodRow {
 
 type Methods = Declared<'methods'>;
 type ForEach<Parameter extends readonly unknown[], Fact> = { readonly [Index in keyof Parameter]: Fact };
+
+/** The kinds that make something else of what doesn't fit them, with what they are for. */
+interface Kept {
+  text: string;
+  textOrDefault: string;
+  textOrSummary: string;
+  number: number;
+  flag: boolean;
+  unlessFalse: boolean;
+  list: readonly unknown[];
+  object: object;
+  bytes: Uint8Array;
+  picture: string;
+  epochs: object;
+  importContext: string;
+  importBrowser: string;
+}
+
+/** A text taken as a `flag` would reach the host as `false`. */
+type TakenFor<Given> = {
+  [Kind in Taken]: Kind extends keyof Kept
+    ? unknown extends Given
+      ? Kind
+      : [NonNullable<Given>] extends [Kept[Kind]]
+        ? Kind
+        : never
+    : Kind;
+}[Taken];
+type EachTaken<Parameter extends readonly unknown[]> = {
+  readonly [Index in keyof Parameter]: TakenFor<Parameter[Index]>;
+};
 type RowFor<Parameter extends readonly unknown[]> = HostMethodRow &
   (Parameter extends readonly []
     ? { readonly takes?: never; readonly asRecord?: never }
-    : { readonly takes: ForEach<Parameter, Taken>; readonly asRecord?: ForEach<Parameter, string> });
+    : { readonly takes: EachTaken<Parameter>; readonly asRecord?: ForEach<Parameter, string> });
 
 /** A row for each method of the contracts, with as many `takes` as it has parameters. */
 export type HostMethodRows = {
