@@ -24,10 +24,11 @@ export const FORM_ASSISTANCE_KEYS = Object.freeze({
 type PreferenceKey = (typeof FORM_ASSISTANCE_KEYS)[Setting][0];
 export type FormAssistancePatch = Partial<Record<PreferenceKey, boolean>>;
 
+/** A profile's preferences, as far as they are read here. */
+type StoredPreferences = { readonly [Key in PreferenceKey | 'passwordManagerIntroductionSeen']?: unknown };
+
 /** From a profile's preferences; read from their file as they are, switches may also be texts. */
-export function formAssistanceSettings(
-  stored: Readonly<Record<string, unknown>> = {},
-): FormAssistanceSettings {
+export function formAssistanceSettings(stored: StoredPreferences = {}): FormAssistanceSettings {
   const settings = Object.entries(FORM_ASSISTANCE_KEYS).map(([setting, [key, initially]]) => {
     const value = Object.hasOwn(stored, key) ? stored[key] : initially;
     return [setting, value !== false && value !== 'false'];
@@ -48,7 +49,7 @@ export function formAssistancePatch(input: unknown): FormAssistancePatch {
 }
 
 /** What the Password Manager may do in websites. */
-export function websitePasswordPolicy(stored: Readonly<Record<string, unknown>>, available = true) {
+export function websitePasswordPolicy(stored: StoredPreferences, available = true) {
   const settings = formAssistanceSettings(stored);
   const enabled = available && settings.enabled && settings.savedPasswordFilling;
   return {

@@ -7,11 +7,11 @@ import {
 } from '#shared/app/ui-preferences.ts';
 import type { SettingIpc } from '../../bridge/setting-ipc.ts';
 import type { PreferenceKeys, SwitchPreference } from './preference-keys.ts';
-import type { PreferenceValues, UiPreferenceStore } from './ui-preference-store.ts';
+import type { UiPreferenceStore } from './ui-preference-store.ts';
 
 /** The active profile's choices. Without a profile nothing is stored and every reader gets its default. */
 export interface UiPreferences {
-  readUiPreferences(): PreferenceValues;
+  readUiPreferences(): { readonly [Key in SwitchPreference | UiPreferenceKey]?: string | boolean };
   getUiPreference(key: UiPreferenceKey): string | null;
   /** Every text that has a value. */
   getUiPreferences(): UiPreferenceTexts;
