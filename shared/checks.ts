@@ -35,17 +35,28 @@ type UnreadValue<Value> = unknown extends Value
       : unknown;
 
 /** The members of a record, and none of anything else, so that a missing record fails by its missing members. */
-export function membersOf<Form>(value: Unread<Form> | undefined): UnreadMembers<Form>;
-export function membersOf(value: unknown): JsonRecord;
-export function membersOf(value: unknown): JsonRecord {
-  return isRecord(value) ? value : {};
+export function membersOf<Value>(value: Value): MembersIn<Value> {
+  return (isRecord(value) ? value : {}) as MembersIn<Value>;
 }
 
-export function listOf<Item>(value: Unread<readonly Item[]> | undefined): UnreadValue<Item>[];
-export function listOf(value: unknown): unknown[];
-export function listOf(value: unknown): unknown[] {
+export function listOf<Value>(value: Value): ItemsIn<Value>[] {
   return Array.isArray(value) ? value : [];
 }
+
+// One signature each: of several, `map(membersOf)` would take the last, which knows no names.
+type MembersIn<Value> = unknown extends Value
+  ? JsonRecord
+  : [Value] extends [Unread<infer Form> | undefined]
+    ? unknown extends Form
+      ? JsonRecord
+      : UnreadMembers<Form>
+    : JsonRecord;
+
+type ItemsIn<Value> = unknown extends Value
+  ? unknown
+  : [Value] extends [Unread<readonly (infer Item)[]> | undefined]
+    ? UnreadValue<Item>
+    : unknown;
 
 /** What was written, as text; what is missing is the empty text. */
 export function textOf(value: unknown): string {

@@ -1,7 +1,9 @@
 // Faults that the compiler must refuse. Nothing runs this file: it fails the type check when one of them gets through.
 
 import type { BillingCapability } from '../ai/billing-capabilities.ts';
+import type { AIReply, WrittenReply } from '../ai/replies/replies.ts';
 import type { HostMethodRows } from '../bridge/host-methods.ts';
+import { listOf, membersOf } from '../checks.ts';
 import type { TaskExecution } from '../turns/execution.ts';
 import type { PlannedTask, PlannedTurn } from '../turns/plan.ts';
 import type { MethodAt, MethodResult, PageMethods } from './host.ts';
@@ -27,7 +29,15 @@ export const status: RouteResult<RouteAt<'GET', '/api/status'>> = { ok: true };
 // @ts-expect-error: a route that no contract has
 export const target: KnownTarget<'PUT', '/api/status'> = '/api/status';
 // @ts-expect-error: a host method that would lose its second argument on the way
-export const row: HostMethodRows['controlDownload'] = { channel: 'orvan-browser:x', takes: ['text'] };
+export const row: HostMethodRows['controlDownload'] = { channel: 'x', takes: ['text'], internal: true };
+// @ts-expect-error: or whose second argument would arrive as `false`
+export const takes: HostMethodRows['controlDownload']['takes'] = ['text', 'flag'];
+// @ts-expect-error: what a picture is billed as, which nobody bills
+export const picture: WrittenReply<'imageOptions'> = { billingCapability: 'image_generation_big' };
+// @ts-expect-error: a misspelt member of a decision, without which the person would never be asked
+export const asks: Partial<WrittenReply<'browserMCPDecision'>> = { needsUserInput: true };
+// @ts-expect-error: a misspelt member of a reply's list
+export const checks = (turn: AIReply<'computerTurn'>) => listOf(turn.calls).map(membersOf)[0]?.safetyCheck;
 // @ts-expect-error: a misspelt limit, which would let a task that may only read change things
 export const task: PlannedTask = { enforcedRisk: 'readonly' };
 // @ts-expect-error: a misspelt reason, for which nobody waits

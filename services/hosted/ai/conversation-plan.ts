@@ -3,12 +3,15 @@ import {
   plannedAnswerRequestHash,
   validPlannedAnswer,
 } from '#shared/ai/planned-answer.ts';
+import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { OperationResult } from './operation.ts';
 
 /** What the application reads of a plan. */
 export type PlanMembers = { readonly [Name in keyof PlannedTurn]?: unknown };
+
+export type PlanResult = OperationResult<WrittenReply<'planConversationTurn'>>;
 
 /** What a turn is about to do, with the members that the application reads of it. */
 export interface ConversationPlan {
@@ -43,7 +46,7 @@ export function conversationPlan(plan: ConversationPlan): JsonRecord {
 }
 
 /** Does nothing, and tells the person why. */
-export function refusedPlan(reason: string): OperationResult {
+export function refusedPlan(reason: string): PlanResult {
   const details = { assistant_message: reason };
   return {
     result: { ok: true, data: conversationPlan({ status: 'unsupported', action: 'unsupported', details }) },
@@ -51,7 +54,7 @@ export function refusedPlan(reason: string): OperationResult {
 }
 
 /** Answers the message together with its plan, so that the application need not ask again. */
-export function answeredPlan(facts: unknown, text: string, more: PlanMembers = {}): OperationResult {
+export function answeredPlan(facts: unknown, text: string, more: PlanMembers = {}): PlanResult {
   const { message, conversationMessages } = membersOf(facts);
   const conversation = listOf(conversationMessages);
   const answer = text.trim();

@@ -1,6 +1,7 @@
 import type { AIOperation } from '#shared/ai/operations.ts';
+import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, membersOf, withoutAbsent } from '#shared/checks.ts';
-import type { OperationQuestion, OperationReply } from './operation.ts';
+import type { OperationQuestion, OperationReply, OperationResult } from './operation.ts';
 
 /** Answers what follows from rules alone, so that no model has to think about it. */
 export function settledAnswer({ operation, facts }: OperationQuestion): OperationReply | undefined {
@@ -21,9 +22,11 @@ const SETTLED_ANSWERS = {
     return { result: { ok: true, task: { ...invite, conflictPolicy: 'warn' } } };
   },
   imageOptions: ({ quality }) => ({
-    result: { billingCapability: `image_generation_${quality === 'high' ? 'large' : 'standard'}` },
+    result: {
+      billingCapability: quality === 'high' ? 'image_generation_large' : 'image_generation_standard',
+    },
   }),
-} satisfies Partial<Record<AIOperation, (facts: JsonRecord) => OperationReply>>;
+} satisfies { [Operation in AIOperation]?: (facts: JsonRecord) => OperationResult<WrittenReply<Operation>> };
 
 /** The operations that need no guide. Pictures come from a model of their own. */
 export type SettledOperation = keyof typeof SETTLED_ANSWERS | 'generateImageWithAI';

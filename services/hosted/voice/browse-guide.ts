@@ -1,10 +1,13 @@
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import { conversationPlan, refusedPlan } from '../ai/conversation-plan.ts';
 import { choice, record, text, told } from '../ai/guides/form.ts';
 import { guide, UnfitReply } from '../ai/guides/guide.ts';
 
 /** What each action can't do without, and the list of the facts that has to hold it. */
-const NEEDS: Readonly<Record<string, readonly [field: string, list?: string]>> = {
+const NEEDS: {
+  readonly [Action in ActionId | 'stop_auto_browse']?: readonly [field: string, list?: string];
+} = {
   open_url: ['url_or_query'],
   handoff_to_ask: ['page_request'],
   activate_open_tab: ['tab_id', 'openTabs'],

@@ -1,4 +1,7 @@
 import type { JsonRecord } from '../../checks.ts';
+import type { IMAGE_CAPABILITIES } from '../billing-capabilities.ts';
+import type { CalendarQuery } from '../evidence/calendar-query.ts';
+import type { BrowserDecision } from './browser-decisions.ts';
 
 type Texts = readonly string[];
 type Source = { readonly title: string; readonly url: string };
@@ -9,6 +12,13 @@ interface WrittenStep {
   readonly name: string;
   readonly inputs: JsonRecord;
   readonly forEach?: string;
+}
+
+/** What is found out about a listing. The rest of it comes back as it was sent. */
+export interface FoundJob {
+  /** How well it fits, from 0 to 100. */
+  readonly score: number;
+  readonly experienceRequired?: string | undefined;
 }
 
 /** An answer that holds what was asked for as its `data`. */
@@ -25,6 +35,13 @@ export interface Refusal {
  * reply, and the runtime, which checks whatever it reads.
  */
 export interface ReplyForms {
+  planConversationTurn: Data<JsonRecord> & { readonly inlineResult?: JsonRecord };
+  browserMCPDecision: BrowserDecision;
+  /** What the picture will be billed as. */
+  imageOptions: { billingCapability: (typeof IMAGE_CAPABILITIES)[number] };
+  generateImageWithAI: { ok: boolean; imageBase64: string; mimeType: string };
+  normalizeCalendarQuery: { ok: boolean; query: { [Name in keyof CalendarQuery]: unknown } };
+  normalizeCalendarInvite: { ok: boolean; task: JsonRecord };
   verifyPublicJobListing: Data<{ status: string; reason: string }>;
   analyzeJobListingWithAI: Data<{
     status: string;
@@ -97,7 +114,7 @@ export interface ReplyForms {
     unresolved: readonly { subjectName: string; reason: string }[];
     sources: readonly Source[];
   }>;
-  researchJobListingsWithAI: Data<{ jobs: readonly JsonRecord[] }>;
+  researchJobListingsWithAI: Data<{ jobs: readonly FoundJob[] }>;
   suggestResumeImprovementsWithAI: Data<{ tips: Texts }>;
   generateMarketIntelligenceReportWithAI: Data<{
     reportMarkdown: string;

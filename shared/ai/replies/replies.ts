@@ -24,16 +24,8 @@ const REPLY_SCHEMAS = {
 
 type Schemas = typeof REPLY_SCHEMAS;
 
-/** They answer with a text or a picture, by rules, or to a reader of their own. */
-type WithoutForm =
-  | 'browserMCPDecision'
-  | 'generateImageWithAI'
-  | 'imageOptions'
-  | 'matchEquivalentWorkflowWithAI'
-  | 'normalizeCalendarInvite'
-  | 'normalizeCalendarQuery'
-  | 'planConversationTurn'
-  | 'summarizeCompletedExecution';
+/** They answer with a text. */
+type WithoutForm = 'matchEquivalentWorkflowWithAI' | 'summarizeCompletedExecution';
 
 export type EveryReplyIsNamed = None<Exclude<AIOperation, keyof Schemas | keyof ReplyForms | WithoutForm>>;
 

@@ -1,6 +1,7 @@
 // The decisions of a browser task: its next step, and the review of a step, of a question and of a completion.
 
 import { createHash } from 'node:crypto';
+import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import type { BrowserToolName } from '#shared/browser/task.ts';
 
 import { isRecord, type JsonRecord, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
@@ -26,7 +27,7 @@ import {
 import { guide, type OperationGuide, UnfitReply } from './guide.ts';
 import { toolLines } from './tool-lines.ts';
 
-export function browserDecisionGuide({ facts }: OperationQuestion): OperationGuide {
+export function browserDecisionGuide({ facts }: OperationQuestion): OperationGuide<'browserMCPDecision'> {
   const { kind, context } = membersOf(facts);
   if (kind !== 'review') return nextStep;
   const { status } = membersOf(membersOf(context).proposal);
@@ -258,7 +259,10 @@ function answerInWords(message: string, { context }: JsonRecord): Written<typeof
 }
 
 /** The application takes arguments as JSON text, which models cannot be trusted to escape. */
-function proposalOf(written: Written<typeof stepForm>, context: JsonRecord): JsonRecord {
+function proposalOf(
+  written: Written<typeof stepForm>,
+  context: JsonRecord,
+): WrittenReply<'browserMCPDecision'> {
   const { status, reason, tool: named, proof = [], results = [], asks = false } = written;
   const message = written.message || reason;
   if (!message && status !== 'action') throw new UnfitReply(`${status} needs message.`);
@@ -494,7 +498,7 @@ It is needed only for a value, a choice or a deed that goal requires and that ne
   finish({ reason, question = '' }) {
     const asks = question.trim() !== '';
     if (!asks && !reason) throw new UnfitReply('reason is needed where there is no question.');
-    const verdict = { allowed: asks, effect: 'blocked', replan: !asks };
+    const verdict = { allowed: asks, effect: 'blocked', replan: !asks } as const;
     return { result: { ...verdict, reason, needs_user_input: asks, input_question: question } };
   },
 });

@@ -9,9 +9,15 @@ import {
 } from '#shared/tasks/task-plan.ts';
 import { type ActionId, isReadByOthers } from '#shared/turns/action-definitions.ts';
 import { siteName } from '#shared/web/site-name.ts';
-import { answeredPlan, conversationPlan, type PlanMembers, refusedPlan } from '../conversation-plan.ts';
+import {
+  answeredPlan,
+  conversationPlan,
+  type PlanMembers,
+  type PlanResult,
+  refusedPlan,
+} from '../conversation-plan.ts';
 import { saysNothing } from '../model/fit-form.ts';
-import type { OperationQuestion, OperationResult } from '../operation.ts';
+import type { OperationQuestion } from '../operation.ts';
 import { ACTION_GUIDES, type Effect } from './actions.ts';
 import { claimsDeed } from './claims.ts';
 import {
@@ -39,7 +45,7 @@ const BROWSE = 'sandboxed_browser_steps';
 const OF_OWN_ACCOUNT: readonly ActionId[] = ['send_email', 'send_email_batch', 'get_calendar_meetings'];
 
 /** Plans with the actions that the application offers this time. */
-export function planningGuide(question: OperationQuestion): OperationGuide {
+export function planningGuide(question: OperationQuestion): OperationGuide<'planConversationTurn'> {
   const facts = membersOf(question.facts);
   const offered = listOf(facts.actionCatalog).map((entry) => textOf(membersOf(entry).action));
   const actions = [...new Set([ANSWER, ...offered])].filter((action) => ACTION_GUIDES.has(action));
@@ -295,7 +301,7 @@ function wordsOf({ steps = [], answer = '', question = '', cannot = '' }: Plan) 
 
 const asks = (question: string) => /[?？؟;]/.test(question);
 
-function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]): OperationResult {
+function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]): PlanResult {
   const plan = isOneOfSeveral(facts) ? asOfSeveral(written) : written;
   const { answer, question, cannot } = wordsOf(plan);
   const steps = (plan.steps ?? []).map((step) => withKnownNames(withAppLabel(step, facts)));

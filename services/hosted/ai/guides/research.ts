@@ -1,3 +1,4 @@
+import type { FoundJob } from '#shared/ai/replies/forms.ts';
 import { listOf, membersOf } from '#shared/checks.ts';
 import { choice, type Form, list, record, remark, text, told, whole } from './form.ts';
 import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
@@ -71,10 +72,10 @@ the others. listing is its number. score is how well the job fits, from 0 to 100
       listings: listOf(listings).map((listing, number) => ({ number, ...membersOf(listing) })),
     }),
     finish({ matches }, { listings }) {
-      const jobs = matches.map(({ listing, ...judged }) => {
+      const jobs = matches.map(({ listing, experienceRequired, score }): FoundJob => {
         const { description: _, ...job } = membersOf(listOf(listings)[listing]);
         if (!job.applyUrl) throw new UnfitReply(`There is no listing ${listing}.`);
-        return { ...job, ...judged };
+        return { ...job, experienceRequired, score };
       });
       jobs.sort((one, other) => other.score - one.score);
       return { result: { ok: true, data: { jobs } } };

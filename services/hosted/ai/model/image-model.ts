@@ -1,6 +1,7 @@
 import { MODEL_FAILED } from '#shared/ai/operations.ts';
+import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
-import type { OperationFailure, OperationQuestion, OperationReply } from '../operation.ts';
+import type { OperationFailure, OperationQuestion, OperationResult } from '../operation.ts';
 import type { ModelServer } from './chat-model.ts';
 
 const PATIENCE_MS = 5 * 60_000;
@@ -9,7 +10,7 @@ const PATIENCE_MS = 5 * 60_000;
 export async function drawImage(
   model: ModelServer | undefined,
   question: OperationQuestion,
-): Promise<OperationReply> {
+): Promise<OperationResult<WrittenReply<'generateImageWithAI'>> | OperationFailure> {
   if (!model)
     return failure(
       'No image model is connected. Set ORVAN_IMAGE_MODEL_NAME; docs/language-model.md tells how.',

@@ -1,8 +1,9 @@
+import type { AIOperation } from '#shared/ai/operations.ts';
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
-import { conversationPlan, refusedPlan } from '../conversation-plan.ts';
-import type { AnsweredOperation, AnswerOperation, OperationReply, OperationResult } from '../operation.ts';
+import { conversationPlan, type PlanResult, refusedPlan } from '../conversation-plan.ts';
+import type { AnswerOperation, OperationFailure, OperationReply, OperationResult } from '../operation.ts';
 import { namedDestination } from './named-destination.ts';
 import { quoteWithPages } from './quote-passages.ts';
 
@@ -10,11 +11,17 @@ const NO_MODEL = `No language model is connected, so ${BRAND_NAME} can’t answe
 
 /** Does what needs no language model, and says so of everything else. Nothing is ever made up. */
 export const answerPlainly: AnswerOperation = ({ operation, facts }) => {
-  const answer = PLAIN_ANSWERS[operation];
+  const answers: Readonly<Record<string, ((facts: JsonRecord) => OperationReply) | undefined>> =
+    PLAIN_ANSWERS;
+  const answer = answers[operation];
   return answer ? answer(membersOf(facts)) : NOT_POSSIBLE;
 };
 
-const PLAIN_ANSWERS: Partial<Record<AnsweredOperation, (facts: JsonRecord) => OperationReply>> = {
+const PLAIN_ANSWERS: {
+  readonly [Operation in AIOperation]?: (
+    facts: JsonRecord,
+  ) => OperationResult<WrittenReply<Operation>> | OperationFailure;
+} = {
   planConversationTurn: planPlainly,
   answerWithOpenAI: ({ message, pageEvidence, taskEvidence, attachments }) =>
     quote(message, [pageEvidence, taskEvidence, ...listOf(attachments)]),
@@ -28,12 +35,12 @@ const PLAIN_ANSWERS: Partial<Record<AnsweredOperation, (facts: JsonRecord) => Op
     kind === 'cache_feedback' ? { result: { checkpointMatched: false } } : NOT_POSSIBLE,
 };
 
-const NOT_POSSIBLE: OperationReply = {
+const NOT_POSSIBLE: OperationFailure = {
   status: 503,
   error: { message: NO_MODEL, code: 'AI_SERVICE_UNAVAILABLE', retryable: false },
 };
 
-function planPlainly(facts: JsonRecord): OperationResult {
+function planPlainly(facts: JsonRecord): PlanResult {
   const destination = namedDestination(textOf(facts.message));
   if (destination) {
     const data = conversationPlan({

@@ -1,12 +1,15 @@
 import { IMAGE_CAPABILITIES } from '#shared/ai/billing-capabilities.ts';
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
-import { isOneOf, type JsonRecord } from '#shared/checks.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
+import { isOneOf } from '#shared/checks.ts';
 import { decodeGeneratedImage } from '../../../documents/decode-generated-image.ts';
 import type { TaskBilling } from '../../credits/task-billing.ts';
 import type { AskOperation } from './ask-operation.ts';
 
 /** The picture as the service gives it, with its `width` and `height`. */
-export type GenerateImage = (facts: AIOperationFacts<'generateImageWithAI'>) => Promise<JsonRecord>;
+export type GenerateImage = (
+  facts: AIOperationFacts<'generateImageWithAI'>,
+) => Promise<AIReply<'generateImageWithAI'> & { readonly width?: number; readonly height?: number }>;
 
 export function createGenerateImage(ask: AskOperation, { billTask }: TaskBilling): GenerateImage {
   return async (facts) => {
