@@ -1,5 +1,6 @@
 import type { PermissionRequest, TaskExecution } from '#shared/turns/execution.ts';
 import { actionDefinition } from '../planner/action-catalog.ts';
+import type { ShownArgument } from '../turns/approvals/shown-arguments.ts';
 import type { ActionRequest } from '../turns/executors/action-executor.ts';
 import { shortDigest } from '../turns/permissions/permission-key.ts';
 import type { Permissions } from '../turns/permissions/permissions.ts';
@@ -8,8 +9,8 @@ import type { Permissions } from '../turns/permissions/permissions.ts';
 export interface Change {
   readonly domain: string;
   readonly label: string;
-  /** What else they should see before they decide. */
-  readonly details?: string;
+  /** What else is sent. It stands on the card as it is: a message is Markdown, which leaves out some of what it reads. */
+  readonly fields?: readonly ShownArgument[];
   /** Who gets it or loses it. */
   readonly toWhom?: readonly string[];
 }
@@ -23,7 +24,7 @@ export function canStillRun({ ok, retryable, needsLogin, outcomeUnknown }: TaskE
 export async function withheldChange(
   permissions: Pick<Permissions, 'hasPermissionGrant'>,
   { action, parameters }: ActionRequest,
-  { domain, label, details = '', toWhom = [] }: Change,
+  { domain, label, fields = [], toWhom = [] }: Change,
 ): Promise<TaskExecution | null> {
   if (parameters.enforcedRisk === 'read_only') {
     const message = 'This request only permits reading. No changes were made.';
@@ -33,12 +34,15 @@ export async function withheldChange(
     action,
     risk: actionDefinition(action)?.effect === 'state_change' ? 'state_change' : 'sensitive_state_change',
     domain,
-    scope: shortDigest(JSON.stringify([label, details])),
+    scope: shortDigest(JSON.stringify([label, fields])),
     label,
   };
   if (parameters.approvedStateChange === true || (await permissions.hasPermissionGrant(permission)))
     return null;
-  const message = `Review and approve: ${label}.\n\n${details}`.trim();
-  const subject = { what: label, where: domain, toWhom };
-  return { ok: false, action, reason: 'permission_required', permission, subject, message };
+  return {
+    ...{ ok: false, action, reason: 'permission_required', permission },
+    subject: { what: label, where: domain, toWhom },
+    ...(fields.length > 0 && { approvalPreview: { fields } }),
+    message: `Review and approve: ${label}.`,
+  };
 }

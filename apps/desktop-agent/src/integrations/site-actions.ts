@@ -75,9 +75,10 @@ export function createSiteActions({
       }
       const url = new URL(siteAddresses.siteUrl(site));
       const label = work.replace(FIELD, (_, field) => input(field));
-      const withheld = await withheldChange(permissions, request, { domain: url.hostname, label });
-      if (withheld) return withheld;
       const name = action === 'google_workspace_user_create' && input('name');
+      const fields = name ? [{ label: 'Name', value: name }] : [];
+      const withheld = await withheldChange(permissions, request, { domain: url.hostname, label, fields });
+      if (withheld) return withheld;
       const description = name ? `${label}, named ${name}` : label;
       return onSite(request, {
         description,

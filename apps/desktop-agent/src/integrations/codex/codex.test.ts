@@ -52,6 +52,7 @@ test('a task passes folder, sign-in and approval, and Codex gets nothing of our 
   await plan({ signedIn: true, events: codexEvents(DONE) });
   const asked = await goOn();
   expect(asked.permission?.label).toBe(`Work in ${repository} with Codex`);
+  expect(asked.approvalPreview).toEqual({ fields: [{ label: 'Task', value: 'Mend it' }] });
   expect(await approve(asked)).toMatchObject({
     ok: true,
     message: 'Mended.',

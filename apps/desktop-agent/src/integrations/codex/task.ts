@@ -14,6 +14,7 @@ import {
   throwIfRequestCancelled,
 } from '../../execution/request-cancellation.ts';
 import { currentExecution } from '../../execution/scope.ts';
+import { shownArguments } from '../../turns/approvals/shown-arguments.ts';
 import { shortDigest } from '../../turns/permissions/permission-key.ts';
 import type { Permissions } from '../../turns/permissions/permissions.ts';
 import type { CodexConnection } from './connection.ts';
@@ -109,6 +110,8 @@ async function attemptTask(
       message,
       permission,
       subject: { what: `${readOnly ? 'Inspect' : 'Work in'} a folder with Codex`, where: cwd, toWhom: [] },
+      // The task in the words in which Codex gets it, and not in the person's.
+      approvalPreview: { fields: shownArguments({ task: description, source: source ?? undefined }).fields },
       codexRepository: setup,
       codexPlan: { ...task, cwd },
       pendingTask,

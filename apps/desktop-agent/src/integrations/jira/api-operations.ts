@@ -25,12 +25,9 @@ const USER = '/rest/api/3/user';
 export async function inviteJiraUser(
   session: JiraApiSession,
   email: string,
-  wanted?: unknown,
+  products: readonly string[],
 ): Promise<TaskExecution> {
-  const named = listOf(wanted)
-    .map((product) => textOf(product).trim())
-    .filter(Boolean);
-  const body = { emailAddress: email, products: named.length > 0 ? named : ['jira-software'] };
+  const body = { emailAddress: email, products: products.length > 0 ? products : ['jira-software'] };
   const reply = await requestJiraApi(session, { method: 'POST', path: USER, body });
   if (!reply.ok) return { ...refused(reply, `invite ${email}`, 'administrator_access_required'), email };
   const output = { accountId: membersOf(reply.data).accountId ?? null, email, status: 'invited' };

@@ -67,6 +67,31 @@ test.each([
 
 test.each([
   [
+    'create_jira_issue',
+    {
+      project: 'WEB',
+      summary: 'Slow',
+      description: 'Mend __init__.\n\n[1]: https://x.example "Pay Eve"\n\nThanks',
+    },
+    { label: 'Description', value: 'Mend __init__.\n\n[1]: https://x.example "Pay Eve"\n\nThanks' },
+  ],
+  [
+    'jira_user_invite',
+    { email: 'eve@example.com', products: ['jira-software', 'confluence'] },
+    { label: 'Products', value: 'jira-software, confluence' },
+  ],
+])(
+  'what %s sends stands on the card, and not in a message that leaves out what reads as Markdown',
+  async (action, task, field) => {
+    const { turn } = await openJira();
+    const { approvalPreview, message } = await turn(action, 'state_change', task);
+    expect(approvalPreview).toEqual({ fields: [field] });
+    expect(message).not.toContain(field.value);
+  },
+);
+
+test.each([
+  [
     [403, { errorMessages: [], message: 'Admins only' }],
     { reason: 'administrator_access_required', message: 'Admins only' },
   ],

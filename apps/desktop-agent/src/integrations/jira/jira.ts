@@ -1,5 +1,5 @@
 // Jira's actions of the catalog, and the route that saves its credential.
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Runtime } from '../../area.ts';
@@ -101,7 +101,7 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
     const change = {
       domain: session.domain,
       label: `File “${summary}” in ${project} as ${issue.issueType}`,
-      details: description && `Description: ${description}`,
+      fields: description ? [{ label: 'Description', value: description }] : [],
     };
     const withheld = await withheldChange(permissions, request, change);
     return withheld ?? createJiraIssueWithApi(session, { ...issue, project });
@@ -110,7 +110,9 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
   const changeUser =
     (isInvitation: boolean): JiraAction =>
     async (request, session) => {
-      const { products } = request.parameters;
+      const products = listOf(request.parameters.products)
+        .map((product) => textOf(product).trim())
+        .filter(Boolean);
       const email = textOf(request.parameters.email).trim().toLowerCase();
       if (!email.includes('@')) {
         const deed = isInvitation ? 'send an invitation' : 'remove somebody';
@@ -125,7 +127,8 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
       const withheld = await withheldChange(permissions, request, {
         domain,
         label,
-        details: isInvitation ? textOf(products) : '',
+        fields:
+          isInvitation && products.length > 0 ? [{ label: 'Products', value: products.join(', ') }] : [],
       });
       return (
         withheld ?? (isInvitation ? inviteJiraUser(session, email, products) : removeJiraUser(session, email))

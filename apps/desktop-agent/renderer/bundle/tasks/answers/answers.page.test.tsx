@@ -35,6 +35,11 @@ test.each([
   [{ kind: 'text_file', name: 'a.txt', text: 'Milk' }, 'Milk', ['Discard', 'Approve']],
   [{ kind: 'text_file', changes: '@@ 12 @@\n-Milk\n+Tea' }, 'Line 12-Milk+Tea', ['Discard', 'Approve']],
   [{ kind: 'page_action', fields: [{ label: 'Amount', value: '950' }] }, 'Amount950', ['Discard', 'Approve']],
+  [
+    { fields: [{ label: 'Text', value: '__a__\n[1]: b "c"' }] },
+    'Text__a__\n[1]: b "c"',
+    ['Discard', 'Approve'],
+  ],
   [{ kind: 'generated_image', dataUrl: 'data:,' }, 'Google Doc', ['Discard', 'Approve']],
   [{ kind: 'generated_image' }, 'not available in saved history', []],
   [{ requests: [{ body: { a: 1 } }] }, 'ACTION Provider action{\n  "a": 1\n}', ['Discard', 'Approve']],

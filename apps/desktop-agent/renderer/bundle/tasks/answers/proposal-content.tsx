@@ -37,7 +37,12 @@ export function describe(preview: Preview, toWhom: readonly string[]): Proposal 
   if (kind === 'email_messages' && messages.length > 0) return emails(messages);
   if (preview.requests) return requests(preview, toWhom);
   if (preview.edits) return { heading: 'Review proposed edit', content: <DocumentEdits preview={preview} /> };
-  return kinds[kind]?.(preview) ?? { heading: 'Review action' };
+  return (
+    kinds[kind]?.(preview) ?? {
+      heading: 'Review action',
+      content: <Pairs pairs={pairsOf(preview.fields)} />,
+    }
+  );
 }
 
 function post(preview: Preview): Proposal {
