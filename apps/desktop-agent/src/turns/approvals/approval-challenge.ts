@@ -3,7 +3,7 @@ import type { ApprovalChallenge, PendingTask, TaskExecution } from '#shared/turn
 import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
 import { taskPlanProgress } from '../core/steps/run-task-plan.ts';
 import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
-import { proposalSubject } from './proposal-subject.ts';
+import { inTrueOrder, proposalSubject } from './proposal-subject.ts';
 import type { Proposals } from './proposals.ts';
 import { HIDDEN_PLANS, type ProposedStep, type StepPlans, type TypedCredentials } from './proposed-step.ts';
 
@@ -76,7 +76,7 @@ export async function attachApprovalChallenge(
     ...(personalAgent && { personalAgent }),
   };
   const { standing, isRepeated } = await proposals.propose(step, continuedTasks);
-  const message = [toldOf(execution.message), isRepeated && PRESS].filter(Boolean).join(' ');
+  const message = [inTrueOrder(toldOf(execution.message)), isRepeated && PRESS].filter(Boolean).join(' ');
 
   const challenge: ApprovalChallenge = {
     ...permission,

@@ -2,9 +2,17 @@ import type { PermissionRequest, TaskExecution } from '#shared/turns/execution.t
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import { actionDefinition } from '../../planner/action-catalog.ts';
 
+/** They turn the letters after them around, so that a file `invoice…fdp.sh` reads as `invoicehs.pdf`. */
+const DIRECTION_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
+
+export const inTrueOrder = (text: string): string => text.replace(DIRECTION_MARKS, '');
+
 /** What a step does, where and to whom: as its executor says it, else as far as the permission tells. */
 export function proposalSubject({ subject }: TaskExecution, permission: PermissionRequest): ProposalSubject {
-  if (subject) return subject;
+  if (subject) {
+    const { what, where, toWhom } = subject;
+    return { what: inTrueOrder(what), where: inTrueOrder(where), toWhom: toWhom.map(inTrueOrder) };
+  }
   const { action, domain } = permission;
   return {
     what: actionDefinition(action)?.title ?? 'Make a change',
