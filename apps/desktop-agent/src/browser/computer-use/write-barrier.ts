@@ -1,5 +1,5 @@
 // What keeps a page itself from writing while computer use looks at it.
-import type { Page, Route, Worker } from 'playwright-core';
+import type { CDPSession, Page, Route, Worker } from 'playwright-core';
 
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { muteSockets } from './sockets.in-page.ts';
@@ -13,6 +13,7 @@ export function createWriteBarrier(page: Page, origin: string) {
   const everything = () => true;
   let openUntil = 0;
   let wasHit = false;
+  let holding: CDPSession | undefined;
 
   function judge(route: Route): Promise<void> {
     const request = route.request();
@@ -30,8 +31,14 @@ export function createWriteBarrier(page: Page, origin: string) {
   const handler = (route: Route) => judge(route).catch(() => {});
 
   return {
-    install: () => page.route(everything, handler),
-    remove: () => page.unroute(everything, handler).catch(() => {}),
+    async install() {
+      await page.route(everything, handler);
+      holding = await holdNewWorkers(page);
+    },
+    async remove() {
+      await holding?.detach().catch(() => {});
+      await page.unroute(everything, handler).catch(() => {});
+    },
     open() {
       openUntil = Date.now() + WRITE_WINDOW_MS;
     },
@@ -40,6 +47,18 @@ export function createWriteBarrier(page: Page, origin: string) {
     },
     wasHit: () => wasHit,
   };
+}
+
+/** A worker could send its first request before anybody judges what it sends, so it begins only then. */
+async function holdNewWorkers(page: Page): Promise<CDPSession> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: [{ type: 'worker' }],
+  });
+  return session;
 }
 
 /**

@@ -20,6 +20,7 @@ interface ProtocolMessage {
     readonly sessionId?: string;
     readonly targetInfo?: { readonly type?: string };
     readonly waitForDebuggerOnStart?: boolean;
+    readonly filter?: unknown;
   };
 }
 
@@ -46,6 +47,8 @@ export async function createNativeBrowserTransport(
   const pendingReleases = new Set<number>();
   /** Sessions that the library got without asking. Those it opens on our behalf may pretend focus. */
   const pageSessions = new Set<string>();
+  /** Those that asked for workers to be held back: see `holdNewWorkers` in `write-barrier.ts`. */
+  const holdingSessions = new Set<string>();
   let unannounced: ProtocolMessage[] | null = [];
   let lastReleaseId = 0;
   let closed = false;
@@ -56,7 +59,10 @@ export async function createNativeBrowserTransport(
       const { id, method, sessionId = '' } = message;
       if (method === PRETEND_FOCUS && pageSessions.has(sessionId)) {
         queueMicrotask(() => deliver({ id, sessionId, result: {} }));
-      } else socket.send(JSON.stringify(nativeBrowserCommand(message)));
+      } else {
+        if (holdsWorkers(message)) holdingSessions.add(sessionId);
+        socket.send(JSON.stringify(nativeBrowserCommand(message)));
+      }
     },
     close: disconnect,
     announcePages() {
@@ -70,13 +76,22 @@ export async function createNativeBrowserTransport(
   function receive(message: ProtocolMessage): void {
     if (message.id !== undefined && pendingReleases.delete(message.id)) return;
     const { method, sessionId, params } = message;
-    if (method === 'Target.attachedToTarget') release(message);
+    if (method === 'Target.attachedToTarget' && !holdingSessions.has(sessionId ?? '')) {
+      // The library first says what it wants to judge of a worker's requests.
+      if (params?.targetInfo?.type === 'worker') return void releaseAfter(message);
+      release(message);
+    }
     if (method && !sessionId) {
       if (method === 'Target.attachedToTarget') pageSessions.add(textOf(params?.sessionId));
       if (method === 'Target.detachedFromTarget') pageSessions.delete(textOf(params?.sessionId));
       if (unannounced) return void unannounced.push(message);
     }
     deliver(message);
+  }
+
+  function releaseAfter(message: ProtocolMessage): void {
+    deliver(message);
+    release(message);
   }
 
   /** A new target may be held for a debugger though nobody asked for that. Our ids never meet the library's. */
@@ -118,9 +133,12 @@ export async function createNativeBrowserTransport(
   return transport;
 }
 
+/** Only the runtime itself names the kind of targets; the library wants all of them. */
+const holdsWorkers = ({ params }: ProtocolMessage) => params?.filter !== undefined;
+
 /** The message as it leaves: no tab or frame of the user's ever waits for the runtime. */
 export function nativeBrowserCommand(message: ProtocolMessage): ProtocolMessage {
-  if (message.method !== 'Target.setAutoAttach') return message;
+  if (message.method !== 'Target.setAutoAttach' || holdsWorkers(message)) return message;
   return { ...message, params: { ...message.params, waitForDebuggerOnStart: false } };
 }
 
