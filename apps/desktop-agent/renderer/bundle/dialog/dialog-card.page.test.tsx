@@ -78,6 +78,13 @@ test.each([[[]], [[{ name: 'to' }]]])(
   },
 );
 
+test('a text that is asked about stands before the caret', async () => {
+  const { find } = ask({ inputLabel: 'Address', inputValue: 'tea.example' });
+  const field = find('[data-dialog-input]');
+  await vi.waitFor(() => expect(document.activeElement).toBe(field));
+  expect(field.selectionStart).toBe(11);
+});
+
 test('a slip in an email address is told beside it, and the card stays', async () => {
   const { onConfirm, find, enter, confirm } = ask({ inputLabel: 'Email address', inputType: 'email' });
   for (const slip of ['ann', 'ann@example']) {

@@ -48,7 +48,8 @@ export function DialogCard(options: DialogOptions) {
       const targets = isDangerShown ? [fallback] : [...FIELDS, ...buttons];
       const found = targets.map((selector) => card.current?.querySelector<HTMLElement>(selector));
       const isFree = !inline || isFocusLost(page.document);
-      (found.find(Boolean) ?? (isFree ? card.current : null))?.focus();
+      const target = found.find(Boolean) ?? (isFree ? card.current : null);
+      if (target) focusBehindText(target);
     });
     return () => page.cancelAnimationFrame(frame);
   }, [visible, isDangerShown]);
@@ -111,14 +112,20 @@ export function DialogCard(options: DialogOptions) {
   );
 }
 
-/** Puts the caret behind what was written last, which fields are filled in from the top. False without any text. */
+/** Goes on behind what was written last, as fields are filled in from the top. False without any text. */
 function goOnWriting(card: HTMLElement | null): boolean {
   const fields = [...(card?.querySelectorAll<HTMLInputElement>(FIELDS.join()) ?? [])];
   const firstEmpty = fields.findIndex(({ value }) => !value);
   const last = fields.slice(0, firstEmpty < 0 ? undefined : firstEmpty).at(-1);
-  if (!last) return false;
-  last.focus();
+  if (last) focusBehindText(last);
+  return last !== undefined;
+}
+
+/** By itself the caret would stand before the first letter of a text that is there already. */
+function focusBehindText(element: HTMLElement): void {
+  element.focus();
+  const { value = '', selectionStart } = element as Partial<HTMLInputElement>;
   // Some kinds of fields have no caret to place.
-  if (typeof last.selectionStart === 'number') last.setSelectionRange(last.value.length, last.value.length);
-  return true;
+  if (typeof selectionStart === 'number')
+    (element as HTMLInputElement).setSelectionRange(value.length, value.length);
 }

@@ -1,6 +1,7 @@
 // What the forms and rows of connections have in common.
-import type { ComponentProps } from 'preact';
-import { useId } from 'preact/hooks';
+import type { ComponentProps, RefObject } from 'preact';
+import { useId, useLayoutEffect } from 'preact/hooks';
+import { isFocusLost } from '../../page/utilities/is-focus-lost.ts';
 
 export interface FieldProps extends Omit<ComponentProps<'input'>, 'label'> {
   readonly label: string;
@@ -23,6 +24,17 @@ export function Field({ label, hint, ...input }: FieldProps) {
       {hint && <small id={hintId}>{hint}</small>}
     </div>
   );
+}
+
+/** While a form is sent its fields are off, which takes the keyboard from them. Whoever typed in one goes on there. */
+export function useReturnToField(form: RefObject<HTMLFormElement>, isSending: boolean): void {
+  useLayoutEffect(() => {
+    const field = isSending && form.current?.querySelector<HTMLElement>('input:focus');
+    if (!field) return;
+    return () => {
+      if (isFocusLost(document)) field.focus();
+    };
+  }, [isSending]);
 }
 
 /** The fields of a form by their names. */

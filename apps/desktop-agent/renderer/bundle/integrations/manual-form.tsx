@@ -8,7 +8,7 @@ import { Select } from '../core/controls/select.tsx';
 import { feature } from '../core/registry.ts';
 import { unsentFormsOfSites, useUnsentFields } from '../core/unsent-fields.ts';
 import { broadcastConnectionsChanged } from './connections-changed.ts';
-import { Alert, Field, Steps, takeFields } from './form-parts.tsx';
+import { Alert, Field, Steps, takeFields, useReturnToField } from './form-parts.tsx';
 
 export interface ManualConnectionFormProps {
   /** The website that the connection belongs to, if any. */
@@ -63,6 +63,7 @@ export function ManualConnectionForm(props: ManualConnectionFormProps) {
   const form = useRef<HTMLFormElement>(null);
   const unsentForm = `${method} ${initialConnection?.id ?? origin}`;
   useUnsentFields(form, unsentForm, unsentFormsOfSites);
+  useReturnToField(form, isSaving);
   // At once: shortly after the press that opened it, the web page beside it gets the keyboard back.
   useLayoutEffect(() => form.current?.querySelector('input')?.focus(), []);
 

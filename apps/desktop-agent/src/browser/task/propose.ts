@@ -218,7 +218,8 @@ export async function refuseAction(
   { proposal: { tool }, diagnostic }: Step,
   { stage: validationStage, fault: why }: InvalidStep,
 ): Promise<TaskExecution | null> {
-  const isFieldPlan = tool === 'browser_set_fields';
+  // Nothing is wrong with a plan that would only write over somebody's words.
+  const isFieldPlan = tool === 'browser_set_fields' && !why;
   const fault = isFieldPlan
     ? FIELD_PLAN_FAULTS[validationStage]
     : 'The proposal did not match the supported tool schema.';

@@ -386,6 +386,24 @@ test('what the person writes meanwhile stays, also when the task is tried again'
   expect(await message()).toBe('I want mugs. Four. Thanks');
 });
 
+test('what the person writes while the fields are planned is not written over', async () => {
+  const fill: Move = (ref) =>
+    act('prepare', 'browser_set_fields', { fields: [{ target: ref('Phone'), kind: 'fill', value: '1' }] });
+  const fillMeanwhile: Move = async (...seen) => {
+    await task.page.getByLabel('Phone').press('End');
+    await task.page.keyboard.type('030 12');
+    return fill(...seen);
+  };
+  await using task = await openTask(`<input aria-label="Phone">${FORM}`, [
+    fillMeanwhile,
+    fill,
+    done('Not sent'),
+  ]);
+  await task.run();
+  expect(await task.page.getByLabel('Phone').inputValue()).toBe('030 12');
+  expect(task.steps.at(-1)?.completionFeedback?.reason).toContain('The person has changed this field');
+});
+
 test('a text that stood there is not typed over by an addition to it, unless the person agrees', async () => {
   const notes = '<textarea aria-label="Notes">Agenda for Monday\n1. Budget</textarea><p>Open</p>';
   const add = type('Notes', '2. Party');

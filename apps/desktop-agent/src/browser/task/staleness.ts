@@ -6,7 +6,13 @@ import { execute, onlyPrepares, type Step, wasNotDispatched } from './execute.ts
 import { observe, surfaceStates } from './observe.ts';
 import type { BrowserRun, Observation } from './run-state.ts';
 import type { BrowserReviewVerdict } from './types.ts';
-import { type Change, changeBeneath, findReplacements, type Replacements } from './what-changed.ts';
+import {
+  type Change,
+  changeBeneath,
+  fieldsHold,
+  findReplacements,
+  type Replacements,
+} from './what-changed.ts';
 
 export interface FreshStep<Planned extends Step> {
   /** What has changed that the reviewed action depends on. Null when it may run. */
@@ -23,8 +29,9 @@ export async function refresh<Planned extends Step>(
   reviewed: Observation = run.observation,
 ): Promise<FreshStep<Planned>> {
   const now = await observe(run);
-  // A plan for fields is tied to their very elements.
-  if (run.fieldPlan && (await run.fieldPlan.matches())) return { change: null, step };
+  // A plan for fields is tied to their very elements, but only since it was made: the person may have written before.
+  if (run.fieldPlan && holdsAsReviewed(step, reviewed, now) && (await run.fieldPlan.matches()))
+    return { change: null, step };
   const replacements = findReplacements(reviewed, now);
   const change = run.fieldPlan && replacements.size === 0 ? 'form' : findChange(run, step, verdict, reviewed);
   if (change) return { change, step };
@@ -34,6 +41,12 @@ export async function refresh<Planned extends Step>(
     run.fieldPlan = await bindBrowserFormPlan(run.page, args, run.signal);
   }
   return { change, step: { ...step, args } };
+}
+
+function holdsAsReviewed({ args }: Step, reviewed: Observation, { fieldState }: Observation): boolean {
+  const planned = new Set(args.fields?.map(({ target }) => target));
+  const fields = fieldState.filter(({ target }) => planned.has(target));
+  return fieldsHold(fields, reviewed.fieldState);
 }
 
 const MOST_TRIES = 5;

@@ -172,7 +172,11 @@ const formOf = (forms: readonly FormReading[], reference: string) =>
   forms.find(({ references }) => references.includes(reference));
 
 /** A field that has been added elsewhere doesn't matter. */
-function fieldsHold(before: FieldState, now: FieldState, replacements: Replacements = new Map()): boolean {
+export function fieldsHold(
+  before: FieldState,
+  now: FieldState,
+  replacements: Replacements = new Map(),
+): boolean {
   const current = new Map(now.map((field) => [field.target, field]));
   return before.every((field) => {
     const same = current.get(field.target) ?? current.get(replacements.get(field.target) ?? '');

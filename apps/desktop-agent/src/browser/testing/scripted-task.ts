@@ -6,7 +6,7 @@ import { referenceOf, type TestTabs } from './open-test-tabs.ts';
 
 type Ref = (text: string) => string;
 /** What the AI does next. `ref` gives the reference of the first node of that name or text. */
-export type Move = (ref: Ref, context: BrowserDecisionContext) => JsonRecord;
+export type Move = (ref: Ref, context: BrowserDecisionContext) => JsonRecord | Promise<JsonRecord>;
 export type Review = (
   context: BrowserDecisionContext,
 ) => JsonRecord | undefined | Promise<JsonRecord | undefined>;

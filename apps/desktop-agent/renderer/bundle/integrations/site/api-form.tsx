@@ -1,8 +1,8 @@
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import type { SiteApi, SiteApiGuidance } from '#shared/providers/site-access.ts';
 import { sendPageEvent } from '../../../page/utilities/page-events.ts';
 import { Button } from '../../core/controls/button.tsx';
-import { Alert, Field, Steps, takeFields } from '../form-parts.tsx';
+import { Alert, Field, Steps, takeFields, useReturnToField } from '../form-parts.tsx';
 import { usePanelMemoryState } from './panel-memory.ts';
 
 export const API_SAVED = 'API access saved. Ask your question below.';
@@ -28,6 +28,8 @@ export function SiteApiForm({ api, embedded = false, onSaved }: SiteApiFormProps
   const [typed, setTyped] = usePanelMemoryState<Record<string, string>>([origin, id, 'fields'], {});
   const [phase, setPhase] = useState<'idle' | 'saving' | 'saved' | 'failed'>('idle');
   const isSaving = phase === 'saving';
+  const form = useRef<HTMLFormElement>(null);
+  useReturnToField(form, isSaving);
 
   function show(expanded: boolean, next: typeof phase): void {
     setTyped({});
@@ -73,7 +75,7 @@ export function SiteApiForm({ api, embedded = false, onSaved }: SiteApiFormProps
       )}
       {phase === 'saved' && <p role="status">{API_SAVED}</p>}
       {isExpanded && (
-        <form className="connection-form" onSubmit={save}>
+        <form ref={form} className="connection-form" onSubmit={save}>
           <p>
             {isConfigured
               ? 'Your API credentials are saved securely. Enter new credentials below only to replace them. Your saved access stays unchanged until you save.'

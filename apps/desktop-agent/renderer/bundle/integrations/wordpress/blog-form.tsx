@@ -6,7 +6,7 @@ import type { WordpressConnection } from '#shared/publishing/contract.ts';
 import { withScheme } from '../../../page/utilities/url-utils.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { unsentForms, useUnsentFields } from '../../core/unsent-fields.ts';
-import { Alert, Field, readFields } from '../form-parts.tsx';
+import { Alert, Field, readFields, useReturnToField } from '../form-parts.tsx';
 import { useConnectionSetupDraft } from './setup-draft.ts';
 
 /** What is typed in a task stands on the Connections page, too. */
@@ -37,6 +37,7 @@ export function WordpressConnectionForm(props: WordpressConnectionFormProps) {
   const isOff = disabled || isSubmitting;
   const own = useRef<HTMLFormElement>(null);
   useUnsentFields(own, UNSENT_BLOG);
+  useReturnToField(own, isSubmitting);
 
   async function submit(event: TargetedSubmitEvent<HTMLFormElement>): Promise<void> {
     event.preventDefault();
