@@ -78,6 +78,14 @@ test.each([[[]], [[{ name: 'to' }]]])(
   },
 );
 
+test('Escape says no to a question, and to nothing that comes back from beneath it', () => {
+  const { onCancel, find } = ask({ title: 'Delete?' });
+  const press = new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true });
+  find('.dialog-cancel').dispatchEvent(press);
+  expect(onCancel).toHaveBeenCalledOnce();
+  expect(press.defaultPrevented).toBe(true);
+});
+
 test('a text that is asked about stands before the caret', async () => {
   const { find } = ask({ inputLabel: 'Address', inputValue: 'tea.example' });
   const field = find('[data-dialog-input]');

@@ -57,6 +57,8 @@ export function DialogCard(options: DialogOptions) {
   function onKeyDown(event: KeyboardEvent): void {
     if (!card.current) return;
     if (event.key === 'Escape') {
+      // What comes back from beneath would be closed by the same press.
+      event.preventDefault();
       event.stopPropagation();
       options.onCancel?.();
     } else {

@@ -27,7 +27,7 @@ export function Field({ label, hint, ...input }: FieldProps) {
 }
 
 /** While a form is sent its fields are off, which takes the keyboard from them. Whoever typed in one goes on there. */
-export function useReturnToField(form: RefObject<HTMLFormElement>, isSending: boolean): void {
+export function useReturnToField(form: RefObject<HTMLFormElement | null>, isSending: boolean): void {
   useLayoutEffect(() => {
     const field = isSending && form.current?.querySelector<HTMLElement>('input:focus');
     if (!field) return;
