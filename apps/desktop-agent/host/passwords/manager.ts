@@ -96,7 +96,9 @@ export function connectPasswordManager(host: Host, passwords: Passwords): Passwo
     if (!release.enabled || !profileId) return PASSWORD_MANAGER_UNAVAILABLE;
     return openVault(profileId, () => true, areas.windows.workspace.current)(action, input);
   }
-  mainIpc.handle('orvan-passwords:delete', (_caller, account) => runAction('delete', account));
+  mainIpc.handle('orvan-passwords:delete', (_caller, { origin, username }) =>
+    runAction('delete', { origin, username }),
+  );
   mainIpc.handle('orvan-passwords:update', async (_caller, account) =>
     typeof membersOf(account).previousUsername === 'string' ? runAction('save', account) : { ok: false },
   );

@@ -14,9 +14,9 @@ export function create(runtime: Runtime): RuntimeArea {
   return {
     executors: {
       /** The step of an automation: its inputs are those of a search. */
-      job_search: async ({ parameters }) => {
+      job_search: async ({ action, parameters }) => {
         const result = await search(readJobSearchInputs(parameters, requirePreferenceLimits(productPolicy)));
-        return { ...result, action: 'job_search' };
+        return { ...result, action };
       },
     },
     routes: [

@@ -2,6 +2,7 @@ import type { AIOperation } from '#shared/ai/operations.ts';
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import { conversationPlan, type PlanResult, refusedPlan } from '../conversation-plan.ts';
 import type { AnswerOperation, OperationFailure, OperationReply, OperationResult } from '../operation.ts';
 import { namedDestination } from './named-destination.ts';
@@ -45,7 +46,7 @@ function planPlainly(facts: JsonRecord): PlanResult {
   if (destination) {
     const data = conversationPlan({
       status: 'ready',
-      action: 'open_url',
+      action: 'open_url' satisfies ActionId,
       task: { url_or_query: destination.url },
       effect: 'navigate',
       outcome: destination.outcome,

@@ -1,6 +1,8 @@
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import type { PageParts } from '../page-parts.ts';
 
+const BROWSER_STEPS: ActionId = 'sandboxed_browser_steps';
 const TITLE = 'Ask about a website';
 const QUESTION = 'What would you like to know about this website?';
 
@@ -11,7 +13,7 @@ const ASKING_FOR_WEBSITE: TaskResult = {
   assistantMessage: 'Enter a website or search in the address bar, then ask about the page.',
   execution: {
     ok: true,
-    action: 'sandboxed_browser_steps',
+    action: BROWSER_STEPS,
     reason: 'browser_navigation_required',
     needsUserInput: true,
     initialMessageRole: 'assistant',
@@ -25,8 +27,8 @@ export const WEBSITE_QUESTION = {
   result: {
     ...ASKING_FOR_WEBSITE,
     assistantMessage: QUESTION,
-    execution: { ok: false, action: 'sandboxed_browser_steps', needsUserInput: true },
-    pendingTask: { action: 'sandboxed_browser_steps', awaitingWebsite: false },
+    execution: { ok: false, action: BROWSER_STEPS, needsUserInput: true },
+    pendingTask: { action: BROWSER_STEPS, awaitingWebsite: false },
   } satisfies TaskResult,
 };
 
@@ -92,7 +94,7 @@ export function createWebsiteQuestionTask(page: PageParts) {
       ...ASKING_FOR_WEBSITE,
       assistantMessage: QUESTION,
       execution: currentExecution,
-      pendingTask: { action: 'sandboxed_browser_steps', awaitingWebsite: false },
+      pendingTask: { action: BROWSER_STEPS, awaitingWebsite: false },
     });
   }
 

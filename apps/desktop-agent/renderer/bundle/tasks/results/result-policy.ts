@@ -1,10 +1,11 @@
-import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { executionBrowserEvidenceUrl } from '#shared/tasks/evidence-url.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { AnswerSource } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { ResultPolicy } from '../../../contracts/tasks/task-execution.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 
-const SENT_AFTER_APPROVAL = [
+const SENT_AFTER_APPROVAL: readonly ActionId[] = [
   'send_email',
   'send_email_batch',
   'send_calendar_invite',
@@ -22,9 +23,7 @@ const WEB = /^https?:\/\//i;
 
 export const resultPolicy: ResultPolicy = {
   approvalPreparationStatus: (execution) =>
-    SENT_AFTER_APPROVAL.includes(textOf(execution?.action))
-      ? 'Prepared — not sent'
-      : 'Prepared — awaiting approval',
+    isOneOf(execution?.action, SENT_AFTER_APPROVAL) ? 'Prepared — not sent' : 'Prepared — awaiting approval',
   compactResultMessage,
   executionBrowserEvidenceUrl,
   isRedundantResultVerificationStep: ({ title, detail }) =>
