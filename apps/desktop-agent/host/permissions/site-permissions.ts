@@ -245,7 +245,7 @@ export function createBrowserSitePermissions(parts: {
     });
   }
 
-  function set(tab: Tab, id: string, decision: string): PermissionChange {
+  function set(tab: Tab, id: string, decision: Decision): PermissionChange {
     const site = askerOf(tab);
     const mode = browserPermissionDefaults.get(id)?.mode;
     if (!site || !mode || !isDecision(decision) || (mode === 'chooser' && decision === 'granted'))
