@@ -49,6 +49,7 @@ interface Kept {
   unlessFalse: boolean;
   list: readonly unknown[];
   object: object;
+  options: object;
   bytes: Uint8Array;
   picture: string;
   epochs: object;

@@ -1,4 +1,5 @@
 import type { JsonRecord } from '../../checks.ts';
+import type { PromptVerdict } from '../../privacy/consent.ts';
 import type { IMAGE_CAPABILITIES } from '../billing-capabilities.ts';
 import type { CalendarQuery } from '../evidence/calendar-query.ts';
 import type { BrowserDecision } from './browser-decisions.ts';
@@ -190,10 +191,7 @@ export interface ReplyForms {
     fields: readonly { id: string; fieldType: string; documentType: string; confidence: number }[];
   }>;
   classifyCookieSites: Data<{ sites: readonly { id: string; decision: string }[] }>;
-  chooseCookieConsentControl: Data<{
-    isConsentPrompt: boolean;
-    controls: readonly { id: string; effect: string }[];
-  }>;
+  chooseCookieConsentControl: Data<PromptVerdict>;
   interpretCookieInstruction: Data<{
     understood: boolean;
     reply: string;

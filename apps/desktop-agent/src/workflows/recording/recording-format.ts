@@ -1,5 +1,6 @@
 // The one stored form of a recording. Whoever uses a recording sanitises it first, so that one stored under older
 // rules is read under the current ones.
+import type { ReplyData } from '#shared/ai/replies/replies.ts';
 import { isSecretFieldName } from '#shared/browser/sensitive-fields.ts';
 import { isFinalRecordedAction, sanitizeRecordedControl } from '#shared/catalog/recorded-control.ts';
 import {
@@ -209,7 +210,10 @@ function losesTypedStep(value: unknown): boolean {
 }
 
 /** The recording to store. Throws what the user has to do instead, going by the AI's analysis where there is one. */
-export function assertRecordingCanBeSaved(value: unknown, analysis: JsonRecord = {}): StoredRecording {
+export function assertRecordingCanBeSaved(
+  value: unknown,
+  analysis: ReplyData<'analyzeRecordedWorkflowWithAI'> = {},
+): StoredRecording {
   const { requiresRerecord, ...recording } = sanitizeRecording(value);
   const refuse = (code: string, message: string) => codedError(code, message, { retryable: false });
   if (recording.steps.length === 0) {

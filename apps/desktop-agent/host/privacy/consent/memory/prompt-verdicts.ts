@@ -1,7 +1,15 @@
 // What the hosted service said of each consent prompt, so that it is asked once. Only fingerprints are kept, no words.
 import { createHash } from 'node:crypto';
 
-import { hasRepeats, isNumberWithin, isOneOf, listOf, matches, membersOf } from '#shared/checks.ts';
+import {
+  hasRepeats,
+  isNumberWithin,
+  isOneOf,
+  listOf,
+  matches,
+  membersOf,
+  type Unread,
+} from '#shared/checks.ts';
 import {
   CONSENT_EFFECTS,
   type ConsentEffect,
@@ -84,9 +92,9 @@ export function createCookieConsentCache(stored: unknown, now: () => number, sav
   async function ask(key: string, question: ConsentQuestion, choose: ChooseControl): Promise<Entry | null> {
     // `clear` begins another one: what was asked before it is no longer kept, or given.
     const generation = pending;
-    const reply = await choose({ dialogText: question.dialogText, controls: question.controls }).catch(
-      () => null,
-    );
+    const reply = (await choose({ dialogText: question.dialogText, controls: question.controls }).catch(
+      () => undefined,
+    )) as Unread<PromptVerdict> | undefined;
     if (generation !== pending) return null;
     pending.delete(key);
     const effects = acceptedEffects(question, reply);
@@ -143,7 +151,7 @@ function fingerprintOf(host: string, { dialogText, controls }: ConsentQuestion):
 /** Undefined unless the service spoke of exactly the controls that it was asked about. */
 function acceptedEffects(
   { controls }: ConsentQuestion,
-  reply: unknown,
+  reply: Unread<PromptVerdict> | undefined,
 ): readonly ConsentEffect[] | undefined {
   const { isConsentPrompt, controls: told } = membersOf(reply);
   if (typeof isConsentPrompt !== 'boolean') return undefined;
