@@ -89,11 +89,14 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
   const shortcuts: (Shortcut | undefined)[] = [
     addressEntry(primary('t', NO_SHIFT), commands.requestNewBrowserTab),
     addressEntry(primary('n', SHIFT), commands.requestNewIncognitoBrowserTab),
-    // The way out of a page for the keyboard. Editors have a use of their own for the key.
+    // The way out of a page for the keyboard. Editors have a use of their own for the key. The product's documents have none,
+    // and one that is still loading would take what is typed next.
     {
       chords: [{ ...platformModifier(platform), key: 'l', shift: false }],
-      take: (origin) =>
-        origin.place === 'tab' ? 'after-page' : isInCard(origin) ? 'before-page' : undefined,
+      take(origin) {
+        if (origin.place === 'tab') return origin.tab?.internalDocument ? 'before-page' : 'after-page';
+        return isInCard(origin) ? 'before-page' : undefined;
+      },
       leadsAway: true,
       run: ({ window }) => commands.requestAddressBox(window),
     },

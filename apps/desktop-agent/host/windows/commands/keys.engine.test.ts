@@ -65,6 +65,22 @@ test('the new-tab key reaches the window’s page once, wherever it is pressed, 
   expect(await keysOf(view)).toBe('');
 });
 
+test('the address key leads out of the product’s own documents without asking them', async () => {
+  const deaf = `<html data-orvanta-route-ready="true"><script>onkeydown = (event) => event.preventDefault();</script>`;
+  await using site = await startTestSite({ '/ui': NOTES_KEYS, '/': deaf });
+  await using stage = await openTestTabs({ uiOrigin: site.origin });
+  const window = await stage.openWindow();
+  await window.page.load(`${site.origin}/ui`);
+  const { id } = await stage.host.open({ id: 'history', url: 'orvanta://history', bounds: TAB_AREA });
+  const tab = stage.tabs.get(id);
+  if (!tab) throw new Error('The document has no tab.');
+  stage.tabs.presentBrowserView(tab, { bounds: TAB_AREA });
+  bindKeys(stage, window).watchKeys(tab.view);
+  await expect.poll(() => tab.view.state.focused).toBe(true);
+  await tab.view.press({ key: 'l', control: true });
+  await expect.poll(() => window.page.evaluate('keys.join()', { world: 'page' })).toBe('l');
+});
+
 test('what is typed after the key for the history is searched for there, in place of the last search', async () => {
   const library = `<html data-orvanta-route-ready="true"><input type="search" hidden><input type="search" id="search">`;
   await using site = await startTestSite({ '/': library, '/letter': '<textarea autofocus></textarea>' });

@@ -111,7 +111,7 @@ export function DownloadsPage() {
                 : `No downloads yet. Files you download in ${BRAND_NAME} will appear here.`}
             </p>
           )}
-          <Groups entries={visible} labelOf={({ updatedAt }) => historyDayLabel(updatedAt)}>
+          <Groups query={query} entries={visible} labelOf={({ updatedAt }) => historyDayLabel(updatedAt)}>
             {(download) => (
               <DownloadRow
                 key={download.id}

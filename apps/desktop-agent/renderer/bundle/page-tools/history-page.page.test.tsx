@@ -26,3 +26,39 @@ test('whoever opens the history types at once, and finds a page by its words in 
   field.dispatchEvent(new Event('input'));
   await expect.poll(found).toEqual(['Vault open']);
 });
+
+test('thousands of visits are drawn as the person comes near them', async () => {
+  const visits = Array.from({ length: 1000 }, (_, number) => ({
+    title: `Visit ${number}`,
+    url: `https://${number % 2 ? 'a' : 'b'}.example/${number}`,
+    lastVisitedAt: '2030-01-01T00:00:00Z',
+  }));
+  let comeNear = () => {};
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      constructor(report: (seen: object[]) => void) {
+        comeNear = () => report([{ isIntersecting: true }]);
+      }
+      observe() {}
+      disconnect() {}
+    },
+  );
+  vi.stubGlobal('orvanBrowser', { getHistory: async () => ({ entries: visits }) });
+  HTMLDialogElement.prototype.close ??= () => {};
+  browserLibrary.activate('history');
+  render(<HistoryPage />, document.body);
+  onTestFinished(() => {
+    render(null, document.body);
+    vi.unstubAllGlobals();
+  });
+  const rows = () => document.querySelectorAll('li').length;
+  await expect.poll(rows).toBeGreaterThan(50);
+  const first = rows();
+  expect(first).toBeLessThan(500);
+
+  await vi.waitFor(() => {
+    comeNear();
+    expect(rows()).toBe(1000);
+  });
+});

@@ -128,7 +128,7 @@ export function HistoryPage() {
         </div>
         <div aria-busy={isLoading}>
           {!isLoading && entries.length === 0 && <p className="browser-library-empty">{emptyText()}</p>}
-          <Groups entries={entries} labelOf={labelOf}>
+          <Groups query={query} entries={entries} labelOf={labelOf}>
             {(entry) => (
               <HistoryRow
                 key={`${entry.url}:${entry.index}`}

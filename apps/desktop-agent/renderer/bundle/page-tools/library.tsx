@@ -7,6 +7,7 @@ import { createObservableStore, useObservableStore } from '../core/observable-st
 
 const DAY_MS = 86_400_000;
 const HISTORY_CLEARED = 'orvan-history-cleared';
+const ROWS_AT_ONCE = 100;
 
 const shown = createObservableStore({ route: '' });
 
@@ -52,26 +53,59 @@ export function useHostList<Entry>(
   return { entries: entries ?? [], isLoading: entries === undefined, reload, change };
 }
 
-/** The entries under their labels, in the order in which each label first occurs. */
+/**
+ * The entries under their labels, in the order in which each label first occurs. Thousands of rows at once would stop the
+ * page for seconds, so more are drawn as the person comes near the last.
+ */
 export function Groups<Entry>({
+  query,
   entries,
   labelOf,
   children: row,
 }: {
+  /** What another one finds is drawn from its beginning. */
+  readonly query: string;
   readonly entries: readonly Entry[];
   readonly labelOf: (entry: Entry) => string;
   readonly children: (entry: Entry) => ComponentChildren;
 }) {
+  const [last, setLast] = useState({ query, drawn: ROWS_AT_ONCE });
+  const drawn = last.query === query ? last.drawn : ROWS_AT_ONCE;
+  const end = useRef<HTMLDivElement>(null);
+  const hasMore = drawn < entries.length;
+
+  useEffect(() => {
+    if (!hasMore || !end.current) return;
+    const sight = new IntersectionObserver(
+      (seen) => seen.at(-1)?.isIntersecting && setLast({ query, drawn: drawn + ROWS_AT_ONCE }),
+      { rootMargin: '1000px' },
+    );
+    sight.observe(end.current);
+    return () => sight.disconnect();
+  }, [query, drawn, hasMore]);
+
   return (
     <>
-      {[...Map.groupBy(entries, labelOf)].map(([label, group]) => (
+      {firstRows(Map.groupBy(entries, labelOf), drawn).map(([label, group]) => (
         <section key={label} className="ui-card browser-library-group">
           <h2>{label}</h2>
           <ul>{group.map(row)}</ul>
         </section>
       ))}
+      {hasMore && <div ref={end} />}
     </>
   );
+}
+
+function firstRows<Entry>(groups: Map<string, readonly Entry[]>, count: number) {
+  let left = count;
+  const shown: (readonly [string, readonly Entry[]])[] = [];
+  for (const [label, group] of groups) {
+    if (left <= 0) break;
+    shown.push([label, group.slice(0, left)]);
+    left -= group.length;
+  }
+  return shown;
 }
 
 /** A button that empties a list, after a question. */

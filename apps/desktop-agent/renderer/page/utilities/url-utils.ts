@@ -6,12 +6,15 @@ const WEB_SEARCH = 'https://www.google.com/search?q=';
 
 /** Nobody can prove to own a name that only the local network knows, so what has one mostly has no secure page. */
 const LOCAL_HOST =
-  /^(?:(?:[a-z0-9-]+\.)*localhost|\d{1,3}(?:\.\d{1,3}){3}|(?:[\p{L}\p{M}\p{N}-]+\.)+(?:local|lan|home|internal|home\.arpa)\.?)$/iu;
-/** In any script, and perhaps with the dot that ends a whole name. */
-const DOMAIN = /^(?:[\p{L}\p{M}\p{N}-]+\.)+(?:[\p{L}\p{M}]{2,}|xn--[a-z0-9-]+)\.?$/iu;
+  /^(?:(?:[a-z0-9_-]+\.)*localhost|\d{1,3}(?:\.\d{1,3}){3}|127(?:\.\d{1,3}){1,2}|(?:[\p{L}\p{M}\p{N}_-]+\.)+(?:local|lan|home|internal|home\.arpa))\.?$/iu;
+/**
+ * In any script, and perhaps with the dot that ends a whole name. Only the machines of a domain may have an underscore,
+ * so "my_list.append" is none.
+ */
+const DOMAIN = /^(?:[\p{L}\p{M}\p{N}_-]+\.)*[\p{L}\p{M}\p{N}-]+\.(?:[\p{L}\p{M}]{2,}|xn--[a-z0-9-]+)\.?$/iu;
 /** "router/", "nas:5000/photos", "[::1]:3000": a box at home, and none of a search engine's business. */
 const OWN_MACHINE =
-  /^(?:(?=[^\s/:]*\p{L})[\p{L}\p{N}-]+(?::\d{2,5}(?=[/?#]|$)|\/$)|\[[\da-f:.]+\](?=[:/?#]|$))/iu;
+  /^(?:(?=[^\s/:]*\p{L})[\p{L}\p{N}_-]+(?::\d{2,5}(?=[/?#\\]|$)|\/$)|\[[\da-f:.]+\](?=[:/?#]|$))/iu;
 /** "nas/photos/a.jpg": a file there, or one of a program that somebody writes about. */
 const FILE_ON_OWN_MACHINE =
   /^(?=[^\s/]*\p{L})[\p{L}\p{N}-]+(?:\/[^\s/?#]+)+\/[^\s/?#]+\.[a-z\d]{2,5}(?=[?#]|$)\S*$/iu;
@@ -22,12 +25,18 @@ const FILE_ON_OWN_MACHINE =
 const ADDRESS_BEFORE_BLANK =
   /^(?:https?:\/\/[^\s/?#]+[/?#]|[^\s/?#:]+:\S+@[^\s/?#@]+[/?#]\S|(?:[^\s/?#@]+@)?(?:(?:(?:[a-z\d-]+\.)*localhost|\d+(?:\.\d+){3}|\[[\da-f:.]+\])(?::\d+)?|www\.[^\s/?#]+|[^\s/?#:]+\.(?:local|lan|internal|home\.arpa)(?::\d+)?|(?=[^\s/?#:]*\p{L})[^\s/?#:]+:\d{2,5}|(?:[\p{L}\p{M}\p{N}-]+\.)*[\p{L}\p{M}\p{N}-]{2,}\.(?!js\/)[\p{L}\p{M}]{2,}(?::\d+)?(?=\/))[/?#](?!\d+\s)\S)/iu;
 const SCHEME = /^[a-z][a-z0-9+.-]*:/i;
-/** "http:/nas" and "https//example.com": one key was missed. */
-const MISTYPED_SCHEME = /^(https?)(?::\/|\/\/)(?=[^\s/])/i;
+/** "http:nas", "http:\\nas" and "https//example.com": a browser opens them all. */
+const MISTYPED_SCHEME = /^(https?)(?::[\\/]*|\/\/)(?=[^\s\\/])/i;
+/** As mails and texts set an address apart. In quotes it is searched for on purpose. */
+const ENCLOSED_ADDRESS = /^(?:<(https?:\S+)>|\((https?:\S+)\))$/i;
+/** Text that was copied often begins or ends with characters that nobody sees. */
+const UNSEEN_ENDS = /^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu;
 const ADDRESS_OF_ANY_SCHEME =
   /^(?:[a-z][a-z0-9+.-]*:(?:https?:)?\/\/\S+$|(?!https?:)[a-z][a-z0-9+.-]*:\/\/[^\s/]+\/\S)/i;
 /** "\\nas\photos" and "//nas/photos": a folder that another machine shares. */
 const SHARED_FOLDER = /^(?:\\\\[^\s\\]+\\|\/\/[^\s/]+\/)/;
+/** "../taxes.pdf", "$HOME/taxes.pdf": a file that only a program which knows the folder can find. */
+const FILE_FROM_FOLDER = /^(?:\.\.?[\\/]|~[\w.-]+\/|\$\w+\/|%\w+%\\)(?:\S+|.*\.[a-z\d]{2,5})$/i;
 
 const CREDENTIALS_AFTER_SCHEME = /(\/\/)[^\s/?#@:[]*:(?!\d+[/?#])\S*@/g;
 /** A name and a password, which may hold any sign, before a whole address. */
@@ -133,8 +142,12 @@ export function normalizeBrowserUrl(value: unknown): string {
 }
 
 /** Files and addresses are none of a search engine's business. */
-export function maySearchFor(text: string): boolean {
-  return !namesLocalFile(text) && !ADDRESS_OF_ANY_SCHEME.test(text) && !SHARED_FOLDER.test(text);
+export function maySearchFor(typed: string): boolean {
+  const text = textOf(typed);
+  return (
+    ![ADDRESS_OF_ANY_SCHEME, SHARED_FOLDER, FILE_FROM_FOLDER].some((kind) => kind.test(text)) &&
+    !namesLocalFile(text)
+  );
 }
 
 export function webSearchUrl(text: string): string {
@@ -172,11 +185,24 @@ export function guessesScheme(value: unknown): boolean {
 }
 
 function addressWithoutScheme(typed: string): string {
-  const text = typed.replace(NAME_BEFORE_HOST, '');
-  const [authority = ''] = text.split(/[/?#]/, 1);
-  const host = authority.replace(/:\d+$/, '');
+  if (isBareIpv6(typed)) return `http://[${typed}]`;
+  const named = typed.replace(NAME_BEFORE_HOST, '');
+  const [written = ''] = named.split(/[/?#\\]/, 1);
+  const authority = inPlainWidth(written);
+  const text = authority + named.slice(written.length);
+  const host = authority.replace(/:\d*$/, '');
   if (LOCAL_HOST.test(host) || OWN_MACHINE.test(text)) return `http://${text}`;
   return DOMAIN.test(host) ? `https://${text}` : '';
+}
+
+/** "fe80::1". A time has fewer parts, and "std::abs" no digit. */
+function isBareIpv6(text: string): boolean {
+  return /^(?=.*\d)[\da-f:.]*:[\da-f:.]*$/i.test(text) && URL.canParse(`http://[${text}]`);
+}
+
+/** Japanese and Chinese keyboards write "１９２．１６８．０．１" and "example。com". */
+function inPlainWidth(host: string): string {
+  return host.normalize('NFKC').replace(/(?<=[a-z\d])。(?=[a-z\d])/gi, '.');
 }
 
 /** For a field that wants a whole address: most people leave the scheme out. */
@@ -200,5 +226,6 @@ export function withoutSignIn(message: string): string {
 }
 
 function textOf(value: unknown): string {
-  return String(value ?? '').trim();
+  const text = String(value ?? '').replace(UNSEEN_ENDS, '');
+  return text.replace(ENCLOSED_ADDRESS, '$1$2');
 }

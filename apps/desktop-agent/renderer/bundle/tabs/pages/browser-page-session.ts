@@ -108,6 +108,7 @@ function forgetPage(resources: BrowserPageResources, pageId: string): void {
   resources.browserLinkReturnPages.delete(pageId);
   resources.linkedPageOpeners.delete(pageId);
   resources.browserTabTitleOverrides.delete(pageId);
+  resources.typedAddresses.delete(pageId);
   for (const leadingToPages of [resources.browserLinkReturnPages, resources.browserViewCache])
     for (const [key, id] of leadingToPages) if (id === pageId) leadingToPages.delete(key);
 }
