@@ -17,3 +17,13 @@ test('a tab that gets its page back makes no new visit, and the next page is one
   await history.store?.flush();
   expect((await history.store?.list())?.map(({ url }) => url)).toEqual([next]);
 });
+
+test('an address that led elsewhere is found by the title of where it led', async () => {
+  const history = createTabHistory(() => {});
+  history.profileMember.enter?.({ data: await mkdtemp(join(tmpdir(), 'history-')) } as ProfileFolder);
+  const view = { state: { title: 'Bread' } };
+  const tab = { view, userVisible: true, currentUrl: 'https://shop.test/bread' } as unknown as Tab;
+  history.listener.requestLoaded?.(tab, { url: 'https://shop.test/1', title: 'Browser' });
+  await history.store?.flush();
+  expect((await history.store?.list())?.map(({ title }) => title)).toEqual(['Bread']);
+});

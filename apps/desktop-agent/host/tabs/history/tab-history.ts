@@ -55,7 +55,7 @@ export function createTabHistory(onCleared: () => void): TabHistory {
     // An address that led elsewhere is found again by what was typed.
     requestLoaded(tab, { url, title }) {
       if (safeHistoryUrl(url) !== safeHistoryUrl(tab.currentUrl))
-        note(tab, (history) => history.record({ url, title }));
+        note(tab, (history) => history.record({ url, title: tab.view.state.title || title }));
     },
   };
 
