@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { ignoreEarlyPresses } from '#shared/questions/early-presses.in-page.ts';
 import type { DialogOptions } from '../../contracts/core/orvan-dialog.ts';
+import { focusBehindText } from '../../page/utilities/focus-behind-text.ts';
 import { isFocusLost } from '../../page/utilities/is-focus-lost.ts';
 import { classNames } from '../core/controls/class-names.ts';
 import { isTyping, keepFocusWithin, useReturnedFocus } from '../core/keep-focus.ts';
@@ -121,13 +122,4 @@ function goOnWriting(card: HTMLElement | null): boolean {
   const last = fields.slice(0, firstEmpty < 0 ? undefined : firstEmpty).at(-1);
   if (last) focusBehindText(last);
   return last !== undefined;
-}
-
-/** By itself the caret would stand before the first letter of a text that is there already. */
-function focusBehindText(element: HTMLElement): void {
-  element.focus();
-  const { value = '', selectionStart } = element as Partial<HTMLInputElement>;
-  // Some kinds of fields have no caret to place.
-  if (typeof selectionStart === 'number')
-    (element as HTMLInputElement).setSelectionRange(value.length, value.length);
 }

@@ -44,8 +44,7 @@ async function showFirstScreen(page: PageParts): Promise<void> {
     if (isHome && !(await showSelectedPage(page))) await page.navigation.enterInternalHomeBrowser();
   } finally {
     // A window that can't show its first screen must not stay hidden for it.
-    const fields = [view.startInput, ...['command', 'todo-input'].map((id) => document.getElementById(id))];
-    focusOnceUsable(fields, view.app, page.lifetime);
+    focusOnceUsable(view.app, page.lifetime);
     await window.OrvanShellPresentation.finish();
     void window.OrvanStartup?.navigationReady?.();
   }

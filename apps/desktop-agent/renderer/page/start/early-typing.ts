@@ -1,14 +1,15 @@
 import { isRecord, listOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
+import { focusBehindText } from '../utilities/focus-behind-text.ts';
 
 const homeComposer = () => document.querySelector<HTMLTextAreaElement>('#start-command');
 
-/** The field of the first screen, which is that of Home, of a task or of the tasks. */
-const firstField = () =>
-  [...document.querySelectorAll<HTMLInputElement>('#start-command, #command, #todo-input')].find((field) =>
-    field.checkVisibility(),
-  );
+/** The field of the first screen, which is that of Home, of a task, of the tasks or of a task's question. */
+export const firstField = () =>
+  ['#start-command', '#command', '#todo-input', '.task-input-card :is(input, textarea)']
+    .map((selector) => document.querySelector<HTMLInputElement>(selector))
+    .find((field) => field?.checkVisibility());
 
 /**
  * Keeps what a person types while the application opens and there is no field for it yet. The answer, called when the
@@ -113,10 +114,9 @@ function write(text: string): void {
 }
 
 /** As if it were typed now: the page hears of it, and the person can take it back. */
-function insertAtEnd(field: HTMLInputElement | HTMLTextAreaElement | undefined, text: string): void {
+function insertAtEnd(field: HTMLElement | null | undefined, text: string): void {
   if (!field || !text) return;
-  field.focus({ preventScroll: true });
-  field.setSelectionRange(field.value.length, field.value.length);
+  focusBehindText(field, { preventScroll: true });
   document.execCommand('insertText', false, text);
 }
 

@@ -1,0 +1,8 @@
+/** By itself the caret would stand before the first letter of a text that is there already. */
+export function focusBehindText(element: HTMLElement, options?: FocusOptions): void {
+  element.focus(options);
+  const { value = '', selectionStart } = element as Partial<HTMLInputElement>;
+  // Some kinds of fields have no caret to place.
+  if (typeof selectionStart === 'number')
+    (element as HTMLInputElement).setSelectionRange(value.length, value.length);
+}
