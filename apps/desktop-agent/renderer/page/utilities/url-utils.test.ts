@@ -162,6 +162,8 @@ test.each([
   ['admin:secret@nas/my photos', 'nas/my photos'],
   ['admin:secret@nas:5000 is down', 'nas:5000 is down'],
   ['admin:sec ret@nas/my photos', 'nas/my photos'],
+  ['admin:s@c ret@nas/my photos', 'nas/my photos'],
+  ['https://admin:s@c ret@nas/my photos', 'https://nas/my photos'],
   ['ftp://admin:secret@nas/my photos', 'ftp://nas/my photos'],
   ['https://admin:sec/ret@nas is down', 'https://nas is down'],
   ['open admin:sec/ret@nas please', 'open nas please'],
@@ -180,6 +182,7 @@ test.each([
 ])('of the message %j the agent gets %j', (text, told) => expect(withoutSignIn(text)).toBe(told));
 
 test('anything else is searched for, and nothing at all is the blank page', () => {
+  expect(normalizeBrowserUrl('$5/month')).toContain('/search?q=');
   expect(normalizeBrowserUrl('two words')).toBe('https://www.google.com/search?q=two%20words');
   expect(normalizeBrowserUrl('me@example.com')).toContain('/search?q=me%40example.com');
   expect(normalizeBrowserUrl(' ')).toBe('about:blank');

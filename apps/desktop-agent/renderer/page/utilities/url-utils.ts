@@ -36,18 +36,18 @@ const ADDRESS_OF_ANY_SCHEME =
 /** "\\nas\photos" and "//nas/photos": a folder that another machine shares. */
 const SHARED_FOLDER = /^(?:\\\\[^\s\\]+\\|\/\/[^\s/]+\/)/;
 /** "../taxes.pdf", "$HOME/taxes.pdf": a file that only a program which knows the folder can find. */
-const FILE_FROM_FOLDER = /^(?:\.\.?[\\/]|~[\w.-]+\/|\$\w+\/|%\w+%\\)(?:\S+|.*\.[a-z\d]{2,5})$/i;
+const FILE_FROM_FOLDER = /^(?:\.\.?[\\/]|~[a-z_][\w.-]*\/|\$[a-z_]\w*\/|%\w+%\\)(?:\S+|.*\.[a-z\d]{2,5})$/i;
 
 const CREDENTIALS_AFTER_SCHEME = /(\/\/)[^\s/?#@:[]*:(?!\d+[/?#])\S*@/g;
 /** A name and a password, which may hold any sign, before a whole address. */
 const SIGN_IN_AFTER_SCHEME =
-  /^([a-z][a-z0-9+.-]*:\/\/)[^\s/?#@:[]+:(?!\d+(?:[\s/?#]|$))(?:[\s\S]*@(?=[^\s@]+$)|\S*@(?=\S)|[^@]*[^\s@]@(?=\S))/i;
+  /^([a-z][a-z0-9+.-]*:\/\/)[^\s/?#@:[]+:(?!\d+(?:[\s/?#]|$))(?:[\s\S]*@(?=[^\s@]+$|[^\s@/]+\/[^@]*$)|\S*@(?=\S)|[^@]*[^\s@]@(?=\S))/i;
 /**
  * The same where no scheme is typed. What stands before a port is no name, nor is what says for whom a message is or where
  * to search.
  */
 const SIGN_IN =
-  /^(?!(?:mailto|https?|file|orvanta|npm|site|from|to|b?cc|e?mail):|\d\d?:\d\d@)[^\s/?#:[]+:(?!\/\/|\d+(?:[\s/?#]|$))(?:[^\n]*@[^\n]*(?=@[^\s@]+$)|\S*|[^\s@]+(?:\s+[^\s@]+){1,5})@(?=[^\s@])/i;
+  /^(?!(?:mailto|https?|file|orvanta|npm|site|from|to|b?cc|e?mail):|\d\d?:\d\d@)[^\s/?#:[]+:(?!\/\/|\d+(?:[\s/?#]|$))(?:[^\n]*@[^\n]*(?=@(?:[^\s@]+|[^\s@/]+\/[^\n@]*)$)|\S*|[^\s@]+(?:\s+[^\s@]+){1,5})@(?=[^\s@])/i;
 /** "admin@nas:5000": the name of whoever signs in there. An e-mail address has no port, and "lunch@12:30" names no host. */
 const NAME_BEFORE_HOST =
   /^[^\s/?#@:]+@(?=(?:\d+(?:\.\d+){3}|\[[\da-f:.]+\]|(?=[^\s/?#@:]*\p{L})[^\s/?#@:]+(?=:))(?::\d{2,5})?(?:[/?#]|$))/iu;
