@@ -46,6 +46,16 @@ const TIPTAP = `
   import { TaskItem, TaskList } from '@tiptap/extension-list';
   globalThis.Tiptap = { Editor, StarterKit, TaskItem, TaskList };`;
 
+const CODEMIRROR = `
+  import { basicSetup, EditorView } from 'codemirror';
+  globalThis.CodeMirror = { basicSetup, EditorView };`;
+
+const DRAFT = `
+  import { createElement, useState } from 'react';
+  import { createRoot } from 'react-dom/client';
+  import { ContentState, Editor, EditorState } from 'draft-js';
+  globalThis.Draft = { createElement, useState, createRoot, ContentState, Editor, EditorState };`;
+
 const LEXICAL_PARTS = ['rich-text', 'history', 'html'].map((part) => `@lexical/${part}@0.53.0`);
 
 const slate = await findOptionalPeer(
@@ -166,6 +176,31 @@ export const editorPeers = {
       ClassicEditor.create(editor, { licenseKey: 'GPL', plugins: [Essentials, Paragraph, Bold, Link, List, TodoList] }).then((made) => {
         globalThis.markupOfModel = () => made.getData();
         globalThis.textOfModel = () => made.getData().replaceAll('</p><p>', '\\n').replace(/<[^>]+>/g, ''); });`,
+  },
+  codemirror: {
+    folder: await findOptionalPeer(npmPeer('codemirror', '6.0.2')),
+    files: [],
+    modules: CODEMIRROR,
+    markup: '<div id="editor"></div>',
+    script: `const from = document.createElement('div'); from.innerHTML = initial;
+      const doc = [...from.children].map(({ textContent }) => textContent).join('\\n');
+      const { basicSetup, EditorView } = CodeMirror;
+      const made = new EditorView({ doc, extensions: [basicSetup], parent: editor });
+      globalThis.textOfModel = () => made.state.doc.toString();`,
+  },
+  draft: {
+    folder: await findOptionalPeer(npmPeer('draft-js', '0.11.7', 'react@19.3.1', 'react-dom@19.3.1')),
+    files: [],
+    modules: DRAFT,
+    markup: '<script>globalThis.global = globalThis</script><div id="editor"></div>',
+    script: `const { createElement, useState, createRoot, ContentState, Editor, EditorState } = Draft;
+      const from = document.createElement('div'); from.innerHTML = initial;
+      const content = ContentState.createFromText([...from.children].map(({ textContent }) => textContent).join('\\n'));
+      createRoot(editor).render(createElement(() => {
+        const [editorState, onChange] = useState(() => EditorState.createWithContent(content));
+        globalThis.textOfModel = () => editorState.getCurrentContent().getPlainText();
+        return createElement(Editor, { editorState, onChange });
+      }));`,
   },
 } satisfies Record<string, EditorPeer>;
 

@@ -240,9 +240,10 @@ test.skipIf(names.length === 0)(
     const pages = names.map(
       async (name) => [`/${encodeURI(name)}`, await editorPage(name, PARAGRAPHS)] as const,
     );
-    const { site, view, openEditor, rewrite } = await openWritingPage(
+    const { shell, site, view, openEditor, rewrite } = await openWritingPage(
       Object.fromEntries(await Promise.all(pages)),
     );
+    const card = await shell.views.create({ window: view.window, partition: 'card', visible: true });
 
     /** What the editor itself believes to hold. */
     async function paragraphs(): Promise<string[]> {
@@ -272,6 +273,9 @@ test.skipIf(names.length === 0)(
       }
       await view.evaluate(select('goes'));
       const editor = await openEditor();
+      // As when somebody presses a button of the card.
+      await card.focus();
+      await vi.waitFor(() => expect(view.state.focused).toBe(false));
       const word = await rewrite(editor, () => 'go');
       expect([name, word]).toEqual([name, { ok: true, mode: 'selection', insert: false, words: 1 }]);
       await holds(first, 'Me and him go tomorrow.', last);

@@ -110,6 +110,8 @@ export interface ViewPlace {
   moveTo(window: ShellWindow): Promise<{ readonly reloaded: boolean }>;
   /** Keeps the page painting at full speed though nobody sees it, until released. */
   keepRendering(): Promise<Off>;
+  /** Lets the page believe that it has the keyboard, which stays where it is, until released. */
+  pretendFocus(): Promise<Off>;
 }
 
 export interface ViewTools {

@@ -39,8 +39,8 @@ export interface LiveView {
   /** Sessions of the page and of its frames with a process of their own. */
   readonly documents: Set<EngineSession>;
   keyRules: readonly KeyRule[];
-  /** The page has been made to believe that it always has the keyboard, so what it tells of it is worth nothing. */
-  pretendsFocus: boolean;
+  /** How many have the page believe that it has the keyboard. What it tells of it is worth nothing then. */
+  pretenders: number;
   /** The document that told last that it has the keyboard. */
   keyboardIn: Frame | undefined;
   /** The embedded document in which the person writes, or wrote when the page lost the keyboard. */

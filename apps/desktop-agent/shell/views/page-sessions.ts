@@ -99,7 +99,7 @@ export function createPageSessions(views: OwnViews, windows: () => readonly Shel
     prepare: views.sessions.prepare,
     gate: (targetId: string) => views.live.find((live) => live.targetId === targetId)?.gate,
     focusPretended(view: PageView) {
-      liveOf(view).pretendsFocus = true;
+      liveOf(view).pretenders += 1;
     },
     drive: (view: PageView) => liveOf(view).leaving.drive(),
     untilTyped: (view: PageView, limitMs: number) => untilTyped(liveOf(view), limitMs),

@@ -25,6 +25,7 @@ import type { LiveView } from './live-view.ts';
 import { createNavigation } from './navigation.ts';
 import { createPast } from './past.ts';
 import { createPictures } from './pictures.ts';
+import { createPretence } from './pretence.ts';
 import { createLeaving, createPosts, createQuestions } from './questions.ts';
 import type { ViewSessions } from './sessions.ts';
 import { createSound } from './sound.ts';
@@ -103,7 +104,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     state,
     documents,
     keyRules: [],
-    pretendsFocus: false,
+    pretenders: 0,
     keyboardIn: undefined,
     writtenIn: undefined,
     awaitsDocument: false,
@@ -237,8 +238,9 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     async focus() {
       const isInFront = own.window.state.focused;
       await own.link.command('focus', key, state.current.focused);
-      if (live.pretendsFocus && isInFront) parts.gotKeyboard(live);
+      if (live.pretenders > 0 && isInFront) parts.gotKeyboard(live);
     },
+    pretendFocus: createPretence(live),
     moveTo,
     close,
 

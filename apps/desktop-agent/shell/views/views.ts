@@ -74,7 +74,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       return;
     }
     // A document that arrives where the keyboard is already hears of no focus. Its keys tell.
-    if (live && !live.pretendsFocus && !live.own.window.state.focused) gotKeyboard(live, frame);
+    if (live && live.pretenders === 0 && !live.own.window.state.focused) gotKeyboard(live, frame);
     if (live && press.leadsAway) beginTypingAhead(live, press);
     live?.events.emit('pressed', undefined);
     live?.events.emit('key', press);
@@ -102,7 +102,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       live.writtenIn = frame.parent && frame;
       gotKeyboard(live, frame);
     } else if (report.kind === 'focus' || report.kind === 'blur') {
-      if (!live.pretendsFocus) followKeyboard(live, frame, report.kind);
+      if (live.pretenders === 0) followKeyboard(live, frame, report.kind);
       if (report.kind === 'focus' && !frame.parent) letKeysGo(live).catch(ignoreGone);
     } else tellPageReport(live, frame, report);
   }

@@ -7,7 +7,7 @@ afterEach(() => vi.useRealTimers());
 function open() {
   vi.useFakeTimers();
   const sent: { id: string; editorId: string }[] = [];
-  const view = { id: 1, state: { closed: false } } as PageView;
+  const view = { id: 1, state: { closed: false }, pretendFocus: async () => () => {} } as unknown as PageView;
   const frame = { detached: false, send: (_: string, value: never) => sent.push(value) } as unknown as Frame;
   let ids = 0;
   const adapter = createPageAdapter({

@@ -1,7 +1,7 @@
 import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { EditorCommandMessage, EditorState } from '#shared/writing/editor.ts';
-import type { Frame, PageView } from '#shell/types/index.ts';
+import type { Frame, Off, PageView } from '#shell/types/index.ts';
 import type { EditorTarget, WritingEditorAdapter } from '../contract.ts';
 
 /** How long an editor has for one answer. */
@@ -13,7 +13,12 @@ const GONE = Object.freeze({ ok: false, reason: 'gone' });
 export interface EditorChannel<Command = EditorCommandMessage> {
   command(target: EditorTarget, command: Command): unknown;
   state?(target: EditorTarget, state: EditorState): unknown;
+  /** Lets the page believe that it has the keyboard, until released. */
+  pretendFocus?(target: EditorTarget): Promise<Off>;
 }
+
+/** Some editors take no notice of what is selected for them while the keyboard is in our card. */
+const WRITING_COMMANDS: readonly unknown[] = ['apply', 'undo', 'insert'];
 
 interface Waiting {
   readonly viewId: number;
@@ -48,8 +53,11 @@ export function createPageAdapter<Command extends object = EditorCommandMessage>
       waiting.delete(id);
       resolve(answer);
     }
-    const isChange = 'type' in payload && payload.type === 'apply';
-    waiting.set(id, { viewId: view.id, frame, isChange, settle });
+    const type = 'type' in payload && payload.type;
+    waiting.set(id, { viewId: view.id, frame, isChange: type === 'apply', settle });
+    // The page hears of it before the command.
+    const focus = WRITING_COMMANDS.includes(type) ? channel.pretendFocus?.(target) : undefined;
+    if (focus) void Promise.all([focus, promise]).then(([release]) => release());
     if (!reached(() => channel.command(target, { id, editorId, ...payload } as unknown as Command)))
       settle(GONE);
     return promise;
@@ -95,6 +103,7 @@ export function frameChannel(names: { readonly command: string; readonly state?:
     command: (target: EditorTarget, command: object) => send(target, names.command, command),
     state: (target: EditorTarget, state: EditorState) =>
       void (names.state && send(target, names.state, state)),
+    pretendFocus: ({ view }: EditorTarget) => view.pretendFocus(),
   };
 }
 

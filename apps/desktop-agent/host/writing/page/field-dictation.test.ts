@@ -17,7 +17,7 @@ function open(changes: Partial<WritingSenderFacts> = {}) {
   };
   const world = { facts: { ...facts, ...changes }, presses: 1, available: true, pageTakes: true };
   const asked: object[] = [];
-  const view = { id: 1, state: { closed: false } } as PageView;
+  const view = { id: 1, state: { closed: false }, pretendFocus: async () => () => {} } as unknown as PageView;
   const frame = {
     url: 'https://a.example/letter',
     detached: false,

@@ -331,14 +331,10 @@ export function createTextEntry(
     for (const type of HELD)
       addEventListener(type, act, { capture: true, passive: false, signal: listening.signal });
     field.applying = true;
-    // Some editors take no notice of a selection while the keyboard is in our card.
-    const isAway = field.kind === 'contenteditable' && !document.hasFocus();
-    if (isAway) field.element.dispatchEvent(new FocusEvent('focus'));
     try {
       return await work(person);
     } finally {
       await person.letGoOn();
-      if (isAway && !document.hasFocus()) field.element.dispatchEvent(new FocusEvent('blur'));
       field.applying = false;
       listening.abort();
     }
@@ -706,7 +702,9 @@ export function createTextEntry(
     const found: Difference[] = [];
     for (const each of differing) {
       const last = found.at(-1);
-      if (last && isInOnePiece(last.start, each.end))
+      // A line feed that is written anew may become an element, which is no line break to every website.
+      const isInLine = !parts || !old.slice(last?.end, each.start).includes('\n');
+      if (last && isInLine && isInOnePiece(last.start, each.end))
         found[found.length - 1] = { ...each, start: last.start, newStart: last.newStart };
       else found.push(each);
     }

@@ -157,6 +157,26 @@ test('however many places are corrected, a paragraph between them that was right
   expect(await view.evaluate('field.querySelector("a")?.textContent')).toBe('my plan');
 });
 
+test('a page takes a change in as if it had the keyboard, which stays where it is, and keeps its line feeds', async () => {
+  const { shell, site, view, openEditor, rewrite } = await openWritingPage({
+    '/': `${STYLE}<div id="field" contenteditable style="white-space: pre-wrap">Me goes.\nYou goes.\n\nBye.</div>
+      <script>field.oninput = () => (field.title += document.hasFocus())</script>`,
+  });
+  const card = await shell.views.create({ window: view.window, partition: 'card', visible: true });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate('field.focus()');
+  const editor = await openEditor();
+  await card.focus();
+  await vi.waitFor(async () => expect(await view.evaluate('document.hasFocus()')).toBe(false));
+  const correct = (text: string) => text.replaceAll('goes', 'go');
+  expect(await rewrite(editor, correct, 'draft')).toMatchObject({ ok: true, words: 2 });
+  expect(await view.evaluate('field.innerHTML')).toBe('Me go.\nYou go.\n\nBye.');
+  expect(await view.evaluate('field.title')).toMatch(/^(true)+$/);
+  await vi.waitFor(async () => expect(await view.evaluate('document.hasFocus()')).toBe(false));
+  expect([card.state.focused, view.state.focused]).toEqual([true, false]);
+});
+
 test('an editor in a blank frame is served, and a field keeps its name when the page is loaded anew', async () => {
   const { site, view, openEditor, rewrite } = await openWritingPage({
     '/': `${STYLE}<textarea id="field">One</textarea><textarea id="other">One</textarea>
