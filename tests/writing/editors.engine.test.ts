@@ -255,6 +255,11 @@ test.skipIf(names.length === 0)(
     const type = async (text: string) => {
       for (const key of text) await view.press({ key });
     };
+    /** The card has the keyboard, as it does when somebody presses its buttons. */
+    const goToCard = async () => {
+      await card.focus();
+      await vi.waitFor(() => expect(view.state.focused).toBe(false));
+    };
     const [first = '', second = '', last = ''] = PARAGRAPHS;
 
     for (const name of names) {
@@ -273,16 +278,16 @@ test.skipIf(names.length === 0)(
       }
       await view.evaluate(select('goes'));
       const editor = await openEditor();
-      // As when somebody presses a button of the card.
-      await card.focus();
-      await vi.waitFor(() => expect(view.state.focused).toBe(false));
+      await goToCard();
       const word = await rewrite(editor, () => 'go');
       expect([name, word]).toEqual([name, { ok: true, mode: 'selection', insert: false, words: 1 }]);
       await holds(first, 'Me and him go tomorrow.', last);
       expect([name, await editor.ask({ type: 'undo' })]).toEqual([name, { ok: true }]);
       await holds(...PARAGRAPHS);
 
+      await view.focus();
       await view.evaluate(`${select('him')} getSelection().collapseToEnd()`);
+      await goToCard();
       const paragraph = await rewrite(editor, () => 'He and I are going.', 'paragraph');
       expect([name, paragraph]).toMatchObject([name, { ok: true, mode: 'paragraph' }]);
       await holds(first, 'He and I are going.', last);

@@ -978,8 +978,14 @@ export function createTextEntry(
         new InputEvent('input', { ...event, inputType: 'insertReplacementText' }),
       );
     if (field.kind === 'contenteditable') tellOfStep();
-    if (replacement) document.execCommand('insertText', false, replacement);
-    else document.execCommand('delete');
+    // Its lines are parted by line feeds, as the Enter key does it there. Typed with a text they become elements.
+    const isPlain = field.element.contentEditable === 'plaintext-only';
+    const lines = isPlain ? replacement.split('\n') : [replacement];
+    if (!replacement) document.execCommand('delete');
+    for (const [index, line] of lines.entries()) {
+      if (index > 0) document.execCommand('insertLineBreak');
+      if (line) document.execCommand('insertText', false, line);
+    }
     if (field.kind === 'contenteditable') tellOfStep();
   }
 

@@ -159,7 +159,7 @@ test('however many places are corrected, a paragraph between them that was right
 
 test('a page takes a change in as if it had the keyboard, which stays where it is, and keeps its line feeds', async () => {
   const { shell, site, view, openEditor, rewrite } = await openWritingPage({
-    '/': `${STYLE}<div id="field" contenteditable style="white-space: pre-wrap">Me goes.\nYou goes.\n\nBye.</div>
+    '/': `${STYLE}<div id="field" contenteditable="plaintext-only">Me goes.\nYou goes.\n\nBye.</div>
       <script>field.oninput = () => (field.title += document.hasFocus())</script>`,
   });
   const card = await shell.views.create({ window: view.window, partition: 'card', visible: true });
@@ -175,6 +175,11 @@ test('a page takes a change in as if it had the keyboard, which stays where it i
   expect(await view.evaluate('field.title')).toMatch(/^(true)+$/);
   await vi.waitFor(async () => expect(await view.evaluate('document.hasFocus()')).toBe(false));
   expect([card.state.focused, view.state.focused]).toEqual([true, false]);
+
+  expect(await rewrite(editor, (text) => `${text}\n\nAnna`, 'draft')).toMatchObject({ ok: true });
+  expect(await view.evaluate('field.innerHTML')).toBe('Me go.\nYou go.\n\nBye.\n\nAnna');
+  expect(await editor.ask({ type: 'undo' })).toMatchObject({ ok: true });
+  expect(await view.evaluate('field.innerHTML')).toBe('Me go.\nYou go.\n\nBye.');
 });
 
 test('an editor in a blank frame is served, and a field keeps its name when the page is loaded anew', async () => {
