@@ -80,7 +80,9 @@ export function createAskMessages(page: Document): AskPanelFeature {
   // Cards and pictures also grow between two drawings, and the window gets lower: only the person's own scrolling tells.
   let readsAlong = true;
   function notePlace(): void {
-    if (area) readsAlong = area.scrollHeight - area.scrollTop - area.clientHeight <= READS_ALONG;
+    // Out of sight every place looks like the end.
+    if (area?.clientHeight)
+      readsAlong = area.scrollHeight - area.scrollTop - area.clientHeight <= READS_ALONG;
     if (!unseen.every(isFurtherDown)) drawQueue();
   }
   /** Down to the end, but no further than the beginning of an answer that is still being written. */

@@ -42,7 +42,11 @@ export interface ConversationOperations {
   placeOfReader(): (() => void) | null;
   /** Whether a message stands below what is seen; `reached` is called once the person has come to it. */
   isFurtherDown(message: Element, reached: () => void): boolean;
-  settleCompletedConversationViewport(isFollowUp: boolean, alignLatestMessageStart?: boolean): void;
+  settleCompletedConversationViewport(
+    isFollowUp: boolean,
+    alignLatestMessageStart?: boolean,
+    isRead?: boolean,
+  ): void;
 }
 
 export interface TaskHistoryServices extends TaskHistoryPersistence {

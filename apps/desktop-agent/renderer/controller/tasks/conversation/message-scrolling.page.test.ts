@@ -134,6 +134,18 @@ test('the answers to a review in the first message come into view, also in a sma
   expect(scroller.scrollTop).toBe(112);
 });
 
+test('a long answer is shown from its start, but not to who has read it to its end', () => {
+  document.body.innerHTML = '<main><p></p></main>';
+  const scroller = place(document.querySelector('main'), 0, 800);
+  const answer = place(document.querySelector('p'), -1000, 700);
+  scroller.scrollTop = 1012;
+  const { settleCompletedConversationViewport } = scrollingIn(scroller, answer);
+  settleCompletedConversationViewport(true, false, true);
+  expect(scroller.scrollTop).toBe(1012);
+  settleCompletedConversationViewport(true);
+  expect(scroller.scrollTop).toBe(0);
+});
+
 test('a message further down is one until the person has come to it', () => {
   document.body.innerHTML = '<main><p></p></main>';
   const scroller = place(document.querySelector('main'), 0, 800);

@@ -124,15 +124,20 @@ export function createMessageScrolling({
       return true;
     },
 
-    settleCompletedConversationViewport(isFollowUp: boolean, alignLatestMessageStart = false) {
+    /** Whose end has been read already is not shown from its start. */
+    settleCompletedConversationViewport(
+      isFollowUp: boolean,
+      alignLatestMessageStart = false,
+      isRead = false,
+    ) {
       // What waits for an answer is more urgent than what was said before it.
       const approval = document.getElementById('task-inline-approval');
       if (approval?.hasChildNodes()) return approval.scrollIntoView({ block: 'nearest' });
-      if (!isFollowUp) resetViewportPosition();
+      if (!isFollowUp && !isRead) resetViewportPosition();
       const latest = conversation.lastMessageElement();
       const review = latest?.querySelector('.action-review');
       if (review) scrollConversationMessageIntoView(review);
-      else if (!isFollowUp) return;
+      else if (!isFollowUp || isRead) return;
       else if (alignLatestMessageStart) scrollConversationMessageStartIntoView(latest);
       else if (!latest?.matches('.is-progressively-revealing')) scrollConversationMessageIntoView(latest);
     },

@@ -30,6 +30,8 @@ interface Restore {
   readonly place: number | null;
   /** Takes along who reads at the end of an answer that has grown until now. */
   readonly followReader: (() => void) | null;
+  /** The answer on screen, when somebody has seen its end. */
+  readonly answerRead: string | undefined;
 }
 
 const HOME_CLASSES = ['is-internal-home', 'is-browsing', 'is-browser-assistant-open'];
@@ -55,6 +57,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     // A turn that ends brings its task back, too.
     const wasOnScreen = task.snapshot().currentTaskId === loaded.entry.id;
     const followReader = wasOnScreen ? conversation.placeOfReader() : null;
+    const answerRead = wasOnScreen && !followReader ? shownAnswer() : undefined;
     const leftTaskId = leaveTask(loaded.entry.id, options);
     // Now: while the window is laid out, the conversation stands at its top, and that is noted like any other place.
     const place = placeOf(loaded.entry.id);
@@ -71,7 +74,17 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
       if (!isCurrent()) return false;
       view.app?.classList.remove(...HOME_CLASSES);
     }
-    const restore = { loaded, options, isCurrent, wasOnScreen, leftTaskId, isCompact, place, followReader };
+    const restore = {
+      loaded,
+      options,
+      isCurrent,
+      wasOnScreen,
+      leftTaskId,
+      isCompact,
+      place,
+      followReader,
+      answerRead,
+    };
     showResult(restored, restore);
     showConversation(restored, restore);
     // Before anybody sees it: the rest may take its time.
@@ -247,10 +260,16 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     if (!returnToPlace(restore)) {
       // Who comes back with the application, perhaps after a failure, wants to see how the task ended.
       const hasControls = Boolean(task.snapshot().currentExecution?.jobSearchState);
-      conversation.settleCompletedConversationViewport(hasFollowUps(), hasControls);
+      const isRead = restore.answerRead !== undefined && shownAnswer() === restore.answerRead;
+      conversation.settleCompletedConversationViewport(hasFollowUps(), hasControls, isRead);
     }
     return true;
   }
+
+  /** Another window's answer may be here, and read, before its turn is told to have ended. */
+  const shownAnswer = () =>
+    registry.getFeature('conversation')?.lastMessageElement()?.querySelector('.message-markdown')
+      ?.textContent ?? undefined;
 
   const placeOf = (taskId: string) =>
     tabs.get(taskId)?.viewportScrollTop ?? (positions.position(taskId) || null);

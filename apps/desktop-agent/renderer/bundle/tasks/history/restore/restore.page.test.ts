@@ -383,6 +383,24 @@ it('takes along who reads at the end of an answer until it is complete', async (
   expect(showEnd).toHaveBeenCalledOnce();
 });
 
+it('tells an answer that is new when its turn ends from one that another window has told, and that is read', async () => {
+  const { restore, showEnd } = openRestore({ a: { ...working, result: { status: 'completed' } } });
+  /** What is on screen each time somebody looks. */
+  let shown: string[] = [];
+  const lastMessageElement = () => {
+    const message = document.createElement('article');
+    message.innerHTML = `<div class="message-markdown">${shown.shift()}</div>`;
+    return message;
+  };
+  registerFeature('conversation', { lastMessageElement } as never);
+  await restore('a');
+  shown = ['The answer before', 'The new answer'];
+  await restore('a');
+  shown = ['The new answer', 'The new answer'];
+  await restore('a');
+  expect(showEnd.mock.calls.map(([, , isRead]: unknown[]) => isRead)).toEqual([false, false, true]);
+});
+
 it('shows the page of a task where it is now, and not the form that an approved step has sent', async () => {
   const browserContext = { kind: 'task', url: 'https://a.example/form' } as const;
   const { restore, activePage, page } = openRestore({ a: { ...working, browserContext } });
