@@ -47,6 +47,8 @@ export interface AskPanelFeature {
   showDocked(): void;
   /** Back to the saved layout. */
   showAsChosen(): void;
+  /** Before the panel moves into another document, which loses the place where the person reads. */
+  leaveDocument(): void;
   dispose(): void;
 }
 

@@ -138,10 +138,5 @@ export function createAskPanel(page: PageParts) {
     },
     isShown,
     field,
-    /** After the panel has changed documents, which loses its place. */
-    revealLatest() {
-      drawn = '';
-      follow();
-    },
   });
 }

@@ -3,7 +3,7 @@ import { registerFeature } from '../../core/registry.ts';
 import { proposals } from '../../tasks/contract.ts';
 import { createAskMessages } from './ask-messages.tsx';
 
-test('a question that waited and was asked out of sight can be gone to, and is told of until it is reached', () => {
+test('whoever reads further up stays there, and can go to a question that waited and was asked out of sight', () => {
   vi.stubGlobal(
     'ResizeObserver',
     class {
@@ -32,6 +32,22 @@ test('a question that waited and was asked out of sight can be gone to, and is t
     return { thread, viewId: 'a', agentName: '', pageTitle: '', creditActions: [] };
   };
   panel.render(say('Green?'), { revealLatest: true });
+
+  // Where somebody reads is found again in another document, which is shown at its top first.
+  vi.spyOn(area!, 'scrollHeight', 'get').mockReturnValue(2000);
+  const height = vi.spyOn(area!, 'clientHeight', 'get').mockReturnValue(500);
+  const scrollTo = (place: number) => {
+    area!.scrollTop = place;
+    area!.dispatchEvent(new Event('scroll'));
+  };
+  scrollTo(300);
+  height.mockReturnValue(0);
+  panel.leaveDocument();
+  scrollTo(0);
+  height.mockReturnValue(500);
+  panel.render(say('Green?'));
+  expect(area!.scrollTop).toBe(300);
+
   expect(queue!.textContent).toBe('');
   panel.render(say('Green?', 'And milk?'));
   expect(queue!.textContent).toContain('And milk?');

@@ -79,14 +79,25 @@ export function createAskMessages(page: Document): AskPanelFeature {
 
   // Cards and pictures also grow between two drawings, and the window gets lower: only the person's own scrolling tells.
   let readsAlong = true;
+  let place = 0;
+  /** Where the person was when the panel left its document, until it can be seen in another. */
+  let placeLeft: number | undefined;
   function notePlace(): void {
     // Out of sight every place looks like the end.
-    if (area?.clientHeight)
-      readsAlong = area.scrollHeight - area.scrollTop - area.clientHeight <= READS_ALONG;
+    if (area?.clientHeight && placeLeft === undefined) {
+      place = area.scrollTop;
+      readsAlong = area.scrollHeight - place - area.clientHeight <= READS_ALONG;
+    }
     if (!unseen.every(isFurtherDown)) drawQueue();
+  }
+  function returnToPlace(): void {
+    if (!area?.clientHeight || placeLeft === undefined) return;
+    area.scrollTop = placeLeft;
+    placeLeft = undefined;
   }
   /** Down to the end, but no further than the beginning of an answer that is still being written. */
   function followEnd(): void {
+    returnToPlace();
     // What is being selected or pressed must not move away from the pointer.
     if (!area || !readsAlong || area.matches(':active')) return;
     const written = list?.querySelector('.is-live-streaming');
@@ -142,7 +153,10 @@ export function createAskMessages(page: Document): AskPanelFeature {
       if (!area || !list || !queue || signal.aborted) return;
       const { scrollTop } = area;
       const asked = questions().length;
-      if (revealLatest) readsAlong = true;
+      if (revealLatest) {
+        readsAlong = true;
+        placeLeft = undefined;
+      }
       drawn = view;
       flushSync(() => {
         render(<MessageList view={view} handlers={handlers} />, list);
@@ -156,6 +170,9 @@ export function createAskMessages(page: Document): AskPanelFeature {
         drawQueue();
       }
       readOutAnswer(view);
+    },
+    leaveDocument() {
+      placeLeft ??= place;
     },
     dispose() {
       listening.abort();

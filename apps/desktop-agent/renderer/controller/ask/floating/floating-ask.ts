@@ -121,22 +121,24 @@ export function startFloatingAsk(page: PageParts): void {
       (element) => [element, document.createComment('floating Ask')] as const,
     );
     feature('pageCover').dismissPopovers();
+    feature('browserAssistantPanel').leaveDocument();
     for (const [element, marker] of moved) {
       element.before(marker);
       container.append(element);
     }
     root.dataset.askFloatingActive = 'true';
-    page.askPanel.revealLatest();
+    page.askPanel.render();
   };
 
   function bringHome(): void {
     if (moved.length === 0) return;
     floating?.handles?.cancel();
     feature('composerAddMenu').close();
+    feature('browserAssistantPanel').leaveDocument();
     for (const [element, marker] of moved) marker.replaceWith(element);
     moved = [];
     delete root.dataset.askFloatingActive;
-    page.askPanel.revealLatest();
+    page.askPanel.render();
   }
 
   /** The floating page is gone. Ask closes with it, instead of coming back beside the page. */
