@@ -99,3 +99,11 @@ test('without a profile everything has its default and nothing is stored', () =>
   expect(preferences.writeUiPreference('themeMode', 'dark')).toBe(false);
   expect(preferences.readUiPreferences()).toEqual({});
 });
+
+test('one misspelt switch refuses the whole patch, so the compiler looks for it in what is spread, too', () => {
+  const preferences = createUiPreferences(keys, () => store, listeners);
+  const misspelt = { wakeWordEnable: true };
+  // @ts-expect-error: no area has such a switch
+  expect(preferences.writeSwitches({ dictationEnabled: false, ...misspelt })).toBe(false);
+  expect(preferences.isEnabled('dictationEnabled')).toBe(true);
+});

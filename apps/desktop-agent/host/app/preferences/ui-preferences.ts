@@ -21,8 +21,12 @@ export interface UiPreferences {
   /** Anything but `true` switches it off. */
   writeSwitch(key: SwitchPreference, enabled: unknown): boolean;
   /** All or nothing. */
-  writeSwitches(patch: Partial<Record<SwitchPreference, boolean>>): boolean;
+  writeSwitches<Patch extends SwitchPatch>(patch: Patch & OnlySwitches<Patch>): boolean;
 }
+
+type SwitchPatch = Partial<Record<SwitchPreference, boolean>>;
+/** The compiler looks for no misspelt names in what is spread into a record, and one of them refuses the whole patch. */
+type OnlySwitches<Patch> = { readonly [Key in Exclude<keyof Patch, SwitchPreference>]: never };
 
 export interface PreferenceListeners {
   /** To be told to every open window. */
@@ -77,8 +81,7 @@ export function createUiPreferences(
     writeUiPreference,
     isEnabled,
     writeSwitch,
-    writeSwitches: (patch: Partial<Record<SwitchPreference, boolean>>) =>
-      activeStore()?.setBooleans(patch) ?? false,
+    writeSwitches: (patch: SwitchPatch) => activeStore()?.setBooleans(patch) ?? false,
   });
 }
 
