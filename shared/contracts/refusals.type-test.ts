@@ -4,6 +4,7 @@ import type { BillingCapability } from '../ai/billing-capabilities.ts';
 import type { AIReply, WrittenReply } from '../ai/replies/replies.ts';
 import type { HostMethodRows } from '../bridge/host-methods.ts';
 import { listOf, membersOf } from '../checks.ts';
+import type { SocialPost } from '../text/social-sections.ts';
 import type { TaskExecution } from '../turns/execution.ts';
 import type { PlannedTask, PlannedTurn } from '../turns/plan.ts';
 import type { MethodAt, MethodResult, PageMethods } from './host.ts';
@@ -38,6 +39,8 @@ export const picture: WrittenReply<'imageOptions'> = { billingCapability: 'image
 export const asks: Partial<WrittenReply<'browserMCPDecision'>> = { needsUserInput: true };
 // @ts-expect-error: a misspelt member of a reply's list
 export const checks = (turn: AIReply<'computerTurn'>) => listOf(turn.calls).map(membersOf)[0]?.safetyCheck;
+// @ts-expect-error: a misspelt member of a social post, whose hashtags the person would miss
+export const tags = (post: SocialPost) => membersOf(post).hashtag;
 // @ts-expect-error: a misspelt limit, which would let a task that may only read change things
 export const task: PlannedTask = { enforcedRisk: 'readonly' };
 // @ts-expect-error: a misspelt reason, for which nobody waits

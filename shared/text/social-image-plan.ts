@@ -1,6 +1,6 @@
 import { isFilledText, listOf, membersOf } from '../checks.ts';
 import { record, whole } from '../shapes.ts';
-import { MOST_POSTS, MOST_SECTIONS, type SocialPost } from './social-sections.ts';
+import { MOST_POSTS, MOST_SECTIONS, type WrittenPost } from './social-sections.ts';
 
 const MOST_IMAGES = 6;
 
@@ -10,10 +10,10 @@ const isReference = record({ sectionIndex: whole(MOST_SECTIONS - 1), postIndex: 
  * The posts that get a picture: the very records of the content. The plan can only choose among posts that
  * ask for one, and one wrong choice refuses it whole, before anything is drawn.
  */
-export function resolveSocialImagePlan(content: unknown, plan: unknown): SocialPost[] {
+export function resolveSocialImagePlan(content: unknown, plan: unknown): WrittenPost[] {
   if (plan === undefined) return [];
   if (!Array.isArray(plan) || plan.length > MOST_IMAGES) throw new Error('Invalid social image plan.');
-  const chosen = new Set<SocialPost>();
+  const chosen = new Set<WrittenPost>();
   for (const reference of plan) {
     if (!isReference(reference)) throw new Error('Invalid social image reference.');
     const post = postAt(content, reference);
@@ -26,9 +26,9 @@ export function resolveSocialImagePlan(content: unknown, plan: unknown): SocialP
 function postAt(
   content: unknown,
   { sectionIndex, postIndex }: { sectionIndex: number; postIndex: number },
-): SocialPost | null {
+): WrittenPost | null {
   const section = listOf(membersOf(content).sections)[sectionIndex];
   const post = listOf(membersOf(section).posts)[postIndex];
   const { required, prompt } = membersOf(membersOf(post).visual);
-  return required && isFilledText(prompt) ? (post as SocialPost) : null;
+  return required && isFilledText(prompt) ? (post as WrittenPost) : null;
 }

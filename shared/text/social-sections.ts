@@ -1,4 +1,5 @@
-import { isRecord, type JsonRecord, listOf, matches, membersOf, textOf } from '../checks.ts';
+import type { ReplyForms } from '../ai/replies/forms.ts';
+import { isRecord, listOf, matches, membersOf, textOf, type Unread } from '../checks.ts';
 
 /** The posts for one channel. */
 export interface SocialSection {
@@ -8,10 +9,12 @@ export interface SocialSection {
   posts: SocialPost[];
 }
 
-export interface SocialPost extends JsonRecord {
-  /** A picture that goes with the post. */
-  visual?: { required?: boolean; prompt?: string; [extra: string]: unknown };
-}
+/** As the AI writes it, with the picture that is drawn for it afterwards. */
+export type WrittenPost = SocialReply['sections'][number]['posts'][number] & { imageDataUrl?: string };
+type SocialReply = ReplyForms['repurposeSocialContentWithAI']['data'];
+
+/** As it came or was saved. */
+export type SocialPost = Unread<WrittenPost>;
 
 export const MOST_SECTIONS = 8;
 export const MOST_POSTS = 6;

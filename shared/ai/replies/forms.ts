@@ -158,7 +158,7 @@ export interface ReplyForms {
         angle: string;
         text: string;
         hashtags: Texts;
-        visual?: { required: boolean; prompt: string; altText: string };
+        visual?: { required: boolean; prompt: string; altText: string; rationale?: string };
       }[];
     }[];
   }> & { readonly imagePlan: readonly { sectionIndex: number; postIndex: number }[] };

@@ -2,7 +2,7 @@
 import { interpolateAgentText } from '#shared/agent-text.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ReportPresentation } from '#shared/policy/report-presentation.ts';
-import { socialSections } from '#shared/text/social-sections.ts';
+import { type SocialPost, socialSections, type WrittenPost } from '#shared/text/social-sections.ts';
 
 const onlyText = (value: unknown) => (typeof value === 'string' ? value : '');
 const paragraphs = (parts: readonly string[]) => parts.filter(Boolean).join('\n\n');
@@ -17,7 +17,7 @@ export function normalizeSocialContent(content: unknown) {
   };
 }
 
-function normalizeSocialPost(value: unknown) {
+function normalizeSocialPost(value: SocialPost): WrittenPost {
   const post = membersOf(value);
   const visual = membersOf(post.visual);
   const required = visual.required === true;

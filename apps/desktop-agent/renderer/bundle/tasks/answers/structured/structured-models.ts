@@ -1,5 +1,6 @@
-import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
-import { socialSections } from '#shared/text/social-sections.ts';
+import type { ReplyForms } from '#shared/ai/replies/forms.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import { socialSections, type SocialPost as WrittenSocialPost } from '#shared/text/social-sections.ts';
 import type {
   StructuredResultController,
   StructuredResultControllerFeature,
@@ -73,10 +74,13 @@ function balanceViewModel({ balanceBreakdown }: JsonRecord, text: string): Struc
   return metrics.length > 0 ? { kind: 'stripe', metrics } : null;
 }
 
+/** What the AI made of the sprint, and its day. */
+type SprintOutput = Unread<ReplyForms['summarizeJiraSprint'] & { date: string }>;
+
 function sprintStatusForExecution(execution: JsonRecord, text: string): SprintStatus | null {
-  const output = membersOf(
-    execution.action === 'get_jira_sprint_progress' ? execution.output : sprintStepOutput(execution.run),
-  );
+  const given =
+    execution.action === 'get_jira_sprint_progress' ? execution.output : sprintStepOutput(execution.run);
+  const output = membersOf(given as SprintOutput | undefined);
   if (!output.date) return sprintStatusFromText(text);
   const [completed, progress] = [sprintIssues(output.completed), sprintIssues(output.inProgress)];
   const blockers = listOf(output.blockers)
@@ -154,12 +158,13 @@ function socialContentSourceUrlForExecution({ run, inputs, input }: JsonRecord):
 function socialContentViewModel(output: JsonRecord, sourceUrl: string): SocialResult {
   const sections = socialSections(output).map((section) => ({
     ...section,
-    posts: section.posts.map((post, index) => socialPost(membersOf(post), section.id, index + 1)),
+    posts: section.posts.map((post, index) => socialPost(post, section.id, index + 1)),
   }));
   return { kind: 'social', sections, sourceUrl };
 }
 
-function socialPost(post: JsonRecord, sectionId: string, number: number): SocialPost {
+function socialPost(written: WrittenSocialPost, sectionId: string, number: number): SocialPost {
+  const post = membersOf(written);
   const text = textOf(post.text).trim();
   const tags = listOf(post.hashtags).map((tag) => textOf(tag).trim().replace(/^#+/, '').trim());
   const hashtags = tags.flatMap((tag) => (tag ? [`#${tag}`] : [])).join(' ');
