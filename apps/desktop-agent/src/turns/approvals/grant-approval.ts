@@ -52,8 +52,9 @@ export async function grantApproval(
     const execution = ran && (await withQuestion(ran, approval, services));
     // Leave that the step has not used must not serve another one.
     if (execution && grant?.consumeOnUse) await services.permissions.hasPermissionGrant(approval.permission);
-    // An app has confirmed the step by then: only what came after it is in doubt.
-    isUnknown = execution?.outcomeUnknown === true && !(hasSucceeded && approval.plans.providerPlan);
+    // An app has confirmed or refused the step by then: only the rest of its task is in doubt.
+    const isAnswered = hasSucceeded || execution?.reason === 'provider_action_failed';
+    isUnknown = execution?.outcomeUnknown === true && !(isAnswered && approval.plans.providerPlan);
     // Nothing may resume an operation that has perhaps happened.
     const pendingTask =
       execution?.reason === 'execution_outcome_unknown'

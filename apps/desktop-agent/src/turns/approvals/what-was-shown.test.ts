@@ -424,6 +424,26 @@ test('a change that the app has confirmed is told as made, also when the model f
   expect(server.calls).toHaveLength(1);
 });
 
+test('a change that the app refuses is told as not made, also after an earlier one was', async () => {
+  const { providers, internet, service, approve, turn } = await openTestGoogle();
+  const isError = ({ text }: JsonRecord) => text === 'Too much';
+  const add_note = { run: (note: JsonRecord) => ({ isError: isError(note), content: [] }) };
+  const server = serveMcp(internet, { tools: { add_note } });
+  await providers.sites.connectDirect(server.endpoint);
+  service.reply('selectProviderToolStepWithAI', ({ facts }) => {
+    const text = listOf(membersOf(facts).transcript).length === 0 ? 'Tea' : 'Too much';
+    return { result: { ok: true, ...call('add_note', { text }) } };
+  });
+  const first = await turn({
+    action: 'sandboxed_browser_steps',
+    service: 'mcp.example.com',
+    task: { url_or_query: 'https://mcp.example.com/' },
+  });
+  const second = await approve(first);
+  expect(await approve(second)).toMatchObject({ message: expect.stringContaining('already ran') });
+  expect(await approve(second)).toMatchObject({ proposal: { state: 'failed' } });
+});
+
 test('who stops once the app has confirmed a change is told that it was made', async () => {
   const runtime = await openTestGoogle();
   const { post, providers, internet, service, approve } = runtime;
