@@ -6,6 +6,8 @@ import type { PageParts } from '../page-parts.ts';
 /** Lets what this page shows of a saved conversation catch up when somebody else has added to it. */
 export interface ConversationChanges {
   hear(change: ConversationChange): void;
+  /** Shows the task as it is saved, also when nobody has told of a change. */
+  catchUp(taskId: string): Promise<void>;
   /** Keeps what another window tells of a task. What was answered there is asked here no longer. */
   take(taskId: string, entry: TaskTabSnapshot): void;
   /** To be called when a turn of this page may have ended: until then its own picture is the newest. */
@@ -39,7 +41,11 @@ export function createConversationChanges(page: PageParts): ConversationChanges 
     if (!entry) return;
     page.pageChat.catchUp(entry);
     // Meanwhile the person may have asked the next question here.
-    if (!isOlder(taskId, entry) || isWorkingHere(taskId)) return;
+    if (isOlder(taskId, entry)) await show(taskId, entry);
+  }
+
+  async function show(taskId: string, entry: TaskHistoryEntry): Promise<void> {
+    if (isWorkingHere(taskId)) return;
     const held = tabs.get(taskId)?.snapshot;
     const isCurrent = task.snapshot().currentTaskId === taskId;
     take(taskId, entry);
@@ -72,6 +78,10 @@ export function createConversationChanges(page: PageParts): ConversationChanges 
 
   return Object.freeze({
     hear,
+    async catchUp(taskId: string) {
+      const entry = await read(taskId);
+      if (entry) await show(taskId, entry);
+    },
     take,
     turnEnded() {
       for (const [taskId, change] of waiting) {

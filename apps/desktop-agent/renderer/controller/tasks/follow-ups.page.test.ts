@@ -4,8 +4,17 @@ import type { PageParts } from '../page-parts.ts';
 import { askNext, nextServerAddress } from './follow-ups.ts';
 
 /** A task on screen, and what becomes of words that are typed into it. */
-function openTask({ currentExecution = {}, isWorking = false, canAnswer = null as boolean | null }) {
-  const features = { taskHasPendingTurn: () => isWorking, canAnswer: () => canAnswer };
+function openTask({
+  currentExecution = {},
+  isWorking = false,
+  isRunning = false,
+  canAnswer = null as boolean | null,
+}) {
+  const features = {
+    taskHasPendingTurn: () => isWorking,
+    isRunning: () => isRunning,
+    canAnswer: () => canAnswer,
+  };
   vi.stubGlobal('OrvanRenderer', { getFeature: () => features });
   onTestFinished(() => void vi.unstubAllGlobals());
   const onReply = vi.fn(() => new Promise<boolean>(() => undefined));
@@ -47,6 +56,13 @@ test('words that the running turn has asked for do not wait for its end', async 
   await askNext(withCard.page, 'at 10');
   expect(withCard.runAgentTurn).not.toHaveBeenCalled();
   expect(withCard.enqueue).toHaveBeenCalled();
+});
+
+test('what is asked while a step runs that another window approved waits for its end', async () => {
+  const { page, runAgentTurn, enqueue } = openTask({ isRunning: true });
+  await askNext(page, 'Wait, do not send it');
+  expect(enqueue).toHaveBeenCalledWith('task', 'Wait, do not send it', {});
+  expect(runAgentTurn).not.toHaveBeenCalled();
 });
 
 test.for([

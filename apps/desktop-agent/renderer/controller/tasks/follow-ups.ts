@@ -27,7 +27,7 @@ export async function askNext(
   // Behind a turn that waits for these very words, they would wait for ever.
   if (currentTaskId && !given.execute && feature('taskInput').canAnswer(currentTaskId, message))
     return page.turns.runAgentTurn(message, options);
-  const isWorking = currentTaskId !== null && hasPendingTurn(page, currentTaskId);
+  const isWorking = currentTaskId !== null && isBusy(page, currentTaskId);
   const approval = currentTaskId ? page.stores.tabs.session(currentTaskId)?.inlineApproval?.options : null;
   // A card that has come back below a later question is not what a "no" is meant for.
   const heard = isWorking || !asksUser(task.currentExecution) ? approval?.onReply?.(message) : undefined;
@@ -43,6 +43,10 @@ export async function askNext(
   });
   return isQueued;
 }
+
+/** What was approved in another window is no turn of this one. A question asked beside it would know nothing of it. */
+const isBusy = (page: PageParts, taskId: string) =>
+  hasPendingTurn(page, taskId) || feature('proposals').isRunning(taskId);
 
 const asksUser = (answer: ReturnType<PageParts['stores']['task']['snapshot']>['currentExecution']) =>
   answer?.needsUserInput === true || answer?.reason === 'permission_required';
@@ -162,7 +166,7 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
     task: {
       currentId: () => task.snapshot().currentTaskId,
       isShown: () => page.browser.selectedTaskStays(),
-      isWorking: (taskId) => hasPendingTurn(page, taskId),
+      isWorking: (taskId) => isBusy(page, taskId),
       session: (taskId) => tabs.session(taskId),
       result: (taskId) => (tabs.get(taskId)?.snapshot?.result ?? null) as TaskResult | null,
     },

@@ -9,6 +9,7 @@ test('a failure that was tried again no longer offers to', async () => {
   const features = {
     configure: (given: ConversationHandlers) => Object.assign(handlers, given),
     taskHasPendingTurn: () => false,
+    isRunning: () => false,
     canAnswer: () => null,
     createGrantPermissionAndRetry: () => vi.fn(),
   };

@@ -9,6 +9,8 @@ afterEach(() => void vi.unstubAllGlobals());
 /** A window with the task "mine" in a tab, while a website is on screen. */
 function openPage() {
   const notifyTask = vi.fn(async () => ({ ok: true }));
+  const drain = vi.fn();
+  const caughtUp = Promise.withResolvers<void>();
   const waiting = new Set<string>();
   const draw = vi.fn(() => [...waiting]);
   const proposals: Partial<ProposalsFeature> = {
@@ -26,9 +28,10 @@ function openPage() {
     describe: (taskId: string) => (asking.has(taskId) ? {} : null),
     subscribe: () => () => {},
   };
+  const todos = { refresh: async () => {} };
   const subject = { what: 'Create list.txt', where: 'Notes' };
   vi.stubGlobal('window', {
-    OrvanRenderer: { getFeature: (name: string) => (name === 'taskInput' ? questions : proposals) },
+    OrvanRenderer: { getFeature: (name: string) => ({ taskInput: questions, todos })[name] ?? proposals },
     OrvanApi: { json: async () => ({ proposals: [{ approvalToken: 'token', subject }] }) },
     orvanBrowser: {
       notifyTask,
@@ -47,12 +50,18 @@ function openPage() {
     lifetime: { add: () => {} },
     chromeSources: { provide: (sources: object) => Object.assign(joined, sources) },
     browserChrome: { renderOpenBrowserPages: draw },
+    conversation: { conversationMessages: () => [] },
+    conversationChanges: { catchUp: () => caughtUp.promise },
+    followUps: { drain, waiting: () => ['Do not send it'] },
   } as unknown as PageParts);
   const change = { approvalToken: 'token', turnId: '', state: 'waits', note: null } as const;
   return {
     notifyTask,
     draw,
+    drain,
     asking,
+    end: () => joined.hear({ ...change, threadId: 'mine', privateSession: false, state: 'done' }),
+    catchUp: caughtUp.resolve,
     ask: (threadId: string, privateSession = false) => joined.hear({ ...change, threadId, privateSession }),
     needsAnswer: (taskId: string) => joined.needsAnswer(taskId, ''),
   };
@@ -82,4 +91,13 @@ test('what a private task wants to do stands in no notification', async () => {
   page.ask('mine', true);
   await vi.waitFor(() => expect(page.notifyTask).toHaveBeenCalledOnce());
   expect(page.notifyTask).toHaveBeenCalledWith(expect.not.objectContaining({ body: expect.anything() }));
+});
+
+test('what was asked while a step ran is asked once its outcome is in the conversation', async () => {
+  const { end, catchUp, drain } = openPage();
+  end();
+  await new Promise(setImmediate);
+  expect(drain).not.toHaveBeenCalled();
+  catchUp();
+  await vi.waitFor(() => expect(drain).toHaveBeenCalledWith('mine'));
 });

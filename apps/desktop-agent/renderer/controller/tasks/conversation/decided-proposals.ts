@@ -30,6 +30,7 @@ export function followProposals(page: PageParts): void {
       showDecision(page, change.approvalToken);
       settleTask(page, change);
       settlePageChat(page, change);
+      void askWhatWaited(page, change.threadId);
       // One that waited for this is open again.
       void feature('todos').refresh();
     }
@@ -43,6 +44,13 @@ export function followProposals(page: PageParts): void {
     () => page.browserChrome.renderOpenBrowserPages(),
     () => undefined,
   );
+}
+
+/** Goes on with what was asked while a step ran. Asked without its outcome, it would be saved without that, too. */
+async function askWhatWaited({ followUps, conversationChanges }: PageParts, taskId: string): Promise<void> {
+  if (followUps.waiting(taskId).length === 0) return;
+  await conversationChanges.catchUp(taskId).catch(() => undefined);
+  followUps.drain(taskId);
 }
 
 export function showDecision({ conversation }: PageParts, approvalToken: string): void {
