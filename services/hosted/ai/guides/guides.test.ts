@@ -195,7 +195,10 @@ test('of apps that share a name one is chosen or asked for', () => {
   const inApp = (service: string) => ({ steps: [{ ...browse, service }] });
   expect(() => plan(inApp('ledger'), facts)).toThrow('Several of mcpConnections are called Ledger');
   const question = 'Which Ledger do you mean?';
-  expect(plan({ ...inApp('Ledger'), question }, facts)).toMatchObject({ status: 'needs_input' });
+  const asks = { status: 'needs_input', provider_selection: { confidence: 'ambiguous' } };
+  expect(plan({ ...inApp('Ledger'), question }, facts)).toMatchObject(asks);
+  const message = 'What is in my ledger?';
+  expect(plan({ steps: [browse], question }, { ...facts, message })).toMatchObject(asks);
   for (const service of ['Ledger (example.org)', 'Ledger (ledger.com)', 'ledger.com'])
     expect(plan(inApp(service), facts)).toMatchObject({ status: 'ready' });
   expect(plan(inApp('Notes'), facts)).toMatchObject({ status: 'ready' });

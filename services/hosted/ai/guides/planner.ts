@@ -386,14 +386,21 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]
       ...refusal,
       saved_workflow_id: plan.saved_workflow_id,
       workflow_required: plan.workflow_required,
-      provider_selection:
-        !only.service && isOneOf(only.action, OF_OWN_ACCOUNT) ? { confidence: 'exact' } : undefined,
+      provider_selection: selectionOf(),
       request_kind: isExternal ? 'external_action' : isPrivate ? 'private_data' : 'information',
       requires_private_data: isPrivate,
       source_requests: isPrivate ? { private_read: outcome || described } : {},
     } satisfies PlanMembers),
   });
   return { result: { ok: true, data } };
+
+  function selectionOf(): JsonRecord | undefined {
+    const isNamed = (name: string) => message.toLowerCase().includes(name.toLowerCase());
+    // Else a read would not wait for the answer, but take one of them.
+    if (isQuestion && (namesake || (!only.service && namesakesAmong(facts).some(isNamed))))
+      return { confidence: 'ambiguous' };
+    return !only.service && isOneOf(only.action, OF_OWN_ACCOUNT) ? { confidence: 'exact' } : undefined;
+  }
 }
 
 /** What a plan says by names, as it says it of a single task that waits. */
