@@ -51,7 +51,8 @@ const LONE_MARK = /(?:^|\n)[ \t]*(?:[-=*+#>`~]+|\d{1,3}[.)]?)[ \t]*$/;
 export function withoutHalfMarks(tail: string): string {
   if (endOfOpenCode(tail)) return tail.replace(HALF_FENCE, '');
   return withoutHalfLink(withoutHalfFormula(withoutHalfTable(tail)))
-    .replace(/(?<![\w*])\*{2,3}(?=[^\s*]|$)(?=[^*\n]*$)/, unlessItCloses)
+    .replace(/(?<![\w*])(?:\*{2,3}(?=[^\s*]|$)|\*(?=[^\s*]))(?=[^*\n]*$)/, unlessItCloses)
+    .replace(/(?<!~)~~(?=[^\s~]|$)(?=[^~\n]*$)/, unlessItCloses)
     .replace(/(?<!`)`(?=[^\s`]|$)(?=[^`\n]*$)/, unlessItCloses)
     .replace(LONE_MARK, '');
 }
@@ -90,7 +91,7 @@ function withoutHalfFormula(text: string): string {
 }
 
 function withoutHalfLink(text: string): string {
-  return text.replace(/!?\[[^[\]\n]{0,200}(?:\](?:\([^()\s]*)?)?$/, '');
+  return text.replace(/(?<!\\)!?\[[^[\]\n]{0,200}(?:\](?:\([^()\s]*)?)?$/, '');
 }
 
 /** The line that is missing where a text breaks off in the middle of code. */

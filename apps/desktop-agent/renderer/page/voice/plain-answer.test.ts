@@ -19,7 +19,7 @@ test.each([
   ['これは**重要**です。', 'これは重要です。'],
   ['## Tea\n\n> Pour *slowly*.\n\n- `green`\n- ~~black~~', 'Tea Pour slowly. green black'],
   ['See [the page](https://a.example/b_(c)) or https://a.example/x?y=1.', 'See the page or .'],
-  ['| Tea | Minutes |\n| --- | ---: |\n| Green | 2 |', 'Tea, Minutes Green, 2'],
+  ['| Tea | Minutes |\n| --- | ---: |\n| Green \\| black | 2 |', 'Tea, Minutes Green | black, 2'],
   ['Run this:\n```sh\nls -la *.txt\n```\n2 \\* 3', 'Run this: See the written code. 2 * 3'],
   ['**Open `__init__.py`** or `a*b*c`.', 'Open __init__.py or a*b*c.'],
   ['For $n = 5$ it is $\\frac{n}{2}$, or $5 to $6.', 'For n = 5 it is the written formula, or $5 to $6.'],

@@ -54,7 +54,12 @@ function withoutMarks(markdown: string, show: (literal: Literal) => string): str
   const plain = prose
     .replace(/^ {0,3}(?:#{1,6}[ \t]+|>[ \t]?|[-*+][ \t]+)/gm, '')
     .replace(/^[ \t]*\|?[ \t]*:?-{3,}:?[ \t]*(?:\|[ \t:-]*)*$/gm, '')
-    .replace(/^[ \t]*\|(.+)\|[ \t]*$/gm, (_row, cells: string) => cells.split('|').map(trim).join(', '))
+    .replace(/^[ \t]*\|(.+)\|[ \t]*$/gm, (_row, cells: string) =>
+      cells
+        .split(/(?<!\\)\|/)
+        .map(trim)
+        .join(', '),
+    )
     .replace(/!?\[([^[\]]*)\]\([^()\s]*(?:\([^()\s]*\)[^()\s]*)*(?: "[^"]*")?\)/g, '$1')
     .replace(PAIRED, '$2')
     .replace(PAIRED, '$2')

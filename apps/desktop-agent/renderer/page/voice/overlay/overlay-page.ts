@@ -3,6 +3,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
+import { brokenOff } from '#shared/text/growing-markdown.ts';
 import { NO_SPEECH } from '#shared/voice/contract.ts';
 import type {
   ShortcutDictationMessage,
@@ -456,7 +457,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     conversation = screen?.privateSession ? conversations.private : conversations.open;
     const attempt = activeCapture;
     const onWritten = (text: string) => {
-      const written = plainAnswer(text);
+      const written = plainAnswer(brokenOff(text));
       if (!written || !isWanted() || activeCapture !== attempt) return;
       if (isShortcut) view.sayInBar(WRITING, written);
       else showAnswerText(written);
