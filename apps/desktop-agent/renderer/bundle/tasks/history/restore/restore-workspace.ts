@@ -275,10 +275,12 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     tabs.get(taskId)?.viewportScrollTop ?? (positions.position(taskId) || null);
 
   /** False for who has no place to return to. */
-  function returnToPlace({ place, followReader }: Restore): boolean {
+  function returnToPlace({ loaded, wasOnScreen, place, followReader }: Restore): boolean {
     const scroller = taskView.taskViewportScroller();
-    const isFurtherUp = place !== null && place !== AT_END && scroller;
-    const takeThere = isFurtherUp ? () => scroller.scrollTo(0, place) : followReader;
+    // Whoever left an answer at its end goes on there while it is written. One that is done is read from its start.
+    const isWritten = !wasOnScreen && loaded.entry.result?.status === 'working';
+    const isThere = place !== null && (place !== AT_END || isWritten) && scroller;
+    const takeThere = isThere ? () => scroller.scrollTo(0, place) : followReader;
     if (!takeThere) return false;
     view.messages?.classList.add('is-measured');
     takeThere();
