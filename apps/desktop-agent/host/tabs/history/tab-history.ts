@@ -27,6 +27,9 @@ export interface TabHistory {
   answerHistoryMethods(ipc: MainIpc): void;
 }
 
+/** What the UI asks for when nobody knows yet what the page is called. */
+const UNTITLED = 'Browser';
+
 /** `onCleared` empties whatever else tells where the person has been. */
 export function createTabHistory(onCleared: () => void): TabHistory {
   let store: NavigationHistoryStore | undefined;
@@ -53,9 +56,10 @@ export function createTabHistory(onCleared: () => void): TabHistory {
       note(tab, (history) => history.record({ url, title: tab.view.state.title, faviconUrl }));
     },
     // An address that led elsewhere is found again by what was typed.
-    requestLoaded(tab, { url, title }) {
-      if (safeHistoryUrl(url) !== safeHistoryUrl(tab.currentUrl))
-        note(tab, (history) => history.record({ url, title: tab.view.state.title || title }));
+    requestLoaded(tab, { url, title: asked }) {
+      if (safeHistoryUrl(url) === safeHistoryUrl(tab.currentUrl)) return;
+      const title = asked === UNTITLED ? tab.view.state.title : asked;
+      note(tab, (history) => history.record({ url, title }));
     },
   };
 
