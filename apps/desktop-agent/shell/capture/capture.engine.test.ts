@@ -43,14 +43,10 @@ test('a page gets the picture and the sound of the view that was granted, until 
   await source.call(playTone, [440], { world: 'page', userGesture: true });
   await page.call(hearsSomething, [], { world: 'page' });
 
-  const ended = page.evaluate(
-    'new Promise((done) => stream.getVideoTracks()[0].addEventListener("ended", () => done(true)))',
-    {
-      world: 'page',
-    },
-  );
   await source.close();
-  expect(await ended).toBe(true);
+  // Not by its event, which may have come before anybody listens.
+  const state = () => page.evaluate('stream.getVideoTracks()[0].readyState', { world: 'page' });
+  await expect.poll(state, { timeout: 30_000 }).toBe('ended');
   await page.close();
 });
 
