@@ -4,13 +4,8 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { HistoryPage } from './history-page.tsx';
 import { browserLibrary } from './library.tsx';
 
-test('whoever opens the history types at once, and finds a page by its words in any order', async () => {
-  const visits = ['Vault open', 'Vault closed'].map((title) => ({
-    title,
-    url: `https://a.example/${title.length}`,
-    lastVisitedAt: '2030-01-01T00:00:00Z',
-  }));
-  vi.stubGlobal('orvanBrowser', { getHistory: async () => ({ entries: visits }) });
+function openHistory(entries: readonly object[]): void {
+  vi.stubGlobal('orvanBrowser', { getHistory: async () => ({ entries }) });
   HTMLDialogElement.prototype.close ??= () => {};
   browserLibrary.activate('history');
   render(<HistoryPage />, document.body);
@@ -18,6 +13,15 @@ test('whoever opens the history types at once, and finds a page by its words in 
     render(null, document.body);
     vi.unstubAllGlobals();
   });
+}
+
+test('whoever opens the history types at once, and finds a page by its words in any order', async () => {
+  const visits = ['Vault open', 'Vault closed'].map((title) => ({
+    title,
+    url: `https://a.example/${title.length}`,
+    lastVisitedAt: '2030-01-01T00:00:00Z',
+  }));
+  openHistory(visits);
   const found = () => [...document.querySelectorAll('li b')].map(({ textContent }) => textContent);
   await expect.poll(found).toEqual(['Vault open', 'Vault closed']);
 
@@ -44,14 +48,7 @@ test('thousands of visits are drawn as the person comes near them', async () => 
       disconnect() {}
     },
   );
-  vi.stubGlobal('orvanBrowser', { getHistory: async () => ({ entries: visits }) });
-  HTMLDialogElement.prototype.close ??= () => {};
-  browserLibrary.activate('history');
-  render(<HistoryPage />, document.body);
-  onTestFinished(() => {
-    render(null, document.body);
-    vi.unstubAllGlobals();
-  });
+  openHistory(visits);
   const rows = () => document.querySelectorAll('li').length;
   await expect.poll(rows).toBeGreaterThan(50);
   const first = rows();

@@ -4,6 +4,7 @@ import type { ApiResponse } from '../../../../contracts/globals/api.ts';
 import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskRestorePage } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
+import { AT_END } from '../../../../page/utilities/conversation-place.ts';
 import { registerFeature } from '../../../core/registry.ts';
 import { proposals } from '../../answers/approvals/proposals.ts';
 import { openTestEngine } from '../../engine/testing/open-test-engine.ts';
@@ -25,6 +26,8 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
   const taskTitle = document.createElement('input');
   const showPageChat = vi.fn();
   const showEnd = vi.fn();
+  /** Its end is in view. */
+  const scroller = { clientHeight: 500, scrollHeight: 500, scrollTop: 0, scrollTo: vi.fn() };
   const placeOfReader = vi.fn((): (() => void) | null => null);
   const offered = vi.fn(() => []);
   const jobSearch = {
@@ -48,7 +51,9 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
       setConversationMessages: (messages: ConversationMessage[]) =>
         shown.splice(0, shown.length, ...messages),
     },
-    taskView: engine.taskView,
+    taskView: new Proxy(engine.taskView, {
+      get: (view, name) => (name === 'taskViewportScroller' ? () => scroller : Reflect.get(view, name)),
+    }),
     taskLifecycle: engine.taskLifecycle,
     history: engine.history,
     recentTasks: { displayTaskTitle: () => 'Title', displayTaskCommand: () => question.text },
@@ -116,6 +121,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
       taskTitle,
       showPageChat,
       showEnd,
+      scroller,
       placeOfReader,
       jobSearch,
       offered,
@@ -399,6 +405,16 @@ it('tells an answer that is new when its turn ends from one that another window 
   shown = ['The new answer', 'The new answer'];
   await restore('a');
   expect(showEnd.mock.calls.map(([, , isRead]: unknown[]) => isRead)).toEqual([false, false, true]);
+});
+
+it('whoever left an answer at its end comes back there while it is written', async () => {
+  const { restore, scroller, showEnd } = openRestore({ a: working, b: working }, { state: 'running' });
+  await restore('a');
+  await restore('b');
+  showEnd.mockClear();
+  await restore('a');
+  expect(scroller.scrollTo).toHaveBeenLastCalledWith(0, AT_END);
+  expect(showEnd).not.toHaveBeenCalled();
 });
 
 it('shows the page of a task where it is now, and not the form that an approved step has sent', async () => {
