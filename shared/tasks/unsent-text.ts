@@ -55,7 +55,8 @@ export const isBesidePage = (unsent: UnsentText): unsent is TextBesidePage => 'v
 
 export const isTodo = (unsent: UnsentText): unsent is TextOfTodo => 'isTodo' in unsent;
 
-export const isInTask = (unsent: UnsentText): boolean => 'taskId' in unsent && unsent.taskId !== null;
+export const isInTask = (unsent: UnsentText): unsent is TextInTasks & { readonly taskId: string } =>
+  'taskId' in unsent && unsent.taskId !== null;
 
 /** As it stands in the field again once nobody knows how the turn before it has ended. */
 export function withoutQueue(unsent: UnsentText): UnsentText {

@@ -26,6 +26,13 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
       const { registry } = areas.windows.workspace;
       return registry.windows.find((window) => registry.pageIdsOf(window).includes(pageId));
     },
+    mayHaveTask(window, taskId) {
+      const owners = Object.entries(areas.tabs.conversations()).filter(([, tasks]) =>
+        tasks.some(({ id }) => id === taskId),
+      );
+      const { key } = areas.windows.workspace.contextOf(window);
+      return owners.length === 0 || owners.some(([owner]) => owner === key);
+    },
     moved(pageId, { state, page }) {
       if (!state.closed) events.pushToPage(page, 'unsentTextsMoved', pageId);
     },

@@ -14,13 +14,20 @@ async function openFolder() {
   const data = await mkdtemp(join(tmpdir(), 'orvan-unsent-'));
   onTestFinished(() => rm(data, { recursive: true }));
   const owners = new Map<string, ShellWindow>();
+  /** The windows that have a task in their strips, also closed ones. */
+  const windowsOfTask = new Map<string, readonly ShellWindow[]>();
+  const mayHaveTask = (window: ShellWindow, taskId: string) =>
+    windowsOfTask.get(taskId)?.includes(window) ?? true;
   const [moved, waits, tellPerson] = [vi.fn(), vi.fn(), vi.fn()];
   function start() {
-    const texts = createUnsentTexts({ windowOf: (pageId) => owners.get(pageId), moved, waits, tellPerson });
+    const texts = createUnsentTexts({
+      ...{ windowOf: (pageId) => owners.get(pageId), mayHaveTask },
+      ...{ moved, waits, tellPerson },
+    });
     texts.profileMember.enter?.({ id: 'person', root: data, data });
     return texts;
   }
-  return { data, owners, moved, waits, tellPerson, start };
+  return { data, owners, windowsOfTask, moved, waits, tellPerson, start };
 }
 
 test('unsent texts outlive their window and the application, each once, and reach the disk without secrets', async () => {
@@ -45,6 +52,27 @@ test('unsent texts outlive their window and the application, each once, and reac
   await after.saved();
   expect(await readFile(join(data, 'unsent-texts.json'), 'utf8')).not.toMatch(/hunter2|thought/);
   expect(await start().take(first!, alone)).toEqual([TEA]);
+});
+
+test('what is written to a task waits for the window that has the task, also over a restart, or for whoever opens it', async () => {
+  const { windowsOfTask, start } = await openFolder();
+  const [first, second] = [{}, {}] as ShellWindow[];
+  const letter = { taskId: 'letter', text: 'And greet Ann' };
+  windowsOfTask.set('letter', [second!]);
+  const texts = start();
+  texts.keep(second!, [letter]);
+  texts.windowClosed(second!);
+  expect(await texts.take(first!, { isAlone: true })).toEqual([]);
+  texts.keep(first!, [HOME]);
+  await texts.saved();
+
+  const after = start();
+  // The first window is back before the others.
+  expect(await after.take(first!, { isAlone: true })).toEqual([HOME]);
+  expect(await after.take(second!, { isAlone: false })).toEqual([letter]);
+  after.windowClosed(second!);
+  windowsOfTask.set('letter', [second!, first!]);
+  expect(await after.take(first!, { isAlone: false })).toEqual([letter]);
 });
 
 test('what is written beside a page goes with it to its next window, once, and with the last page of a window to another', async () => {

@@ -41,8 +41,8 @@ export interface UnsentTexts {
   keep(window: ShellWindow, texts: readonly UnsentText[]): void;
   /**
    * What windows have left that are gone, and what has come here with its page, from now on in the keeping of this one.
-   * Beside others a window gets only what belongs to tasks and to pages that no other window has: the rest would mix
-   * with what is written in it.
+   * What belongs to a task waits for a window that has the task. Beside others a window gets only that and what belongs
+   * to pages that no other window has: the rest would mix with what is written in it.
    */
   take(window: ShellWindow, options: { readonly isAlone: boolean }): Promise<readonly UnsentText[]>;
   /** What is in a file of a text that is kept already. It goes when no text has it any more. */
@@ -61,6 +61,8 @@ export interface UnsentTexts {
 export function createUnsentTexts(parts: {
   /** The window that lists the page; undefined when none does. */
   readonly windowOf: (pageId: string) => ShellWindow | undefined;
+  /** Whether the task's tab is in this window, or in none: neither in an open one nor in one that may come back. */
+  readonly mayHaveTask: (window: ShellWindow, taskId: string) => boolean;
   /** The page has gone from this window, with what is written beside it. */
   readonly moved: (pageId: string, from: ShellWindow) => void;
   /** Something is there for this window to take. */
@@ -159,7 +161,10 @@ export function createUnsentTexts(parts: {
     const texts = await offered;
     // Somebody else was faster, or has left more; without any, another profile is there.
     if (left !== offered) return left ? take(window, { isAlone }) : [];
-    const isTaken = (unsent: UnsentText) => isAlone || isInTask(unsent) || isBesidePageFor(unsent, window);
+    const isTaken = (unsent: UnsentText) =>
+      isInTask(unsent)
+        ? parts.mayHaveTask(window, unsent.taskId)
+        : isAlone || isBesidePageFor(unsent, window);
     const taken = texts.filter(isTaken);
     const others = texts.filter((unsent) => !isTaken(unsent));
     left = Promise.resolve(others);

@@ -24,6 +24,7 @@ import type { SpareView } from '../spare-view.ts';
 import { closedBrowserPageSnapshot, type MinimizedTabRecord, type Tab } from '../tab.ts';
 import type { TabListeners } from '../tab-listeners.ts';
 import type { TabStore } from '../tab-store.ts';
+import type { DocumentEnd } from './unsent-text.in-page.ts';
 import { type Closing, confirmClosing, holdsTypedText } from './unsent-text.ts';
 
 const MOST_RECENTLY_CLOSED = 20;
@@ -114,7 +115,7 @@ export function createTabClosing(parts: {
     try {
       const [objecting, typed] = await Promise.all([
         Promise.all(tabs.map(({ view }) => view.objectsToLeaving({ toPerson: true }))),
-        Promise.all(tabs.map((tab) => holdsTypedText(tab, comesBack(tab, closing) ? 'saved' : 'closed'))),
+        Promise.all(tabs.map((tab) => holdsTypedText(tab, endOf(tab, closing)))),
       ]);
       for (const [index, { view }] of tabs.entries())
         if (objecting[index] && !(await view.askToLeave())) return false;
@@ -126,10 +127,10 @@ export function createTabClosing(parts: {
   }
 
   /** With the last window all tabs are saved. */
-  function comesBack({ incognito }: Tab, closing: Closing): boolean {
-    return (
-      !incognito && (closing === 'application' || (closing === 'window' && parts.windows().length === 1))
-    );
+  function endOf({ incognito, answersForm }: Tab, closing: Closing): DocumentEnd {
+    const isSaved = closing === 'application' || (closing === 'window' && parts.windows().length === 1);
+    if (incognito || !isSaved) return 'closed';
+    return answersForm ? 'replaced' : 'saved';
   }
 
   function remember(

@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { insideOf } from '#shell/shell.ts';
 import { createPerson } from '#shell/testing/person.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
-import { openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
+import { openTestTabs, sendForm, TAB_AREA } from '../testing/open-test-tabs.ts';
 import { holdsTypedText, isFilledIn } from './unsent-text.ts';
 
 const FORM = `<!doctype html><title>Form</title>
@@ -278,4 +278,33 @@ test('a text comes back with Back and Forward, also from another site, and not w
   await tab.view.continueHistory(tab.view.state.history);
   await go('back', letter);
   await expect.poll(text).toBe(TEXT);
+});
+
+test('whoever ends the application keeps a single word, and is asked about it in an answer to a form, which can’t load again', async () => {
+  const form = '<!doctype html><title>Order</title><form><input autofocus><input type="password"></form>';
+  await using site = await startTestSite({ '/order': form });
+  await using stage = await openTestTabs();
+  const window = await stage.openWindow();
+  const person = createPerson(stage.shell);
+  await stage.host.create({ url: `${site.origin}/order`, bounds: TAB_AREA });
+  const tab = await stage.loaded(`${site.origin}/order`);
+  const type = async (field: string, key: string) => {
+    await tab.view.focus();
+    await tab.view.evaluate(`document.querySelector('${field}').focus()`);
+    await tab.view.press({ key });
+    await expect.poll(() => tab.typedInto).toBe(true);
+  };
+
+  await type('input', 'x');
+  expect(await stage.tabs.askToLeave([tab], 'application')).toBe(true);
+  await sendForm(tab);
+  tab.typedInto = false;
+  await type('[type=password]', 'x');
+  expect(await stage.tabs.askToLeave([tab], 'application')).toBe(true);
+  await type('input', 'x');
+  for (const closing of ['application', 'window'] as const) {
+    const asking = stage.tabs.askToLeave(stage.tabs.inWindow(window), closing);
+    await person.press('Keep it open');
+    expect(await asking).toBe(false);
+  }
 });

@@ -5,9 +5,10 @@ export type UnsentTextChannel = 'orvan-browser-page:typed-into' | 'orvan-browser
 
 /**
  * How the document ends. `closed`: for good, as when it is loaded anew. `left`: Back leads to it again. `saved`: it comes
- * back with the application. `moved`: the person keeps it, and only has it load in another window.
+ * back with the application. `moved`: the person keeps it, and only has it load in another window. `replaced`: the
+ * person keeps the tab, but whatever loads there next may be another document, as after an answer to a form.
  */
-export type DocumentEnd = 'closed' | 'left' | 'saved' | 'moved';
+export type DocumentEnd = 'closed' | 'left' | 'saved' | 'moved' | 'replaced';
 
 export interface UnsentTextWorld {
   /** Kept in the isolated world of a document, where the page's scripts can't see it. */
@@ -43,9 +44,11 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): Readonl
   }
 
   function isMissed(element: HTMLElement, end: DocumentEnd): boolean {
-    if (end !== 'closed' && kept.has(element)) return false;
+    if (end !== 'closed' && end !== 'replaced' && kept.has(element)) return false;
     if (end === 'moved') return true;
     if (element.matches(SEARCHES)) return false;
+    // No page gets a password back.
+    if (end === 'replaced') return !element.matches('[type=password]');
     return !(element instanceof HTMLInputElement) || (element.type === 'text' && /\s/.test(textIn(element)));
   }
 
@@ -129,7 +132,7 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): Readonl
     const hasMessage = missed.some(
       ({ element, text }) => !(element instanceof HTMLInputElement) && /\S\s+\S/.test(text),
     );
-    const isEnough = hasMessage || length >= (end === 'moved' ? 1 : SHORTEST);
+    const isEnough = hasMessage || length >= (end === 'moved' || end === 'replaced' ? 1 : SHORTEST);
     return isEnough && !missed.every(({ text }) => isStored(text));
   }
 

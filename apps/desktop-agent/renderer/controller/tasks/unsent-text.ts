@@ -41,6 +41,11 @@ export interface UnsentText {
   draftOfTask(): ChangeDraft | undefined;
   /** Puts what the page before left for Home into its composer. Sends nothing. */
   putBackOnHome(): void;
+  /**
+   * To be called when tasks have come into this window's strip: what was written to them in a window that is gone
+   * follows. When all tasks were deleted, it is deleted with them.
+   */
+  takeLeft(options?: { readonly areTasksDeleted: boolean }): void;
 }
 
 interface Draft {
@@ -337,17 +342,18 @@ export function createUnsentText(page: PageParts): UnsentText {
     keep();
   });
   takeBack(unsentTextsFrom(parseJson(window.name)).map(withoutQueue));
-  const takeLeft = () =>
+  function takeLeft({ areTasksDeleted = false } = {}): void {
     window.orvanBrowser
       ?.takeUnsentTexts?.()
       .then(({ texts }) => {
-        takeBack(unsentTextsFrom(texts));
+        takeBack(unsentTextsFrom(texts).filter((unsent) => !areTasksDeleted || !isInTask(unsent)));
         putBackOnHome();
       })
       .catch(reportError);
-  void takeLeft();
+  }
+  takeLeft();
   for (const stopListening of [
-    window.orvanBrowser?.onUnsentTextsLeft?.(takeLeft),
+    window.orvanBrowser?.onUnsentTextsLeft?.(() => takeLeft()),
     window.orvanBrowser?.onUnsentTextsMoved?.(askSession.leaveText),
   ])
     page.lifetime.add(() => stopListening?.());
@@ -360,6 +366,7 @@ export function createUnsentText(page: PageParts): UnsentText {
     isUnheardOf,
     draftOfTask,
     putBackOnHome,
+    takeLeft,
   });
 }
 

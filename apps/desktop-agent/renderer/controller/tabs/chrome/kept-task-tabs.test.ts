@@ -13,6 +13,7 @@ test('open tasks are listed again after a start, but nothing of those that are p
   let stored = '';
   let starts = 0;
   let clearHistory = () => {};
+  const takeLeft = vi.fn();
   const onCleared = (listener: () => void) => {
     clearHistory = listener;
   };
@@ -28,7 +29,7 @@ test('open tasks are listed again after a start, but nothing of those that are p
     });
     const tabs = new TaskTabs();
     const workspace = new WorkspaceStateStore();
-    const unsentText = { isUnheardOf: (taskId: string) => taskId === 'on its way' };
+    const unsentText = { isUnheardOf: (taskId: string) => taskId === 'on its way', takeLeft };
     const page = { stores: { tabs, workspace }, unsentText } as unknown as PageParts;
     const kept = createKeptTaskTabs(page, () => {});
     kept.restore({ ownKey: `start ${++starts}`, takesAll: true, otherWindows: ['beside'] });
@@ -83,8 +84,13 @@ test('open tasks are listed again after a start, but nothing of those that are p
   expect(second.workspace.rememberedTab(GENERAL_SPACE_KEY)).toBe(second.tabs.url('Trip'));
   second.tabs.open('Letter', 'Letter', {});
   second.tabs.setSnapshot('Letter', { revision: 1 });
+  takeLeft.mockClear();
+  // What was written to it in a window that is gone comes along, once it counts as this window's.
+  takeLeft.mockImplementation(() => expect(stored).toContain('Letter'));
   second.remember();
-  expect(stored).toContain('Letter');
+  second.remember();
+  expect(takeLeft).toHaveBeenCalledOnce();
+  takeLeft.mockReset();
 
   // The window beside has closed, and leaves its tasks to this one.
   const taken = second.takeOver('beside');

@@ -42,6 +42,7 @@ export function createKeptTaskTabs(page: PageParts, onDeleted: () => void) {
     }
     kept = [];
     setUiPreference('openTaskTabs', '{}');
+    page.unsentText.takeLeft({ areTasksDeleted: true });
     onDeleted();
   }
 
@@ -69,6 +70,7 @@ export function createKeptTaskTabs(page: PageParts, onDeleted: () => void) {
 
       leftTaskId = kept.find((task) => task.isOnScreen)?.id ?? '';
       list(kept);
+      page.unsentText.takeLeft();
     },
 
     /** Takes over those of a window that has closed. Answers all that it had: some have come with their pages. */
@@ -81,6 +83,7 @@ export function createKeptTaskTabs(page: PageParts, onDeleted: () => void) {
       kept = [...kept, ...added];
       write({ ...others, [windowId]: [...kept] });
       list(added);
+      page.unsentText.takeLeft();
       return theirs;
     },
 
@@ -157,6 +160,7 @@ export function createKeptTaskTabs(page: PageParts, onDeleted: () => void) {
       kept = now;
       const { [windowId]: _, ...others } = read();
       write(now.length > 0 ? { ...others, [windowId]: now } : others);
+      if (now.some(({ id }) => !before.has(id))) page.unsentText.takeLeft();
     },
   });
 }
