@@ -266,11 +266,15 @@ export function keptPageOf(tab: Tab) {
   const url = keptUrl(tab);
   if (internalDocument) return { url, title: tab.displayTitle, answersForm: false };
   if (discardedPage) return { ...discardedPage, answersForm: discardedPage.answersForm === true };
+  const title = view.state.title || tab.returningTitle;
+  const { entries, current } = historyAt(url, tab.history);
+  // The history is from the moment when the page came, and had no title yet.
+  const named = entries.map((entry, index) => (index === current && title ? { ...entry, title } : entry));
   return {
     url,
-    title: view.state.title || tab.returningTitle,
+    title,
     answersForm: tab.answersForm && !pendingUrl,
-    history: historyAt(url, tab.history),
+    history: { entries: named, current },
   };
 }
 

@@ -159,6 +159,27 @@ test('a form’s answer in the past of a tab that came back is loaded only when 
   expect(view.state).toMatchObject({ canGoBack: true, canGoForward: true });
 });
 
+test('a form’s answer that came back keeps its name, also after Back and Forward', async () => {
+  await using site = await startTestSite({ '/order': '<!doctype html><title>Your order</title>' });
+  await using stage = await openTestTabs();
+  const { host } = stage;
+  const window = await stage.openWindow();
+  const order = `${site.origin}/order`;
+  const { id } = await host.create({ url: order });
+  await sendForm(await stage.loaded(order));
+  await host.closePage(id);
+  await host.reopenRecentlyClosed(0);
+  const again = await host.create(stage.pushed(window, 'reopenTab')[0]);
+  const page = async () => (await host.listPages()).pages.find((one) => one.id === again.id);
+  const isOffered = { title: 'Your order', loadState: { phase: 'form-answer' } };
+  await expect.poll(page).toMatchObject(isOffered);
+  await expect.poll(() => stage.tabs.get(again.id)?.view.state.canGoBack).toBe(true);
+  await host.navigate({ id: again.id, action: 'back' });
+  await stage.loaded(order);
+  await host.navigate({ id: again.id, action: 'forward' });
+  await expect.poll(page).toMatchObject(isOffered);
+});
+
 test('saved pages wait for each other, and leave the machine to the person', async () => {
   let unanswered = 0;
   const most: number[] = [];

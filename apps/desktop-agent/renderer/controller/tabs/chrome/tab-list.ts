@@ -93,7 +93,10 @@ export function createTabListController(page: PageParts, closedTabs: ClosedTabs)
     }
   }
 
-  /** The tab on screen goes late and Home last, so that no tab is shown only to be closed. */
+  /**
+   * The tab on screen goes late and Home last, so that no tab is shown only to be closed. The others go together: drawn
+   * anew after each of a hundred tabs, the window would be busy for a minute.
+   */
   async function closeMany(wanted: readonly TabListEntry[]): Promise<{ failed: number }> {
     const turn = ({ id, active }: TabListEntry) => (id === HOME_TAB_ID ? 2 : Number(active));
     const closing = entries.filter(({ id, closable }) => closable && wanted.some((entry) => entry.id === id));
@@ -101,10 +104,17 @@ export function createTabListController(page: PageParts, closedTabs: ClosedTabs)
     isClosing = true;
     list.announce('');
     let failed = 0;
+    const close = async (entry: TabListEntry) => {
+      if (!(await closedTabs.close(entry).catch(() => false))) failed++;
+    };
     try {
       if (!(await closedTabs.mayClose(closing))) return { failed: 0 };
-      for (const entry of closing.sort((a, b) => turn(a) - turn(b)))
-        if (!(await closedTabs.close(entry).catch(() => false))) failed++;
+      const { together = [], late = [] } = Object.groupBy(closing, (entry) =>
+        turn(entry) === 0 ? 'together' : 'late',
+      );
+      const resumeRenders = page.tabStrip.holdRenders();
+      await Promise.all(together.map(close)).finally(resumeRenders);
+      for (const entry of late.sort((a, b) => turn(a) - turn(b))) await close(entry);
       await page.browser.refreshOpenBrowserPages();
     } finally {
       isClosing = false;
