@@ -26,6 +26,8 @@ export interface Visit {
   readonly faviconUrl?: string;
   /** ISO 8601; now when left out. */
   readonly visitedAt?: string;
+  /** An address that makes room for this one, unless it has been visited before. */
+  readonly instead?: string;
 }
 
 /** Where one profile has been. A change settles when it is on the disk; false where it names no safe address. */
@@ -82,6 +84,7 @@ export function createNavigationHistoryStore(file: string): NavigationHistorySto
     const url = safeHistoryUrl(visit.url);
     if (!url) return false;
     const lastVisitedAt = visit.visitedAt || new Date().toISOString();
+    const passed = safeHistoryUrl(visit.instead);
     return change((all) => {
       const known = all.find((entry) => entry.url === url);
       const faviconUrl = safeFaviconUrl(visit.faviconUrl) || known?.faviconUrl;
@@ -92,7 +95,9 @@ export function createNavigationHistoryStore(file: string): NavigationHistorySto
         lastVisitedAt,
         ...(faviconUrl && { faviconUrl }),
       };
-      const others = all.filter((other) => other !== known);
+      const others = all.filter(
+        (other) => other !== known && !(other.url === passed && other.visitCount === 1),
+      );
       const place = others.findIndex((other) => Date.parse(other.lastVisitedAt) <= Date.parse(lastVisitedAt));
       return others.toSpliced(place < 0 ? others.length : place, 0, entry).slice(0, MOST_HISTORY_ENTRIES);
     });

@@ -1,7 +1,7 @@
 import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 
 import type { ProfileFolder } from '../../profile/local-profile.ts';
 import type { Tab } from '../tab.ts';
@@ -13,7 +13,7 @@ test('a tab that gets its page back makes no new visit, and the next page is one
   const [article, next] = ['https://news.test/article', 'https://news.test/next'];
   const view = { state: { title: '' } };
   const tab = { view, userVisible: true, returningTo: article } as unknown as Tab;
-  for (const url of [article, next]) history.listener.visited?.(tab, { url });
+  for (const url of [article, next]) history.listener.visited?.(tab, { url, httpStatus: 200 });
   await history.store?.flush();
   expect((await history.store?.list())?.map(({ url }) => url)).toEqual([next]);
 });
@@ -26,4 +26,39 @@ test('an address that led elsewhere is found by the title of where it led', asyn
   history.listener.requestLoaded?.(tab, { url: 'https://shop.test/1', title: 'Browser' });
   await history.store?.flush();
   expect((await history.store?.list())?.map(({ title }) => title)).toEqual(['Bread']);
+});
+
+test('a page that changes its own address is one visit, but what the person chose in it is kept', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const history = createTabHistory(() => {});
+  history.profileMember.enter?.({ data: await mkdtemp(join(tmpdir(), 'history-')) } as ProfileFolder);
+  let entries: { url: string }[] = [];
+  let press = () => {};
+  const view = {
+    on: (event: string, listener: () => void) => {
+      if (event === 'pressed') press = listener;
+    },
+    get state() {
+      return { title: '', history: { entries } };
+    },
+  };
+  const tab = { view, userVisible: true } as unknown as Tab;
+  history.listener.created?.(tab);
+  const go = (path: string, how: 'load' | 'push' | 'replace') => {
+    const url = `https://map.test/${path}`;
+    entries = [...(how === 'replace' ? entries.slice(0, -1) : entries), { url }];
+    history.listener.visited?.(tab, { url, ...(how === 'load' && { httpStatus: 200 }) });
+  };
+
+  go('', 'load');
+  for (let at = 0; at < 50; at++) go(`@${at}`, 'replace');
+  press();
+  go('berlin', 'push');
+  for (let at = 0; at < 50; at++) go(`slide-${at}`, 'push');
+  vi.advanceTimersByTime(60_000);
+  go('next-song', 'push');
+  await history.store?.flush();
+  const kept = (await history.store?.list())?.map(({ url }) => url.replace('https://map.test/', ''));
+  expect(kept).toEqual(['next-song', 'slide-49', 'berlin', '@49', '']);
 });

@@ -29,31 +29,65 @@ export interface TabHistory {
 
 /** What the UI asks for when nobody knows yet what the page is called. */
 const UNTITLED = 'Browser';
+/** An address that a page left by itself sooner was only on the way to the next. */
+const STAYS_MS = 10_000;
+
+/** Where a tab stands. */
+interface Place {
+  readonly url: string;
+  readonly since: number;
+  /** The page gave itself this address, without loading another document. */
+  readonly isOwn: boolean;
+  /** The person pressed something that led here. */
+  readonly isChosen: boolean;
+  isPressed: boolean;
+}
 
 /** `onCleared` empties whatever else tells where the person has been. */
 export function createTabHistory(onCleared: () => void): TabHistory {
   let store: NavigationHistoryStore | undefined;
+  const places = new WeakMap<Tab, Place>();
 
   /** History is no reason for a tab to fail. */
   function note(tab: Tab, change: (history: NavigationHistoryStore) => Promise<unknown>): void {
     if (store && tab.userVisible && !tab.incognito && !tab.internalDocument) change(store).catch(() => {});
   }
 
+  /**
+   * The address that the page has just given up for another, if that was no visit: maps, feeds and players change theirs
+   * all the time, and would soon push everything else out.
+   */
+  function passedAddress(tab: Tab, left: Place | undefined): string {
+    if (!left?.isOwn) return '';
+    const isKept = tab.view.state.history.entries.some(({ url }) => url === left.url);
+    const hasStayed = left.isChosen || left.isPressed || Date.now() - left.since >= STAYS_MS;
+    return isKept && hasStayed ? '' : left.url;
+  }
+
   const listener: TabListener = {
     created(tab) {
+      tab.view.on('pressed', () => {
+        const place = places.get(tab);
+        if (place) place.isPressed = true;
+      });
       tab.view.on('title', (title) => note(tab, (history) => history.updateTitle(tab.currentUrl, title)));
       tab.view.on('icons', (icons) => {
         if (icons.includes(tab.faviconUrl))
           note(tab, (history) => history.updateFavicon(tab.currentUrl, tab.faviconUrl));
       });
     },
-    visited(tab, { url }) {
+    visited(tab, { url, httpStatus }) {
+      const left = places.get(tab);
+      const isOwn = httpStatus === undefined;
+      const isChosen = left?.isPressed === true;
+      places.set(tab, { url, since: Date.now(), isOwn, isChosen, isPressed: false });
       const hasReturned = safeHistoryUrl(url) === safeHistoryUrl(tab.returningTo);
       tab.returningTo = '';
-      if (hasReturned) return;
+      if (hasReturned || (isOwn && url === left?.url)) return;
       const page = parseWebUrl(url);
       const faviconUrl = page && plainHostname(page) === tab.faviconSiteKey ? tab.faviconUrl : '';
-      note(tab, (history) => history.record({ url, title: tab.view.state.title, faviconUrl }));
+      const instead = isOwn ? passedAddress(tab, left) : '';
+      note(tab, (history) => history.record({ url, title: tab.view.state.title, faviconUrl, instead }));
     },
     // An address that led elsewhere is found again by what was typed.
     requestLoaded(tab, { url, title: asked }) {
