@@ -55,5 +55,5 @@ export function parseWebUrlWithoutLogin(value: unknown): URL | null {
 
 /** Whether a text says where a file of this computer lies. Such a text is nobody else's business, so nothing searches for it. */
 export function namesLocalFile(text: string): boolean {
-  return /^\s*(?:file:|~\/|\/[^\s/]+\/|[a-z]:(?:\\|\/(?!\/)))/i.test(text);
+  return /^\s*(?:file:|~\/|\/[^\s/]+(?:\/|\.[a-z\d]{2,5}\s*$)|[a-z]:(?:\\|\/(?!\/)))/i.test(text);
 }

@@ -8,8 +8,6 @@ import {
   normalizedHttpUrl,
   typedBrowserUrl,
   typedSignIn,
-  withoutCredentials,
-  withoutSignIn,
 } from './url-utils.ts';
 
 describe('text that is an address', () => {
@@ -52,7 +50,6 @@ describe('text that is an address', () => {
     ['これは。あれは', ''],
     ['\u200bhttp://nas/photos\u200b', 'http://nas/photos'],
     ['<http://nas/photos>', 'http://nas/photos'],
-    ['"http://nas/photos"', ''],
     ['münchen.de', 'https://münchen.de'],
     ['пример.рф/а', 'https://пример.рф/а'],
     ['example.com.', 'https://example.com.'],
@@ -155,31 +152,9 @@ test('a search never carries a password typed into the address box', () => {
   expect(search).toBe(
     `https://www.google.com/search?q=${encodeURIComponent('open https://example.com and look')}`,
   );
+  expect(normalizeBrowserUrl('curl -u ann:secret https://nas.lan')).not.toContain('secret');
   expect(normalizeBrowserUrl('lunch 12:30@noon')).toContain(encodeURIComponent('12:30@noon'));
 });
-
-test.each([
-  ['admin:secret@nas/my photos', 'nas/my photos'],
-  ['admin:secret@nas:5000 is down', 'nas:5000 is down'],
-  ['admin:sec ret@nas/my photos', 'nas/my photos'],
-  ['admin:s@c ret@nas/my photos', 'nas/my photos'],
-  ['https://admin:s@c ret@nas/my photos', 'https://nas/my photos'],
-  ['ftp://admin:secret@nas/my photos', 'ftp://nas/my photos'],
-  ['https://admin:sec/ret@nas is down', 'https://nas is down'],
-  ['open admin:sec/ret@nas please', 'open nas please'],
-  [
-    'open localhost:3000/@me or https://site.example/@me',
-    'open localhost:3000/@me or https://site.example/@me',
-  ],
-  ['npm:lodash@latest or app@next', 'npm:lodash@latest or app@next'],
-])('of %j others learn %j', (text, told) => expect(withoutCredentials(text)).toBe(told));
-
-test.each([
-  ['admin:secret@nas/my photos', 'nas/my photos'],
-  ['https://me:secret@nas/my photos', 'https://nas/my photos'],
-  ['to:ann@example.com say hello', 'to:ann@example.com say hello'],
-  ['todo:write to ann@example.com', 'todo:write to ann@example.com'],
-])('of the message %j the agent gets %j', (text, told) => expect(withoutSignIn(text)).toBe(told));
 
 test('anything else is searched for, and nothing at all is the blank page', () => {
   expect(normalizeBrowserUrl('$5/month')).toContain('/search?q=');

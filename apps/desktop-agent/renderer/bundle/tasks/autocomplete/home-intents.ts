@@ -1,7 +1,8 @@
 import { plainHostname } from '#shared/web/web-url.ts';
 import type { WebsiteSuggestion } from '../../../contracts/core/orvan-dialog.ts';
 import type { AutocompleteItem } from '../../../contracts/tasks/composer/composer-autocomplete.ts';
-import { chatGptQuestionUrl, webSearchUrl, withoutCredentials } from '../../../page/utilities/url-utils.ts';
+import { withoutCredentials } from '../../../page/utilities/typed-login.ts';
+import { chatGptQuestionUrl, webSearchUrl } from '../../../page/utilities/url-utils.ts';
 import { brandText } from '../../core/brand-text.ts';
 
 /** What the text on Home may mean, the likeliest first: that is what Enter does. */

@@ -4,12 +4,7 @@ import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { AddressSuggestion } from '../../../contracts/tabs/chrome/toolbar.ts';
-import {
-  directBrowserUrl,
-  guessesScheme,
-  typedBrowserUrl,
-  typedSignIn,
-} from '../../../page/utilities/url-utils.ts';
+import { directBrowserUrl, guessesScheme, typedSignIn } from '../../../page/utilities/url-utils.ts';
 import { domainCompletion } from '../../../page/utilities/website-ranking.ts';
 import { HOME_ADDRESS } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
@@ -203,7 +198,7 @@ export function createAddressBox(page: PageParts) {
     else if (parseInternalTabUrl(text.toLowerCase()))
       await page.documents.openInternalAddress(text.toLowerCase());
     else
-      return navigate(typedBrowserUrl(text) || text, 'Browser', {
+      return navigate(text, 'Browser', {
         inNewTab,
         reuseBlank: true,
         schemeIsGuessed: guessesScheme(text),
@@ -270,17 +265,20 @@ export function createAddressBox(page: PageParts) {
     chooseAddressSuggestion(row, { openAnother: event.altKey }).catch(reportError);
   }
 
-  /** The line breaks of an address that was too long for its line are none of its blanks. */
-  function joinWrappedAddress(event: ClipboardEvent): void {
+  /**
+   * The line breaks of an address that was too long for its line are none of its blanks. What stands below a whole one is no
+   * part of it.
+   */
+  function pasteAddress(event: ClipboardEvent): void {
     const [first = '', ...others] =
       event.clipboardData
         ?.getData('text/plain')
         .trim()
         .split(/\s*[\r\n]\s*/) ?? [];
-    const isWrapped = others.length > 0 && /[/?#]/.test(first) && directBrowserUrl(first);
-    if (!isWrapped || others.some((line) => !line || /\s|:\/\//.test(line))) return;
+    if (others.length === 0 || !directBrowserUrl(first)) return;
+    const isWrapped = /[/?#]/.test(first) && !others.some((line) => /\s|:\/\//.test(line));
     event.preventDefault();
-    document.execCommand('insertText', false, first + others.join(''));
+    document.execCommand('insertText', false, isWrapped ? first + others.join('') : first);
   }
 
   /** The engine would put it into the middle of the address on screen. */
@@ -321,7 +319,7 @@ export function createAddressBox(page: PageParts) {
   listen(box, 'contextmenu', ({ timeStamp }) => {
     menuAskedAt = timeStamp;
   });
-  listen(box, 'paste', joinWrappedAddress);
+  listen(box, 'paste', pasteAddress);
   listen(box, 'drop', openDroppedLink);
   listen(box, 'mousedown', (event) => {
     // The right button, too: its menu is to copy the address.

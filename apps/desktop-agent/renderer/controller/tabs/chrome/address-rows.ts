@@ -5,13 +5,13 @@ import type { SiteUrlTable } from '../../../contracts/globals/utilities.ts';
 import type { KnownSite } from '../../../contracts/tabs/chrome/sources.ts';
 import type { AddressSuggestion } from '../../../contracts/tabs/chrome/toolbar.ts';
 import { brandText } from '../../../page/utilities/brand-text.ts';
+import { withoutCredentials } from '../../../page/utilities/typed-login.ts';
 import {
   browserDisplayDomain,
   chatGptQuestionUrl,
   maySearchFor,
   typedBrowserUrl,
   webSearchUrl,
-  withoutCredentials,
 } from '../../../page/utilities/url-utils.ts';
 import {
   type RankedWebsite,

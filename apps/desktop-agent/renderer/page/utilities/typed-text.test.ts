@@ -1,0 +1,69 @@
+import { describe, expect, test } from 'vitest';
+import { sortTypedText } from './typed-text.ts';
+
+const sorted = (text: string) => sortTypedText(text, { isAddressBox: true });
+
+describe('an address is one whatever stands around it', () => {
+  test.each([
+    ['"http://nas.lan/photos"', 'http://nas.lan/photos'],
+    ['“10.0.0.5:3000/photos”,', 'http://10.0.0.5:3000/photos'],
+    ['„/home/me/My taxes.pdf“', 'file:///home/me/My%20taxes.pdf'],
+    ['«http://nas/photos»', 'http://nas/photos'],
+    ['{http://nas/photos}', 'http://nas/photos'],
+    ['(https://example.com/Bread_(food))', 'https://example.com/Bread_(food)'],
+    ['http://nas/photos"', 'http://nas/photos'],
+    ['"me:secret@nas.lan"', 'http://nas.lan'],
+    ['**http://nas/photos**', 'http://nas/photos'],
+    ['[Photos](http://nas/photos)', 'http://nas/photos'],
+    ['Link: http://nas/photos?a=b', 'http://nas/photos?a=b'],
+    ['- http://nas/photos', 'http://nas/photos'],
+    ['1. example.com', 'https://example.com'],
+    ['http:// nas.lan/photos', 'http://nas.lan/photos'],
+    ['http：//nas.lan/photos', 'http://nas.lan/photos'],
+    ['http://nas .lan/photos', 'http://nas.lan/photos'],
+    ['192.168.1.5 :8080', 'http://192.168.1.5:8080'],
+    ['papers/taxes.pdf', 'http://papers/taxes.pdf'],
+  ])('%j opens %j', (text, url) => expect(sorted(text)).toMatchObject({ kind: 'page', url }));
+});
+
+test.each([
+  '"C:\\Users\\me\\taxes.docx"',
+  "'/home/me/taxes.txt'",
+  '/taxes.txt',
+  '\\\\nas',
+  '"\\\\nas\\papers\\taxes.xlsx"',
+  'nas:/srv/papers',
+  'me@nas.lan:/srv/papers',
+  'git@nas.lan:me/notes.git',
+  'Users\\me\\taxes.docx',
+  'papers/taxes 2026.pdf',
+  'mailto:me@nas.lan?subject=taxes',
+  'tel:110',
+  'data:text/html,taxes',
+  'http://nas/a http://nas/b',
+])('%j is neither opened nor searched for', (text) => expect(sorted(text).kind).toBe('private'));
+
+test.each([
+  '"two words"',
+  '"example.com"',
+  '"node.js" or "vue.js"',
+  'node.js',
+  'index.html',
+  'React/Vue.js',
+  'ImportError: numpy.core',
+  'bash: /usr/bin/foo: No such file or directory',
+  'error:404',
+  '127.5',
+  '256.1.1.1',
+  'AC\\DC',
+  '- milk',
+  'define:word',
+  'how to edit /etc/fstab',
+  '12:30 lunch with ann@example.com',
+])('%j is searched for', (text) => expect(sorted(text).kind).toBe('words'));
+
+test('a long text that was pasted takes no time to speak of', () => {
+  const start = process.threadCpuUsage();
+  for (const part of ['a ', 'a/', 'a\\', 'a.b ', ' ', '"', 'a:b ']) sorted(part.repeat(10_000));
+  expect(process.threadCpuUsage(start).user / 1000).toBeLessThan(2000);
+});
