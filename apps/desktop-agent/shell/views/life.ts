@@ -28,7 +28,10 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   }
 
   function readHistory(url: string, isNew = false): void {
-    const reading = untilHistoryShows(url, isNew).catch(ignoreGone);
+    const former = live.historyKnown;
+    const reading = untilHistoryShows(url, isNew)
+      .catch(ignoreGone)
+      .then(() => former);
     live.historyKnown = reading;
     void reading.then(() => {
       if (live.historyKnown === reading) live.historyKnown = undefined;
@@ -41,7 +44,8 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     for (let tries = 0; tries < 15; tries++) {
       // While the page changes processes the engine refuses the question.
       const isThere = await live.past.arrive({ url, answersForm, isNew }).catch(() => false);
-      if (isThere || state.current.closed) return;
+      // A page may have given itself the next address meanwhile, which has a reading of its own.
+      if (isThere || state.current.closed || state.current.url !== url) return;
       await new Promise((resolve) => setTimeout(resolve, 3 + tries * 3));
     }
     await live.past.read();

@@ -13,6 +13,11 @@ beforeAll(async () => {
     '/moved': (_, response) => response.writeHead(302, { location: '/arrived' }).end(),
     '/missing': (_, response) =>
       response.writeHead(404, { 'content-type': 'text/html' }).end('<title>Lost</title>'),
+    '/moving': `<script>
+      let at = 0;
+      const move = () => history.replaceState(0, '', '#' + ++at);
+      const moves = setInterval(() => { move(); move(); if (at === 20) clearInterval(moves); }, 20);
+    </script>`,
     '/unsaved': '<script>addEventListener("beforeunload", (event) => event.preventDefault())</script>',
     '/embeds-unsaved':
       '<script>document.write(`<iframe src="//localhost:` + location.port + `/unsaved"></iframe>`)</script>',
@@ -83,6 +88,18 @@ test('a page tells its life in order, with redirects and the status of its answe
   await page.view.load(`${site.origin}/missing`);
   expect((await committed).httpStatus).toBe(404);
   expect(page.view.state).toMatchObject({ title: 'Lost', canGoBack: true });
+});
+
+test('a page that changes its address again and again tells it in order, and has loaded in the end', async () => {
+  await using page = await openView();
+  const places: number[] = [];
+  const isLast = next(page.view, 'navigated-in-page', ({ url }) => url.endsWith('#20'));
+  page.view.on('navigated-in-page', ({ url }) => places.push(Number(new URL(url).hash.slice(1))));
+  await page.view.load(`${site.origin}/moving`);
+  await isLast;
+  await expect.poll(() => page.view.state.loading).toBe(false);
+  expect(places).toEqual(Array.from({ length: 20 }, (_, index) => index + 1));
+  expect(page.view.state.history.entries.at(-1)?.url).toBe(`${site.origin}/moving#20`);
 });
 
 test("a failed load comes with the engine's number and shows no document", async () => {
