@@ -45,6 +45,12 @@ export interface TextOfTodo {
   readonly text: string;
 }
 
+/**
+ * Told to a page of ours that is about to go: what was typed there has to be saved now. The page cancels the event as long
+ * as that goes on.
+ */
+export const SAVE_TYPED = 'orvan-save-typed';
+
 /** What stands in the fields of one of our forms, by their names. */
 export type UnsentFieldTexts = Readonly<Record<string, string>>;
 

@@ -1,3 +1,5 @@
+import type { Page } from 'playwright-core';
+
 import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
@@ -78,15 +80,25 @@ test('two windows and the shortcut add to one conversation in turn, and everybod
   await expect.poll(() => one.locator('#command').inputValue(), PATIENCE).toBe('And then we go');
 });
 
+test("the last letters typed into an agent's form are there after a quit", async ({ launch }) => {
+  const application = launch();
+  const page = await (await application.firstWindow()).page();
+  await openSocialForm(page);
+  await page.getByLabel('Article').fill('https://127.0.0.1:9/first');
+  await page.keyboard.type('-and-last');
+  await application.quit();
+
+  const returned = await (await launch().firstWindow()).page();
+  await expect
+    .poll(() => returned.getByLabel('Article').inputValue(), PATIENCE)
+    .toBe('https://127.0.0.1:9/first-and-last');
+});
+
 test("an agent's form that one window answers is gone from the other, where the agent's answer stands, too", async ({
   application,
 }) => {
   const one = await (await application.firstWindow()).page();
-  await one.locator('#start-command:focus').waitFor();
-  await one.keyboard.type('draft posts');
-  await one.getByText('Social content · Agent').click();
-  await one.keyboard.press('Enter');
-  await one.getByLabel('Article').waitFor();
+  await openSocialForm(one);
 
   await one.evaluate(async () => {
     const page = await window.orvanBrowser?.create?.({ url: 'about:blank' });
@@ -104,3 +116,11 @@ test("an agent's form that one window answers is gone from the other, where the 
     expect(await page.getByLabel('Article').count()).toBe(0);
   }
 });
+
+async function openSocialForm(page: Page): Promise<void> {
+  await page.locator('#start-command:focus').waitFor();
+  await page.keyboard.type('draft posts');
+  await page.getByText('Social content · Agent').click();
+  await page.keyboard.press('Enter');
+  await page.getByLabel('Article').waitFor();
+}

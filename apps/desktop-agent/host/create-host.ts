@@ -85,6 +85,7 @@ export function createHost(
   const shutDown = createShutDown(() => ({
     saveTabs: () => areas.tabs.saveTabs(),
     stop: [options.turnLaunchesAway, ...allAreas().flatMap((area) => area.stop ?? [])],
+    takeLastKeys: () => areas.tasks.takeLastKeys(),
     finish: [
       async () => {
         const last = allAreas().map((area) => area.finishWithRuntime?.());

@@ -13,6 +13,8 @@ export interface ShutDownSteps {
   readonly saveTabs: () => void;
   /** In this order, without waiting. */
   readonly stop: readonly (() => unknown)[];
+  /** Then, while pages can still save. */
+  readonly takeLastKeys: () => Promise<unknown>;
   /** All at the same time; the application ends when the last one is done. */
   readonly finish: readonly (() => Promise<unknown>)[];
 }
@@ -27,12 +29,13 @@ export function createShutDown(steps: () => ShutDownSteps): ShutDown {
     await finished;
   }
 
-  function shutDown(): Promise<unknown> {
+  async function shutDown(): Promise<void> {
     const options = steps();
     attempt(options.saveTabs, 'Could not save browser tabs before quitting:');
     quitting = true;
     for (const stop of options.stop) attempt(stop, 'Could not stop in order:');
-    return Promise.allSettled(options.finish.map((finish) => finish()));
+    await options.takeLastKeys().catch(() => {});
+    await Promise.allSettled(options.finish.map((finish) => finish()));
   }
 
   return Object.freeze({

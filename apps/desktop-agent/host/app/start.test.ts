@@ -52,13 +52,14 @@ test('a quit during the start is no failure', async () => {
 test('everything stops once, in order, whatever fails on the way', async () => {
   const { told, tell } = tellers();
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  let childGone = () => {};
+  let childGone = (): void => expect.fail('It is not asked to finish yet.');
   const shutDown = createShutDown(() => ({
     saveTabs: () => {
       told.push(`save ${shutDown.quitting}`);
       throw new Error('disk full');
     },
     stop: [tell('monitor'), tell('updates')],
+    takeLastKeys: () => Promise.reject(new Error('no page')),
     finish: [
       () => new Promise<void>((resolve) => (childGone = resolve)),
       () => Promise.reject(new Error('gone')),
@@ -67,7 +68,7 @@ test('everything stops once, in order, whatever fails on the way', async () => {
   const first = shutDown.shutDownDesktopApplication().then(tell('first'));
   const second = shutDown.shutDownDesktopApplication().then(tell('second'));
   expect(told).toEqual(['save false', 'monitor', 'updates']);
-  childGone();
+  await vi.waitFor(() => childGone());
   await Promise.all([first, second]);
   expect(told).toEqual(['save false', 'monitor', 'updates', 'first', 'second']);
   expect(warn.mock.calls).toEqual([['[Orvanta] Could not save browser tabs before quitting: disk full']]);

@@ -1,5 +1,5 @@
-import { unsentTextsFrom } from '#shared/tasks/unsent-text.ts';
-import type { ShellWindow } from '#shell/types/index.ts';
+import { SAVE_TYPED, unsentTextsFrom } from '#shared/tasks/unsent-text.ts';
+import type { PageView, ShellWindow } from '#shell/types/index.ts';
 import type { Host, HostArea } from '../area.ts';
 import { boundedIpcArgs } from '../bridge/argument-bounds.ts';
 import type { Tasks } from './contract.ts';
@@ -37,20 +37,28 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
       if (!state.closed) events.pushToPage(page, 'unsentTextsMoved', pageId);
     },
     waits: tellOfUnsentTexts,
-    tellPerson(notice) {
-      const window = areas.windows.workspace.current;
-      if (window) events.pushToWindow(window, 'orvan-window:notice', notice);
-    },
+    tellPerson,
   });
+  const unsentFields = createUnsentFields({ tellPerson });
 
-  const unsentFields = createUnsentFields();
+  function tellPerson(notice: string): void {
+    const window = areas.windows.workspace.current;
+    if (window) events.pushToWindow(window, 'orvan-window:notice', notice);
+  }
 
   function tellOfUnsentTexts(window: ShellWindow): void {
     if (!window.state.closed) events.pushToPage(window.page, 'unsentTextsLeft', null);
   }
 
-  async function takeLastKeys({ page }: ShellWindow): Promise<'close'> {
-    await page.mainFrame.call(lastKeysTaken, [QUIET_MS], { timeoutMs: LONGEST_WAIT_MS }).catch(() => {});
+  async function takeLastKeys(pages: readonly PageView[]): Promise<void> {
+    const limit = { timeoutMs: LONGEST_WAIT_MS };
+    await Promise.allSettled(
+      pages.map(({ mainFrame }) => mainFrame.call(lastKeysTaken, [SAVE_TYPED, QUIET_MS], limit)),
+    );
+  }
+
+  async function takeLastKeysIn(window: ShellWindow): Promise<'close'> {
+    await takeLastKeys(bridge.checks.trustedPages().filter((page) => page.window === window));
     return 'close';
   }
 
@@ -62,6 +70,7 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
 
   return {
     service: {
+      takeLastKeys: () => takeLastKeys(bridge.checks.trustedPages()),
       unassign: sessions.unassign,
       executesForAnotherWindow: (window) => sessions.executesForAnotherWindow(sessionIdOf(window)),
     },
@@ -116,7 +125,7 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
       }));
       areas.tabs.listen({ listed: unsent.followPages });
       windows.listen({
-        opened: (window) => void window.guardClose(() => takeLastKeys(window)),
+        opened: (window) => void window.guardClose(() => takeLastKeysIn(window)),
         closed(window) {
           sessions.removeWindow(sessionIdOf(window));
           const heir = windows.workspace.current;

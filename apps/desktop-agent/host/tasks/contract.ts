@@ -6,4 +6,6 @@ export interface Tasks {
   unassign(taskId: string): void;
   /** Such a window must stay open. */
   executesForAnotherWindow(window: ShellWindow): boolean;
+  /** Settles when all pages of ours have saved what was typed into them. */
+  takeLastKeys(): Promise<unknown>;
 }

@@ -8,7 +8,7 @@ test('what was typed into a form is there after a restart, without secrets, unti
   const data = await mkdtemp(join(tmpdir(), 'orvan-unsent-fields-'));
   onTestFinished(() => rm(data, { recursive: true }));
   const open = () => {
-    const fields = createUnsentFields();
+    const fields = createUnsentFields({ tellPerson: () => {} });
     fields.profileMember.enter?.({ id: 'person', root: data, data });
     return fields;
   };

@@ -1,8 +1,6 @@
 // What people have typed into the forms of our own pages and not sent outlives its page and the application.
 import { join } from 'node:path';
 
-import { scheduleQuietly } from '#common/schedule.ts';
-import { logFailure } from '#common/storage/storage-trouble.ts';
 import {
   readVersionedStore,
   type VersionedStoreOptions,
@@ -12,8 +10,8 @@ import { membersOf } from '#shared/checks.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
 import type { ProfileMember } from '../profile/local-profile.ts';
+import { createTypedTextSaves } from '../profile/typed-text-saves.ts';
 
-const SAVE_DELAY_MS = 500;
 /** What was typed longest ago goes first. */
 const MOST_FORMS = 100;
 const STORE: VersionedStoreOptions<{ forms: unknown }> = {
@@ -34,12 +32,11 @@ export interface UnsentFields {
   readonly profileMember: ProfileMember;
 }
 
-export function createUnsentFields(): UnsentFields {
+export function createUnsentFields(parts: { readonly tellPerson: (notice: string) => void }): UnsentFields {
   let file = '';
   /** From the file once somebody needs it. */
   let opened: Promise<Forms> | undefined;
-  let cancelSave: (() => void) | undefined;
-  let written: Promise<unknown> = Promise.resolve();
+  const saves = createTypedTextSaves({ write: () => write(file, all()), tellPerson: parts.tellPerson });
 
   function all(): Promise<Forms> {
     if (!opened) {
@@ -53,13 +50,6 @@ export function createUnsentFields(): UnsentFields {
     return opened;
   }
 
-  function save(): void {
-    cancelSave?.();
-    cancelSave = undefined;
-    const [target, forms] = [file, all()];
-    written = written.then(async () => write(target, await forms)).catch(logFailure);
-  }
-
   return Object.freeze({
     async keep(form, fields) {
       const forms = await all();
@@ -67,17 +57,12 @@ export function createUnsentFields(): UnsentFields {
       forms.delete(form);
       if (Object.keys(texts).length > 0) forms.set(form, texts);
       for (const oldest of [...forms.keys()].slice(0, -MOST_FORMS)) forms.delete(oldest);
-      cancelSave ??= scheduleQuietly(save, SAVE_DELAY_MS);
+      saves.soon();
     },
     read: async (form) => (await all()).get(form) ?? {},
-    async saved() {
-      if (cancelSave) save();
-      await written;
-    },
+    saved: saves.finish,
     profileMember: {
-      leave() {
-        if (cancelSave) save();
-      },
+      leave: () => void saves.finish(),
       enter({ data }) {
         file = join(data, 'unsent-fields.json');
         opened = undefined;
@@ -94,8 +79,8 @@ function textsFrom(fields: unknown): UnsentFieldTexts {
 }
 
 /** As a conversation is saved: without the secrets in it. */
-async function write(file: string, forms: Forms): Promise<void> {
-  const masked = [...forms].map(([form, fields]) => {
+async function write(file: string, forms: Promise<Forms>): Promise<void> {
+  const masked = [...(await forms)].map(([form, fields]) => {
     const texts = Object.entries(fields).map(([name, text]) => [name, maskTypedSecrets(text)]);
     return [form, Object.fromEntries(texts)];
   });

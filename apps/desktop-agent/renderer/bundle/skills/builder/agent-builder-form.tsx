@@ -6,13 +6,14 @@ import type { AgentBuilderForm as AgentBuilderFormProps } from '../../../contrac
 import { Button } from '../../core/controls/button.tsx';
 import { dropSecondPress } from '../../core/controls/drop-second-press.ts';
 import { flushSync } from '../../core/flush-sync.ts';
+import { saveTypedLater, type TypedSave } from '../../core/typed-saves.ts';
 import { AgentAvatar } from '../agents/agent-icon.tsx';
 import './agent-builder.css';
 
 const LONGEST = { name: 160, description: 500, instructions: 16_000, boundaries: 4000 } as const;
 const LONGEST_STARTER = 240;
 const MOST_STARTERS = 4;
-/** No more than this much typing is lost with a tab that is closed. */
+/** No more than this much typing is lost with a page that dies. */
 const KEEP_EVERY_MS = 400;
 
 type TextField = keyof typeof LONGEST;
@@ -45,7 +46,7 @@ export function AgentBuilderForm({ draft, busy, error, onUpdate, ...actions }: A
   const missing = missingFrom(typed);
   const isReady = missing.length === 0;
   const ignore = () => {};
-  const update = (fields: Partial<AgentProfile>) => void onUpdate(fields).catch(ignore);
+  const update = (fields: Partial<AgentProfile>) => onUpdate(fields).catch(ignore);
 
   /** With what has been typed into the field that still has the focus. */
   function shownProfile(): Partial<AgentProfile> {
@@ -59,21 +60,21 @@ export function AgentBuilderForm({ draft, busy, error, onUpdate, ...actions }: A
   }
 
   const edited = useRef(new Set<string>());
-  const keeping = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const keeping = useRef<TypedSave>(undefined);
   /** Only what was typed here: the rest may be on its way from another window. */
-  function keepTyped(): void {
+  function keepTyped(): Promise<unknown> | undefined {
     keeping.current = undefined;
     const changed = Object.entries(shownProfile()).filter(
       ([name, typed]) =>
         edited.current.has(name) &&
         JSON.stringify(typed) !== JSON.stringify(profile[name as keyof AgentProfile]),
     );
-    if (changed.length > 0) update(Object.fromEntries(changed));
+    return changed.length > 0 ? update(Object.fromEntries(changed)) : undefined;
   }
   const keepLatest = useRef(keepTyped);
   keepLatest.current = keepTyped;
   function stopKeeping(): void {
-    clearTimeout(keeping.current);
+    keeping.current?.cancel();
     keeping.current = undefined;
   }
   // Nothing that was typed for one draft may reach another.
@@ -82,7 +83,7 @@ export function AgentBuilderForm({ draft, busy, error, onUpdate, ...actions }: A
   function takeInput({ target }: Event): void {
     edited.current.add((target as HTMLInputElement).name);
     setTyped(shownProfile());
-    keeping.current ??= setTimeout(() => keepLatest.current(), KEEP_EVERY_MS);
+    keeping.current ??= saveTypedLater(() => keepLatest.current(), KEEP_EVERY_MS);
   }
 
   // The fields take a change from elsewhere first.

@@ -1,6 +1,7 @@
 import { membersOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { saveTypedLater } from '../../core/typed-saves.ts';
 
 const PREFERENCE = 'unsavedAutomations';
 const WRITE_DELAY_MS = 500;
@@ -32,7 +33,7 @@ export function createUnsavedInstructions() {
     keep(command: string, automationId = NEW): void {
       typed.set(automationId, command);
       // Each write waits for the host.
-      if (isWritten) setTimeout(write, WRITE_DELAY_MS);
+      if (isWritten) saveTypedLater(write, WRITE_DELAY_MS);
       isWritten = false;
     },
   };

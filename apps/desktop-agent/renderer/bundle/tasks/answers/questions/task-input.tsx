@@ -10,6 +10,7 @@ import type {
 import { brandText } from '../../../core/brand-text.ts';
 import { flushSync } from '../../../core/flush-sync.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
+import { saveTypedLater, type TypedSave } from '../../../core/typed-saves.ts';
 import { DialogCard } from '../../../dialog/dialog-card.tsx';
 
 const DEFAULT_SLOT = '__default__';
@@ -167,27 +168,29 @@ export function isSecretField({ type, sensitive }: Pick<DialogField, 'type' | 's
 
 /** Writes a task's draft a moment after the last key, one write after the other. */
 function createDraftWriter() {
-  const timers = new Map<string, ReturnType<typeof setTimeout>>();
+  const waiting = new Map<string, TypedSave>();
   let write: ((taskId: string) => Promise<unknown>) | undefined;
   let last: Promise<unknown> = Promise.resolve();
 
-  function drop(taskId: string): boolean {
-    clearTimeout(timers.get(taskId));
-    return timers.delete(taskId);
+  function drop(taskId: string): void {
+    waiting.get(taskId)?.cancel();
+    waiting.delete(taskId);
   }
 
-  function flush(taskId: string): void {
-    if (drop(taskId)) last = last.then(() => write?.(taskId)).catch(() => undefined);
+  function save(taskId: string): Promise<unknown> {
+    waiting.delete(taskId);
+    last = last.then(() => write?.(taskId)).catch(() => undefined);
+    return last;
   }
 
   return {
     drop,
-    flush,
+    flush: (taskId: string) => waiting.get(taskId)?.now(),
     schedule(taskId: string) {
       drop(taskId);
-      timers.set(
+      waiting.set(
         taskId,
-        setTimeout(() => flush(taskId), DRAFT_DELAY_MS),
+        saveTypedLater(() => save(taskId), DRAFT_DELAY_MS),
       );
     },
     bind(given: typeof write) {
