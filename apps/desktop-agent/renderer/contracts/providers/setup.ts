@@ -37,7 +37,11 @@ export type SubmitJiraSetup = (
 
 export interface InlineJiraForm {
   /** `typed` takes what is typed, and fills the form when it is shown again. */
-  open(onSubmit: SubmitJiraSetup, typed: Record<string, string>): void;
+  open(
+    onSubmit: SubmitJiraSetup,
+    typed: Record<string, string>,
+    options: { readonly takesKeyboard: boolean },
+  ): void;
   close(): void;
 }
 

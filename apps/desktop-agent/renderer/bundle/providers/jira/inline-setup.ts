@@ -33,6 +33,8 @@ export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJi
   const { interactions, outputs, workflows, currentTask } = sources;
   const waitingByTask = new Map<string | null, Waiting>();
   let shown: Waiting | undefined;
+  /** Whoever has seen the form once and done something else may be typing there. */
+  const seenRuns = new Set<string>();
   /** In the fields of the form, which goes while another task is on screen or something else is asked. */
   let typed: Record<string, string> = {};
 
@@ -43,7 +45,9 @@ export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJi
     form.close();
     if (!waiting) return;
     sources.showWaiting();
-    form.open((values, showStatus) => submit(waiting, values, showStatus), typed);
+    const isSeen = seenRuns.has(waiting.runId);
+    seenRuns.add(waiting.runId);
+    form.open((values, showStatus) => submit(waiting, values, showStatus), typed, { takesKeyboard: !isSeen });
   }
 
   function keep(taskId: string, { runId, workflowName }: PausedJiraRun, isTransferred: boolean): void {

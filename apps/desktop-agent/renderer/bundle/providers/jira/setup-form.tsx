@@ -17,24 +17,27 @@ export function createInlineJiraForm(): InlineJiraForm {
   const place = document.getElementById('task-inline-jira-setup') as HTMLElement;
   let openings = 0;
   return Object.freeze({
-    open: (onSubmit: SubmitJiraSetup, typed: Record<string, string>) =>
-      render(<InlineJiraSetupForm key={++openings} onSubmit={onSubmit} typed={typed} />, place),
+    open: (onSubmit, typed, { takesKeyboard }) =>
+      render(<InlineJiraSetupForm key={++openings} {...{ onSubmit, typed, takesKeyboard }} />, place),
     close: () => render(null, place),
-  });
+  } satisfies InlineJiraForm);
 }
 
 interface InlineJiraSetupFormProps {
   readonly onSubmit: SubmitJiraSetup;
   readonly typed: Record<string, string>;
+  readonly takesKeyboard: boolean;
 }
 
-function InlineJiraSetupForm({ onSubmit, typed: kept }: InlineJiraSetupFormProps) {
+function InlineJiraSetupForm({ onSubmit, typed: kept, takesKeyboard }: InlineJiraSetupFormProps) {
   const [status, setStatus] = useState('');
   const [isBusy, setBusy] = useState(false);
   const first = useRef<HTMLInputElement>(null);
   const form = useRef<HTMLFormElement>(null);
   useUnsentFields(form, JIRA_FORM);
-  useLayoutEffect(() => first.current?.focus(), []);
+  useLayoutEffect(() => {
+    if (takesKeyboard) first.current?.focus();
+  }, []);
 
   async function submit(event: TargetedSubmitEvent<HTMLFormElement>): Promise<void> {
     event.preventDefault();

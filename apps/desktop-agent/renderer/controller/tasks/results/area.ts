@@ -35,7 +35,10 @@ export const tasksResultsArea: ControllerArea<TasksResultsParts> = {
   atStart: ['taskQuestions', 'answerActions'],
   start(page) {
     configureAnswers(page, page.results.outputCommandFromDetails);
-    page.answerActions.offer({ go_on_with_run: () => goOnWithRun(page) });
+    page.answerActions.offer({
+      go_on_with_run: () => goOnWithRun(page),
+      retry_run: () => page.workflows.retryWorkflowRun(page.stores.task.snapshot().currentExecution),
+    });
   },
 };
 

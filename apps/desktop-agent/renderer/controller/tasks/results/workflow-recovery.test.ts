@@ -25,10 +25,12 @@ function openRecovery(runs: JsonRecord[], waiting: string[] = [], decides = fals
     workflow: {
       workflowRunTaskResult: ({ status }) => ({ assistantMessage: String(status) }),
       async handleWorkflowRun(run, { isSecond }) {
-        if (run.status !== 'needs_approval') return run;
+        const isForJira = run.pending?.type === 'integration_setup_required' && run.id;
+        if (run.status !== 'needs_approval' && !isForJira) return run;
         seen.put.push(isSecond ? `${run.id}, a second one` : run.id);
         // The person looked at another task before they decided.
         session.sessionEpoch += 1;
+        if (isForJira) return run;
         return decides ? { ...run, status: 'completed' } : run;
       },
     },
@@ -109,6 +111,13 @@ test('asks again for what still waits after another question, and tells how it e
   expect(page.asked).toEqual(['/api/workflow-runs/refused', '/api/workflow-runs/open']);
   expect(page.put).toEqual(['open']);
   expect(page.kept).toEqual(['completed']);
+});
+
+test('asks again for Jira after another question, without saying it twice', async () => {
+  const pending = { type: 'integration_setup_required', integration: 'jira' };
+  const page = openRecovery([{ id: 'report', status: 'needs_input', pending }], ['report']);
+  await page.restorePendingWorkflowApproval({ status: 'completed' }, 'task');
+  expect([page.put, page.shown, page.kept]).toEqual([['report'], [], []]);
 });
 
 test('what still waits beside a newer proposal is told to be a second one', async () => {

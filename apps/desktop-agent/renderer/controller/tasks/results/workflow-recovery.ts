@@ -1,6 +1,6 @@
 import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
 import { createEpoch } from '#shared/epoch.ts';
-import { RESUMABLE_STOPS, type WorkflowRun } from '#shared/workflows/run.ts';
+import { pendingIntegration, RESUMABLE_STOPS, type WorkflowRun } from '#shared/workflows/run.ts';
 import type { ApiGlobal } from '../../../contracts/globals/api.ts';
 import type { TaskWorkflowRecovery } from '../../../contracts/tasks/answers/operations.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
@@ -29,6 +29,7 @@ const POLL_MS = 2_000;
 const CONNECTION = 'integration_setup_required';
 const lacksConnection = ({ status, pending }: WorkflowRun) =>
   status === 'needs_input' && pending?.type === CONNECTION;
+const lacksJira = (run: WorkflowRun) => lacksConnection(run) && pendingIntegration(run) === 'jira';
 /** Jira has a set-up of its own. */
 const missingConnection = (execution: TaskResult['execution']) =>
   execution?.pendingIntegration ?? membersOf(execution?.run?.pending).integration;
@@ -107,9 +108,11 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
       if (latest && !sources.hasOpenQuestion(taskId)) await pickUp(latest, taskId, isCurrent);
       // Something else was asked since: only what is still to be decided comes back.
       for (const runId of [...earlier].reverse()) {
-        if (!isCurrent()) return;
         const { run } = await read(runId);
-        if (!isCurrent() || run.status !== 'needs_approval') continue;
+        if (!isCurrent()) return;
+        // The conversation says already that the connection is missing.
+        if (lacksJira(run)) await workflow.handleWorkflowRun(run, { showStatusDialog: false });
+        if (run.status !== 'needs_approval') continue;
         await decide(run, taskId, isCurrent, execution?.reason === 'permission_required');
       }
     } catch {

@@ -1,4 +1,5 @@
 // A run as the work of a task's turn, and the way back to a stored one.
+import { membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { APPROVED, DISCARDED } from '#shared/turns/proposal.ts';
 import type { WorkflowRun } from '#shared/workflows/contract.ts';
@@ -8,6 +9,7 @@ import type { TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
 import type { WorkflowRunOperations } from '../../../contracts/workflows/operations.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
+import { askNext } from '../../tasks/contract.ts';
 import { createRunConversation, type RunTurn } from './run-conversation.ts';
 import { failedRunResult, isWaiting, runMessage, workflowRunTaskResult } from './run-result.ts';
 
@@ -111,6 +113,13 @@ export function createRunOperations(page: PageParts): WorkflowRunOperations {
 
   return {
     workflowRunTaskResult,
+
+    async retryWorkflowRun(execution) {
+      const runId = textOf(execution?.workflowRunId);
+      const name = textOf(membersOf(execution?.run).workflowName);
+      const execute = runExecutor(page, name, ({ resume }) => resume(runId, { retry: true }));
+      if (runId) await askNext(page, 'Try again', { displayMessage: 'Try again', execute });
+    },
 
     async handleWorkflowRun(given, { showStatusDialog, isSecond }) {
       const run = await here(isSecond).drive(given);

@@ -14,6 +14,7 @@ const permission = { approvalToken: 'token', action: 'write', risk: 'state_chang
 const provider = { source: 'connected_provider', ok: true, url: 'https://app.example/' };
 const next = (risk: string, label = risk) => ({ label, command: label, risk });
 const fallback = { reason: 'browser_input_required', browserFallbackAvailable: true };
+const failedRun = { ok: false, workflowRunId: 'run', reason: 'workflow_execution_failed' };
 const researched = { source: 'openai_web', sources: [{}], followUpSuggestions: ['a', 'b', 'c'] };
 
 test.each<[string, object | null, readonly string[]]>([
@@ -30,6 +31,12 @@ test.each<[string, object | null, readonly string[]]>([
   ],
   ['a page', { url: 'https://a.example/' }, ['Visit page', 'Save this repeated task as an automation']],
   ['a failure', { ok: false, executableCommand: 'again' }, ['Try again']],
+  ['a failed automation', { ...failedRun, executableCommand: 'what was asked since' }, ['Try again']],
+  [
+    'an automation that may have sent something',
+    { ...failedRun, run: { failure: { outcomeUnknown: true } }, executableCommand: 'again' },
+    [],
+  ],
   ['what is half done', { ok: false, retryable: false, executableCommand: 'again' }, []],
   [
     'a lost sign-in',

@@ -58,6 +58,8 @@ export function createAnswerActions(sources: Sources) {
       const label = loginService ? `Connect ${loginService}` : 'Continue';
       return [{ label, action: 'go_on_with_run', ...PRIMARY }];
     }
+    if (known.workflowRunId && known.reason === 'workflow_execution_failed')
+      return mayRunAgain(known) ? [{ label: 'Try again', action: 'retry_run', ...PRIMARY }] : [];
     const facts = prepare(known);
     const handoff = codexHandoffActions(known);
     if (handoff.length > 0) return handoff;
@@ -114,6 +116,11 @@ interface Rule {
 }
 
 const hasFailed = ({ ok }: Execution) => ok === false;
+/** The run keeps why it failed. */
+const mayRunAgain = ({ run }: Execution) => {
+  const { outcomeUnknown, retryable } = membersOf(membersOf(run).failure);
+  return outcomeUnknown !== true && retryable !== false;
+};
 const awaitsPermission = ({ reason, permission }: Execution) =>
   reason === 'permission_required' && isRecord(permission);
 const because = (reason: Reason) => (execution: Execution) => execution.reason === reason;
