@@ -1,5 +1,4 @@
 import type { JsonRecord } from '#shared/checks.ts';
-import type { TaskExecution } from '#shared/turns/execution.ts';
 import type {
   ListedWorkflow,
   WorkflowDefinition,
@@ -121,8 +120,8 @@ export interface WorkflowRunOperations {
     runId: string,
     how: { readonly retry?: boolean; readonly resume?: boolean },
   ): Promise<unknown>;
-  /** The next turn of the task on screen tries its failed run again, with what the run has got. */
-  retryWorkflowRun(execution: Partial<TaskExecution> | null | undefined): Promise<unknown>;
+  /** Tries a failed run again as the next turn of the task on screen. */
+  retryWorkflowRun(runId: string): Promise<unknown>;
   /** What a task shows of a run. */
   workflowRunTaskResult(run: WorkflowRun): TaskResult;
   /** Takes a run through its reconnects and approvals in the task on screen; gives it as it then stands. */

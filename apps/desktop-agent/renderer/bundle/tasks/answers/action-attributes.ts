@@ -11,6 +11,7 @@ export function actionAttributes(action: MessageAction, messageId: string) {
     'data-browser-mode': action.browserMode || undefined,
     'data-permission': encodedPermission(action) || undefined,
     'data-file-path': textOf(action.filePath) || undefined,
+    'data-run-id': textOf(action.runId) || undefined,
     'data-owner-message-id': messageId || undefined,
   };
 }

@@ -41,6 +41,7 @@ function ActionButton(props: ResultActionButtonProps) {
       surface: textOf(action.surface),
       destinationUrl: textOf(action.destinationUrl),
       filePath: textOf(action.filePath),
+      runId: textOf(action.runId),
       ownerMessageId: messageId,
       googlePermissions: listOf(action.googlePermissions).join(' '),
       connectionSelection: JSON.stringify(action.connectionSelection ?? {}),

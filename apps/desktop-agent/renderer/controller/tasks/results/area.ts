@@ -37,7 +37,7 @@ export const tasksResultsArea: ControllerArea<TasksResultsParts> = {
     configureAnswers(page, page.results.outputCommandFromDetails);
     page.answerActions.offer({
       go_on_with_run: () => goOnWithRun(page),
-      retry_run: () => page.workflows.retryWorkflowRun(page.stores.task.snapshot().currentExecution),
+      retry_run: ({ dataset }) => page.workflows.retryWorkflowRun(dataset.runId ?? ''),
     });
   },
 };

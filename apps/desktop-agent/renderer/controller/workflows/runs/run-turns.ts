@@ -1,5 +1,4 @@
 // A run as the work of a task's turn, and the way back to a stored one.
-import { membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { APPROVED, DISCARDED } from '#shared/turns/proposal.ts';
 import type { WorkflowRun } from '#shared/workflows/contract.ts';
@@ -114,11 +113,9 @@ export function createRunOperations(page: PageParts): WorkflowRunOperations {
   return {
     workflowRunTaskResult,
 
-    async retryWorkflowRun(execution) {
-      const runId = textOf(execution?.workflowRunId);
-      const name = textOf(membersOf(execution?.run).workflowName);
-      const execute = runExecutor(page, name, ({ resume }) => resume(runId, { retry: true }));
-      if (runId) await askNext(page, 'Try again', { displayMessage: 'Try again', execute });
+    retryWorkflowRun(runId) {
+      const execute = runExecutor(page, undefined, ({ resume }) => resume(runId, { retry: true }));
+      return askNext(page, 'Try again', { displayMessage: 'Try again', execute });
     },
 
     async handleWorkflowRun(given, { showStatusDialog, isSecond }) {

@@ -59,7 +59,9 @@ export function createAnswerActions(sources: Sources) {
       return [{ label, action: 'go_on_with_run', ...PRIMARY }];
     }
     if (known.workflowRunId && known.reason === 'workflow_execution_failed')
-      return mayRunAgain(known) ? [{ label: 'Try again', action: 'retry_run', ...PRIMARY }] : [];
+      return mayRunAgain(known)
+        ? [{ label: 'Try again', action: 'retry_run', runId: known.workflowRunId, ...PRIMARY }]
+        : [];
     const facts = prepare(known);
     const handoff = codexHandoffActions(known);
     if (handoff.length > 0) return handoff;
