@@ -32,7 +32,15 @@ function openPage() {
   const subject = { what: 'Create list.txt', where: 'Notes' };
   vi.stubGlobal('window', {
     OrvanRenderer: { getFeature: (name: string) => ({ taskInput: questions, todos })[name] ?? proposals },
-    OrvanApi: { json: async () => ({ proposals: [{ approvalToken: 'token', subject }] }) },
+    OrvanApi: {
+      json: async () => ({
+        proposals: [{ approvalToken: 'token', subject }],
+        tasks: [
+          { id: 'asked', status: 'needs_input' },
+          { id: 'answered', status: 'completed' },
+        ],
+      }),
+    },
     orvanBrowser: {
       notifyTask,
       onProposalChanged: (hear: typeof joined.hear) => void Object.assign(joined, { hear }),
@@ -82,8 +90,9 @@ test('somebody who looks at another tab is told what waits for their approval, b
 });
 
 test('the tabs tell what has waited since before the window was opened', async () => {
-  const { draw } = openPage();
+  const { draw, needsAnswer } = openPage();
   await vi.waitFor(() => expect(draw).toHaveReturnedWith(['earlier']));
+  await vi.waitFor(() => expect([needsAnswer('asked'), needsAnswer('answered')]).toEqual([true, false]));
 });
 
 test('what a private task wants to do stands in no notification', async () => {

@@ -15,9 +15,16 @@ export function followProposals(page: PageParts): void {
   const questions = feature('taskInput');
   const { tabs } = page.stores;
 
+  /** Tasks whose last answer was a question. Nobody may have looked at their tabs since the application was started. */
+  let askedBefore: readonly string[] = [];
+  const asks = (taskId: string) => {
+    const { snapshot } = tabs.get(taskId) ?? {};
+    return snapshot ? snapshot.result?.status === 'needs_input' : askedBefore.includes(taskId);
+  };
+
   page.chromeSources.provide({
     needsAnswer: (taskId, viewId) =>
-      tabs.get(taskId)?.snapshot?.result?.status === 'needs_input' ||
+      asks(taskId) ||
       (taskId !== '' && questions.describe(taskId) !== null) ||
       [taskId, page.askSession.threads.get(viewId).threadId].some((id) => id && proposals.isWaiting(id)),
   });
@@ -40,10 +47,21 @@ export function followProposals(page: PageParts): void {
   if (stop) page.lifetime.add(stop);
   page.lifetime.add(questions.subscribe(() => page.browserChrome.renderOpenBrowserPages()));
   // What was asked before the application was started again.
-  proposals.load().then(
+  void proposals.load().then(
     () => page.browserChrome.renderOpenBrowserPages(),
     () => undefined,
   );
+  void loadQuestions();
+  // Another window may have answered.
+  const stopReloading = window.orvanBrowser?.onConversationChanged?.(() => void loadQuestions());
+  if (stopReloading) page.lifetime.add(stopReloading);
+
+  async function loadQuestions(): Promise<void> {
+    const answer = await window.OrvanApi.json('/api/task-history').catch(() => null);
+    if (!answer) return;
+    askedBefore = answer.tasks.filter(({ status }) => status === 'needs_input').map(({ id }) => id);
+    page.browserChrome.renderOpenBrowserPages();
+  }
 }
 
 /** Goes on with what was asked while a step ran. Asked without its outcome, it would be saved without that, too. */
