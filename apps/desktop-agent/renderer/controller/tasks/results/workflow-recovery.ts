@@ -29,6 +29,9 @@ const POLL_MS = 2_000;
 const CONNECTION = 'integration_setup_required';
 const lacksConnection = ({ status, pending }: WorkflowRun) =>
   status === 'needs_input' && pending?.type === CONNECTION;
+const INPUTS = 'workflow_inputs';
+const lacksInputs = ({ status, pending }: WorkflowRun) =>
+  status === 'needs_input' && pending?.type === INPUTS;
 const lacksJira = (run: WorkflowRun) => lacksConnection(run) && pendingIntegration(run) === 'jira';
 /** Jira has a set-up of its own. */
 const missingConnection = (execution: TaskResult['execution']) =>
@@ -97,7 +100,7 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
     const isWaiting =
       status === 'needs_input' &&
       missingConnection(execution) !== 'jira' &&
-      isOneOf(execution?.reason, ['approval', CONNECTION, ...RESUMABLE_STOPS]);
+      isOneOf(execution?.reason, ['approval', CONNECTION, INPUTS, ...RESUMABLE_STOPS]);
     const latest = isWaiting ? textOf(execution?.workflowRunId) : '';
     const earlier = new Set(sources.waitingRuns().filter((runId) => runId !== latest));
     // A turn that still works asks for what it needs, and ends with this.
@@ -128,7 +131,8 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
     if (isCurrent() && isResumable(run)) run = await resume(runId);
     // A run that the resumption has brought to its end has a result to show, too.
     const hasEnded = run.status === 'completed' || run.status === 'failed';
-    const asksAgain = run.status === 'needs_approval' || isResumable(run) || lacksConnection(run);
+    const asksAgain =
+      run.status === 'needs_approval' || isResumable(run) || lacksConnection(run) || lacksInputs(run);
     if (!isCurrent() || !(hasEnded || asksAgain)) return;
     await decide(run, taskId, isCurrent);
   }
@@ -142,7 +146,9 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
   ): Promise<void> {
     const handled = await workflow.handleWorkflowRun(run, { showStatusDialog: false, isSecond });
     const hasGoneOn = handled !== run;
-    if (handled.status !== 'needs_approval' && (hasGoneOn || isCurrent())) show(handled, taskId);
+    // The conversation says already what is missing.
+    const isNews = hasGoneOn || (isCurrent() && !lacksInputs(run));
+    if (handled.status !== 'needs_approval' && isNews) show(handled, taskId);
   }
 
   return Object.freeze({ restoreJiraWorkflowRun, restorePendingWorkflowApproval });

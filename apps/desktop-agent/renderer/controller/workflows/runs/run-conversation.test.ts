@@ -56,6 +56,7 @@ function converse(replies: object[], answers: (string | null)[] = []) {
       },
     },
     connections: { openIntegrations: vi.fn() },
+    workflows: { collectWorkflowInputs: vi.fn(async () => ({ project: 'WEB' })) },
     inlineJira: { openInlineJiraSetup: vi.fn() },
     openExternalAuthorizationUrl: vi.fn(async () => true),
   };
@@ -80,6 +81,12 @@ test('a corrected invitation is approved anew, by the token of its own request',
     ['resume', { runId: 'r', inputs: { title: 'Coffee' } }],
     ['resume', { runId: 'r', approved: true, approvalToken: 'second' }],
   ]);
+});
+
+test('an automation that was started by its name asks for what it needs', async () => {
+  const { drive, posted } = converse([done]);
+  expect(await drive(runOf('needs_input', { type: 'workflow_inputs', fields: ['project'] }))).toBe(done.run);
+  expect(posted).toEqual([['resume', { runId: 'r', inputs: { project: 'WEB' } }]]);
 });
 
 test('nothing is asked in another task, and nothing is resumed without a yes', async () => {

@@ -32,6 +32,7 @@ export interface RunConversationSources {
   readonly taskQuestions: Pick<PageParts['taskQuestions'], 'open'>;
   readonly inlineJira: Pick<PageParts['inlineJira'], 'openInlineJiraSetup'>;
   readonly connections: Pick<PageParts['connections'], 'openIntegrations'>;
+  readonly workflows: Pick<PageParts['workflows'], 'collectWorkflowInputs'>;
   openExternalAuthorizationUrl(url: string): Promise<boolean>;
 }
 
@@ -141,6 +142,12 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     const { status, pending } = run;
     if (isPendingApproval(pending)) return status === 'needs_approval' ? approve(run, pending) : null;
     if (status !== 'needs_input' || !pending) return null;
+    // It was started by its name alone.
+    if (pending.type === 'workflow_inputs') {
+      const settings = { inputs: run.inputs, owner: owner() };
+      const inputs = await sources.workflows.collectWorkflowInputs(run.workflow, settings);
+      return inputs && { inputs };
+    }
     if (CALENDAR_STOPS.includes(pending.type)) {
       const hasBegun = run.stepRuns.some(({ id, attempts }) => id === pending.stepId && attempts > 0);
       return connect({ setback: hasBegun ? textOf(run.message) : '' });

@@ -20,11 +20,11 @@ const STATUS_TITLES: Partial<Record<WorkflowRun['status'], string>> = {
 };
 
 function converse(page: PageParts, turn: RunTurn): RunConversation {
-  const { taskLifecycle, taskQuestions, connections, inlineJira } = page;
+  const { taskLifecycle, taskQuestions, connections, inlineJira, workflows } = page;
   const { openExternalAuthorizationUrl } = page.turns;
   const api = window.OrvanApi;
   return createRunConversation(
-    { api, taskLifecycle, taskQuestions, connections, inlineJira, openExternalAuthorizationUrl },
+    { api, taskLifecycle, taskQuestions, connections, inlineJira, workflows, openExternalAuthorizationUrl },
     { ...turn, onDecided: (...decided) => keepDecision(page, turn.owner().taskId, ...decided) },
   );
 }
