@@ -58,7 +58,14 @@ test('a page that changes its own address is one visit, but what the person chos
   for (let at = 0; at < 50; at++) go(`slide-${at}`, 'push');
   vi.advanceTimersByTime(60_000);
   go('next-song', 'push');
+  const visitedAt = new Date().toISOString();
+  for (let at = 0; at < 3; at++) {
+    vi.advanceTimersByTime(60_000);
+    go(`next-song#${at}`, 'replace');
+  }
   await history.store?.flush();
-  const kept = (await history.store?.list())?.map(({ url }) => url.replace('https://map.test/', ''));
-  expect(kept).toEqual(['next-song', 'slide-49', 'berlin', '@49', '']);
+  const kept = (await history.store?.list()) ?? [];
+  const paths = kept.map(({ url }) => url.replace('https://map.test/', ''));
+  expect(paths).toEqual(['next-song#2', 'slide-49', 'berlin', '@49', '']);
+  expect(kept[0]?.lastVisitedAt).toBe(visitedAt);
 });

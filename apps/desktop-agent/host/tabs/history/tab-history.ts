@@ -36,6 +36,8 @@ const STAYS_MS = 10_000;
 interface Place {
   readonly url: string;
   readonly since: number;
+  /** That of the first address when the page has gone through several: it isn't visited anew with each. */
+  readonly visitedAt: number;
   /** The page gave itself this address, without loading another document. */
   readonly isOwn: boolean;
   /** The person pressed something that led here. */
@@ -79,15 +81,18 @@ export function createTabHistory(onCleared: () => void): TabHistory {
     visited(tab, { url, httpStatus }) {
       const left = places.get(tab);
       const isOwn = httpStatus === undefined;
+      const instead = isOwn ? passedAddress(tab, left) : '';
+      const since = Date.now();
+      const visitedAt = instead && left ? left.visitedAt : since;
       const isChosen = left?.isPressed === true;
-      places.set(tab, { url, since: Date.now(), isOwn, isChosen, isPressed: false });
+      places.set(tab, { url, since, visitedAt, isOwn, isChosen, isPressed: false });
       const hasReturned = safeHistoryUrl(url) === safeHistoryUrl(tab.returningTo);
       tab.returningTo = '';
       if (hasReturned || (isOwn && url === left?.url)) return;
       const page = parseWebUrl(url);
       const faviconUrl = page && plainHostname(page) === tab.faviconSiteKey ? tab.faviconUrl : '';
-      const instead = isOwn ? passedAddress(tab, left) : '';
-      note(tab, (history) => history.record({ url, title: tab.view.state.title, faviconUrl, instead }));
+      const visit = { url, title: tab.view.state.title, faviconUrl, instead };
+      note(tab, (history) => history.record({ ...visit, visitedAt: new Date(visitedAt).toISOString() }));
     },
     // An address that led elsewhere is found again by what was typed.
     requestLoaded(tab, { url, title: asked }) {

@@ -13,6 +13,7 @@ describe('an address is one whatever stands around it', () => {
     ['(https://example.com/Bread_(food))', 'https://example.com/Bread_(food)'],
     ['http://nas/photos"', 'http://nas/photos'],
     ['"me:secret@nas.lan"', 'http://nas.lan'],
+    ['"me:sec ret@10.0.0.5:8080/a"', 'http://10.0.0.5:8080/a'],
     ['**http://nas/photos**', 'http://nas/photos'],
     ['[Photos](http://nas/photos)', 'http://nas/photos'],
     ['Link: http://nas/photos?a=b', 'http://nas/photos?a=b'],
@@ -21,6 +22,8 @@ describe('an address is one whatever stands around it', () => {
     ['http:// nas.lan/photos', 'http://nas.lan/photos'],
     ['http：//nas.lan/photos', 'http://nas.lan/photos'],
     ['http://nas .lan/photos', 'http://nas.lan/photos'],
+    ['ttp://nas.lan/photos', 'http://nas.lan/photos'],
+    ['://example.com/a', 'https://example.com/a'],
     ['192.168.1.5 :8080', 'http://192.168.1.5:8080'],
     ['papers/taxes.pdf', 'http://papers/taxes.pdf'],
   ])('%j opens %j', (text, url) => expect(sorted(text)).toMatchObject({ kind: 'page', url }));
@@ -58,9 +61,15 @@ test.each([
   'AC\\DC',
   '- milk',
   'define:word',
+  'todo:write to ann@example.com',
   'how to edit /etc/fstab',
   '12:30 lunch with ann@example.com',
 ])('%j is searched for', (text) => expect(sorted(text).kind).toBe('words'));
+
+test('elsewhere the words beside an address say what to do with it', () => {
+  for (const text of ['summarize: https://example.com/a', 'https://example.com/a in short'])
+    expect(sortTypedText(text).kind).toBe('words');
+});
 
 test('a long text that was pasted takes no time to speak of', () => {
   const start = process.threadCpuUsage();

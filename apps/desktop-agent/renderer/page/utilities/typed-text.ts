@@ -17,8 +17,10 @@ const WORDS: TypedText = { kind: 'words' };
 /** Text that was copied often begins or ends with characters that nobody sees. */
 const UNSEEN_ENDS = /^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu;
 const LIST_MARK = /^(?:[-*+•–—·]|\d{1,3}[.)])\s+(?=\S)/u;
-/** "Link: http://nas/photos", "[Photos](http://nas/photos)" */
-const LABEL = /^(?:\p{L}[\p{L}\d -]{0,30}\s?:\s+(?=\S+$)|\[[^\]]*\](?=\(\S+\)$))/u;
+/** "Link: http://nas/photos" */
+const LABEL = /^\p{L}[\p{L}\d -]{0,30}\s?:\s+(?=\S+$)/u;
+/** "[Photos](http://nas/photos)" */
+const LINK_TEXT = /^\[[^\]]*\](?=\(\S+\)$)/u;
 const OPENING_MARKS = /^["'`“”„«»‹›‘’‚<({*]+/u;
 const CLOSING_MARKS = '["\'`“”„«»‹›‘’>)}*]';
 const LAST_QUOTATION_MARK = /["“”»]$/u;
@@ -26,6 +28,8 @@ const QUOTATION_MARK = /["`“”„«»<>]/u;
 
 /** "http:nas", "http:\\nas", "http:// nas" and "https//example.com": a browser opens them all. */
 const MISTYPED_SCHEME = /^(https?)(?:[:：](?:[\\/]*|\/\/\s*)|\/\/)(?=[^\s\\/])/i;
+/** The first letters were not copied. */
+const LOST_SCHEME = /^(?:t?tps?|ps?|s)?:\/\/(?=[^\s/])/i;
 /** "http://nas .local/a", "192.168.1.7 :8080" */
 const STRAY_BLANK = /^(https?:\/\/[^\s/]+|\d+(?:\.\d+){3})\s+(?=[.:][\p{L}\d]\S*$)/iu;
 const SCHEME_WITH_HOST = /^(orvanta|https?):\/\//i;
@@ -87,7 +91,7 @@ const NAME_BEFORE_HOST =
  */
 export function sortTypedText(value: unknown, { isAddressBox = false } = {}): TypedText {
   const typed = visibleText(value).replace(LIST_MARK, '');
-  const text = withoutMarks(typed);
+  const text = withoutMarks(isAddressBox ? typed.replace(LABEL, '') : typed);
   const sorted = sortBareText(isAddressBox ? withEncodedBlanks(text) : withWholeScheme(text), isAddressBox);
   // With a label or in quotation marks, the name of a site alone is a word to search for.
   const isName = sorted.kind === 'page' && sorted.schemeIsGuessed && !/[/\\:]/.test(text);
@@ -100,7 +104,7 @@ export function visibleText(value: unknown): string {
 
 /** The text itself when more than one part of it is marked. */
 export function withoutMarks(typed: string): string {
-  const text = typed.replace(LABEL, '');
+  const text = typed.replace(LINK_TEXT, '');
   const marks = OPENING_MARKS.exec(text)?.[0].length ?? 0;
   const closing = marks ? new RegExp(`${CLOSING_MARKS}{1,${marks}}[.,;]?$`, 'u') : LAST_QUOTATION_MARK;
   const bare = text.slice(marks).replace(closing, '');
@@ -108,7 +112,7 @@ export function withoutMarks(typed: string): string {
 }
 
 function withWholeScheme(text: string): string {
-  return text.replace(MISTYPED_SCHEME, '$1://').replace(STRAY_BLANK, '$1');
+  return text.replace(LOST_SCHEME, '').replace(MISTYPED_SCHEME, '$1://').replace(STRAY_BLANK, '$1');
 }
 
 export function withEncodedBlanks(text: string): string {
@@ -125,8 +129,11 @@ function sortBareText(typed: string, isAddressBox: boolean): TypedText {
   const url = scheme && !/\s/.test(text) && (scheme === 'orvanta' ? internalAddress(text) : webAddress(text));
   if (url) return { kind: 'page', url };
   if (PRIVATE.some((form) => form.test(text))) return { kind: 'private', text };
-  if (scheme || /\s/.test(typed)) return WORDS;
+  // A password may have blanks, but "todo:write to ann@example.com" has none.
+  const hasBlanks = /\s/.test(typed);
+  if (scheme || /\s/.test(isAddressBox ? text : typed)) return WORDS;
   const address = addressWithoutScheme(text);
+  if (hasBlanks && /^(?:https:\/\/[^/]*)?$/.test(address)) return WORDS;
   if (address) return { kind: 'page', url: address, schemeIsGuessed: address.startsWith('https:') };
   // Whoever signs in there means a machine, also where its name alone could be a word.
   const isMachine = beginsWithLogin(typed) || (isAddressBox && FILE_ON_OWN_MACHINE.test(text));

@@ -129,7 +129,7 @@ async function handlePageState(page: PageParts, state: TabStateMessage): Promise
   const mayComplete = browser.isPageShown(id) || BACKGROUND_SIGN_INS.includes(oauthCallback?.provider ?? '');
   if (oauthCallback && mayComplete && (await page.browser.completeOAuthCallback(oauthCallback, state)))
     return;
-  if (!browser.isPageShown(id)) return;
+  if (!browser.isPageShown(id) || staysCovered(page, state)) return;
 
   const { pendingBrowserNavigationUrl, pendingBrowserNavigationEpoch } = browser.snapshot();
   const isNavigating = page.browserPresentation.isCurrent(pendingBrowserNavigationEpoch);
@@ -141,6 +141,19 @@ async function handlePageState(page: PageParts, state: TabStateMessage): Promise
   if (isWebUrl(state.url)) browser.patch({ pendingBrowserNavigationUrl: '' });
   showPageState(page, shown);
   if (isWell && hasRecovered(page, state)) await bringPageBack(page, state);
+}
+
+/**
+ * Whether the page goes on behind the card of an address that it could not open. It may change its own address as often as
+ * it likes; only another document takes the card away.
+ */
+function staysCovered({ stores: { browser } }: PageParts, { id, loadState }: PageState): boolean {
+  const { browserLoadFailure: failure } = browser.snapshot();
+  if (failure?.kind !== 'error' || failure.id !== id || !failure.coversPage) return false;
+  const { navigation, phase } = loadState;
+  const isSame = failure.navigation === undefined ? phase !== 'loading' : failure.navigation === navigation;
+  browser.patch({ browserLoadFailure: { ...failure, ...(isSame ? { navigation } : { coversPage: false }) } });
+  return isSame;
 }
 
 function isLeavingForDocument({ browserSurface: surface }: PageParts): boolean {

@@ -174,6 +174,24 @@ test('each failure has its own card, which goes when the page works again', asyn
   expect(await asked(page, 'navigate')).toEqual([{ id: 'one', navigation: 7, action: 'keep-waiting' }]);
 });
 
+test('what is told of an address that no tab opens stays while the page behind it goes on', async () => {
+  const page = await openSite();
+  await page.evaluate(() => {
+    const open = () => Promise.reject(new Error('That address cannot be opened in a tab.'));
+    Object.assign(window.orvanBrowser!, { open });
+  });
+  const box = page.locator('#browser-address');
+  await box.fill('ftp://nas/photos');
+  await page.keyboard.press('Enter');
+  const card = page.locator('#browser-fallback');
+  await card.getByText('That address cannot be opened in a tab.').waitFor();
+  await push(page, 'state', { url: `${SITE}@1` });
+  expect([await card.isVisible(), await box.inputValue()]).toEqual([true, 'ftp://nas/photos']);
+  const loadState = { navigation: 2, phase: 'ready', recoveryRequired: false };
+  await push(page, 'state', { url: `${SITE}next`, loadState });
+  await card.waitFor({ state: 'hidden' });
+});
+
 test('news of a page leaves alone what is being typed into the address box', async () => {
   const page = await openSite();
   const box = page.locator('#browser-address');
