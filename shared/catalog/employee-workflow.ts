@@ -1,5 +1,6 @@
 import { matches } from '../checks.ts';
 import { nullable, oneOf, record, type Shape } from '../shapes.ts';
+import type { ActionId } from '../turns/action-definitions.ts';
 
 export const EMPLOYEE_WORKFLOW_ACTIONS = Object.freeze([
   'slack_user_invite',
@@ -9,7 +10,7 @@ export const EMPLOYEE_WORKFLOW_ACTIONS = Object.freeze([
   'google_workspace_user_delete',
   'atlassian_user_invite',
   'atlassian_user_delete',
-] as const);
+] as const satisfies readonly ActionId[]);
 
 /** Whether it names one person and what is to happen with their account. No workflow is fine. */
 export const validateEmployeeWorkflow: Shape = nullable(

@@ -1,4 +1,5 @@
 import { WORKFLOW_ICON_KEYS } from '../policy/workflow-library-policy.ts';
+import type { ActionName } from '../turns/action-names.ts';
 import { createCatalogContract, type SignedCatalog } from './catalog-contract.ts';
 import {
   FIRST_PARTY_AGENT_ID,
@@ -32,7 +33,7 @@ export interface WorkflowCatalogEntry extends Omit<WorkflowDefinition, 'inputs' 
   readonly safetyLabel?: string;
   readonly priority?: number;
   /** The action of the desktop that the workflow stands for. */
-  readonly action?: string;
+  readonly action?: ActionName;
   readonly appIdentity?: (typeof WORKFLOW_ICON_KEYS)[number];
   readonly inputCollection?: InputCollection;
   readonly executionPreference?: readonly string[];

@@ -5,7 +5,7 @@ import type { AIReply, WrittenReply } from '../ai/replies/replies.ts';
 import type { HostMethodRows } from '../bridge/host-methods.ts';
 import { listOf, membersOf } from '../checks.ts';
 import type { SocialPost } from '../text/social-sections.ts';
-import type { TaskExecution } from '../turns/execution.ts';
+import type { PendingTask, TaskExecution } from '../turns/execution.ts';
 import type { PlannedTask, PlannedTurn } from '../turns/plan.ts';
 import type { MethodAt, MethodResult, PageMethods } from './host.ts';
 import type { KnownTarget, RouteAt, RouteResult } from './routes.ts';
@@ -45,3 +45,7 @@ export const tags = (post: SocialPost) => membersOf(post).hashtag;
 export const task: PlannedTask = { enforcedRisk: 'readonly' };
 // @ts-expect-error: a misspelt reason, for which nobody waits
 export const execution: TaskExecution = { ok: false, reason: 'provider_connection_require' };
+// @ts-expect-error: a misspelt action of a result, which loses its buttons and its place in the history
+export const done: TaskExecution = { ok: true, action: 'get_calendar_meeting' };
+// @ts-expect-error: of a task that waits, which would never go on
+export const waiting: PendingTask = { action: 'send_emails' };

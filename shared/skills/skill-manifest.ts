@@ -2,6 +2,7 @@ import { isOneOf, isRecord, type JsonRecord, withoutAbsent } from '../checks.ts'
 import { deepFreeze } from '../deep-freeze.ts';
 import { SKILL_ROUTES, type SkillRoute } from '../policy/execution-policy.ts';
 import { RISK_LEVELS, type RiskLevel } from '../risk-levels.ts';
+import { type ActionName, actionFrom } from '../turns/action-names.ts';
 import { boundedText, boundedTexts, identifier } from './package-values.ts';
 
 /** Authors write it in any of these ways, and it stays as it was written: signatures cover it. */
@@ -12,7 +13,7 @@ export interface SkillManifest {
   readonly id: string;
   readonly name: string;
   /** The desktop's action that carries the skill out. */
-  readonly action: string;
+  readonly action: ActionName;
   /** The service that the skill acts on. */
   readonly provider?: string | (typeof NO_PROVIDER)[number];
   readonly risk: RiskLevel;
@@ -37,7 +38,7 @@ export function validateSkillManifest(value: unknown): SkillManifest {
 
   // The first fault names the refusal, so the fields are read in a fixed order.
   const id = identifier(copy.id, 'Skill id');
-  const action = identifier(copy.action, 'Skill action');
+  const action = actionFrom(identifier(copy.action, 'Skill action'));
   const provider = isOneOf(copy.provider, NO_PROVIDER)
     ? copy.provider
     : identifier(copy.provider, 'Skill provider');

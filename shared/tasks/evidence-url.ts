@@ -1,10 +1,12 @@
 import { membersOf, textOf } from '../checks.ts';
+import { actionFrom } from '../turns/action-names.ts';
 
 /** The page that shows where a task's evidence came from, or the empty text. */
 export function executionBrowserEvidenceUrl(execution: unknown): string {
   const { evidenceCache, action, url } = membersOf(execution);
   const evidence = membersOf(evidenceCache);
   // What an API answered is no page to open. Older tasks don't say that it came from one.
-  const isFromApi = evidence.kind === 'api' || [action, evidence.action].includes('dynamic_api_code');
+  const isFromApi =
+    evidence.kind === 'api' || [action, evidence.action].map(actionFrom).includes('dynamic_api_code');
   return isFromApi ? '' : textOf(evidence.url || url);
 }

@@ -1,8 +1,11 @@
 import { isFilledText, isOneOf, isRecord, type JsonRecord, matches } from '../checks.ts';
+import { type ActionName, actionFrom } from '../turns/action-names.ts';
 import { taskPlanReferenceError } from './task-plan-references.ts';
 
 export const TASK_PLAN_SCHEMA_VERSION = 1;
 export const MAX_TASK_PLAN_STEPS = 12;
+
+const ALWAYS_CAPABLE: readonly ActionName[] = ['direct_answer', 'sandboxed_browser_steps'];
 
 /** A task that takes several steps, as the planner hands it over. */
 export interface TaskPlan {
@@ -16,7 +19,7 @@ export interface TaskPlan {
 export interface TaskPlanStep {
   id: string;
   /** What carries it out: an action, the browser or a plain answer. */
-  capability: string;
+  capability: ActionName;
   approvalRequired: boolean;
   /** By what the result is judged complete. */
   verification: string;
@@ -81,7 +84,7 @@ function stepFault(step: unknown, earlier: readonly JsonRecord[], options: TaskP
   if (!matches(id, /^[A-Za-z][\w-]{0,63}$/) || earlier.some((other) => other.id === id)) {
     return 'Task plan step IDs must be unique and stable.';
   }
-  if (!isOneOf(capability, ['direct_answer', 'sandboxed_browser_steps', ...(options.actionIds ?? [])])) {
+  if (!isOneOf(capability, [...ALWAYS_CAPABLE, ...(options.actionIds ?? [])])) {
     const named = typeof capability === 'string' ? capability : JSON.stringify(capability);
     return `Task plan references unavailable capability: ${named}.`;
   }
@@ -96,7 +99,7 @@ function stepFault(step: unknown, earlier: readonly JsonRecord[], options: TaskP
   const parameters = parseTaskPlanInput(input);
   if (!parameters) return `Task plan step ${id} input must be a JSON object.`;
   const isScoped = isFilledText(parameters.command) || isFilledText(parameters.description);
-  if (capability === 'sandboxed_browser_steps' && !isScoped) {
+  if (actionFrom(capability) === 'sandboxed_browser_steps' && !isScoped) {
     return `Task plan step ${id} requires input.command or input.description scoped to this step, excluding work owned by other steps.`;
   }
   return null;

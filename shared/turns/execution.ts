@@ -2,6 +2,7 @@ import type { JsonRecord } from '../checks.ts';
 import type { Declared } from '../contracts/contracts.ts';
 import type { TaskPlan } from '../tasks/task-plan.ts';
 import type { ActionId, ApprovableId } from './action-definitions.ts';
+import type { ActionName } from './action-names.ts';
 import type { PlannedTask } from './plan.ts';
 import type { ProposalSubject } from './proposal.ts';
 import type { Reason } from './reasons.ts';
@@ -10,7 +11,7 @@ import type { Reason } from './reasons.ts';
 export interface TaskExecution extends Declared<'execution'> {
   ok: boolean;
   /** Id of the action that ran. */
-  action?: string;
+  action?: ActionName;
   /** Why it ended this way, as a snake_case code. */
   reason?: Reason | null;
   message?: string;
@@ -101,7 +102,7 @@ export interface AgentBrief {
 
 /** What a finished task saw, kept so that follow-up questions can be answered from it. */
 export interface EvidenceCache {
-  action?: string;
+  action?: ActionName;
   /** The engine that gathered it. */
   source?: string;
   kind?: string;
@@ -122,7 +123,7 @@ export interface EvidenceCache {
 }
 
 /** The task that waits for the user. Which members it carries depends on what it waits for. */
-export type PendingTask = PlannedTask & { action: string };
+export type PendingTask = PlannedTask & { action: ActionName };
 
 export const PERMISSION_RISKS = ['read_only', 'state_change', 'sensitive_state_change', 'financial'] as const;
 export type PermissionRisk = (typeof PERMISSION_RISKS)[number];

@@ -3,6 +3,7 @@ import * as v from 'valibot';
 import { isRecord, membersOf, textOf } from '../checks.ts';
 import type { Declared } from '../contracts/contracts.ts';
 import type { TaskPlan } from '../tasks/task-plan.ts';
+import type { ActionName } from './action-names.ts';
 
 /** The plan of a turn: what the hosted planner proposed, with what this device made of it. */
 export interface PlannedTurn extends Omit<v.InferOutput<typeof Proposal>, 'task'>, Declared<'plan'> {
@@ -74,6 +75,13 @@ function hasSteps(value: unknown): boolean {
 }
 
 const text = maybe(v.string());
+/** It may be none of ours. */
+const actionName = maybe(
+  v.pipe(
+    v.string(),
+    v.transform((name) => name as ActionName),
+  ),
+);
 const flag = maybe(v.boolean());
 const texts = maybe(v.array(v.pipe(v.unknown(), v.transform(textOf))));
 const anything = v.optional(v.unknown());
@@ -88,7 +96,7 @@ const Goal = record({
 });
 
 const Task = record({
-  action: text,
+  action: actionName,
   service: text,
   description: text,
   url_or_query: text,
@@ -118,7 +126,7 @@ const Task = record({
 
 const Proposal = record({
   status: maybe(v.picklist(['ready', 'needs_input', 'chat', 'unsupported'])),
-  action: text,
+  action: actionName,
   task: maybe(Task),
   goal: maybe(Goal),
   /** Its steps are checked as a whole before they run, where a fault can be told to the user. */

@@ -1,7 +1,9 @@
 // A workflow, which people know as an automation: a recording, a list of skill steps or a plain instruction.
+
 import type { WorkflowCatalogEntry, WorkflowConfirmation } from '../catalog/workflow-catalog.ts';
 import type { JsonRecord } from '../checks.ts';
 import type { RiskLevel } from '../risk-levels.ts';
+import type { ActionName } from '../turns/action-names.ts';
 import type { WorkflowRecording } from './recording.ts';
 
 export type { WorkflowConfirmation };
@@ -41,7 +43,7 @@ export interface WorkflowDefinition extends CatalogFields {
   readonly domain?: string;
   /** The page of that site on which it starts. */
   readonly contextUrl?: string | null;
-  readonly action?: string;
+  readonly action?: ActionName;
   /** Without one it is `navigation`. */
   readonly risk?: RiskLevel;
   /** Never stored on the user's own. */

@@ -5,6 +5,7 @@ import {
 } from '#shared/ai/planned-answer.ts';
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { OperationResult } from './operation.ts';
 
@@ -60,7 +61,7 @@ export function answeredPlan(facts: unknown, text: string, more: PlanMembers = {
   const answer = text.trim();
   const data = conversationPlan({
     status: 'ready',
-    action: 'direct_answer',
+    action: 'direct_answer' satisfies ActionId,
     details: { ...more, inline_answer: answer },
   });
   const inlineResult = {

@@ -1,6 +1,7 @@
 import type { AIOperation } from '#shared/ai/operations.ts';
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, membersOf, withoutAbsent } from '#shared/checks.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { OperationQuestion, OperationReply, OperationResult } from './operation.ts';
 
 /** Answers what follows from rules alone, so that no model has to think about it. */
@@ -18,7 +19,7 @@ const SETTLED_ANSWERS = {
   normalizeCalendarInvite({ task, schedulingContext }) {
     const { timeZone } = membersOf(schedulingContext);
     const defaults = withoutAbsent({ durationMinutes: 30, timeZone });
-    const invite = { ...defaults, ...membersOf(task), action: 'send_calendar_invite' };
+    const invite = { ...defaults, ...membersOf(task), action: 'send_calendar_invite' satisfies ActionId };
     return { result: { ok: true, task: { ...invite, conflictPolicy: 'warn' } } };
   },
   imageOptions: ({ quality }) => ({

@@ -1,12 +1,14 @@
 // The steps with which a workflow gathers what a meeting brief is made of.
+
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { RuntimeServices } from '../runtime/services.ts';
 import type { ActionExecutors } from '../turns/executors/action-executor.ts';
 import { meetingPolicy, selectNextExternalMeeting } from './meeting-brief.ts';
 
 /** Calendar's own page names no guests of the meetings that it shows. */
-const unknownGuests = (action: string): TaskExecution => ({
+const unknownGuests = (action: ActionName): TaskExecution => ({
   ...{ ok: false, action, reason: 'calendar_guests_unknown' },
   message:
     'Google Calendar’s page doesn’t tell who comes to your meetings. Connect Google Calendar in Preferences → Connections, and ask for the brief again.',

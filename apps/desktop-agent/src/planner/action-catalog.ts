@@ -1,16 +1,16 @@
-import { textOf } from '#shared/checks.ts';
 import {
   ACTION_DEFINITIONS,
   type ActionDefinition,
   type ActionId,
   isActionId,
 } from '#shared/turns/action-definitions.ts';
+import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 
 /** Ids that older tasks and plans still carry. */
-const ALIASES = new Map([['extract_stripe_balance', 'get_stripe_balance']]);
+const ALIASES = new Map<ActionName, ActionId>([['extract_stripe_balance', 'get_stripe_balance']]);
 
-export function canonicalActionId(action: unknown): string {
-  const id = textOf(action);
+export function canonicalActionId(action: unknown): ActionName {
+  const id = actionFrom(action);
   return ALIASES.get(id) ?? id;
 }
 

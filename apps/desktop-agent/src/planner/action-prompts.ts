@@ -1,4 +1,5 @@
 import { isFilledText } from '#shared/checks.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import { type ProductPolicy, policyUnavailable } from '../hosted/policy/product-policy.ts';
 import { canonicalActionId } from './action-catalog.ts';
 
@@ -23,7 +24,7 @@ export function createActionPrompts({
     promptForActionField,
     promptForActionFields(action, missingFields) {
       const missing = missingFields.filter(Boolean);
-      if (action !== 'send_calendar_invite' || missing.length < 2) {
+      if (actionFrom(action) !== 'send_calendar_invite' || missing.length < 2) {
         return promptForActionField(action, missing[0] ?? '');
       }
       const { fieldLabels, prompt } = clarifications()?.calendarInviteCombined ?? refuse();

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { actionFrom } from '#shared/turns/action-names.ts';
 
 import { parsePlannedTurn } from '#shared/turns/plan.ts';
 import { openTestPolicy } from '../hosted/policy/open-test-policy.ts';
@@ -43,7 +44,7 @@ test.each([
 test('an action that nobody knows is not run', () => {
   const plan = {
     status: 'ready',
-    action: 'launch_rocket',
+    action: actionFrom('launch_rocket'),
     task: { description: 'Up' },
     execution_route: 'api',
   } as const;
@@ -57,7 +58,7 @@ test('an action that nobody knows is not run', () => {
 
 test('generic work follows the order of the policy, by a provider only when one is named', () => {
   const { executionRoutesForPlan, applyDesktopProductPolicy } = open();
-  const plan = { action: 'sandboxed_browser_steps' };
+  const plan = { action: 'sandboxed_browser_steps' as const };
   expect(executionRoutesForPlan(plan)).toEqual(['backend_workflow', 'browser']);
   expect(executionRoutesForPlan({ ...plan, task: { service: 'Trello' } })).toEqual(GENERIC);
   applyDesktopProductPolicy(null);
@@ -77,7 +78,7 @@ test.each([
   [GENERIC, ['connected_provider', 'typed_action']],
   [['browser'], ['typed_action']],
 ])('with the order %j a Google Workspace API action runs by %j', (order, routes) => {
-  const plan = { action: 'send_email_batch', goal: { service: 'gmail' } };
+  const plan = { action: 'send_email_batch' as const, goal: { service: 'gmail' } };
   expect(open(order).executionRoutesForPlan(plan)).toEqual(routes);
 });
 

@@ -112,7 +112,7 @@ function withKnownAction(plan: PlannedTurn): PlannedTurn {
     action === 'chat' ||
     actionDefinition(action) !== null;
   if (isKnown) return plan;
-  const task = { ...plan.task, action: 'unsupported', originalAction: action || null };
+  const task = { ...plan.task, action: 'unsupported', originalAction: action || null } as const;
   return { ...plan, status: 'unsupported', action: 'unsupported', task };
 }
 

@@ -4,6 +4,7 @@ import {
   type ActionSurface,
   PLANNABLE_ACTION_IDS,
 } from '#shared/turns/action-definitions.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { ReleasePolicy } from '../hosted/policy/release-policy.ts';
 import { actionDefinition } from './action-catalog.ts';
 import { connectedDomainRequirementSatisfied } from './connection-domains.ts';
@@ -11,7 +12,7 @@ import { connectedDomainRequirementSatisfied } from './connection-domains.ts';
 /** All that the hosted planner learns of an action from here; what each one means it knows itself. */
 export interface PlannerAction {
   readonly contractVersion: number;
-  readonly action: string;
+  readonly action: ActionName;
 }
 
 export interface PlannerCatalogOptions {
@@ -50,12 +51,15 @@ export function createPlannerCatalog({
   } satisfies PlannerCatalog);
 }
 
-export function isActionAvailableOnSurface(action: string, surface?: ActionSurface | ''): boolean {
+export function isActionAvailableOnSurface(action: ActionName, surface?: ActionSurface | ''): boolean {
   const surfaces = ACTION_DEFINITIONS.get(action)?.surfaces;
   return !surface || !surfaces || surfaces.includes(surface);
 }
 
-export function isActionAvailableForDomains(action: string, availableDomains: readonly string[]): boolean {
+export function isActionAvailableForDomains(
+  action: ActionName,
+  availableDomains: readonly string[],
+): boolean {
   return connectedDomainRequirementSatisfied(
     ACTION_DEFINITIONS.get(action)?.connectionDomains,
     availableDomains,

@@ -1,4 +1,5 @@
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import { actionDefinition } from './action-catalog.ts';
 
 /** What a task must still say before its action can run. */
@@ -6,7 +7,7 @@ export function missingRequiredActionFields(task: unknown): string[] {
   const members = membersOf(task);
   // A task that waits in a connected app needs no website.
   if (members.connectedProvider === true) return [];
-  if (members.action === 'send_email_batch') return missingBatchFields(members);
+  if (actionFrom(members.action) === 'send_email_batch') return missingBatchFields(members);
   const required = actionDefinition(members.action)?.requiredFields ?? [];
   return required.filter((field) => {
     const value = members[field] || fallback(members, field);
@@ -16,7 +17,7 @@ export function missingRequiredActionFields(task: unknown): string[] {
 
 /** Music may be asked for in the words of a search. */
 function fallback({ action, query }: JsonRecord, field: string): unknown {
-  return action === 'play_music' && field === 'music_query' ? query : undefined;
+  return actionFrom(action) === 'play_music' && field === 'music_query' ? query : undefined;
 }
 
 /** Either the messages themselves, or what they are made from. */

@@ -1,5 +1,6 @@
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import type { JsonRecord } from '#shared/checks.ts';
 import { parseTaskPlanInput, type TaskPlan, type TaskPlanStep } from '#shared/tasks/task-plan.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 
@@ -76,7 +77,7 @@ export function continuationPlan(
   if (pending.action !== 'task_plan') return { ...plan, action: task.action, task, goal };
   if (!waitingStep(pending)) return null;
   const taskPlan = planWithWaitingStep(pending, ({ source: _, ...input }) => ({
-    capability: textOf(task.action),
+    capability: actionFrom(task.action),
     input: { ...input, ...task },
   }));
   const pendingStep = { ...pending.pendingStep, task };

@@ -1,5 +1,6 @@
 import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { throwIfRequestCancelled } from '../execution/request-cancellation.ts';
@@ -127,7 +128,7 @@ function outsidePrivateTasks(execute: (request: ActionRequest) => Promise<TaskEx
       : execute(request);
 }
 
-function notConnected(action: string, service: string): TaskExecution {
+function notConnected(action: ActionName, service: string): TaskExecution {
   return {
     ...{ ok: false, action, needsUserInput: true, reason: 'integration_setup_required' },
     integration: service.toLowerCase() || null,

@@ -1,4 +1,5 @@
 // What the area offers the rest of the runtime, as `areas.providers`.
+
 import type { ChartmogulLabelFormat } from '#shared/providers/chartmogul-format.ts';
 import type { ConnectionState, ProviderConnection, SiteMcpConnection } from '#shared/providers/connection.ts';
 import type { FormatSnapshot } from '#shared/providers/contract.ts';
@@ -20,6 +21,7 @@ import type {
   ProviderPreferences,
   ProviderToolResult,
 } from '#shared/providers/tools.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
@@ -37,7 +39,7 @@ export interface Providers {
   readonly formats: ProviderFormats;
   readonly browserConnections: BrowserConnections;
   /** Runs the adapter that a service's access guide names. Null at once where there is none. */
-  runNativeIntegration(action: string, task: PlannedTask): Promise<TaskExecution> | null;
+  runNativeIntegration(action: ActionName, task: PlannedTask): Promise<TaskExecution> | null;
   /** Carries out a planned task in the app that it names. Null when none is meant or can do it. */
   resolveConnectedProviderTurn(turn: ProviderTurn): Promise<AgentTurnResult | null>;
 }

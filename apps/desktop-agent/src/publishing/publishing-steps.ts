@@ -1,6 +1,6 @@
 // The three steps with which an automation writes a document and puts it on a blog.
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
-import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { PageContent } from '../browser/contract.ts';
 import type { HostedAI } from '../hosted/ai/hosted-ai.ts';
@@ -173,7 +173,7 @@ export async function executeWordpressPublish(
 export function publishedEvidence(
   { id, revision, path, title, body }: Omit<SavedContentDocument, 'format' | 'html' | 'excerpt'>,
   summary: string,
-) {
+): EvidenceCache {
   const document = { id, revision, path, title };
   return { action: PUBLISH, title, summary, visibleText: body, extractedData: { document } };
 }

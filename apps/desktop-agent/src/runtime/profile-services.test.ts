@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-
 import { joinTables } from '#shared/areas.ts';
 import { ACTION_DEFINITIONS } from '#shared/turns/action-definitions.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import { createBrowserLauncher } from '../browser/native/launcher.ts';
 import { createFakeHostedServices } from '../hosted/access/fake-hosted-services.ts';
 import type { TaskBilling } from '../hosted/credits/task-billing.ts';
@@ -80,7 +80,9 @@ test('some area carries out each other action of the catalog', () => {
     createActionExecutors({ ...services, hasBrowser: true }),
     ...services.areaParts.map((area) => area.executors),
   ]);
-  const idle = [...ACTION_DEFINITIONS.keys()].filter((action) => !findExecutor(executors, action));
+  const idle = [...ACTION_DEFINITIONS.keys()].filter(
+    (action) => !findExecutor(executors, actionFrom(action)),
+  );
   expect(idle).toEqual(CARRIED_OUT_ELSEWHERE);
 });
 

@@ -1,4 +1,5 @@
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { ProviderCatalog } from '../providers/contract.ts';
 
 export type * from './agents-and-skills.ts';
@@ -7,7 +8,7 @@ export type * from './skills-for-workflows.ts';
 export interface Skills extends ProviderCatalog {
   /** The skill for an action; where there is none, one is installed from the signed catalog if that has one. */
   ensureCatalogSkill(
-    action: string,
+    action: ActionName,
     provider?: string | null,
   ): Promise<{ readonly skill: SkillManifest } | null>;
 }

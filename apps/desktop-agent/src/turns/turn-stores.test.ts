@@ -10,7 +10,7 @@ test('after a restart a thread goes on with the task that waits and with what wa
   const rootDir = await mkdtemp(join(tmpdir(), 'turns-'));
   onTestFinished(() => rm(rootDir, { recursive: true, force: true }));
   const profile = { rootDir, labelForService: String };
-  const pendingTask = { action: 'send_email', subject: 'Hi' };
+  const pendingTask = { action: 'send_email' as const, subject: 'Hi' };
   const before = createTurnStores(profile);
   const turn = before.threadStates.beginTurn('thread-1', 'turn-one');
   await turn.commit({ pendingTask }, () => writeEvidenceCache(rootDir, { title: 'Page' }, 'thread-1'));

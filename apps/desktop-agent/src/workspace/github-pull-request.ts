@@ -1,5 +1,6 @@
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
+import type { EvidenceCache } from '#shared/turns/execution.ts';
 import { commandErrorMessage, executeFile } from './commands/run-program.ts';
 import { answering, failed, type ToolResult } from './tool-results.ts';
 import { resolveWorkspacePath, type WorkspaceSettings } from './workspace-path.ts';
@@ -43,7 +44,7 @@ export function fetchGitHubPullRequest(
       });
     const { url, title } = pullRequest;
     const message = describe(pullRequest);
-    const evidenceCache = {
+    const evidenceCache: EvidenceCache = {
       action: 'get_github_pull_request',
       url,
       title,

@@ -1,11 +1,12 @@
 // What every tool of the workspace is given, and how it answers.
-import { basename, relative, resolve, sep } from 'node:path';
 
+import { basename, relative, resolve, sep } from 'node:path';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { ApprovableId } from '#shared/turns/action-definitions.ts';
-import type { PermissionRequest, TaskExecution } from '#shared/turns/execution.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
+import type { EvidenceCache, PermissionRequest, TaskExecution } from '#shared/turns/execution.ts';
 import { type Reason, reasonFrom } from '#shared/turns/reasons.ts';
 import { throwIfRequestCancelled } from '../execution/request-cancellation.ts';
 import { shortDigest } from '../turns/permissions/permission-key.ts';
@@ -46,7 +47,7 @@ export function answering(reason: Reason, work: () => Promise<ToolResult>): Prom
   });
 }
 
-export function localEvidence(action: string, path: string, summary: string) {
+export function localEvidence(action: ActionName, path: string, summary: string): EvidenceCache {
   return { action, path, title: basename(path), summary, extractedData: { path } };
 }
 

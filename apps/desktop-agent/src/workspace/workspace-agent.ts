@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
-
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { compactWorkspaceHistory } from '#shared/policy/context/compact-history.ts';
+import type { EvidenceCache } from '#shared/turns/execution.ts';
 import { reasonFrom } from '#shared/turns/reasons.ts';
 import { throwIfRequestCancelled } from '../execution/request-cancellation.ts';
 import { executionProgress } from '../execution/scope.ts';
@@ -261,7 +261,7 @@ function completed(cwd: string, transcript: readonly TranscriptEntry[], said: st
     reason,
     path,
   }));
-  const evidenceCache = {
+  const evidenceCache: EvidenceCache = {
     action: 'workspace_agent',
     path: cwd,
     title: basename(cwd),

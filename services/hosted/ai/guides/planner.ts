@@ -8,6 +8,7 @@ import {
   validateTaskPlan,
 } from '#shared/tasks/task-plan.ts';
 import { type ActionId, isReadByOthers } from '#shared/turns/action-definitions.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import { siteName } from '#shared/web/site-name.ts';
 import {
   answeredPlan,
@@ -39,8 +40,8 @@ import { connectSteps, stepId, withKnownNames } from './step-inputs.ts';
 type Plan = Written<ReturnType<typeof planForm>>;
 type Step = NonNullable<Plan['steps']>[number];
 
-const ANSWER = 'direct_answer';
-const BROWSE = 'sandboxed_browser_steps';
+const ANSWER = 'direct_answer' satisfies ActionId;
+const BROWSE = 'sandboxed_browser_steps' satisfies ActionId;
 /** The person's own mail and calendar, unless they name another app: the one whose page is open is not meant. */
 const OF_OWN_ACCOUNT: readonly ActionId[] = ['send_email', 'send_email_batch', 'get_calendar_meetings'];
 
@@ -499,7 +500,7 @@ function taskPlan(steps: readonly Step[], goal: string, actionIds: readonly stri
       }
       return {
         id: stepId(index),
-        capability: action,
+        capability: actionFrom(action),
         input,
         dependsOn,
         approvalRequired: effectOf(step) === 'state_change',

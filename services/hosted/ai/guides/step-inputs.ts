@@ -70,6 +70,8 @@ export function withKnownNames<Step extends WrittenStep>(step: Step): Step {
   return { ...step, input };
 }
 
+const WRITER = 'direct_answer' satisfies ActionId;
+
 /** Where the text goes that an earlier step has written. */
 const TEXT_OF: Readonly<Record<string, string>> = {
   create_workspace_file: 'content',
@@ -81,7 +83,7 @@ export const stepId = (index: number) => `step${index + 1}`;
 /** The input of each step, with exact references to earlier ones, and the ids of the steps that it waits for. */
 export function connectSteps(steps: readonly WrittenStep[]): { input: JsonRecord; dependsOn: string[] }[] {
   const places = placesOf(steps);
-  const isWriter = (place: number | undefined) => steps[place ?? -1]?.action === 'direct_answer';
+  const isWriter = (place: number | undefined) => steps[place ?? -1]?.action === WRITER;
 
   return steps.map(({ action, input: given = {}, needs = [] }, index) => {
     const unknown = needs.find((name) => !places.has(name));

@@ -55,7 +55,12 @@ function planPlainly(facts: JsonRecord): PlanResult {
   }
   // Without a ready answer the application reads the page and asks about its text.
   if (facts.activePageContext === true) {
-    return { result: { ok: true, data: conversationPlan({ status: 'ready', action: 'direct_answer' }) } };
+    return {
+      result: {
+        ok: true,
+        data: conversationPlan({ status: 'ready', action: 'direct_answer' satisfies ActionId }),
+      },
+    };
   }
   return refusedPlan(NO_MODEL);
 }

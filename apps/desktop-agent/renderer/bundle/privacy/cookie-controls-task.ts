@@ -25,7 +25,8 @@ const cookiesBrief = (): AgentBrief => ({
   },
 });
 
-const speaker = () => ({ action: 'cookie_controls', agentName: 'Cookies', agentBrief: cookiesBrief() });
+const speaker = () =>
+  ({ action: 'cookie_controls', agentName: 'Cookies', agentBrief: cookiesBrief() }) as const;
 
 export const cookieControlsTask: CookieControlsTask = {
   init:

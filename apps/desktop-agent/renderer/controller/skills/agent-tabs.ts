@@ -106,6 +106,11 @@ export function createAgentTabs(page: PageParts): AgentTabs {
 /** What a tab holds until its agent has had its first turn. */
 function unsettled(result: TaskResult): TaskResult {
   const { ok } = result;
-  const execution = { ok, action: 'agent_document', presentation: 'conversation', needsUserInput: true };
+  const execution = {
+    ok,
+    action: 'agent_document',
+    presentation: 'conversation',
+    needsUserInput: true,
+  } as const;
   return { ...result, execution };
 }

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskPresentationContract } from '../../contracts/globals/task-tabs.ts';
 import { taskPresentation } from './task-presentation.ts';
 
@@ -50,13 +51,13 @@ it('makes a connection of a result that comes over one, whoever its agent is', (
 
 it('signs only what the connection agent does with its name, also where that was saved with another task', () => {
   const { createPresentationContract: create, applyPresentationContract: apply } = taskPresentation;
-  const nameIn = (action: string) => create({ route: 'mcp', execution: { action } }).agentName;
-  expect(['mcp_connection_input', 'connected_provider_action'].map(nameIn)).toEqual([
+  const nameIn = (action: ActionName) => create({ route: 'mcp', execution: { action } }).agentName;
+  expect((['mcp_connection_input', 'connected_provider_action'] as const).map(nameIn)).toEqual([
     'MCP Connection Agent',
     '',
   ]);
   const saved = { ...of('mcpConnection'), agentName: 'MCP Connection Agent' };
-  const execution = { action: 'connected_provider_action' };
+  const execution = { action: 'connected_provider_action' as const };
   expect(apply(execution, saved)).toEqual(execution);
 });
 

@@ -1,4 +1,5 @@
 import { isRecord, membersOf, textOf } from '#shared/checks.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type {
   ExecutionPresentationInputs,
   PresentationInputs,
@@ -39,8 +40,8 @@ export const taskPresentation: TaskPresentationGlobal = {
     const applied = { ...execution };
     if (!contract) return applied;
 
-    const action = applied.action || textOf(contract.action);
-    if (lowerCase(action) === 'get_current_time') applied.presentation ||= 'conversation';
+    const action = applied.action || actionFrom(contract.action);
+    if (actionFrom(lowerCase(action)) === 'get_current_time') applied.presentation ||= 'conversation';
     // A task in a connected app has the look of a connection, but no agent of its own.
     const isOrdinary = contract.kind === 'mcpConnection' && !isConnecting(action);
     if (isOrdinary || !LASTING.includes(contract.kind)) return applied;
@@ -95,7 +96,8 @@ function kindOfExecution(inputs: ExecutionPresentationInputs): TaskPresentationK
   });
   if (shown === 'approvalRequired' || reason === 'permission_required') return 'approvalRequired';
   if (shown === 'mcpConnection' || isConnecting(action)) return 'mcpConnection';
-  const isConversation = presentation === 'conversation' || lowerCase(action) === 'get_current_time';
+  const isConversation =
+    presentation === 'conversation' || actionFrom(lowerCase(action)) === 'get_current_time';
   return isConversation || agentId || agentName || jobSearchState ? 'agentTask' : shown;
 }
 
@@ -116,7 +118,7 @@ function asksApproval(status: unknown): boolean {
 }
 
 function isConnecting(action: unknown): boolean {
-  return lowerCase(action) === 'mcp_connection_input';
+  return actionFrom(lowerCase(action)) === 'mcp_connection_input';
 }
 
 function lowerCase(value: unknown): string {

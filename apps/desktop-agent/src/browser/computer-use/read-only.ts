@@ -216,7 +216,7 @@ export async function runReadOnlyComputerUse(
       action: BROWSER_STEPS,
       trace: journal,
       ...(isUnknown && { outcomeUnknown: true, retryable: false }),
-    };
+    } as const;
   }
 
   async function checkAction(proposed: ProposedAction): Promise<ComputerActionPermission> {

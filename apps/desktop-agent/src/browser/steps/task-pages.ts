@@ -1,7 +1,8 @@
 // Which page a task works on, and how it gets to its address.
-import type { Page } from 'playwright-core';
 
+import type { Page } from 'playwright-core';
 import { codedError, errorCode } from '#shared/coded-error.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
@@ -130,7 +131,7 @@ export async function openAddress(runtime: BrowserRuntime, page: Page, url: URL)
 }
 
 /** The result for an address that did not open. Any other error is thrown on. */
-export function notOpened(action: string, error: unknown): TaskExecution {
+export function notOpened(action: ActionName, error: unknown): TaskExecution {
   if (errorCode(error) !== NAVIGATION_FAILED) throw error;
   return { ok: false, action, reason: NAVIGATION_FAILED, message: (error as Error).message, retryable: true };
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { actionFrom } from '#shared/turns/action-names.ts';
 
 import { activeIntegrationDefinitions, commandForAction, providerForDomain } from './provider-config.ts';
 
@@ -20,8 +21,7 @@ test('a policy can narrow an adapter, but neither add one nor widen it', () => {
 
 test('an action without a command of its own has the fallback', () => {
   const policy = { actionCommands: { play_music: 'Play music' } };
-  expect(['play_music', 'toString'].map((action) => commandForAction(policy, action, 'none'))).toEqual([
-    'Play music',
-    'none',
-  ]);
+  expect(
+    ['play_music', 'toString'].map((action) => commandForAction(policy, actionFrom(action), 'none')),
+  ).toEqual(['Play music', 'none']);
 });

@@ -1,6 +1,8 @@
 // What the signed policy says of connectable services. It comes and goes with the policy: nothing is kept here.
+
 import type { DesktopProductPolicy } from '#shared/policy/desktop-product-policy.ts';
 import type { IntegrationDefinition } from '#shared/policy/document/integrations.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import { isWithinDomain } from '#shared/web/web-url.ts';
 
 interface AdapterLimits {
@@ -49,7 +51,7 @@ export function providerForDomain(policy: Policy, host: string): string | null {
 }
 
 /** The policy's words that ask for an action, if it has some. */
-export function commandForAction(policy: Policy, action: string, fallback = ''): string {
+export function commandForAction(policy: Policy, action: ActionName, fallback = ''): string {
   const commands = policy?.actionCommands ?? {};
   return (Object.hasOwn(commands, action) && commands[action]) || fallback;
 }

@@ -205,5 +205,5 @@ export function calendarInviteAvailability(
 
 function askAgain(reason: Reason, field: 'startsAt' | 'timeZone', message: string) {
   const clarification = { fields: [field], message };
-  return { ok: false, action: SEND_INVITE, needsUserInput: true, reason, message, clarification };
+  return { ok: false, action: SEND_INVITE, needsUserInput: true, reason, message, clarification } as const;
 }

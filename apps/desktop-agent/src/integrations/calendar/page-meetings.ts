@@ -82,7 +82,7 @@ export function createCalendarPage({ ai, browser, operations, productPolicy }: C
       return found;
     });
 
-    const failure = { ok: false, action: READ_MEETINGS };
+    const failure = { ok: false, action: READ_MEETINGS } as const;
     if (days.length === 0) return { ...failure, ...signInRequest() };
     if (!days.every((day) => day !== null)) {
       const message = 'I couldn’t read the meetings on the Calendar page. Open Calendar and try again.';

@@ -53,7 +53,7 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
       reason,
       message,
     } = await invites.prepareGoogleCalendarInvite(draft);
-    const stop = { ok: false, action: SEND_INVITE, needsUserInput: true, message };
+    const stop = { ok: false, action: SEND_INVITE, needsUserInput: true, message } as const;
     if (needsLogin) {
       const signIn = { needsLogin, externalLogin: true, url, loginService: 'Google Calendar' };
       return {

@@ -85,7 +85,7 @@ async function attemptTask(
     );
   }
 
-  const pendingTask = { action, ...task, cwd };
+  const pendingTask = { action, ...task, cwd } as const;
   const state = await loginState();
   const setup = { integration: 'codex', state, cwd };
   if (state !== 'connected') {

@@ -10,7 +10,7 @@ import * as v from 'valibot';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
-import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import { codexEnvironment, codexExecutable } from './program.ts';
 
 /** A task that the user has approved. */
@@ -127,7 +127,7 @@ export async function runCodexTurn(
     };
   }
   const extractedData = { codexThreadId, cwd, changes };
-  const evidenceCache = {
+  const evidenceCache: EvidenceCache = {
     action: 'run_codex_task',
     path: cwd,
     title: 'Codex task',

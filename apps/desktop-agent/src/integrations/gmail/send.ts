@@ -3,7 +3,6 @@ import { createHash } from 'node:crypto';
 
 import { BRAND_DOMAIN, BRAND_NAME } from '#shared/brand-config.ts';
 import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
-import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
@@ -236,7 +235,7 @@ function stoppedHalfway(
   const ends = { ...outcome, needsLogin: false, needsUserInput: false, retryable: false };
   if (outcome.outcomeUnknown) return ends;
   const rest = messages.slice(at).map(({ recipient, subject, body }) => ({ recipient, subject, body }));
-  const pendingTask = { action: 'send_email_batch' satisfies ActionId, messages: rest };
+  const pendingTask = { action: 'send_email_batch', messages: rest } as const;
   const command = `Send only the emails that were not sent yet: to ${namesOf(rest)}.`;
   return {
     ...ends,

@@ -1,10 +1,12 @@
 // Which of Google's scopes stands behind each permission, and how a task asks for one.
+
 import { isOneOf, textOf } from '#shared/checks.ts';
 import {
   GOOGLE_PERMISSIONS,
   type GooglePermission,
   type GrantedPermissions,
 } from '#shared/integrations/google.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { GOOGLE } from './addresses.ts';
 
@@ -71,7 +73,7 @@ export function googleWorkspaceScope(permissions: readonly GooglePermission[], p
 
 /** What a task says when it lacks a permission. */
 export function googleWorkspaceAccessRequest(
-  action: string,
+  action: ActionName,
   service: string,
   permissions: readonly string[],
   authorizationUrl: string | null = null,

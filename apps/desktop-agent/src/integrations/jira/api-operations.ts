@@ -2,7 +2,7 @@
 import type { UnreadReply } from '#shared/ai/replies/replies.ts';
 import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { localDateKey } from '#shared/integrations/calendar.ts';
-import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { type JiraProject, projectsSentence } from './project-lists.ts';
 import { type JiraApiResponse, type JiraApiSession, requestJiraApi } from './rest-client.ts';
@@ -178,7 +178,13 @@ export async function searchJiraIssueAssigneeWithApi(
     evidence,
     needs_login: false,
   };
-  const evidenceCache = { action: 'jira_issue_lookup', url, title, summary: message, extractedData };
+  const evidenceCache: EvidenceCache = {
+    action: 'jira_issue_lookup',
+    url,
+    title,
+    summary: message,
+    extractedData,
+  };
   return {
     ok: true,
     source,

@@ -6,7 +6,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { SITE_URL_HOSTS } from '#shared/policy/site-url-contract.ts';
-import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import { pauseUnlessCancelled } from '../../browser/contract.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import { jiraSiteOrigin } from '../jira-sites.ts';
@@ -125,7 +125,7 @@ export async function searchJiraIssueOnPage(
   const plainly = ok
     ? `${data.issue_key || 'Matching Jira issue'} is assigned to ${data.assignee || 'an assignee that was visible on the page'}.`
     : 'I could not find a matching Jira issue or assignee in the visible Jira results.';
-  const evidenceCache = {
+  const evidenceCache: EvidenceCache = {
     action: 'jira_issue_lookup',
     ...place,
     visibleText,

@@ -94,7 +94,11 @@ export function createJiraQuestions(ground: Runtime) {
   }
 
   async function askConnectedServer(query: string): Promise<TaskExecution | undefined> {
-    const [service, action, message] = ['Jira', 'jira_issue_lookup', `Find Jira issue assignee for ${query}`];
+    const [service, action, message] = [
+      'Jira',
+      'jira_issue_lookup',
+      `Find Jira issue assignee for ${query}`,
+    ] as const;
     const goal = {
       service,
       effect: 'read',

@@ -96,7 +96,7 @@ export async function controlMediaPlayback(
 ): Promise<TaskExecution> {
   const { runtime, withBrowserPageLock } = work;
   const players = await readPlayers(runtime, options.service);
-  const action = `media_${wish}`;
+  const action = `media_${wish}` as const;
   const failed = (message: string) => ({ ok: false, action, message, checkedPages: players.length });
   async function succeeded({ page, service }: Player, message: string): Promise<TaskExecution> {
     markPreferredMediaPage(runtime, page);

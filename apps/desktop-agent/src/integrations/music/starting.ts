@@ -77,7 +77,7 @@ export async function playVideoAtUrl(page: Page, wanted: URL): Promise<TaskExecu
   const after = await watch(read, (now) => hasAdvanced(before, now), 900);
   const title = await page.title().catch(() => '');
   const shown = `"${title.replace(/\s-\sYouTube\s*$/i, '').trim() || 'the video'}"`;
-  const place = { action: 'play_video', url: page.url(), title };
+  const place = { action: 'play_video', url: page.url(), title } as const;
   const failed = (reason: Reason, message: string) => ({ ok: false, ...place, reason, message });
   if (!isReached())
     return failed('video_url_not_opened', `I could not open ${wanted.href} in the selected browser tab.`);

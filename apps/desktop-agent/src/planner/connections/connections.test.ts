@@ -218,12 +218,12 @@ test.each([
 test('a step that waited for its connection runs with what was planned for it', () => {
   const step = {
     id: 'send',
-    capability: 'send_email',
+    capability: 'send_email' as const,
     input: { subject: 'Hi', source: 'old', body: '$steps.read.output' },
   };
   const pending = {
-    action: 'task_plan',
-    pendingStep: { id: 'send', task: { action: 'send_email', connectedProvider: true } },
+    action: 'task_plan' as const,
+    pendingStep: { id: 'send', task: { action: 'send_email' as const, connectedProvider: true } },
     taskPlan: taskPlanOf(step),
   };
   const continued = connectionSetupContinuationPlan(pending, null);

@@ -148,7 +148,7 @@ test.each([
   ['a long one', { content: 'a'.repeat(8193) }, {}, false],
   ['one that is partly there', { metadata: { messages: [{ ...message, bodyComplete: false }] } }, {}, false],
   ['a page that went on', {}, { activeBrowserUrl: `${url}2` }, false],
-  ['a turn with a task that waits', {}, { pendingTask: { action: 'send_email' } }, false],
+  ['a turn with a task that waits', {}, { pendingTask: { action: 'send_email' as const } }, false],
 ])('an invitation is planned with the open mail when it is %s', async (_, output, request, isUsed) => {
   const mail = { title: 'Lunch', content: 'At noon?', metadata: { messages: [message] }, ...output };
   const evidence = await capturePlannerPageSource({

@@ -1,4 +1,5 @@
 import { plannerContextFacts } from '#shared/policy/context/planner-context.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import { requireAIContextPolicy } from '../../hosted/ai/context-budgets.ts';
@@ -10,7 +11,7 @@ import { plannedAction } from '../planned-action.ts';
 export interface SavedWorkflowCandidate {
   readonly id: string;
   readonly command: string;
-  readonly action: string | null;
+  readonly action: ActionName | null;
   readonly domain: string | null;
 }
 

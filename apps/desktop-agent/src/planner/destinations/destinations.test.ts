@@ -64,8 +64,11 @@ test('a plan that knows where it goes, or does something else, stays as it is', 
   const destinations = browserDestinationCandidates({ savedApps });
   const named = { service: 'My Notes' };
   for (const plan of [
-    { action: 'sandboxed_browser_steps', task: { ...named, url_or_query: 'https://other.example/' } },
-    { action: 'send_email', task: named },
+    {
+      action: 'sandboxed_browser_steps' as const,
+      task: { ...named, url_or_query: 'https://other.example/' },
+    },
+    { action: 'send_email' as const, task: named },
   ]) {
     expect(applySavedAppDestination(plan, destinations)).toBe(plan);
   }

@@ -194,11 +194,11 @@ const NO_ROUTE: SkillRouteResolution = {
   message: 'This skill does not have an executable route yet.',
 };
 
-const PUBLISHING_ACTIONS: readonly ActionId[] = [
+const PUBLISHING_ACTIONS = [
   'prepare_content_document',
   'prepare_wordpress_publish',
   'publish_wordpress_document',
-];
+] as const satisfies readonly ActionId[];
 
 /** Steps that find their connection when they run. */
 function routeChosenByStep({ action, provider }: SkillManifest): SkillRouteResolution | null {

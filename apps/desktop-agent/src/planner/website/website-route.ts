@@ -1,4 +1,5 @@
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
@@ -73,7 +74,7 @@ export function createWebsiteRoute({
         planned.status === 'ready' &&
         planned.relationship === 'continue_pending' &&
         planned.execution_route === 'browser' &&
-        [BROWSER_ACTION, 'task_plan'].includes(plannedAction(planned));
+        isOneOf(plannedAction(planned), [BROWSER_ACTION, 'task_plan']);
       return isContinued ? pendingConnectionBrowserPlan(pending) : null;
     },
     browserRouteChoiceApplies,
@@ -112,7 +113,7 @@ function guidedAddress(guide: unknown): string | null {
   return Date.parse(textOf(expiresAt)) > Date.now() ? textOf(membersOf(website).url) : null;
 }
 
-function runsInBrowser(action: string): boolean {
+function runsInBrowser(action: ActionName): boolean {
   if (action === BROWSER_ACTION) return true;
   const definition = actionDefinition(action);
   return definition !== null && !definition.sourceCapture && ['api', 'browser'].includes(definition.executor);

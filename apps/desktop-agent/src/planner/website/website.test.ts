@@ -38,8 +38,12 @@ test.each([
   ['is a step of a longer task', compound, waiting],
   ['was begun by its app', { ...waiting, providerSequence: {} }, null],
   ['lost its step', { ...compound, taskPlan: taskPlanOf() }, null],
-  ['runs in the browser already', { action: BROWSER, providerRouteChoice: 'browser' }, expect.anything()],
-  ['waits for something else', { action: 'send_email' }, null],
+  [
+    'runs in the browser already',
+    { action: BROWSER, providerRouteChoice: 'browser' } as const,
+    expect.anything(),
+  ],
+  ['waits for something else', { action: 'send_email' as const }, null],
 ])('the website may take over a task that %s, or not', (_, pending, task) => {
   expect(browserRecoveryTask(pending)).toEqual(task);
 });

@@ -1,10 +1,12 @@
 // What a task in a connected app answers with.
+
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { ProposedCall } from '#shared/providers/contract.ts';
 import type { ProviderToolResult } from '#shared/providers/tools.ts';
 import { createAuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedGoal } from '#shared/turns/plan.ts';
 import type { AgentTurnResult, PlanStep } from '#shared/turns/result.ts';
@@ -29,7 +31,7 @@ export function providerExecutionTurn(
   execution: TaskExecution,
 ): AgentTurnResult {
   const { goal, task } = asked.planned;
-  const operation = textOf(goal?.operation || task?.action).trim();
+  const operation = actionFrom(goal?.operation || task?.action);
   const isRenamed = operation && execution.action === PROVIDER_ACTION.action;
   const now = new Date().toISOString();
   return {

@@ -4,6 +4,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isOneOf, textOf } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { ProviderToolResult } from '#shared/providers/tools.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
@@ -131,7 +132,7 @@ async function listJiraProjects(
   turn: ProviderTurn,
   service: string,
 ): Promise<Answer> {
-  const action = turn.planned.goal?.operation || turn.planned.task?.action;
+  const action = actionFrom(turn.planned.goal?.operation || turn.planned.task?.action);
   if (action !== 'list_jira_projects' || !/jira|atlassian/i.test(service)) return null;
   const listing = await jira()
     .listJiraProjects({ route: 'mcp', source: 'provider_mcp', provider: 'jira' })

@@ -1,4 +1,5 @@
 // Skills that are one question to the hosted AI, and need no page.
+
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import {
   type JsonRecord,
@@ -13,6 +14,7 @@ import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import { resolveSocialImagePlan } from '#shared/text/social-image-plan.ts';
 import { type ActionId, isActionId } from '#shared/turns/action-definitions.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import { runDependencySteps } from '../../execution/dependency-steps.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { requireReportPresentation } from '../../hosted/policy/report-presentation.ts';
@@ -127,7 +129,7 @@ export const SOCIAL_CONTENT = skillOf({
   },
 });
 
-export function backendAISkill(action: string): AISkill | undefined {
+export function backendAISkill(action: ActionName): AISkill | undefined {
   return isActionId(action) ? BACKEND_AI_SKILLS[action] : undefined;
 }
 

@@ -2,6 +2,7 @@ import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/che
 import { requiresApproval } from '#shared/risk-levels.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { releaseDisabledResult } from '../../hosted/policy/release-policy.ts';
@@ -22,17 +23,17 @@ export interface SkillExecutorTools
 }
 
 /** Actions whose executors find their own way, whichever routes the skill names. */
-const SELF_ROUTING_ACTIONS: readonly ActionId[] = [
+const SELF_ROUTING_ACTIONS = [
   'connected_app_read',
   'get_meeting_conversation_context',
   'job_search',
   'prepare_content_document',
   'prepare_wordpress_publish',
   'publish_wordpress_document',
-];
+] as const satisfies readonly ActionId[];
 
 /** The only actions for which a skill may have a stored secret used. */
-const REVIEWED_API_ACTIONS: readonly ActionId[] = [
+const REVIEWED_API_ACTIONS = [
   'get_calendar_meetings',
   'get_external_calendar_meeting',
   'send_calendar_invite',
@@ -44,7 +45,7 @@ const REVIEWED_API_ACTIONS: readonly ActionId[] = [
   'get_jira_engineering_performance_report',
   'jira_issue_lookup',
   'list_jira_projects',
-];
+] as const satisfies readonly ActionId[];
 
 /** Runs one skill for one step of a workflow. A refusal is a result; only what nobody expects is thrown. */
 export async function executeRegisteredSkill(
@@ -137,7 +138,7 @@ async function executeMcpSkill(
 ): Promise<SkillExecutionResult> {
   const service = provider === 'jira' ? 'Jira' : provider || name;
   const query = textOf(inputs.query || inputs.description || inputs.command).trim();
-  const commands = new Map([
+  const commands = new Map<ActionName, string>([
     ['list_jira_projects', 'List Jira projects'],
     ['jira_issue_lookup', `Find Jira issue assignee for ${query}`],
   ]);

@@ -1,6 +1,7 @@
 import { membersOf } from '#shared/checks.ts';
 import { providerIdentity } from '#shared/policy/execution-policy.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import type { ReleasePolicy } from '../../hosted/policy/release-policy.ts';
 import type { AutomationClient } from '../hosted/automation-client.ts';
@@ -52,7 +53,7 @@ export function createRegistry(tools: RegistryTools) {
     };
   }
 
-  async function matchSkillForAction(action: string, provider: string | null = null) {
+  async function matchSkillForAction(action: ActionName, provider: string | null = null) {
     const skill = selectSkillForAction((await loadSkillRegistry()).skills, action, provider);
     return skill && { skill, matchedKeywords: [] };
   }
@@ -78,7 +79,7 @@ export function createRegistry(tools: RegistryTools) {
       return { version, source, skills: summaries };
     },
 
-    async ensureCatalogSkill(action: string, provider: string | null = null) {
+    async ensureCatalogSkill(action: ActionName, provider: string | null = null) {
       const installed = await matchSkillForAction(action, provider);
       if (installed || !(await installFromCatalog({ action, provider, kind: 'skill_manifest' })))
         return installed;
@@ -104,7 +105,7 @@ export function createRegistry(tools: RegistryTools) {
 /** The one with the highest priority; of equals the first. */
 export function selectSkillForAction(
   skills: readonly SkillManifest[],
-  action: string,
+  action: ActionName,
   provider: string | null,
 ) {
   const priority = (skill: SkillManifest) => Number(skill.priority) || 0;

@@ -138,7 +138,7 @@ function worthKeeping({
 
 function toExecution(reply: Answer): TaskExecution {
   const { ok, source, data } = reply;
-  const answered = {
+  const answered: Partial<TaskExecution> = {
     action: 'direct_answer',
     source,
     presentation: 'conversation',

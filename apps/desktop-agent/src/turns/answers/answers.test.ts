@@ -14,7 +14,12 @@ const observations = ['One', 'Two', 'Three'].map((question) => ({
   observedText: `${question} page`,
   url: `https://${question.toLowerCase()}.test/`,
 }));
-const research = { message: 'Compare', action: 'research', observations, textBudget: 10 };
+const research = {
+  message: 'Compare',
+  action: 'sandboxed_browser_steps',
+  observations,
+  textBudget: 10,
+} as const;
 const accepted = { ok: true, acceptance: { accepted: true }, data: { answer: ' Two wins. ' } };
 
 test('a research becomes one answer, made from an equal share of every page', async () => {

@@ -56,13 +56,13 @@ test('an answer that needs nothing else is shown at once', () => {
 });
 
 test.each([
-  { pendingTask: { action: 'send_email' } },
+  { pendingTask: { action: 'send_email' as const } },
   { screenContext: { width: 1 } },
   { pageEvidence: { currentPageCoverage: 'none' } },
   { sourceWebsiteUrl: 'https://shop.test' },
   { message: 'Another question' },
   { conversationMessages: [{ role: 'user', text: 'Before' }] },
-  { routingPlan: { status: 'ready' as const, action: 'open_url' } },
+  { routingPlan: { status: 'ready' as const, action: 'open_url' as const } },
 ])('but not where %o counts', (context) => {
   expect(isShown(answeredPlan(), context)).toBe(false);
 });

@@ -1,5 +1,6 @@
 import type { Answer } from '#shared/ai/replies/answers.ts';
 import { isFilledText, isIntegerWithin } from '#shared/checks.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { EvidenceCache } from '#shared/turns/execution.ts';
 
 /** What a page showed when one question of a research was put to it. */
@@ -20,7 +21,7 @@ export interface ResearchResult extends ResearchObservation {
 
 export interface ResearchAnswerRequest {
   message: string;
-  action: string;
+  action: ActionName;
   observations: readonly ResearchObservation[];
   /** How many characters of the pages the answer may be made from. */
   textBudget: number;
@@ -69,7 +70,7 @@ function researchResult(observation: ResearchObservation, share: number): Resear
   };
 }
 
-function researchEvidence(action: string, researchResults: readonly ResearchResult[]): EvidenceCache {
+function researchEvidence(action: ActionName, researchResults: readonly ResearchResult[]): EvidenceCache {
   const last = researchResults.at(-1);
   return {
     action,

@@ -1,6 +1,7 @@
 import { logFailure } from '#common/storage/storage-trouble.ts';
-import { isOneOf, textOf } from '#shared/checks.ts';
+import { isOneOf } from '#shared/checks.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { ApprovalDecision, GrantedApproval } from '#shared/turns/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PermissionGrant } from '#shared/turns/permissions.ts';
@@ -160,7 +161,7 @@ async function saveAsResult(
     .catch(logFailure);
 }
 
-function stoppedAfter(what: string, action: string) {
+function stoppedAfter(what: string, action: ActionName) {
   const message = `Done: ${what}. I stopped after that.`;
   return { ok: true, action, message, presentation: 'conversation' } satisfies TaskExecution;
 }
@@ -172,12 +173,12 @@ function notRun(approval: ProposedStep, error: unknown): TaskExecution {
   return { ...execution, ok: false, action: actionOf(approval), reason, message };
 }
 
-function actionOf({ plans }: ProposedStep): string {
+function actionOf({ plans }: ProposedStep): ActionName {
   if (plans.wordpressPlan) return 'publish_wordpress_document';
   if (plans.codexPlan) return 'run_codex_task';
   if (plans.providerPlan) return 'connected_provider_action';
   if (plans.dynamicApiPlan) return 'dynamic_api_code';
   if (plans.calendarApiPlan) return 'send_calendar_invite';
-  if (plans.gmailApiPlan) return textOf(plans.gmailApiPlan.action);
+  if (plans.gmailApiPlan) return actionFrom(plans.gmailApiPlan.action);
   return plans.approvedStep?.action ?? 'sandboxed_browser_steps';
 }

@@ -237,7 +237,7 @@ test('a prepared page is approved in time or not at all', async () => {
 
 test('a task with a secret in it is not kept with a hole, and the next turn is to say so', async () => {
   const proposals = start();
-  const order = { action: 'task_plan', originalCommand: 'Kettles to Bangalore, PIN code 560001' };
+  const order = { action: 'task_plan' as const, originalCommand: 'Kettles to Bangalore, PIN code 560001' };
   await proposals.keepPendingTask('thread-1', order);
   expect(await start().readPendingTask('thread-1')).toEqual(order);
   await proposals.keepPendingTask('thread-1', {

@@ -1,4 +1,5 @@
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import { endOfTask, type ProposalStanding } from '#shared/turns/proposal.ts';
@@ -53,7 +54,7 @@ function settledResult(standing: ProposalStanding, asked: JsonRecord): AgentTurn
     ...(outcomeUnknown && { outcomeUnknown, retryable: false }),
     execution: withEarlierAgent<TaskExecution>(
       {
-        ...{ ok, action: textOf(asked.action), reason, message, presentation: 'conversation', retryable },
+        ...{ ok, action: actionFrom(asked.action), reason, message, presentation: 'conversation', retryable },
         ...(outcomeUnknown && { outcomeUnknown }),
       },
       asked,

@@ -97,7 +97,7 @@ test('"the second one" is the source that the last answer showed under that numb
   ]);
 });
 
-const email = { action: 'send_email', recipient: 'jo@shop.test', subject: 'Hi', body: 'Hello' };
+const email = { action: 'send_email' as const, recipient: 'jo@shop.test', subject: 'Hi', body: 'Hello' };
 const continued = (task: object) => parsePlannedTurn({ relationship: 'continue_pending', task });
 
 test('a plan goes on only with a task that waits', () => {
@@ -149,8 +149,8 @@ test('a plan that lacks something becomes a question', () => {
   const question = prompts.promptForActionFields('send_email', ['subject']);
   const incomplete = {
     status: 'ready' as const,
-    action: 'send_email',
-    task: { ...email, action: '', subject: '' },
+    action: 'send_email' as const,
+    task: { ...email, action: '' as const, subject: '' },
   };
   expect(normalizePlannedTurn(incomplete, prompts)).toMatchObject({
     status: 'needs_input',
@@ -168,7 +168,7 @@ test('an invitation is asked for in one go and ready as soon as it is whole', ()
   const prompts = { promptForActionFields: (_: unknown, fields: readonly string[]) => fields.join('+') };
   const invitation = {
     status: 'needs_input' as const,
-    action: 'send_calendar_invite',
+    action: 'send_calendar_invite' as const,
     assistant_message: 'When?',
   };
   const asked = normalizePlannedTurn({ ...invitation, task: {} }, prompts);

@@ -308,7 +308,7 @@ test('a task may end on another page than it began on', async () => {
 test('an app that has begun a task goes on with it itself', async () => {
   const { say } = await openTestCore();
   const pendingTask = {
-    action: 'sandboxed_browser_steps',
+    action: 'sandboxed_browser_steps' as const,
     service: 'Boards',
     originalCommand: 'Move my card',
     providerSequence: { transcript: [] },
@@ -341,7 +341,7 @@ test('the website of an app may be used in its place, and keeps the task when it
   };
   const { say, told } = await openTestCore({ executors: { browser: browse } });
   const pendingTask = {
-    action: 'create_jira_issue',
+    action: 'create_jira_issue' as const,
     connectedProvider: true,
     connectionRequired: true,
     service: 'Boards',
@@ -447,7 +447,12 @@ test('a question about browsing time is answered from its sums', async () => {
     ...{ totalMs: 7, previousTotalMs: 0, sites: [], siteCount: 0, spaces: [], days: [] },
   };
   const sums = {
-    ...{ ok: true, action: 'get_browsing_time', presentation: 'conversation', message: 'No answer.' },
+    ...{
+      ok: true,
+      action: 'get_browsing_time' as const,
+      presentation: 'conversation',
+      message: 'No answer.',
+    },
     extractedData: { browsingTime },
   };
   const { say, plan, service } = await openTestCore({ executors: { get_browsing_time: async () => sums } });

@@ -1,4 +1,4 @@
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { TaskPlan } from '#shared/tasks/task-plan.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
@@ -55,7 +55,7 @@ function kindOf(planned: PlannedTurn): keyof typeof WORK {
   if (planned.status === 'needs_input') return 'question';
   if (planned.status === 'unsupported') return 'refusal';
   if (listOf(planned.task_plan?.steps).length > 0) return 'steps';
-  const isAnswer = planned.status === 'chat' || ['direct_answer', 'chat'].includes(plannedAction(planned));
+  const isAnswer = planned.status === 'chat' || isOneOf(plannedAction(planned), ['direct_answer', 'chat']);
   return isAnswer ? 'answer' : 'action';
 }
 

@@ -1,5 +1,6 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { EvidenceCache, PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
@@ -130,7 +131,7 @@ export interface TurnCallbacks {
   readonly canonicalActionRunner:
     | ((request: {
         readonly runtime: BrowserRuntime | null;
-        readonly action: string;
+        readonly action: ActionName;
         readonly params: JsonRecord;
       }) => Promise<TaskExecution | null>)
     | null;

@@ -1,5 +1,6 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { ActionExecutor, ActionId } from '#shared/turns/action-definitions.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { actionDefinition, knownActionId } from '../../planner/action-catalog.ts';
 import type { PlannerCatalog } from '../../planner/planner-catalog.ts';
@@ -28,7 +29,7 @@ export type ActionExecutors = { readonly [Name in ActionId | ActionExecutor]?: E
 /** Runs the action that was asked for, by whichever name it has had. */
 export function findExecutor(
   executors: ActionExecutors,
-  asked: string,
+  asked: ActionName,
 ): ((request: Omit<ActionRequest, 'action'>) => Promise<TaskExecution>) | undefined {
   const action = knownActionId(asked);
   const definition = actionDefinition(action);
@@ -38,7 +39,7 @@ export function findExecutor(
 
 /** The planner's catalog without the actions that have no executor, so that no plan promises what cannot be done. */
 export function runnableCatalog(catalog: PlannerCatalog, executors: () => ActionExecutors): PlannerCatalog {
-  const isRunnable = (action: string) =>
+  const isRunnable = (action: ActionName) =>
     // The core answers and declines by itself.
     action === 'direct_answer' || action === 'unsupported' || findExecutor(executors(), action) !== undefined;
   return {

@@ -1,4 +1,5 @@
 import { textOf } from '#shared/checks.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
@@ -107,7 +108,7 @@ function actionParameters(planned: PlannedTurn, message: string): PlannedTask {
   };
 }
 
-export function notAvailable(action: string): TaskExecution {
+export function notAvailable(action: ActionName): TaskExecution {
   const title = actionDefinition(action)?.title;
   return {
     ok: false,

@@ -1,4 +1,5 @@
 import { isFilledText, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
 
 /**
@@ -33,6 +34,6 @@ function answerText(result: unknown): string {
 function answerRoute(result: unknown): string {
   const { execution, route } = membersOf(result);
   const { route: taken, action } = membersOf(execution);
-  const fallback = action === 'sandboxed_browser_steps' ? 'browser' : '';
+  const fallback = actionFrom(action) === 'sandboxed_browser_steps' ? 'browser' : '';
   return textOf((isRecord(taken) ? taken.route : taken) ?? route ?? fallback);
 }

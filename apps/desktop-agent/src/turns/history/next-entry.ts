@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
-
 import { membersOf, pick } from '#shared/checks.ts';
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import { answerQuestion, continueConversation, joinConversations } from './join-messages.ts';
 
@@ -111,7 +111,9 @@ function hasSettledTurn(stored: TaskHistoryEntry, incoming: TaskHistoryEntry, le
 
 /** The connection agent runs in the page, and keeps in its result how far it has come. */
 function isConnecting(...entries: readonly TaskHistoryEntry[]): boolean {
-  return entries.every(({ result }) => membersOf(result?.execution).action === 'mcp_connection_input');
+  return entries.every(
+    ({ result }) => actionFrom(membersOf(result?.execution).action) === 'mcp_connection_input',
+  );
 }
 
 /** An automation is driven by the page: after each thing that it waits for, its turn goes on. */
@@ -123,7 +125,9 @@ function isSameRun({ result: waiting }: TaskHistoryEntry, { result }: TaskHistor
 
 /** The page asks for what an automation needs, and the person may want it no more. */
 function closesQuestions(stored: TaskHistoryEntry, { result }: TaskHistoryEntry): boolean {
-  return membersOf(stored.result?.execution).action === 'workflow_input' && isUserStoppedResult(result);
+  return (
+    actionFrom(membersOf(stored.result?.execution).action) === 'workflow_input' && isUserStoppedResult(result)
+  );
 }
 
 const isWorking = ({ result }: TaskHistoryEntry) => result?.status === 'working';

@@ -2,9 +2,9 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-
 import { membersOf } from '#shared/checks.ts';
 import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import { INTERRUPTED } from '#shared/turns/interrupted.ts';
 import { createTaskHistory, type TaskHistory } from './task-history.ts';
@@ -341,7 +341,7 @@ test('the task that was done stands in the place of the one that asked to be tau
       execution: { ok: false, reason: 'workflow_recording_required' },
     },
   });
-  const done = (id: string, action: string, updatedAt: string) =>
+  const done = (id: string, action: ActionName, updatedAt: string) =>
     entry({
       id,
       updatedAt,

@@ -1,4 +1,5 @@
-import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, membersOf } from '#shared/checks.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import { actionDefinition } from '../../planner/action-catalog.ts';
 
@@ -12,10 +13,10 @@ export function taskKind({ result }: TaskHistoryEntry): TaskKind {
   const { status, pendingTask, execution } = membersOf(result);
   const { action: pending } = membersOf(pendingTask);
   const { action: done, reason } = membersOf(execution);
-  if (pending === 'user_steps') {
+  if (actionFrom(pending) === 'user_steps') {
     return status === 'needs_input' && reason === 'workflow_recording_required' ? 'teaching' : null;
   }
-  const action = textOf(pending || done).trim();
+  const action = actionFrom(pending || done);
   const isTyped = !isOneOf(action, ['sandboxed_browser_steps', 'unsupported']) && actionDefinition(action);
   return isTyped ? 'typed' : null;
 }

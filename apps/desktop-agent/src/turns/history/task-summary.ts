@@ -1,6 +1,7 @@
 import { membersOf, textOf } from '#shared/checks.ts';
 import { executionBrowserEvidenceUrl } from '#shared/tasks/evidence-url.ts';
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type { TaskHistoryEntry, TaskHistorySummary } from '#shared/turns/history.ts';
 import { discoveryDomain } from '#shared/web/discovery-domain.ts';
 import { canonicalSiteHost, canonicalSiteKey } from '#shared/web/site-key.ts';
@@ -32,7 +33,7 @@ function isRefused(result: unknown): boolean {
   const { execution, details } = membersOf(result);
   const { reason, action } = membersOf(execution);
   const { refuses_pending: inWords } = membersOf(membersOf(details).data);
-  return reason === 'proposal_refused' || (inWords === true && action === 'direct_answer');
+  return reason === 'proposal_refused' || (inWords === true && actionFrom(action) === 'direct_answer');
 }
 
 /** Early entries did not say where the task began. */

@@ -31,7 +31,7 @@ export function keepTask(task: PlannedTask, planned: PlannedTurn, message: strin
   return {
     ...(planned.goal && { goal: planned.goal }),
     ...task,
-    action: textOf(task.action) || plannedAction(planned),
+    action: task.action || plannedAction(planned),
     originalCommand: textOf(task.originalCommand) || message,
     ...(aiTaskId && { aiTaskId }),
   };

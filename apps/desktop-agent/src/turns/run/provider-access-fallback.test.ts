@@ -4,7 +4,7 @@ import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { withProviderAccessFallback } from './provider-access-fallback.ts';
 
-const task = { action: 'connected_provider_action', service: 'Notes' };
+const task = { action: 'connected_provider_action' as const, service: 'Notes' };
 
 function failed(execution: Partial<TaskExecution> = {}, pendingTask: PendingTask = task): AgentTurnResult {
   const reason = 'provider_login_required';

@@ -1,10 +1,10 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { membersOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { stallError, unknownExecutionOutcome } from '../../execution/failure.ts';
 import { showAnswerSnapshot } from '../../hosted/ai/scope/answer-snapshots.ts';
@@ -226,7 +226,7 @@ test('what an answer gives away reaches no log, nor does a sign-in under way', a
   const { ask, rootDir, services } = await openTestTurn(async () => ({
     ...done,
     assistantMessage: message,
-    execution: { ok: false, action: 'read_token', message, needsLogin: true, url },
+    execution: { ok: false, action: actionFrom('read_token'), message, needsLogin: true, url },
   }));
   await ask({ activeBrowserUrl: url });
   await services.backgroundJobs.drain();

@@ -6,7 +6,7 @@ import { createThreadStateStore, type ThreadStateStoreOptions } from './thread-s
 
 const FIRST = 'turn-one';
 const SECOND = 'turn-two';
-const pendingTask = { action: 'send_email' };
+const pendingTask = { action: 'send_email' as const };
 
 /** A store whose threads have nothing on disk, unless the test says so. */
 function openStore(options: Partial<ThreadStateStoreOptions> = {}) {

@@ -149,7 +149,7 @@ export function createWorkflowAuthoring({ ai, library, skills, now = Date.now }:
       );
     }
     await validate(workflow, {});
-    const input = { ...workflow, action: 'user_steps' };
+    const input = { ...workflow, action: 'user_steps' } as const;
     return original ? library.updateUserWorkflow(original.id, input) : library.saveUserWorkflow(input);
   }
 

@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-
 import {
   readVersionedStore,
   type VersionedStoreOptions,
@@ -11,6 +10,7 @@ import { withoutSecrets } from '#shared/secrets/secret-members.ts';
 import { withoutAddressSecrets } from '#shared/secrets/secret-parameters.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import { isUtcTimestamp, normalizeUtcTimestamp } from '#shared/text/utc-timestamp.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type { WorkflowDefinition, WorkflowRecording } from '#shared/workflows/contract.ts';
 import type { SkillsForWorkflows } from '../../skills/contract.ts';
 import { oneLine } from '../one-line.ts';
@@ -135,7 +135,7 @@ function normalizeCommunityWorkflow(value: unknown): WorkflowDefinition | null {
     originalQuery: cut(entry.originalQuery || command, 2000),
     domain,
     source: 'community',
-    action: cut(entry.intent, 160) || 'user_steps',
+    action: actionFrom(cut(entry.intent, 160)) || 'user_steps',
     risk: riskLevelOf(cut(entry.risk, 40)) ?? 'navigation',
     schemaVersion: 1,
     recording,

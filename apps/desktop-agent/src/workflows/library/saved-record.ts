@@ -1,9 +1,10 @@
 // What a save and an edit make of their input and of what is stored.
-import { randomUUID } from 'node:crypto';
 
+import { randomUUID } from 'node:crypto';
 import { type EveryMember, type JsonRecord, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { RiskLevel } from '#shared/risk-levels.ts';
+import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { WorkflowDefinition, WorkflowStep } from '#shared/workflows/definition.ts';
 import { assertRecordingCanBeSaved, type StoredRecording } from '../recording/recording-format.ts';
 import {
@@ -25,7 +26,7 @@ export interface SaveInput extends Pick<WorkflowDefinition, 'authoring' | 'execu
   readonly command?: string;
   readonly originalQuery?: string;
   readonly contextUrl?: string | null;
-  readonly action?: string;
+  readonly action?: ActionName;
   readonly equivalentId?: string;
   readonly risk?: RiskLevel;
   readonly inputs?: unknown;
@@ -42,7 +43,7 @@ export function workflowInput(body: JsonRecord): SaveInput {
     command: text('command'),
     originalQuery: text('originalQuery'),
     contextUrl: text('contextUrl'),
-    action: text('action'),
+    action: actionFrom(text('action')),
     equivalentId: text('equivalentId'),
     risk: riskLevelOf(body.risk),
     inputs: body.inputs,

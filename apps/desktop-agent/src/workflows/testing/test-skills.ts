@@ -1,7 +1,13 @@
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import { isPendingApproval, type WorkflowRun } from '#shared/workflows/run.ts';
 
-function skill(id: string, risk: SkillManifest['risk'], required: string[] = [], action = id): SkillManifest {
+function skill(
+  id: string,
+  risk: SkillManifest['risk'],
+  required: string[] = [],
+  action = actionFrom(id),
+): SkillManifest {
   const properties = { text: { title: 'Text' }, to: { type: 'string', title: 'To', format: 'email' } };
   const inputSchema = { type: 'object', properties, required } as const;
   return { id, name: id, action, risk, domains: [], executionPreference: ['api'], inputSchema };

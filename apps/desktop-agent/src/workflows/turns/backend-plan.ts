@@ -1,6 +1,8 @@
 // Runs the browser steps that the hosted planner wrote for a turn, and tells what came of them.
-import { isOneOf, textOf } from '#shared/checks.ts';
+
+import { isOneOf } from '#shared/checks.ts';
 import type { WorkflowRecoveryPolicy } from '#shared/policy/document/workflows.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { AgentTurnResult, PlanStep } from '#shared/turns/result.ts';
@@ -180,7 +182,7 @@ function browserTask({ message, backendPlan: { plan } }: BackendPlanTurn): Pendi
 }
 
 function intendedTask({ message, backendPlan }: BackendPlanTurn): PendingTask {
-  return { action: textOf(backendPlan.intent), originalCommand: message };
+  return { action: actionFrom(backendPlan.intent), originalCommand: message };
 }
 
 function planTitle({ backendPlan }: BackendPlanTurn, otherwise: string): string {

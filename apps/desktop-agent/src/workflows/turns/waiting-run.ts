@@ -1,8 +1,10 @@
 // A run that waits for the person, as a turn of its conversation knows it.
+
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import { isReadByOthers } from '#shared/turns/action-definitions.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import {
@@ -117,7 +119,7 @@ async function waitingRun(
 function correctionsIn(planned: PlannedTurn, steps: readonly OpenStep[]): StepCorrection[] | null {
   const several = listOf(planned.task_plan?.steps).map(membersOf);
   const plans = several.map(({ capability: action, input }): PlannedTurn => {
-    const task = { ...membersOf(input), action: textOf(action) };
+    const task = { ...membersOf(input), action: actionFrom(action) };
     return { ...planned, action: task.action, task, task_plan: null };
   });
   const corrections: StepCorrection[] = [];

@@ -1,9 +1,10 @@
 // Commands in a working folder: at once where they can only read, else after approval and in the system's sandbox.
+
 import { lstat } from 'node:fs/promises';
 import { basename } from 'node:path';
-
 import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import {
   answering,
   askForLeave,
@@ -102,7 +103,12 @@ function normalizeWorkspaceCommand(command: JsonRecord): Invocation {
 
 async function commandResult(
   running: Promise<ProgramOutput>,
-  { program, cwd, action, kind }: Record<'program' | 'cwd' | 'action' | 'kind', string>,
+  {
+    program,
+    cwd,
+    action,
+    kind,
+  }: Record<'program' | 'cwd' | 'kind', string> & { readonly action: ActionName },
 ): Promise<ToolResult> {
   const { output } = await running.catch((error) => {
     throw codedError('workspace_command_failed', commandErrorMessage(error, `The ${kind} command failed.`));

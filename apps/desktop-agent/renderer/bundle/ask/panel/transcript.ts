@@ -1,6 +1,8 @@
 // What the panel says for a conversation: its messages, and under the latest answer what the user can do next.
-import { hasRepeats, isFilledText, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+
+import { hasRepeats, isFilledText, isOneOf, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type { AskPanelView, InputChoices } from '../../../contracts/ask/panel.ts';
@@ -29,7 +31,7 @@ import {
 
 /** Tells the handler of a button that it stands in Ask, not in a task. */
 const SURFACE = 'browser_ask';
-const FOLLOWED_UP = ['direct_answer', 'answer_current_page'];
+const FOLLOWED_UP: readonly ActionName[] = ['direct_answer', 'answer_current_page'];
 
 type Execution = Partial<TaskExecution>;
 type Actions = readonly MessageAction[];
@@ -163,8 +165,7 @@ function apiOption(execution: Execution, recovery: Actions | null): Actions {
 }
 
 function ownActions({ actions = [] }: AskMessageViewModel, execution: Execution, command: string): Actions {
-  const isFollowedUp =
-    FOLLOWED_UP.includes(textOf(execution.action)) || execution.source === 'connected_provider';
+  const isFollowedUp = isOneOf(execution.action, FOLLOWED_UP) || execution.source === 'connected_provider';
   const own = actions.length === 0 && isFollowedUp ? directAnswerFollowUpActions(execution) : actions;
   if (!browserFallbackOffered(execution)) return own;
   return [

@@ -286,6 +286,6 @@ export function createAskTurns(
 
 /** A result that the page makes without the runtime. */
 function ownResult(ok: boolean, assistantMessage: string, reason: Reason): TaskResult {
-  const execution = { ok, action: 'direct_answer', presentation: 'conversation', reason };
+  const execution = { ok, action: 'direct_answer', presentation: 'conversation', reason } as const;
   return { ok, status: ok ? 'completed' : 'blocked', assistantMessage, execution };
 }

@@ -2,6 +2,7 @@ import { membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createSequence } from '#shared/sequence.ts';
 import type { ResolvedAgent } from '#shared/skills/contract.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import { agentDocumentUrl, parseAgentDocumentUrl } from '#shared/web/agent-document-url.ts';
 import type {
   AgentDocumentFeature,
@@ -89,7 +90,9 @@ export function createAgentDocumentLauncher(tabs: AgentTabs): Required<Launcher>
   /** The task was left, or its window reloaded, before the agent's first turn. */
   function wasInterrupted(taskId: string): boolean {
     const snapshot = tabs.get(taskId)?.snapshot;
-    return membersOf(snapshot?.result?.execution).action === 'agent_document' && !snapshot?.lastTurnId;
+    return (
+      actionFrom(membersOf(snapshot?.result?.execution).action) === 'agent_document' && !snapshot?.lastTurnId
+    );
   }
 
   async function start(taskId: string, document: AgentDocumentRecord): Promise<void> {

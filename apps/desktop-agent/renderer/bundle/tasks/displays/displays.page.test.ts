@@ -112,7 +112,12 @@ it('shows a plan once there is one to look at, and opens it when it needs the us
 
 it('lists what was really done for a result', () => {
   const { buildPerformedSteps } = performedStepsBuilder.init({ formatMs: (ms) => `${ms} ms` });
-  const execution = { ok: true, action: 'direct_answer', screenshotUsed: false, timings: { totalMs: 9 } };
+  const execution = {
+    ok: true,
+    action: 'direct_answer' as const,
+    screenshotUsed: false,
+    timings: { totalMs: 9 },
+  };
   const built = buildPerformedSteps({ execution });
   performedSteps.renderResult({ items: built });
   const { children } = surfaceState('task-result').get('performed-steps');

@@ -1,4 +1,5 @@
 import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type {
   PerformedStep,
   PerformedStepsBuilderFeature,
@@ -83,7 +84,7 @@ function plannerStep({ skillCache }: Facts, { source, model, data }: Facts): Per
 
 function executionStep({ ok, action, source, url }: Facts): PerformedStep {
   const status = ok === false ? 'blocked' : 'done';
-  if (action !== 'direct_answer') {
+  if (actionFrom(action) !== 'direct_answer') {
     const detail = `${textOf(action)}${url ? ` at ${url}` : ''}`;
     return { title: 'Browser/API execution', status, detail };
   }

@@ -17,7 +17,7 @@ it.each([
   [
     'the last output of a plan that says something',
     {
-      action: 'task_plan',
+      action: 'task_plan' as const,
       taskPlan: { steps: [{ id: 'a' }, { id: 'b' }] } as TaskPlan,
       outputs: { a: ' First ', b: { answer: '' } },
     },
@@ -26,7 +26,11 @@ it.each([
   ],
   [
     'every part of a plan that did two things',
-    { action: 'task_plan', outputs: { a: 'Saved.', b: 'It is noon.' }, message: 'Saved.\n\nIt is noon.' },
+    {
+      action: 'task_plan' as const,
+      outputs: { a: 'Saved.', b: 'It is noon.' },
+      message: 'Saved.\n\nIt is noon.',
+    },
     '',
     'Saved.\n\nIt is noon.',
   ],
@@ -42,7 +46,7 @@ it.each([
   [
     'a balance',
     {
-      action: 'extract_stripe_balance',
+      action: 'extract_stripe_balance' as const,
       extraction: { data: { found: true, balance: '12', currency: 'EUR' } },
     },
     '',
@@ -50,14 +54,14 @@ it.each([
   ],
   [
     'projects',
-    { action: 'list_jira_projects', projects: [{ name: 'Site', key: 'ST' }, 'Plain', { id: 7 }] },
+    { action: 'list_jira_projects' as const, projects: [{ name: 'Site', key: 'ST' }, 'Plain', { id: 7 }] },
     '',
     '- Site (ST)\n- Plain\n- 7',
   ],
   [
     'every meeting of a day',
     {
-      action: 'get_calendar_meetings',
+      action: 'get_calendar_meetings' as const,
       meetings: [
         { time: '9:00', title: 'Stand-up' },
         ...['Lunch', 'Review', 'Party'].map((title) => ({ title })),

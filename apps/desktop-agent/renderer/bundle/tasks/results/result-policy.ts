@@ -32,7 +32,7 @@ export const resultPolicy: ResultPolicy = {
   isTypedActionRetryResult: ({ status, execution, pendingTask }) =>
     status === 'needs_input' &&
     execution?.reason === 'workflow_recording_required' &&
-    !['', 'user_steps'].includes(textOf(pendingTask?.action)),
+    !isOneOf(pendingTask?.action ?? '', ['', 'user_steps']),
   normalizedAnswerSources,
   resultHasMeaningfulProof,
   resultPreviewForProof,

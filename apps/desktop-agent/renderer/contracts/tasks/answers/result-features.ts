@@ -1,3 +1,4 @@
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlanStep } from '#shared/turns/result.ts';
 import type { ApiRequest } from '../../globals/api.ts';
@@ -75,7 +76,7 @@ export interface AnswerActionsListController {
 export interface AnswerActionsListControllerFeature {
   init(sources: {
     readonly openCommand: (target: string) => string;
-    readonly actionCommand: (action: string, fallback?: string) => string;
+    readonly actionCommand: (action: ActionId, fallback?: string) => string;
     readonly approvalActionLabel: () => string;
     readonly outputCommandFromDetails: () => string;
     readonly getCurrentTaskCommand: () => string;

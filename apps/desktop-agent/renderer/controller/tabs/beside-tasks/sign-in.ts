@@ -163,7 +163,7 @@ async function replayAfterLogin(
   workflowId: string,
   where: { readonly signal: AbortSignal; readonly pageId: string },
 ): Promise<TaskResult> {
-  const replayed = { action: 'recorded_workflow_replay', workflowId };
+  const replayed = { action: 'recorded_workflow_replay', workflowId } as const;
   try {
     return (await page.recording.replayRecordedWorkflow(workflowId, where)).taskResult;
   } catch (failure) {

@@ -1,4 +1,5 @@
 import { membersOf, textOf } from '#shared/checks.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { endOfTask, type ProposalChange } from '#shared/turns/proposal.ts';
 import type { TaskTabSnapshot } from '../../../contracts/globals/task-tabs.ts';
@@ -150,7 +151,7 @@ function abandonedStep(
 ): Partial<TaskExecution> | undefined {
   const { state, note } = change;
   if (!note || !['refused', 'expired', 'unknown'].includes(state)) return undefined;
-  const action = textOf(result?.execution?.action);
+  const action = actionFrom(result?.execution?.action);
   const { ok, retryable } = endOfTask(change);
   return {
     ...{ ok, action, message: note, presentation: 'conversation' },

@@ -1,4 +1,5 @@
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type { Observation } from '../../../contracts/tasks/answers/debug-timings.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { formatMs } from '../../../page/utilities/format-utils.ts';
@@ -76,7 +77,9 @@ function browserItem(timings: JsonRecord): Observation[] {
 
 function metadata(execution: JsonRecord, result: TaskResult): JsonRecord {
   const cache = membersOf(execution.skillCache);
-  const issue = membersOf(execution.action === 'jira_issue_lookup' && membersOf(execution.extraction).data);
+  const issue = membersOf(
+    actionFrom(execution.action) === 'jira_issue_lookup' && membersOf(execution.extraction).data,
+  );
   const { started, engaged } = membersOf(execution.playback);
   return {
     Command: execution.executableCommand || result.executableCommand,

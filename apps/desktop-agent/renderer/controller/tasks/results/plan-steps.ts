@@ -1,4 +1,5 @@
 import { membersOf } from '#shared/checks.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type { PlanStep } from '#shared/turns/result.ts';
 import type { ChartmogulExecution } from '../../../contracts/tasks/answers/structured-result.ts';
 import type { ResultPolicy } from '../../../contracts/tasks/task-execution.ts';
@@ -20,7 +21,8 @@ export function conciseResultPlanSteps(
 }
 
 function chartmogulDetail({ action, output }: ChartmogulExecution): string {
-  if (action === 'get_chartmogul_customers') return 'Verified the latest customer list from ChartMogul.';
+  if (actionFrom(action) === 'get_chartmogul_customers')
+    return 'Verified the latest customer list from ChartMogul.';
   const count = Object.keys(membersOf(output?.extracted_values)).length;
   return `Verified ${count} revenue ${count === 1 ? 'field' : 'fields'} from ChartMogul.`;
 }

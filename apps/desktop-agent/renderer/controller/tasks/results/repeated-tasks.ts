@@ -1,5 +1,6 @@
-import { isRecord, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, isRecord, membersOf, textOf } from '#shared/checks.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 
 const STORAGE_KEY = 'orvanta.repeatable-task-suggestions.v1';
@@ -7,7 +8,12 @@ const SUGGESTED_AT = 3;
 const MOST_COUNTED = 10;
 const MOST_TASKS = 100;
 
-const NOT_REPEATABLE = ['direct_answer', 'dynamic_api_code', 'recorded_workflow_replay', 'composed_workflow'];
+const NOT_REPEATABLE = [
+  'direct_answer',
+  'dynamic_api_code',
+  'recorded_workflow_replay',
+  'composed_workflow',
+] as const satisfies readonly ActionName[];
 const RISKY = ['state_change', 'sensitive_state_change', 'financial'];
 /** Whoever types this tells a secret, which no automation should keep. */
 const SECRETIVE =
@@ -53,14 +59,14 @@ export function repeatableTaskHash(text: string): string {
 
 /** Empty for a task that must not become an automation. */
 function repetitionKey({ ok, execution, details }: TaskResult, command: string): string {
-  const action = textOf(execution?.action);
+  const action = execution?.action ?? '';
   const risk = textOf(membersOf(membersOf(details).data).risk || execution?.risk);
   const normalized = command.replace(/\s+/g, ' ').trim().toLowerCase();
   const isRepeatable =
     ok === true &&
     execution?.ok !== false &&
     action !== '' &&
-    !NOT_REPEATABLE.includes(action) &&
+    !isOneOf(action, NOT_REPEATABLE) &&
     !execution?.workflowId &&
     !execution?.recordedWorkflowId &&
     !RISKY.includes(risk) &&

@@ -52,7 +52,7 @@ it('tells credits that are gone from credits that are being counted', () => {
 
 const repeated: TaskResult = {
   ok: true,
-  execution: { ok: true, action: 'read_page', url: 'https://News.example/today' },
+  execution: { ok: true, action: 'read_page_content', url: 'https://News.example/today' },
 };
 
 function createStorage() {

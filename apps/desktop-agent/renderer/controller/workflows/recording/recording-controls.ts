@@ -332,7 +332,7 @@ const TEACHING_TASK = {
     status: 'needs_input',
     assistantMessage:
       'Open the website, then record the missing steps. Stop before any final send, payment or publish action.',
-    pendingTask: { action: 'user_steps' },
+    pendingTask: { action: 'user_steps' } as const,
     execution: {
       ok: false,
       reason: 'workflow_recording_required' as const,

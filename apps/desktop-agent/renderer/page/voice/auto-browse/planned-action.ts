@@ -1,14 +1,15 @@
 import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { AutoBrowseEvent } from '#shared/voice/auto-browse.ts';
 import type { AutoBrowseActions } from '../../../contracts/voice/auto-browse.ts';
 
 /** One action of the browser, with its fields. */
-export type PlannedAction = JsonRecord & { readonly action: string };
+export type PlannedAction = JsonRecord & { readonly action: ActionName };
 
 /** Finds the action in a plan: planners have put it in more than one place. */
 export function plannedActionOf(plan: unknown): PlannedAction | undefined {
   const { action, task, data, execution, actionResult } = membersOf(plan);
-  if (typeof action === 'string' && isRecord(task)) return { ...task, action };
+  if (typeof action === 'string' && isRecord(task)) return { ...task, action: actionFrom(action) };
   const places = [
     execution,
     membersOf(data).execution,
@@ -18,7 +19,7 @@ export function plannedActionOf(plan: unknown): PlannedAction | undefined {
   const found = places.map(membersOf).find((place) => typeof place.action === 'string');
   if (!found) return undefined;
   const fields = isRecord(found.task) ? found.task : found;
-  return { ...fields, action: textOf(found.action) };
+  return { ...fields, action: actionFrom(found.action) };
 }
 
 interface Step {
@@ -35,7 +36,7 @@ interface Step {
 }
 
 /** How the page carries out each action that a planner may choose. */
-export const BROWSE_STEPS: Readonly<Record<string, Step>> = Object.freeze({
+export const BROWSE_STEPS: Readonly<Partial<Record<ActionName, Step>>> = Object.freeze({
   play_music: {
     run: ({ navigateMusic }, _, pageRequest) => navigateMusic({ pageRequest }),
     refused: 'YouTube Music is unavailable',

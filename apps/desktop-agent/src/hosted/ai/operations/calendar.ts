@@ -1,6 +1,7 @@
 import { type CalendarQuery, validateCalendarQuery } from '#shared/ai/evidence/calendar-query.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { isOneOf, isRecord, type JsonRecord, pick } from '#shared/checks.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import { calendarSchedulingContext, localTime } from '../../../integrations/calendar-scheduling.ts';
 import type { AskOperation } from './ask-operation.ts';
 
@@ -78,7 +79,7 @@ function isInvite(value: unknown): value is JsonRecord {
   if (!isRecord(value)) return false;
   const { action, conflictPolicy, ...details } = value;
   return (
-    action === 'send_calendar_invite' &&
+    actionFrom(action) === 'send_calendar_invite' &&
     isOneOf(conflictPolicy, [undefined, 'warn', 'block']) &&
     Object.keys(details).every((field) => isOneOf(field, INVITE_FIELDS))
   );

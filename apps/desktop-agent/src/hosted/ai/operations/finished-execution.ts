@@ -4,6 +4,7 @@ import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { completedExecutionMessage } from '#shared/tasks/completed-message.ts';
 import { executionSummaryDocument } from '#shared/tasks/summary-document.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import { controlsCurrentPlayer } from '../../../planner/action-catalog.ts';
 import type { AskForText, AskOperation } from './ask-operation.ts';
 
@@ -31,7 +32,7 @@ export function createFinishedExecutionOperations(
     async summarizeCompletedExecution({ message, execution: given, fallback, goal = '', action = '' }) {
       const execution = membersOf(given);
       const { browsingTime } = membersOf(execution.extractedData);
-      if (execution.ok && execution.action === 'get_browsing_time' && browsingTime) {
+      if (execution.ok && actionFrom(execution.action) === 'get_browsing_time' && browsingTime) {
         const question = { message: message.slice(0, 4000), goal: goal.slice(0, 1000), browsingTime };
         return textOf((await ask('answerBrowsingTime', question)).message).trim();
       }

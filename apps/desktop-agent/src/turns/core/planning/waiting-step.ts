@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
-
-import { isRecord, type JsonRecord, listOf, textOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, listOf } from '#shared/checks.ts';
 import type { TaskPlan, TaskPlanStep } from '#shared/tasks/task-plan.ts';
 import { resolveTaskPlanReferences } from '#shared/tasks/task-plan-references.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { ActionPrompts } from '../../../planner/action-prompts.ts';
@@ -26,7 +26,7 @@ export function continueWaitingStep(
   }
   if (pending.action !== 'task_plan') return null;
   const waiting = retainedTask(pending);
-  const step = waiting && { ...waiting, action: textOf(waiting.action) };
+  const step = waiting && { ...waiting, action: actionFrom(waiting.action) };
   // The planner may mean the task as a whole, or the step by its own action.
   const isWhole = plannedAction(planned) === 'task_plan';
   const task = isWhole ? step : mergePlannedPendingTask(step, planned, message)?.task;

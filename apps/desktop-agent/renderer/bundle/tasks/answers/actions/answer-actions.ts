@@ -1,5 +1,6 @@
 import { isFilledText, isOneOf, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { RESUMABLE_STOPS } from '#shared/workflows/run.ts';
@@ -28,7 +29,7 @@ type Execution = Partial<TaskExecution>;
 type Sources = Parameters<AnswerActionsListControllerFeature['init']>[0];
 type Actions = readonly (MessageAction | null | false | undefined)[];
 
-const MUSIC = ['play_youtube_music', 'play_spotify_music'];
+const MUSIC: readonly ActionName[] = ['play_youtube_music', 'play_spotify_music'];
 const RECONNECT_REASONS: readonly Reason[] = [
   'provider_authentication_required',
   'provider_authorization_required',
@@ -126,7 +127,7 @@ const mayRunAgain = ({ run }: Execution) => {
 const awaitsPermission = ({ reason, permission }: Execution) =>
   reason === 'permission_required' && isRecord(permission);
 const because = (reason: Reason) => (execution: Execution) => execution.reason === reason;
-const isFor = (action: string) => (execution: Execution) => execution.action === action;
+const isFor = (action: ActionName) => (execution: Execution) => execution.action === action;
 const commandAction = (label: string, command: string, more: MessageAction = {}) =>
   command ? { label, command, ...more } : null;
 const PRIMARY = { primary: true };
@@ -137,7 +138,7 @@ const RULES: readonly Rule[] = [
     actions: ({ nextActions }) => providerResultActions(nextActions),
   },
   {
-    applies: (execution) => MUSIC.includes(textOf(execution.action)) && !hasFailed(execution),
+    applies: (execution) => isOneOf(execution.action, MUSIC) && !hasFailed(execution),
     actions(execution, { visit }) {
       const { started, engaged } = membersOf(execution.playback);
       const isPlaying = Boolean(started || engaged);

@@ -1,4 +1,6 @@
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type {
   ChartmogulExecution,
   CompactRevenue,
@@ -8,8 +10,8 @@ import type {
   VoiceRevenue,
 } from '../../../../contracts/tasks/answers/structured-result.ts';
 
-const METRICS_ACTION = 'get_chartmogul_revenue_metrics';
-const CUSTOMERS_ACTION = 'get_chartmogul_customers';
+const METRICS_ACTION = 'get_chartmogul_revenue_metrics' satisfies ActionId;
+const CUSTOMERS_ACTION = 'get_chartmogul_customers' satisfies ActionId;
 const DATE = String.raw`[A-Z][a-z]{2} \d{1,2}, \d{4}`;
 const CUSTOMER = new RegExp(String.raw`(.+?) ([+-]?\$[\d,.]+) MRR New Business (${DATE})(?= |$)`, 'g');
 
@@ -30,7 +32,7 @@ export function revenueExecution(
   const hasRevenue = ({ extracted_values }: JsonRecord) =>
     listOf(extracted_values).some((entry) => membersOf(entry).key === 'mrr');
   const ofStep =
-    known.action === 'composed_workflow' &&
+    actionFrom(known.action) === 'composed_workflow' &&
     runOutput(known.run, 'chartmogul.revenue.current-month', hasRevenue);
   const output = ofStep || (told && { extracted_values: told });
   return output ? { action: METRICS_ACTION, output } : null;

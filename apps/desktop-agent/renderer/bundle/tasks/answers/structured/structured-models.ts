@@ -1,6 +1,7 @@
 import type { ReplyForms } from '#shared/ai/replies/forms.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { socialSections, type SocialPost as WrittenSocialPost } from '#shared/text/social-sections.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type {
   StructuredResultController,
   StructuredResultControllerFeature,
@@ -42,8 +43,9 @@ export function createStructuredResults(sources: Sources): StructuredResultContr
     if (revenue) return chartmogulResultViewModel(revenue);
     const sprint = sprintStatusForExecution(known, text);
     if (sprint) return sprintStatusViewModel(sprint);
-    if (known.action === 'get_calendar_meetings') return calendarViewModel(listOf(known.meetings));
-    return known.action === 'extract_stripe_balance' ? balanceViewModel(known, text) : null;
+    const action = actionFrom(known.action);
+    if (action === 'get_calendar_meetings') return calendarViewModel(listOf(known.meetings));
+    return action === 'extract_stripe_balance' ? balanceViewModel(known, text) : null;
   }
 
   function calendarViewModel(given: readonly unknown[]): StructuredResult | null {
@@ -79,7 +81,9 @@ type SprintOutput = Unread<ReplyForms['summarizeJiraSprint'] & { date: string }>
 
 function sprintStatusForExecution(execution: JsonRecord, text: string): SprintStatus | null {
   const given =
-    execution.action === 'get_jira_sprint_progress' ? execution.output : sprintStepOutput(execution.run);
+    actionFrom(execution.action) === 'get_jira_sprint_progress'
+      ? execution.output
+      : sprintStepOutput(execution.run);
   const output = membersOf(given as SprintOutput | undefined);
   if (!output.date) return sprintStatusFromText(text);
   const [completed, progress] = [sprintIssues(output.completed), sprintIssues(output.inProgress)];
@@ -144,7 +148,7 @@ function sprintStatusViewModel(status: SprintStatus): SprintResult {
 }
 
 function socialContentOutputForExecution({ action, output, run }: JsonRecord): JsonRecord | undefined {
-  if (action === 'repurpose_social_content') return isRecord(output) ? output : undefined;
+  if (actionFrom(action) === 'repurpose_social_content') return isRecord(output) ? output : undefined;
   const hasPosts = ({ sections, linkedinPosts, xPosts }: JsonRecord) =>
     Array.isArray(sections) || (Array.isArray(linkedinPosts) && Array.isArray(xPosts));
   return runOutput(run, 'orvan.social-content.repurpose', hasPosts);

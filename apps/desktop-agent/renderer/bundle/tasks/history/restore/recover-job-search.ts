@@ -1,5 +1,6 @@
 import { listOf, textOf } from '#shared/checks.ts';
 import type { JobSearchState } from '#shared/jobs/job-search.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import type { TaskRestorePage } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { resultOf, withResult } from '../saving/history-copy.ts';
@@ -20,7 +21,7 @@ export async function recoverJobSearch(
   const result = resultOf(entry);
   const isGoingOn = lookupFailed || execution?.state === 'running' || isTurnRunHere(page, entry.id);
   const isScheduled = result?.execution?.action === 'job_search' && result.status !== 'working';
-  const isInterrupted = entry.presentation?.action === 'job_search_chat' && isLeftEmpty(result);
+  const isInterrupted = actionFrom(entry.presentation?.action) === 'job_search_chat' && isLeftEmpty(result);
   if (isGoingOn || !(isScheduled || isInterrupted)) return loaded;
 
   const reply = await page.jobSearch.request({}).catch(() => null);

@@ -34,7 +34,7 @@ it.each<[string, string[], TaskResult, string[], TaskTabSnapshot['browserContext
   [
     'nobody is asked for the website that was named next',
     ['?Buy it', 'Which website?', `?${site}`, 'Answer'],
-    { ...done, pendingTask: { action: 'buy', awaitingWebsite: false } },
+    { ...done, pendingTask: { action: 'sandboxed_browser_steps', awaitingWebsite: false } },
     ['?Buy it', `?${site}`, 'Answer'],
     { kind: 'task', url: site },
   ],
@@ -67,7 +67,7 @@ it('shows an answer with its sources and its image, as far as they are sound', (
     { role: 'user', text: 'Draw', generatedImage: image },
     { role: 'assistant', text: 'Answer', sources: [{ url: site }], generatedImage: { assetId: '../x' } },
   ];
-  const execution = { ok: true, action: 'generate_image', generatedImage: image };
+  const execution = { ok: true, action: 'generate_image' as const, generatedImage: image };
   const texts = { redactSensitiveTaskText: String, resultConversationMessage: () => 'Answer' };
   expect(normalizeRestoredConversationHistory(messages, '', { ...done, execution }, null, texts)).toEqual([
     { role: 'user', text: 'Draw', actions: [] },
