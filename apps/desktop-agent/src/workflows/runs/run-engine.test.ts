@@ -88,6 +88,14 @@ test('an approval holds for its token and its inputs, and only once', async () =
   expect(called()).toEqual(['mail']);
 });
 
+test('who cancels the questions for the inputs ends the run', async () => {
+  const { start, resume, called } = await openEngine();
+  const inputs = { type: 'object', properties: { to: { type: 'string' } }, required: ['to'] } as const;
+  const run = await start([step('mail', 'send', { to: '$inputs.to' })], {}, { inputs });
+  const { status, pending } = await resume(run, { refused: true });
+  expect([status, pending, (await resume(run)).status, called()]).toEqual(['failed', null, 'failed', []]);
+});
+
 test('a no ends the run for good, and only a retry asks again', async () => {
   const { start, resume, called } = await openEngine();
   const run = await start([step('find', 'read'), step('mail', 'send', { to: 'ada@example.com' })]);

@@ -135,6 +135,8 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
 
     const failed = run.stepRuns.filter(({ status }) => status === 'failed');
     if (run.status === 'completed' || (!retry && run.status === 'failed')) return run;
+    if (options.refused && run.pending?.type === 'workflow_inputs')
+      return settle(run, givenUp('Automation cancelled. Nothing was started.'));
     const isGivenUp = options.refused || options.replaced;
     if (isGivenUp && !leaveOutSteps(run, options)) return settle(run, giveUpSteps(run, options));
     if (!retry && failed[0]) {
@@ -270,13 +272,13 @@ function giveUpSteps(run: WorkflowRun, { approvalToken, replaced }: ResumeOption
     : `You said no to ${names}, so nothing of that was done.`;
   const why = replaced ? LEFT_OUT.replaced : LEFT_OUT.refused;
   for (const { id } of steps) failedStepState(stepRunOf(run, id), why);
-  return {
-    status: 'failed',
-    message,
-    pending: null,
-    failure: { reason: 'approval_refused', supportCode: null, status: null },
-  };
+  return givenUp(message);
 }
+
+const givenUp = (message: string): StopState => ({
+  ...{ status: 'failed', message, pending: null },
+  failure: { reason: 'approval_refused', supportCode: null, status: null },
+});
 
 function takeApproval(run: WorkflowRun, token: string | undefined): void {
   const pending = askedApproval(run, token);

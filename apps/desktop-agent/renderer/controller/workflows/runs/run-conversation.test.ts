@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { JsonRecord } from '#shared/checks.ts';
 import type { WorkflowRun } from '#shared/workflows/contract.ts';
 import type { ApiGlobal } from '../../../contracts/globals/api.ts';
 import type { TaskInputOptions } from '../../../contracts/tasks/answers/task-input.ts';
@@ -56,7 +57,7 @@ function converse(replies: object[], answers: (string | null)[] = []) {
       },
     },
     connections: { openIntegrations: vi.fn() },
-    workflows: { collectWorkflowInputs: vi.fn(async () => ({ project: 'WEB' })) },
+    workflows: { collectWorkflowInputs: vi.fn(async (): Promise<JsonRecord | null> => ({ project: 'WEB' })) },
     inlineJira: { openInlineJiraSetup: vi.fn() },
     openExternalAuthorizationUrl: vi.fn(async () => true),
   };
@@ -84,9 +85,15 @@ test('a corrected invitation is approved anew, by the token of its own request',
 });
 
 test('an automation that was started by its name asks for what it needs', async () => {
-  const { drive, posted } = converse([done]);
-  expect(await drive(runOf('needs_input', { type: 'workflow_inputs', fields: ['project'] }))).toBe(done.run);
-  expect(posted).toEqual([['resume', { runId: 'r', inputs: { project: 'WEB' } }]]);
+  const { drive, posted, workflows } = converse([done, done]);
+  const waiting = runOf('needs_input', { type: 'workflow_inputs', fields: ['project'] });
+  expect(await drive(waiting)).toBe(done.run);
+  workflows.collectWorkflowInputs.mockResolvedValue(null);
+  await drive(waiting);
+  expect(posted).toEqual([
+    ['resume', { runId: 'r', inputs: { project: 'WEB' } }],
+    ['resume', { runId: 'r', refused: true }],
+  ]);
 });
 
 test('nothing is asked in another task, and nothing is resumed without a yes', async () => {

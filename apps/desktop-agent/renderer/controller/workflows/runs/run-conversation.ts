@@ -146,7 +146,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     if (pending.type === 'workflow_inputs') {
       const settings = { inputs: run.inputs, owner: owner() };
       const inputs = await sources.workflows.collectWorkflowInputs(run.workflow, settings);
-      return inputs && { inputs };
+      return inputs ? { inputs } : { refused: true };
     }
     if (CALENDAR_STOPS.includes(pending.type)) {
       const hasBegun = run.stepRuns.some(({ id, attempts }) => id === pending.stepId && attempts > 0);
