@@ -16,7 +16,7 @@ const WORDS: TypedText = { kind: 'words' };
 
 /** Text that was copied often begins or ends with characters that nobody sees. */
 const UNSEEN_ENDS = /^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu;
-const LIST_MARK = /^(?:[-*+•–—·]|\d{1,3}[.)])\s+(?=\S)/u;
+const LIST_MARK = /^(?:[-*+•–—·>]|\d{1,3}[.)])\s+(?=\S)/u;
 /** "Link: http://nas/photos" */
 const LABEL = /^\p{L}[\p{L}\d -]{0,30}\s?:\s+(?=\S+$)/u;
 /** "[Photos](http://nas/photos)" */
@@ -49,7 +49,7 @@ const PRIVATE: readonly RegExp[] = [
   /^(?!https?:)[a-z][a-z0-9+.-]*:\/\/[^\s/]+\/\S/i,
   /^(?:mailto|tel|sms|data|blob|javascript|magnet|geo|sips?|xmpp|urn|callto|facetime|view-source):\S/i,
   // A folder that another machine shares: "\\nas\photos", "//nas/photos", "nas:/srv/photos", "git@nas:me/notes.git".
-  /^(?:\\\\[^\s\\]{2}|\/\/[^\s/]+\/|[\p{L}\d][\p{L}\d._-]+:\/[^\s/]|[^\s/?#@:]+@(?=[^\s:]*\p{L})[^\s/?#@:]+:(?!\d)\S)/iu,
+  /^(?:\\\\[^\s\\](?:[^\s\\]|\\\S)|\/\/[^\s/]+\/|[\p{L}\d][\p{L}\d._-]+:\/[^\s/]|[^\s/?#@:]+@(?=[^\s:]*\p{L})[^\s/?#@:]+:(?!\d)\S)/iu,
   // A file that only a program which knows the folder can find: "../taxes.pdf", "$HOME/taxes.pdf".
   /^(?:\.\.?[\\/]|~[a-z_][\w.-]*\/|\$[a-z_]\w*\/|%\w+%\\)(?:\S+|.*\.[a-z\d]{2,5})$/i,
   // The end of a path: "Users\me\taxes.pdf", "papers/taxes 2026.pdf".
@@ -96,6 +96,14 @@ export function sortTypedText(value: unknown, { isAddressBox = false } = {}): Ty
   // With a label or in quotation marks, the name of a site alone is a word to search for.
   const isName = sorted.kind === 'page' && sorted.schemeIsGuessed && !/[/\\:]/.test(text);
   return isName && text !== typed ? WORDS : sorted;
+}
+
+/** Without the addresses of machines that only the local network knows, among other words. */
+export function withoutLocalAddresses(text: string): string {
+  const isLocal = (host: string) => LOCAL_HOST.test(host) || !/[.:]/.test(host);
+  return text.replace(/\bhttps?:\/\/[^\s"'“”]+/gi, (address) =>
+    isLocal(URL.parse(address)?.hostname ?? '') ? '' : address,
+  );
 }
 
 export function visibleText(value: unknown): string {

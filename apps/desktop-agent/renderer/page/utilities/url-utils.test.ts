@@ -147,12 +147,15 @@ test.each([
   '%USERPROFILE%\\taxes.pdf',
 ])('%j is no web page, and no search either', (text) => expect(normalizeBrowserUrl(text)).toBe(text));
 
-test('a search never carries a password typed into the address box', () => {
+test('a search never carries a password or a local address typed into the address box', () => {
   const search = normalizeBrowserUrl('open https://ann:secret@example.com and look');
   expect(search).toBe(
     `https://www.google.com/search?q=${encodeURIComponent('open https://example.com and look')}`,
   );
   expect(normalizeBrowserUrl('curl -u ann:secret https://nas.lan')).not.toContain('secret');
+  expect(normalizeBrowserUrl('see http://nas.lan/taxes and https://example.com/a')).toBe(
+    `https://www.google.com/search?q=${encodeURIComponent('see  and https://example.com/a')}`,
+  );
   expect(normalizeBrowserUrl('lunch 12:30@noon')).toContain(encodeURIComponent('12:30@noon'));
 });
 

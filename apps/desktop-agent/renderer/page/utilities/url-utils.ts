@@ -1,7 +1,13 @@
 import { MASK, maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import { withoutCredentials } from './typed-login.ts';
-import { sortTypedText, visibleText, withEncodedBlanks, withoutMarks } from './typed-text.ts';
+import {
+  sortTypedText,
+  visibleText,
+  withEncodedBlanks,
+  withoutLocalAddresses,
+  withoutMarks,
+} from './typed-text.ts';
 
 const CHATGPT_QUESTION = 'https://chatgpt.com/?q=';
 const WEB_SEARCH = 'https://www.google.com/search?q=';
@@ -86,7 +92,9 @@ export function chatGptQuestionUrl(text: string): string {
 }
 
 function withoutSecrets(text: string): string {
-  return maskTypedSecrets(withoutCredentials(text)).replaceAll(MASK, '');
+  const told = maskTypedSecrets(withoutCredentials(text)).replaceAll(MASK, '');
+  // Whoever searches for nothing but an address wants just that.
+  return withoutLocalAddresses(told).trim() || told;
 }
 
 /** Whether it opens a secure page only because most sites have one. */
