@@ -88,7 +88,7 @@ async function runAndResume(
   const made = {
     tool: plan.tool.name,
     arguments: plan.arguments,
-    result: keptResult(answer),
+    result: keptResult(answer, providerDisplayLabel(connection)),
     ...(result && { approval: { status: 'approved' } as const }),
   };
   const planned = {
@@ -101,7 +101,7 @@ async function runAndResume(
     {
       transcript: [...sequence.transcript, made],
       lastResult: answer,
-      plannerFeedback: null,
+      plannerFeedback: result ? null : { kind: 'provider_read_failed' },
       toolCallCount: sequence.toolCallCount + 1,
     },
   );

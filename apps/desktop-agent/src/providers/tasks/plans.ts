@@ -215,7 +215,7 @@ function approvalChallenge(
       : 'Nothing has changed yet.',
   ];
   const body = redactSensitiveFields(publishing().mediaApprovalBody(plan));
-  const { fields, isWhole } = shownArguments(body);
+  const { fields, isWhole } = shownArguments(body, tool.inputSchema);
   const toolName = tool.title || tool.name;
   return {
     ok: false,

@@ -26,6 +26,20 @@ test.each([
   expect(isWhole).toBe(true);
 });
 
+test('names that are data are shown as they are sent', () => {
+  const labels = { anyOf: [{ type: 'object', additionalProperties: { type: 'string' } }, { type: 'null' }] };
+  const schema = {
+    properties: { dueDate: {}, labels, place: { $ref: '#/$defs/Place' } },
+    $defs: { Place: { properties: { postal_code: {} } } },
+  };
+  const body = { dueDate: 'today', labels: { new_york: 1, iPhone: 2 }, place: { postal_code: '10115' } };
+  expect(shownArguments(body, schema).fields).toEqual([
+    { label: 'Due date', value: 'today' },
+    { label: 'Labels', value: 'new_york: 1\niPhone: 2' },
+    { label: 'Place', value: 'Postal code: 10115' },
+  ]);
+});
+
 test('a list without end says how much of it is not shown', () => {
   const { fields, isWhole } = shownArguments({ ids: Array.from({ length: 60 }, (_, id) => id) });
   expect(fields[0]?.value).toMatch(/^0, 1, .*49, and 10 more$/);

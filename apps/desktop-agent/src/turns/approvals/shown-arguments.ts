@@ -1,5 +1,5 @@
 // The arguments of a call as a person reads them before allowing it.
-import { isRecord, textOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 
 export interface ShownArgument {
   readonly label: string;
@@ -16,13 +16,18 @@ const RECIPIENTS =
 
 /**
  * All that the call sends, in plain view, also what it empties. `isWhole` is false when a value was too long to be
- * shown to its end.
+ * shown to its end. Within a record, a name that the call's schema doesn't know is data itself,
+ * and shown letter by letter.
  */
-export function shownArguments(body: unknown): {
+export function shownArguments(
+  body: unknown,
+  schema?: JsonRecord,
+): {
   readonly fields: readonly ShownArgument[];
   readonly isWhole: boolean;
 } {
   let isWhole = true;
+  const known = schema && new Set(declaredNames(schema));
 
   /** The first of very many, and how many more there are. */
   function shortened(items: readonly string[], most: number, separator: string): string {
@@ -34,7 +39,7 @@ export function shownArguments(body: unknown): {
   /** Each value of a record on a line of its own, behind the way to it. */
   function linesOf(record: Record<string, unknown>, path: readonly string[] = []): string[] {
     return Object.entries(record).flatMap(([name, value]) => {
-      const way = [...path, argumentLabel(name)];
+      const way = [...path, !known || known.has(name) ? argumentLabel(name) : name];
       if (isRecord(value) && Object.keys(value).length > 0) return linesOf(value, way);
       return value === undefined ? [] : [`${way.join(' › ')}: ${shown(value)}`];
     });
@@ -56,6 +61,13 @@ export function shownArguments(body: unknown): {
     value === undefined ? [] : [{ label: argumentLabel(name), value: shown(value) }],
   );
   return { fields, isWhole };
+}
+
+/** Wherever in the schema they stand, behind references and alternatives too. */
+function declaredNames(schema: unknown): string[] {
+  if (Array.isArray(schema)) return schema.flatMap(declaredNames);
+  if (!isRecord(schema)) return [];
+  return [...Object.keys(membersOf(schema.properties)), ...Object.values(schema).flatMap(declaredNames)];
 }
 
 /** Every mail address in the arguments that name who gets something. */

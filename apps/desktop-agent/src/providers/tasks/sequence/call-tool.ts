@@ -14,7 +14,7 @@ import {
   safeArguments,
 } from '../tools/arguments.ts';
 import { normalizedProviderArguments, previewProviderQueryCost } from '../tools/query-cost.ts';
-import { keptResult, providerResultText } from '../tools/results.ts';
+import { keptResult } from '../tools/results.ts';
 import { bindProviderSourceArguments } from '../tools/source-bindings.ts';
 import type { PlannerFeedback, ProviderCall } from '../types.ts';
 import type { PlannerStep } from './ask-planner.ts';
@@ -184,12 +184,12 @@ function categoryOf({
 
 export function keepResult(segment: Segment, tool: string, args: JsonRecord, result: McpToolResult): void {
   segment.toolCallCount++;
+  segment.transcript.push({ tool, arguments: args, result: keptResult(result, segment.label) });
   if (result.isError) {
-    const message = providerResultText(result) || `${segment.label} rejected the provider action.`;
-    segment.transcript.push({ tool, arguments: args, result: { isError: true, message } });
     segment.plannerFeedback = { kind: 'provider_read_failed' };
+    // "There is no such note" may be all there is to say. The verifier judges that.
+    segment.lastResult ??= result;
   } else {
-    segment.transcript.push({ tool, arguments: args, result: keptResult(result) });
     const picture = result.picture ?? segment.lastResult?.picture;
     segment.lastResult = { ...result, ...(picture && { picture }) };
   }

@@ -157,8 +157,8 @@ function failUnverified(segment: Segment, lastResult: McpToolResult): Promise<Ta
   );
 }
 
-function resultLink({ tools, task, transcript }: Segment, lastResult: McpToolResult): string | null {
-  const last = transcript.slice(-1).map((entry) => ({ ...entry, result: keptResult(lastResult) }));
+function resultLink({ tools, task, transcript, label }: Segment, lastResult: McpToolResult): string | null {
+  const last = transcript.slice(-1).map((entry) => ({ ...entry, result: keptResult(lastResult, label) }));
   const publication = tools.publishing().providerPublicationContext(task.connection, last);
   return verifiedProviderResultUrl(lastResult, publication?.url);
 }

@@ -65,6 +65,24 @@ describe('reads', () => {
     expect(JSON.stringify(tasks.told[0]?.tools)).not.toContain('add_note');
   });
 
+  test('an approved call that failed is no answer, also when the app says nothing of it', async () => {
+    const list_returns = { run: () => ({ isError: true, content: [] }) };
+    const tasks = await openTestTasks({ tools: { ...NOTES, list_returns } });
+    tasks.plan(call('list_returns'), done('Nothing was returned.'));
+    await tasks.approve(await tasks.execute('read'));
+    expect(tasks.told.at(-1)?.transcript).toMatchObject([{ result: { isError: true } }]);
+    expect(tasks.feedback()).toEqual([null, 'provider_read_failed']);
+  });
+
+  test('what the app refused can be the answer, once the verifier agrees', async () => {
+    const tasks = await openTestTasks({ tools: NOTES });
+    const answer = done('There is no such note.');
+    tasks.plan(call('get_note'), done('You have no notes.'), answer);
+    tasks.service.reply('verifyTaskEvidenceWithAI', rejected(), ACCEPTED);
+    expect(await tasks.execute('read')).toMatchObject({ ok: true, message: answer.message });
+    expect(tasks.feedback()).toEqual([null, 'provider_read_failed', 'unverified_completion']);
+  });
+
   test('a picture comes with the answer, also when more was read after it', async () => {
     const picture = { assetId: 'a'.repeat(32), width: 2, height: 1 };
     const draw = reads(() => ({ content: [{ type: 'image', mimeType: 'image/png', data: 'AAAA' }] }));

@@ -25,9 +25,11 @@ function linksInWords({ content }: McpToolResult): string[] {
   );
 }
 
-/** What the transcript keeps of a result. */
-export function keptResult(result: McpToolResult): unknown {
-  return result.structuredContent ?? providerResultText(result);
+/** What the transcript keeps of a result. An error stays one: its text may be empty, or read like an answer. */
+export function keptResult(result: McpToolResult, label: string): unknown {
+  if (!result.isError) return result.structuredContent ?? providerResultText(result);
+  const message = providerResultText(result) || `${label} rejected the provider action.`;
+  return { isError: true, message };
 }
 
 /** What later steps of a task may refer to. */
