@@ -86,6 +86,8 @@ export function createNavigationHistoryStore(file: string): NavigationHistorySto
     const lastVisitedAt = visit.visitedAt || new Date().toISOString();
     const passed = safeHistoryUrl(visit.instead);
     return change((all) => {
+      // Whoever has deleted it doesn't get it back under another address.
+      if (passed && !all.some((entry) => entry.url === passed)) return all;
       const known = all.find((entry) => entry.url === url);
       const faviconUrl = safeFaviconUrl(visit.faviconUrl) || known?.faviconUrl;
       const entry = {

@@ -68,4 +68,9 @@ test('a page that changes its own address is one visit, but what the person chos
   const paths = kept.map(({ url }) => url.replace('https://map.test/', ''));
   expect(paths).toEqual(['next-song#2', 'slide-49', 'berlin', '@49', '']);
   expect(kept[0]?.lastVisitedAt).toBe(visitedAt);
+
+  await history.store?.clear();
+  go('next-song#3', 'replace');
+  await history.store?.flush();
+  expect(await history.store?.list()).toEqual([]);
 });
