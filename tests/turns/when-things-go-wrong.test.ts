@@ -61,10 +61,13 @@ test('whatever fails, the person reads what happened, and the next question is a
   await page.keyboard.type('And');
   await application.killRuntime();
   await toast.getByText('was started again').waitFor();
-  await expect.poll(() => lastAnswer().catch(() => '')).toContain('was interrupted');
-  await expect.poll(() => answers.last().evaluate(isInView)).toBe(true);
-  await expect.poll(() => page.locator('#command').inputValue()).toBe('Then tell me.\n\nAnd');
+  // The page stays, so what was asked after it is asked now, and nobody loses what they type.
+  await answers.getByText('was interrupted').waitFor();
+  await expect.poll(lastAnswer).toBe('All is well.');
+  expect(await page.locator('#command').inputValue()).toBe('And');
+  const earlierAnswers = await answers.count();
   await ask(' now?');
+  await expect.poll(() => answers.count()).toBeGreaterThan(earlierAnswers);
   await expect.poll(lastAnswer).toBe('All is well.');
 
   await page.locator('#duration', { hasText: 'Took' }).waitFor();
@@ -84,12 +87,6 @@ test('whatever fails, the person reads what happened, and the next question is a
   await expect.poll(lastAnswer).toBe('All is well.');
   expect(await application.quit()).toBe(0);
 });
-
-function isInView(message: Element): boolean {
-  const { top, bottom } = message.getBoundingClientRect();
-  const composer = document.getElementById('command-form')?.getBoundingClientRect();
-  return top >= 0 && bottom <= (composer?.top ?? 0);
-}
 
 /** Runs in the page, which saves a task once more after it has shown the answer. */
 function holdsUnsavedTask(): boolean | undefined {

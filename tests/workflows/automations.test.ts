@@ -209,7 +209,6 @@ test('a run that a kill of the runtime interrupts goes on from its to-do', async
   await press(shell, 'Approve');
   await vi.waitUntil(() => service.requestsTo(RESEARCH_PATH).length === 2, 60_000);
   await application.killRuntime();
-  await shell.waitForURL(/runtime-passive/);
   await says(shell, 'This automation was interrupted.');
 
   await shell.locator('#sidebar-tasks').click();

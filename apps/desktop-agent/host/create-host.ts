@@ -128,6 +128,7 @@ export function createHost(
     shell,
     surfaces: bridgeSurfaces(areas, () => processes.frontend.frontendUrl),
     runtime: processes.runtime.link,
+    runtimeAbsence: () => restart.absence,
   });
   const theme = createTheme({
     appearance: shell.appearance,
@@ -166,9 +167,9 @@ export function createHost(
     showError,
   });
 
-  connectRuntime(host, allAreas());
-  processes.frontend.onNavigationReady(createDamageNotices(showNotice));
   const returnNotice = createReturnNotice(showNotice);
+  const restart = connectRuntime(host, allAreas(), returnNotice.tell);
+  processes.frontend.onNavigationReady(createDamageNotices(showNotice));
   processes.frontend.onNavigationReady(returnNotice.tell);
   processes.runtime.onCrash(returnNotice.partEnded);
   shell.application.on('engine-lost', returnNotice.browserEnded);

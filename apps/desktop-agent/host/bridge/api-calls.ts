@@ -24,33 +24,76 @@ export interface ApiCalls {
   cancelCallsOf(caller: PageView): void;
 }
 
-export function createApiCalls(runtime: RuntimeCalls, events: HostEvents): ApiCalls {
-  function forwardBridgeApiCall(
+export function createApiCalls(
+  runtime: RuntimeCalls,
+  events: HostEvents,
+  absence: () => Promise<void> | undefined = () => undefined,
+): ApiCalls {
+  /** Calls that wait for another runtime, with what ends the wait. */
+  const waiting = new Map<string, () => void>();
+
+  async function forwardBridgeApiCall(
     envelope: BridgeCall,
     caller?: PageView,
   ): Promise<BridgeReply<ApiDispatchResult>> {
-    const { id } = envelope;
+    const { id, method } = envelope;
     const requestId = requestIdOf(caller, id);
     logJobSearch(envelope, requestId);
-    return new Promise((resolve) => {
+    const answer = await askNext(envelope, requestId, caller);
+    // What only reads can be asked again of the runtime that takes the place of one that died over it.
+    const isLost = answer.error !== undefined && absence() !== undefined;
+    const isAskedAgain = isLost && method.startsWith('GET ');
+    return replyOf(id, isAskedAgain ? await askNext(envelope, requestId, caller) : answer);
+  }
+
+  /** Asks the runtime, or the one that is about to take its place. */
+  async function askNext(envelope: BridgeCall, requestId: string, caller?: PageView): Promise<RuntimeAnswer> {
+    const back = absence();
+    if (back && !(await isStillWanted(requestId, back))) return { error: 'This request was cancelled.' };
+    return ask(envelope, requestId, caller);
+  }
+
+  async function isStillWanted(requestId: string, back: Promise<void>): Promise<boolean> {
+    const cancelled = new Promise<false>((resolve) => waiting.set(requestId, () => resolve(false)));
+    try {
+      return await Promise.race([back.then(() => true), cancelled]);
+    } finally {
+      waiting.delete(requestId);
+    }
+  }
+
+  function ask(
+    { id, method, args }: BridgeCall,
+    requestId: string,
+    caller?: PageView,
+  ): Promise<RuntimeAnswer> {
+    return new Promise((settled) => {
       const started = runtime.start({
         requestId,
-        ...routeOf(envelope.method),
-        ...argumentOf(envelope.args),
+        ...routeOf(method),
+        ...argumentOf(args),
         onProgress: (progress) => {
           const payload: ApiProgressPayload = { id, progress };
           if (caller) events.pushToPage(caller, API_PROGRESS_EVENT, payload);
         },
-        settled: (answer) => resolve(replyOf(id, answer)),
+        settled,
       });
-      if (!started) resolve(replyOf(id, { error: 'The local runtime is not available.' }));
+      if (!started) settled({ error: 'The local runtime is not available.' });
     });
   }
 
   return Object.freeze({
     forwardBridgeApiCall,
-    cancelBridgeApiCall: (caller: PageView, id: string) => runtime.cancel(requestIdOf(caller, id)),
-    cancelCallsOf: (caller: PageView) => runtime.cancelAll(requestIdOf(caller, '')),
+    cancelBridgeApiCall(caller: PageView, id: string) {
+      const requestId = requestIdOf(caller, id);
+      waiting.get(requestId)?.();
+      runtime.cancel(requestId);
+    },
+    cancelCallsOf(caller: PageView) {
+      const prefix = requestIdOf(caller, '');
+      for (const [requestId, cancel] of waiting) if (requestId.startsWith(prefix)) cancel();
+      runtime.cancelAll(prefix);
+    },
   });
 }
 

@@ -216,6 +216,25 @@ describe('a call of a runtime route', () => {
     ]);
   });
 
+  it('waits for the runtime that follows one that died, unless it may have done something already', async () => {
+    const reading = callRoute(stage.shellWindow, 'GET /api/agents', undefined, 'reading');
+    const doing = callRoute(stage.shellWindow, 'POST /api/agent-turn', undefined, 'doing');
+    const isBack = stage.loseRuntime();
+    expect(await doing).toMatchObject({ error: expect.stringContaining('restarted before') });
+    void callRoute(stage.shellWindow, 'POST /api/feedback', undefined, 'next');
+    const unwanted = callRoute(stage.shellWindow, 'POST /api/feedback', undefined, 'unwanted');
+    await ask(stage.shellWindow, { kind: 'cancel', id: 'unwanted' });
+    expect(await unwanted).toMatchObject({ ok: false });
+    stage.sentToRuntime.length = 0;
+    await isBack();
+    expect(stage.sentToRuntime.map((message) => 'url' in message && message.url).sort()).toEqual([
+      '/api/agents',
+      '/api/feedback',
+    ]);
+    answer(`bridge:${stage.shellWindow.view.id}:reading`, 'read');
+    expect(await reading).toMatchObject({ result: { body: 'read' } });
+  });
+
   it('fails when the runtime is gone, and when it goes', async () => {
     const pending = callRoute(stage.shellWindow, 'GET /api/agents');
     stage.runtime.runtimeExited();

@@ -34,6 +34,8 @@ export function createBridge(options: {
   readonly shell: { readonly messages: Messages; readonly windows: Pick<Windows, 'on'> };
   readonly surfaces: BridgeSurfaces;
   readonly runtime: RuntimeSender;
+  /** Settles when a runtime that has died is replaced, or can't be. Undefined while there is nothing to wait for. */
+  readonly runtimeAbsence?: () => Promise<void> | undefined;
 }): Bridge {
   const { shell, surfaces } = options;
   const authorizedIpc = createAuthorizedIpcRegistrar(shell.messages, (rejection) =>
@@ -43,7 +45,7 @@ export function createBridge(options: {
   const handlers = createBridgeHandlerRegistry({ getMainContents: () => surfaces.currentWindow?.page });
   const events = createHostEvents(surfaces, checks);
   const runtime = createRuntimeCalls(options.runtime);
-  const apiCalls = createApiCalls(runtime, events);
+  const apiCalls = createApiCalls(runtime, events, options.runtimeAbsence);
 
   // The envelope has bounds of its own, larger than those of other channels.
   authorizedIpc.handle(

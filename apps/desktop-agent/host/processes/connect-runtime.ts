@@ -12,11 +12,11 @@ import {
   type HostAnswers,
   type HostListeners,
 } from './requests/handle-runtime-message.ts';
-import { createRuntimeRestart } from './restart-local-server.ts';
+import { createRuntimeRestart, type RuntimeRestart } from './restart-local-server.ts';
 import { answerStartupChannels } from './startup-channels.ts';
 
 /** Lets the runtime and everybody who deals with it speak with each other, and replaces one that dies. */
-export function connectRuntime(host: Host, areas: readonly AreaParts[]): void {
+export function connectRuntime(host: Host, areas: readonly AreaParts[], isBack: () => void): RuntimeRestart {
   const { bridge } = host;
   const { runtime, frontend, frontendServer } = host.processes;
   const { workspace, draggedOut } = host.areas.windows;
@@ -33,6 +33,7 @@ export function connectRuntime(host: Host, areas: readonly AreaParts[]): void {
     runtime,
     fill: draggedOut.fill,
     currentWindow: () => workspace.current,
+    isBack,
     showError: host.showError,
     quitting: host.quitting,
   });
@@ -41,6 +42,7 @@ export function connectRuntime(host: Host, areas: readonly AreaParts[]): void {
     for (const window of workspace.registry.windows)
       void draggedOut.fill(window).catch((error: unknown) => hostLog.error(errorMessage(error)));
   });
+  return restart;
 }
 
 /** The ground's answers and the areas'. A request without one would keep the runtime waiting, so none may lack it. */

@@ -29,6 +29,8 @@ export interface LocalRuntime {
    */
   waitUntilReady(): Promise<void>;
   stopServer(): Promise<void>;
+  /** Settles with the exit of a runtime that can't be asked any more. It comes a moment after the end of its channel. */
+  readonly ending: Promise<void> | undefined;
   /** A runtime that had been ready has died. */
   onCrash(listener: () => void): void;
 }
@@ -203,6 +205,11 @@ export function createLocalRuntime(options: LocalRuntimeOptions): LocalRuntime {
       return ready;
     },
     stopServer,
+    get ending() {
+      if (!child || link.connected || child.gone.aborted) return undefined;
+      const { gone } = child;
+      return new Promise<void>((resolve) => whenAborted(gone, resolve));
+    },
     onCrash: (listener: () => void) => void crashListeners.push(listener),
   });
 }

@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { LocalRuntime } from './local-runtime.ts';
 import { createRuntimeRestart, type RuntimeRestart } from './restart-local-server.ts';
+import type { RuntimeLink } from './runtime-link.ts';
 
 const window = { state: { closed: false } } as ShellWindow;
 let done: string[];
@@ -26,84 +27,84 @@ beforeEach(() => {
     onCrash: (listener) => {
       crash = listener;
     },
+    link: {
+      send: ({ type }) => done.push(type.endsWith('renderer-ready') ? 'welcome' : type) > 0,
+    } as RuntimeLink,
   };
   restart = createRuntimeRestart({
     runtime: runtime as LocalRuntime,
     fill: (_, { passive = false } = {}) => step(passive ? 'passive UI' : 'UI')(),
     currentWindow: () => window,
+    isBack: () => void done.push('back'),
     showError: async (title, message) => void done.push(`${title}: ${message}`),
     quitting: () => quitting,
   });
 });
 
-const whole = ['passive UI', 'start', 'ready', 'UI'];
+const whole = ['start', 'ready', 'welcome', 'back'];
+const tryAgain = 'passive UI';
 
-test('the UI waits, inert, for another runtime', async () => {
+test('another runtime takes the place of one that died, and the UI stays', async () => {
   crash();
-  await vi.waitFor(() => expect(done).toEqual(whole));
+  expect(restart.absence).toBeInstanceOf(Promise);
+  await restart.absence;
+  expect(done).toEqual(whole);
+  expect(restart.absence).toBeUndefined();
 });
 
-test('a runtime that dies while the UI is loaded onto it is replaced in turn', async () => {
-  during.UI = () => {
-    if (done.length === whole.length) crash();
+test('a runtime that dies as soon as it is ready is replaced in turn', async () => {
+  during.ready = () => {
+    if (done.length === 2) crash();
   };
   crash();
-  await vi.waitFor(() => expect(done).toEqual([...whole, ...whole]));
+  await restart.absence;
+  expect(done).toEqual(['start', 'ready', ...whole]);
 });
 
-test('a page that dies while it is loaded is loaded again, and is no failure of the runtime', async () => {
-  const die = () => Promise.reject(new Error('ERR_ABORTED'));
-  during['passive UI'] = die;
-  during.UI = () => (done.length === whole.length ? die() : undefined);
-  crash();
-  await vi.waitFor(() => expect(done).toEqual([...whole, 'UI']));
-  expect(restart.failure).toBeUndefined();
-
-  await new Promise(setImmediate);
-  done = [];
-  during.UI = die;
-  crash();
-  await vi.waitFor(() => expect(done).toEqual([...whole, 'UI', 'Orvanta could not recover: ERR_ABORTED']));
-  expect(restart.failure).toBeUndefined();
-});
-
-test('a failure is told, and the next runtime that dies is replaced again', async () => {
+test('a failure is told, and who tries again gets the UI back, also when its page dies on the way', async () => {
   during.ready = () => Promise.reject(new Error('No port.'));
+  during[tryAgain] = () => Promise.reject(new Error('ERR_ABORTED'));
   crash();
-  await vi.waitFor(() => expect(done.at(-1)).toBe('Orvanta could not recover: No port.'));
+  await restart.absence;
+  expect(done).toEqual(['start', 'ready', 'Orvanta could not recover: No port.', tryAgain]);
   expect(restart.failure).toBe('No port.');
-  during = {};
+
+  during = { UI: () => (done.includes('back') ? undefined : Promise.reject(new Error('ERR_ABORTED'))) };
+  done = [];
+  await restart.restartLocalServer();
+  await vi.waitFor(() => expect(done).toEqual(['start', 'ready', 'UI', 'welcome', 'back', 'UI']));
+  expect(restart.failure).toBeUndefined();
+
   done = [];
   crash();
-  await vi.waitFor(() => expect(done).toEqual(whole));
-  expect(restart.failure).toBeUndefined();
+  await restart.absence;
+  expect(done).toEqual(whole);
 });
 
 test('one that goes on dying is left to the person, who may try again', async () => {
   for (let death = 0; death < 3; death++) {
     done = [];
     crash();
-    await vi.waitFor(() => expect(done).toEqual(whole));
-    await new Promise(setImmediate);
+    await restart.absence;
+    expect(done).toEqual(whole);
   }
   done = [];
   crash();
-  await vi.waitFor(() => expect(restart.failure).toContain('again and again'));
-  expect(done).toEqual(['passive UI', expect.stringContaining('could not recover')]);
+  await restart.absence;
+  expect(restart.failure).toContain('again and again');
+  expect(done).toEqual([expect.stringContaining('could not recover'), tryAgain]);
   done = [];
   await restart.restartLocalServer();
-  expect(done).toEqual(whole);
+  expect(done).toEqual(['start', 'ready', 'UI', 'welcome', 'back']);
 });
 
 test('whoever quits meanwhile is told nothing', async () => {
-  const ended = Promise.withResolvers<void>();
   during.ready = () => {
     quitting = true;
-    setImmediate(ended.resolve);
     throw new Error('The local runtime was stopped.');
   };
   crash();
-  await ended.promise;
+  await restart.absence;
   crash();
-  expect(done).toEqual(['passive UI', 'start', 'ready']);
+  expect(done).toEqual(['start', 'ready']);
 });

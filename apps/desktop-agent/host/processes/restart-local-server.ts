@@ -9,23 +9,31 @@ import type { LocalRuntime } from './local-runtime.ts';
 
 export interface RuntimeRestart {
   restartLocalServer(): Promise<void>;
+  /** Settles when the runtime that has died is replaced, or can't be. Undefined while there is nothing to wait for. */
+  readonly absence: Promise<void> | undefined;
   /** Why there is no runtime any more. Nobody but the person starts another one then. */
   readonly failure: string | undefined;
 }
 
-/** Puts another runtime in the place of one that died, and the UI on it. Never fails: the person is told. */
+/**
+ * Puts another runtime in the place of one that died. The windows' pages stay, and nobody who types notices: what the
+ * pages ask meanwhile waits. Never fails: the person is told.
+ */
 export function createRuntimeRestart(options: {
   readonly runtime: LocalRuntime;
   /** Loads the UI into a window again, as that window needs it. */
   readonly fill: (window: ShellWindow, options?: Pick<FrontendLoad, 'passive'>) => Promise<void>;
   readonly currentWindow: () => ShellWindow | undefined;
+  readonly isBack: () => void;
   readonly showError: Dialogs['error'];
   readonly quitting: () => boolean;
 }): RuntimeRestart {
   const { runtime, fill, currentWindow, showError, quitting } = options;
-  let restarting = false;
+  let restarting: Promise<void> | undefined;
   let failure: string | undefined;
-  /** The new runtime may die while the UI is still being loaded. */
+  /** Shows no more than that the runtime is missing, and lets the person try again. */
+  let waitingWindow: ShellWindow | undefined;
+  /** The new runtime may die at the moment when it is ready. */
   let diedAgain = false;
   const goesOnDying = createCrashLimit();
 
@@ -37,28 +45,42 @@ export function createRuntimeRestart(options: {
 
   async function restartLocalServer(): Promise<void> {
     if (restarting || quitting()) return;
-    restarting = true;
+    restarting = restart().finally(() => {
+      restarting = undefined;
+    });
+    await restarting;
+  }
+
+  async function restart(): Promise<void> {
     failure = undefined;
     try {
       do {
         diedAgain = false;
-        await replaceRuntime();
+        await startAnother();
       } while (diedAgain && !quitting());
     } catch (error) {
       failure = storageTrouble(error) ?? errorMessage(error);
-      if (!quitting()) void showError(`${BRAND_NAME} could not recover`, failure);
-    } finally {
-      restarting = false;
+      if (!quitting()) tellFailure(failure);
+      return;
     }
+    // It asks for the runtime, too, so nobody may wait for it here.
+    if (waitingWindow) void showAgain(waitingWindow);
+    waitingWindow = undefined;
+    runtime.link.send({ type: 'orvan-runtime:renderer-ready' });
+    options.isBack();
   }
 
-  async function replaceRuntime(): Promise<void> {
-    const window = currentWindow();
-    // Whatever ends this load, the one onto the new runtime follows.
-    const waiting = window && fill(window, { passive: true }).catch(() => {});
-    await Promise.all([waiting, startAnother()]);
+  async function startAnother(): Promise<void> {
+    if (goesOnDying()) throw new Error('The process that does the agent’s work ends again and again.');
+    await runtime.startLocalServer();
     await runtime.waitUntilReady();
-    if (window) await showAgain(window);
+  }
+
+  function tellFailure(message: string): void {
+    void showError(`${BRAND_NAME} could not recover`, message);
+    waitingWindow = currentWindow();
+    // Whatever ends this load, the one onto the next runtime follows.
+    if (waitingWindow) fill(waitingWindow, { passive: true }).catch(() => {});
   }
 
   /**
@@ -75,13 +97,12 @@ export function createRuntimeRestart(options: {
     }
   }
 
-  async function startAnother(): Promise<void> {
-    if (goesOnDying()) throw new Error('The process that does the agent’s work ends again and again.');
-    await runtime.startLocalServer();
-  }
-
   return Object.freeze({
     restartLocalServer,
+    get absence() {
+      // Only its exit tells whether it needs another one, and comes a moment after the end of its channel.
+      return restarting ?? runtime.ending?.then(() => restarting);
+    },
     get failure() {
       return failure;
     },

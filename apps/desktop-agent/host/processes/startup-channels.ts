@@ -13,7 +13,7 @@ export function answerStartupChannels(options: {
   readonly checks: SenderChecks;
   readonly runtime: LocalRuntime;
   readonly frontend: Frontend;
-  readonly restart: RuntimeRestart;
+  readonly restart: Pick<RuntimeRestart, 'failure' | 'restartLocalServer'>;
 }): void {
   const { runtime, frontend, restart } = options;
   const ipc = createSurfaceIpc(options.authorizedIpc, options.checks.isWorkspaceWindowSender);

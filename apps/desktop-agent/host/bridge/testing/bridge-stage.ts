@@ -40,6 +40,8 @@ export interface BridgeStage extends UntypedBridge {
   /** What the runtime was sent. Empty it to see what comes next. */
   readonly sentToRuntime: HostToRuntimeMessage[];
   stopRuntime(): void;
+  /** The runtime dies. Another one is there as soon as the answer is called. */
+  loseRuntime(): () => Promise<void>;
 }
 
 /** An application with one page of every kind, and a runtime that only listens. */
@@ -76,8 +78,10 @@ export function setBridgeStage(): BridgeStage {
       return runtime.runs;
     },
   };
+  let absence: Promise<void> | undefined;
+  const bridge = createBridge({ shell: pages.shell, surfaces, runtime, runtimeAbsence: () => absence });
   return {
-    ...(createBridge({ shell: pages.shell, surfaces, runtime }) as unknown as UntypedBridge),
+    ...(bridge as unknown as UntypedBridge),
     shellWindow,
     otherWindow,
     taskWindow,
@@ -88,6 +92,16 @@ export function setBridgeStage(): BridgeStage {
     sentToRuntime,
     stopRuntime: () => {
       runtime.runs = false;
+    },
+    loseRuntime() {
+      const back = Promise.withResolvers<void>();
+      absence = back.promise;
+      bridge.runtime.runtimeExited();
+      return async () => {
+        absence = undefined;
+        back.resolve();
+        await new Promise(setImmediate);
+      };
     },
   };
 }

@@ -10,4 +10,5 @@ export { sharedAnswerHandlers } from './conversation/answer-handlers.ts';
 export { leaveUsedButton } from './conversation/leave-used-button.ts';
 export { askNext, isQueued } from './follow-ups.ts';
 export { hasPendingTurn, isTurnWorking, turnSources } from './pending-turn.ts';
+export { RUN_INTERRUPTED } from './results/workflow-recovery.ts';
 export { WEBSITE_QUESTION } from './website-question.ts';

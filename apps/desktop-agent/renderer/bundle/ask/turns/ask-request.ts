@@ -7,10 +7,12 @@ import type { ConversationMessage as SavedMessage } from '#shared/turns/history.
 import type { AgentTurnRequest } from '#shared/turns/request.ts';
 import type { AskSessionPage, AskTask, AskTurnOptions } from '../../../contracts/ask/session.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import { isRuntimeLost } from '../../../page/utilities/runtime-lost.ts';
 import { normalizedHttpUrl } from '../../../page/utilities/url-utils.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { feature } from '../../core/registry.ts';
 import { userMessageIdFor, userMessageIdHeader } from '../../core/user-message-id.ts';
+import { interruptedResult } from '../../tasks/contract.ts';
 
 const PAYMENT_REQUIRED = 402;
 const LONGEST_RAW_ERROR = 240;
@@ -58,6 +60,10 @@ export async function sendAskRequest(
   });
 
   const { ok, status } = response;
+  if (isRuntimeLost(response)) {
+    signal.throwIfAborted();
+    return interruptedResult({}, { messages: [...turn.messages] });
+  }
   const text = await response.text();
   const body = parseJson(text || '{}');
   if (ok && isRecord(body)) return body;

@@ -9,7 +9,9 @@ import { pageContextUrl } from '#shared/web/page-context-url.ts';
 import type { TaskExecutionCollaborators } from '../../../contracts/tasks/task-execution-collaborators.ts';
 import type { ExecutionScopeEntry } from '../../../contracts/tasks/task-session.ts';
 import type { TaskResult, TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
+import { isRuntimeLost } from '../../../page/utilities/runtime-lost.ts';
 import { userMessageIdHeader } from '../../core/user-message-id.ts';
+import { interruptedResult } from '../history/restore/reconcile-result.ts';
 
 /** What the runtime is told of a turn. */
 export interface RequestedTurn {
@@ -17,6 +19,7 @@ export interface RequestedTurn {
   readonly turnId: string;
   readonly message: string;
   readonly displayText: string;
+  readonly working: TaskResult;
   readonly options: TaskTurnOptions;
   /** What is known of the task so far. */
   readonly execution?: Partial<TaskExecution> | null;
@@ -69,6 +72,10 @@ export async function sendAgentTurnRequest(
       }),
     body: jsonText(requestBody(services, { ...turn, ...current })),
   });
+  if (isRuntimeLost(response)) {
+    signal.throwIfAborted();
+    return interruptedResult(turn.working, turn.entry);
+  }
   const body: unknown = await response.json().catch(() => null);
   return isRecord(body) ? body : {};
 }

@@ -36,9 +36,10 @@ const lacksJira = (run: WorkflowRun) => lacksConnection(run) && pendingIntegrati
 /** Jira has a set-up of its own. */
 const missingConnection = (execution: TaskResult['execution']) =>
   execution?.pendingIntegration ?? membersOf(execution?.run?.pending).integration;
+export const RUN_INTERRUPTED =
+  'This automation was interrupted. Open it under Tasks to go on where it stopped.';
 const STILL_RUNNING =
   'This automation hasn’t returned a result yet. I’m checking its status and will show the result here.';
-const INTERRUPTED = 'This automation was interrupted. Open it under Tasks to go on where it stopped.';
 const NOT_CHECKED =
   'I couldn’t check this automation’s status. Reopen this task to try again; your saved connection is unchanged.';
 
@@ -85,7 +86,7 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
         if (isCurrent()) ({ run, interrupted } = await read(runId));
       }
       if (!isCurrent()) return;
-      if (interrupted) return sources.tell(INTERRUPTED);
+      if (interrupted) return sources.tell(RUN_INTERRUPTED);
       const handled = await workflow.handleWorkflowRun(run, { showStatusDialog: false });
       // The conversation says already that the connection is missing.
       const isAsSaved = !wasGoing && membersOf(handled.pending).integration === 'jira';
@@ -127,7 +128,7 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
     const isResumable = ({ status, pending }: WorkflowRun) =>
       status === 'needs_input' && isOneOf(pending?.type, RESUMABLE_STOPS);
     let { run, interrupted } = await read(runId);
-    if (interrupted && isCurrent()) return sources.tell(INTERRUPTED);
+    if (interrupted && isCurrent()) return sources.tell(RUN_INTERRUPTED);
     if (isCurrent() && isResumable(run)) run = await resume(runId);
     // A run that the resumption has brought to its end has a result to show, too.
     const hasEnded = run.status === 'completed' || run.status === 'failed';

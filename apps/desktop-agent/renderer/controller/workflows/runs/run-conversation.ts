@@ -81,11 +81,13 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
         await api.json('/api/workflows/author/run', { ...posting, body: { draftId, inputs: body.inputs } })
       ).run;
 
-    const reply = await (await api.request('/api/workflows/run', { ...posting, body })).json();
+    const response = await api.request('/api/workflows/run', { ...posting, body });
+    const reply = await response.json();
     if (reply.ok) return reply.run;
     const preparation = 'inputPreparation' in reply ? reply.inputPreparation : null;
     const question = preparation?.needsUserInput && preparation.clarification?.message;
-    if (!preparation?.retryable && !question) throw new Error(reply.error);
+    if (!preparation?.retryable && !question)
+      throw Object.assign(new Error(reply.error), { status: response.status });
     if (!isOpen()) throw new Error('The meeting task is no longer active.');
     if (question && !preparation.retryable)
       return start({ ...body, inputs: await clarify(question, body.inputs) });

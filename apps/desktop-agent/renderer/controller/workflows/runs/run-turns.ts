@@ -6,9 +6,10 @@ import type { ProposalDecision } from '../../../contracts/tasks/conversation/con
 import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
 import type { TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
 import type { WorkflowRunOperations } from '../../../contracts/workflows/operations.ts';
+import { isRuntimeLost } from '../../../page/utilities/runtime-lost.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { askNext } from '../../tasks/contract.ts';
+import { askNext, RUN_INTERRUPTED } from '../../tasks/contract.ts';
 import { createRunConversation, type RunTurn } from './run-conversation.ts';
 import { failedRunResult, isWaiting, runMessage, workflowRunTaskResult } from './run-result.ts';
 
@@ -81,7 +82,7 @@ export function runExecutor(
       return workflowRunTaskResult(run);
     } catch (failure) {
       signal.throwIfAborted();
-      return failedRunResult(errorMessage(failure));
+      return failedRunResult(isRuntimeLost(failure) ? RUN_INTERRUPTED : errorMessage(failure));
     } finally {
       signal.removeEventListener('abort', withdraw);
       void feature('todos').refresh();

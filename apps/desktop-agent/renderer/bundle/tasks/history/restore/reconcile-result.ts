@@ -35,7 +35,7 @@ export function createResultReconciler(page: TaskRestorePage) {
 
     // The turn may have ended well and only not be saved: whoever reads "interrupted" would do it all again.
     const ended = execution?.result ? page.resultFormat.normalizeUserFacingResult(execution.result) : null;
-    const settled = ended ?? interrupted(result, entry);
+    const settled = ended ?? interruptedResult(result, entry);
     const answer = ended
       ? page.conversation.resultConversationMessage(ended)
       : textOf(settled.assistantMessage);
@@ -46,7 +46,11 @@ export function createResultReconciler(page: TaskRestorePage) {
   };
 }
 
-function interrupted(result: TaskResult, { draft, lastTurnId, messages = [] }: RestorableTask): TaskResult {
+/** What stands where the answer of a turn would be that ended with the runtime. */
+export function interruptedResult(
+  result: TaskResult,
+  { draft, lastTurnId, messages = [] }: Pick<RestorableTask, 'draft' | 'lastTurnId' | 'messages'>,
+): TaskResult {
   const written = draft?.turnId === lastTurnId ? textOf(draft?.text) : '';
   const message = unfinishedAnswer(written, INTERRUPTED);
   // Of a step that had begun, nobody knows what it has done.
