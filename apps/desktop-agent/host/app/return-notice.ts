@@ -2,7 +2,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 
 const PART_IS_BACK = `Part of ${BRAND_NAME} stopped working and was started again. Your tabs and what you hadn’t sent are still here.`;
 const BROWSER_IS_BACK =
-  'The browser had to restart. Your tabs are back. Check what you were writing in them: some of it may be missing.';
+  'The browser had to restart. Your tabs are back, except for private ones. Check what you were writing in them: some of it may be missing.';
 
 /** Tells the person why a window was gone for a moment, once it can. `show` answers false while none can. */
 export function createReturnNotice(show: (notice: string) => boolean) {

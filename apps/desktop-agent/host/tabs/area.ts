@@ -232,7 +232,10 @@ export function create(host: Host): HostArea<Tabs> {
     });
     // Tabs outlive the window's own page, and must not lie over the next one before it asks for them.
     window.page.on('committed', ({ mainFrame }) => {
-      if (mainFrame) coordinators.get(window)?.suspend({ reason: 'shell-navigation' });
+      if (!mainFrame) return;
+      coordinators.get(window)?.suspend({ reason: 'shell-navigation' });
+      // Of a list that is no longer there.
+      tabs.setOpenings(window, []);
     });
     restoring.windowOpened(window);
   }

@@ -43,6 +43,7 @@ async function showFirstScreen(page: PageParts): Promise<void> {
     const isHome = !isOvertaken && !hasChosenHome && page.assistant.isDefaultHomeSurface();
     if (isHome && !(await showSelectedPage(page))) await page.navigation.enterInternalHomeBrowser();
   } finally {
+    await page.addressBox.returnToTyping();
     // A window that can't show its first screen must not stay hidden for it.
     focusOnceUsable(view.app, page.lifetime);
     await window.OrvanShellPresentation.finish();

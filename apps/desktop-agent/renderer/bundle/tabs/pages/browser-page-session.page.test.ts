@@ -1,5 +1,17 @@
 import { expect, test } from 'vitest';
+import type { PageListEntry } from '#shared/tabs/pages.ts';
 import { createBrowserPageSessionState } from './browser-page-session.ts';
+
+test('an unfinished address outlasts the page that draws the box, unless it is private or secret', () => {
+  const { patch, resources } = createBrowserPageSessionState();
+  patch({ openBrowserPageState: [{ id: 'private', incognito: true } as PageListEntry] });
+  resources.typedAddresses.set('private', 'nobody kno');
+  resources.typedAddresses.set('secret', 'https://bob:hunter22@example.com');
+  resources.typedAddresses.set('given up', 'x');
+  resources.typedAddresses.set('news', 'half a wor');
+  resources.typedAddresses.delete('given up');
+  expect([...createBrowserPageSessionState().resources.typedAddresses]).toEqual([['news', 'half a wor']]);
+});
 
 test('an unfinished address goes with its tab: the next history page has the same id', () => {
   const browser = createBrowserPageSessionState();

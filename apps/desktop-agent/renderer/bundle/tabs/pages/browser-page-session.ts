@@ -7,6 +7,7 @@ import type {
   BrowserPageSessionState,
 } from '../../../contracts/tabs/pages/browser-page-session.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
+import { TypedAddresses } from './typed-addresses.ts';
 
 const INITIAL: BrowserPageSessionSnapshot = {
   retainedTaskPresentation: null,
@@ -50,6 +51,8 @@ export const browserPageSession: BrowserPageSessionFeature = {
 
 export function createBrowserPageSessionState(): BrowserPageSessionState {
   const store = createObservableStore(INITIAL);
+  const listedPage = (pageId: string | null | undefined) =>
+    store.snapshot().openBrowserPageState.find(({ id }) => id === pageId);
   const resources: BrowserPageResources = Object.freeze({
     browserViewCache: new Map(),
     browserLinkReturnTasks: new Map(),
@@ -57,7 +60,7 @@ export function createBrowserPageSessionState(): BrowserPageSessionState {
     openingSignIns: new Set<Promise<unknown>>(),
     linkedPageOpeners: new Map(),
     browserTabTitleOverrides: new Map(),
-    typedAddresses: new Map(),
+    typedAddresses: new TypedAddresses((tabId) => listedPage(tabId)?.incognito === true),
     browserPreparedExecutions: new WeakSet(),
     pendingAppSaveIntents: new Map(),
     pendingAppSaveTimers: new Map(),
@@ -82,8 +85,7 @@ export function createBrowserPageSessionState(): BrowserPageSessionState {
       return watchEpoch(name);
     },
     watchEpoch,
-    listedPage: (pageId: string | null | undefined) =>
-      store.snapshot().openBrowserPageState.find(({ id }) => id === pageId),
+    listedPage,
     isPageShown(pageId: string) {
       const { activeBrowserViewId, browserPanelVisible } = store.snapshot();
       return browserPanelVisible && activeBrowserViewId === pageId;

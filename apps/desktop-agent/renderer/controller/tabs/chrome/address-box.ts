@@ -15,6 +15,8 @@ import { createAddressSuggester, suggestionRow, withActionRows } from './address
 const BLUR_CLOSE_MS = 120;
 /** Until the menu of a right click is there, at the latest. */
 const MENU_MS = 500;
+/** Set while somebody types here, so that they can go on when this page's process dies. */
+const IN_USE = 'orvanta.address-in-use';
 const HOME = /^orvanta:\/\/home\/?$/i;
 
 export type AddressBox = ReturnType<typeof createAddressBox>;
@@ -32,6 +34,7 @@ export function createAddressBox(page: PageParts) {
   /** What Enter takes in place of the typed text. */
   let picked: AddressSuggestion | undefined;
   let mayComplete = true;
+  const wasInUse = sessionStorage.getItem(IN_USE) !== null;
   let menuAskedAt = Number.NEGATIVE_INFINITY;
 
   async function refreshAddressSuggestions(): Promise<void> {
@@ -116,6 +119,13 @@ export function createAddressBox(page: PageParts) {
     const tabId = tabInUse();
     if (box.value) typedAddresses.set(tabId, box.value);
     else typedAddresses.delete(tabId);
+  }
+
+  /** Whoever typed here when the page before this one died goes on, behind what they had. */
+  async function returnToTyping(): Promise<void> {
+    if (!wasInUse || !typedAddresses.has(shownTabId(page))) return;
+    box.dataset.isAwaited = 'true';
+    await page.keyboard.toThisPage();
   }
 
   /** The text is being opened or given up, and doesn't come back with its tab. */
@@ -307,10 +317,15 @@ export function createAddressBox(page: PageParts) {
   listen(box, 'focus', refreshAddressSuggestions);
   // It stays the active element while the person is in the web page.
   const closeUnlessFocused = () => (document.hasFocus() && document.activeElement === box) || close();
-  listen(box, 'blur', () => page.schedulePageTimeout(closeUnlessFocused, BLUR_CLOSE_MS));
+  listen(box, 'blur', () => {
+    sessionStorage.removeItem(IN_USE);
+    delete box.dataset.isAwaited;
+    page.schedulePageTimeout(closeUnlessFocused, BLUR_CLOSE_MS);
+  });
   listen(box, 'input', (event) => {
     const { inputType = '', isComposing } = event as InputEvent;
     keepTyped();
+    sessionStorage.setItem(IN_USE, 'true');
     mayComplete = !inputType.startsWith('delete') && !isComposing;
     rows = [];
     picked = undefined;
@@ -334,5 +349,10 @@ export function createAddressBox(page: PageParts) {
   for (const type of ['pointerdown', 'click'] as const)
     if (listElement) listen(listElement, type, choosePressedRow);
 
-  return Object.freeze({ getAddressSuggestions, refreshAddressSuggestions, closeAddressSuggestions: close });
+  return Object.freeze({
+    getAddressSuggestions,
+    refreshAddressSuggestions,
+    closeAddressSuggestions: close,
+    returnToTyping,
+  });
 }
