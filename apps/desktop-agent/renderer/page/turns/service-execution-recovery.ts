@@ -29,7 +29,7 @@ interface Recovery {
 const FIRST_POLL_MS = 200;
 const POLL_MS = 300;
 const RETRY_MS = 600;
-/** The runtime takes the page that had asked along, and a busy machine some ten seconds to bring it back. */
+/** The page that had asked may have died, too, and a busy machine takes some ten seconds to bring it back. */
 const MOST_UNSETTLED = 50;
 
 const LOST_EXECUTION =
