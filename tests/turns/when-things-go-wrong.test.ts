@@ -57,17 +57,16 @@ test('whatever fails, the person reads what happened, and the next question is a
   const earlierPlans = plans();
   await ask('Will you live?');
   await expect.poll(plans).toBeGreaterThan(earlierPlans);
-  await say(page, 'Then tell me.');
+  await page.locator('#command').focus();
   await page.keyboard.type('And');
   await application.killRuntime();
+  // The page stays: not a letter is lost.
+  await page.keyboard.type(' then, what', { delay: 100 });
   await toast.getByText('was started again').waitFor();
-  // The page stays, so what was asked after it is asked now, and nobody loses what they type.
-  await answers.getByText('was interrupted').waitFor();
-  await expect.poll(lastAnswer).toBe('All is well.');
-  expect(await page.locator('#command').inputValue()).toBe('And');
-  const earlierAnswers = await answers.count();
+  await expect.poll(() => lastAnswer().catch(() => '')).toContain('was interrupted');
+  await expect.poll(() => answers.last().evaluate(isInView)).toBe(true);
+  await expect.poll(() => page.locator('#command').inputValue()).toBe('And then, what');
   await ask(' now?');
-  await expect.poll(() => answers.count()).toBeGreaterThan(earlierAnswers);
   await expect.poll(lastAnswer).toBe('All is well.');
 
   await page.locator('#duration', { hasText: 'Took' }).waitFor();
@@ -87,6 +86,12 @@ test('whatever fails, the person reads what happened, and the next question is a
   await expect.poll(lastAnswer).toBe('All is well.');
   expect(await application.quit()).toBe(0);
 });
+
+function isInView(message: Element): boolean {
+  const { top, bottom } = message.getBoundingClientRect();
+  const composer = document.getElementById('command-form')?.getBoundingClientRect();
+  return top >= 0 && bottom <= (composer?.top ?? 0);
+}
 
 /** Runs in the page, which saves a task once more after it has shown the answer. */
 function holdsUnsavedTask(): boolean | undefined {
