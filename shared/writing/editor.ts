@@ -93,8 +93,14 @@ export interface EditorAnswers {
     readonly formatsLost?: true;
     readonly clipboard?: ClipboardNote;
   };
-  /** `isRewritten`: there were changes before this one, and the text that is back may hold them. */
-  undo: { readonly ok: true; readonly isRewritten?: true; readonly clipboard?: ClipboardNote };
+  undo: {
+    readonly ok: true;
+    /** There were changes before this one, and the text that is back may hold them. */
+    readonly isRewritten?: true;
+    /** The words are back, but not all of their links, lists or other formats. */
+    readonly formatsLost?: true;
+    readonly clipboard?: ClipboardNote;
+  };
   focus: { readonly ok: true };
 }
 

@@ -1,6 +1,6 @@
 // What the panel's page and the host say to each other.
 import type { Done } from '../contracts/area-contract.ts';
-import type { ClipboardNote, ScopeChoice, ScopeMode, ScopeSummary } from './editor.ts';
+import type { ClipboardNote, EditorAnswers, ScopeChoice, ScopeMode, ScopeSummary } from './editor.ts';
 import type { WritingRewriteFacts } from './rewrite-facts.ts';
 
 export const WRITING_PANEL_PAGE = '/writing-panel.html';
@@ -81,7 +81,7 @@ export interface WritingPanelRequests {
     readonly choice: ScopeChoice;
   }): { readonly ok: true; readonly summary: WritingScopeSummary } | Refused;
   run(spec: WritingRunSpec): WritingRunResult;
-  undo(): { readonly ok: true; readonly isRewritten?: true; readonly clipboard?: ClipboardNote } | Refused;
+  undo(): EditorAnswers['undo'] | Refused;
   dictateStart(): { readonly ok: true; readonly id: string } | Refused;
   dictateFinish(recording: PanelRecordingMessage): { readonly ok: true; readonly text: string } | Refused;
   dictateCancel(recording: { readonly id: string }): Done;

@@ -73,12 +73,13 @@ const slatePeer = (hasHistory: boolean): EditorPeer => ({
   markup: '<div id="editor"></div>',
   script: `const { createElement, createRoot, createEditor, Node, withHistory, Editable, Slate, withReact } = SlateKit;
     const from = document.createElement('div'); from.innerHTML = initial;
-    const read = (node) => node instanceof Text ? { text: node.data }
+    const read = (node) => node instanceof Text || node.localName === 'br' ? { text: node.data ?? '\\n' }
       : { type: node.localName, children: node.hasChildNodes() ? [...node.childNodes].map(read) : [{ text: '' }] };
     const markup = (node) => node.text ?? '<' + node.type + '>' + node.children.map(markup).join('') + '</' + node.type + '>';
     const initialValue = [...from.children].map(read);
     const renderElement = ({ element, attributes, children }) => createElement(element.type, attributes, children);
     const made = withReact(${hasHistory ? 'withHistory(createEditor())' : 'createEditor()'});
+    made.isInline = ({ type }) => ['a', 'strong'].includes(type);
     createRoot(editor).render(createElement(Slate, { editor: made, initialValue }, createElement(Editable, { renderElement })));
     globalThis.textOfModel = () => made.children.map((each) => Node.string(each)).join('\\n');
     globalThis.markupOfModel = () => made.children.map(markup).join('');`,

@@ -160,6 +160,38 @@ test.each([...withMarkup, ...withLists.filter((name) => name === 'trix')])(
   },
 );
 
+test.each([...withMarkup, ...withLists.filter((name) => name === 'trix')])(
+  'in %s all that a rewrite merged comes back as it was, with its lists and formats',
+  async (name) => {
+    const link = '<a href="https://shop.example/">the shop</a>';
+    const draft = `<p>I has <strong>really</strong> went to ${link} yesterday and buyed apples.</p>
+      <p>The secund line<br>stay as it are.</p><ul><li>one bullit</li><li>anuther one</li></ul><p>Last line is goodly.</p>`;
+    const { site, view, openEditor, rewrite } = await openWritingPage({
+      '/': await editorPage(name, [], draft.replace(/>\s+</g, '><')),
+    });
+    const markup = async () =>
+      String(await view.evaluate('globalThis.markupOfModel?.() ?? ""', { world: 'page' }));
+    await view.load(`${site.origin}/`);
+    await view.focus();
+    await vi.waitFor(async () => expect(await markup()).toContain('goodly'));
+    await view.evaluate(`${select('secund')} getSelection().collapseToEnd()`);
+    const before = await markup();
+    const editor = await openEditor();
+    for (const answer of [
+      'Yesterday I went to the shop and bought apples, as the second line says.\n\nThere are two bullets, and the last line is good.',
+      'All in one sentence.',
+    ]) {
+      const merged = await rewrite(editor, () => answer, 'draft');
+      expect(merged).toMatchObject({ ok: true });
+      expect(await markup()).not.toBe(before);
+      expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
+      expect(await markup()).toBe(before);
+    }
+    await view.insertText('!');
+    await vi.waitFor(async () => expect(await markup()).toBe(before.replace('secund', 'secund!')));
+  },
+);
+
 const withFormats = (['quill', 'trix', 'tinymce in the page', 'ckeditor'] as const).filter((name) =>
   names.includes(name),
 );
@@ -213,6 +245,23 @@ test.each(withFormats)(
     expect(await formatted()).toEqual(['two']);
   },
 );
+
+test.skipIf(!names.includes('tiptap'))('a blank line within a paragraph is nothing locked', async () => {
+  const { site, view, openEditor, rewrite } = await openWritingPage({
+    '/': await editorPage('tiptap', ['I has went.<br><br>Informations here']),
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  const markup = () => view.evaluate('globalThis.markupOfModel?.()', { world: 'page' });
+  await vi.waitFor(async () => expect(await markup()).toContain('here'));
+  await view.evaluate(`${select('went.')} getSelection().collapseToEnd()`);
+  await view.press({ key: 'Enter', shift: true });
+  const editor = await openEditor();
+  const fix = (text: string) => text.replace('has went', 'went').replace('Informations', 'Information');
+  expect(await rewrite(editor, fix, 'draft')).toMatchObject({ ok: true });
+  await view.insertText('*');
+  await vi.waitFor(async () => expect(await markup()).toBe('<p>I went.<br>*<br><br>Information here</p>'));
+});
 
 test.skipIf(!names.includes('ckeditor'))('who had a text written goes on behind it', async () => {
   const { shell, site, view, openEditor } = await openWritingPage({
@@ -284,6 +333,7 @@ test.skipIf(names.length === 0)(
       await holds(first, 'Me and him go tomorrow.', last);
       expect([name, await editor.ask({ type: 'undo' })]).toEqual([name, { ok: true }]);
       await holds(...PARAGRAPHS);
+      expect([name, await view.evaluate('String(getSelection())')]).toEqual([name, 'goes']);
 
       await view.focus();
       await view.evaluate(`${select('him')} getSelection().collapseToEnd()`);

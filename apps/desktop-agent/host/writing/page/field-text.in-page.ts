@@ -9,6 +9,8 @@ export interface TextModel {
   readonly parts: readonly TextPart[];
   /** Where each block begins. */
   readonly blocks: ReadonlyMap<Element, number>;
+  /** The line breaks within blocks, and where each stands. */
+  readonly breaks: ReadonlyMap<Element, number>;
 }
 
 export interface TextPart {
@@ -44,6 +46,8 @@ export function createFieldText(
   const BLOCK_TAGS = new Set(
     'DIV P LI UL OL BLOCKQUOTE H1 H2 H3 H4 H5 H6 PRE TR TD TH TABLE SECTION ARTICLE'.split(' '),
   );
+  /** Editors put them around any text. */
+  const PLAIN_TAGS = new Set('SPAN FONT'.split(' '));
   /** Some editors put characters that nobody sees into an empty paragraph, and behind a link's text. */
   const FILLER = /\uFEFF+$/;
   const SIGNATURE = '.gmail_signature, [data-smartmail="gmail_signature"]';
@@ -108,6 +112,7 @@ export function createFieldText(
   function scan(root: HTMLElement): TextModel {
     const parts: TextPart[] = [];
     const blocks = new Map<Element, number>();
+    const breaks = new Map<Element, number>();
     const rendered = new Map<Element, boolean>();
     let text = '';
     let lastBlock: Element | undefined;
@@ -146,7 +151,9 @@ export function createFieldText(
         if (node.tagName !== 'BR' || !isShown(node)) continue;
         const block = blockOf(node, root);
         enter(block);
-        if (!isTrailing(node, block)) text += '\n';
+        if (isTrailing(node, block)) continue;
+        breaks.set(node, text.length);
+        text += '\n';
         continue;
       }
       const [part, parent] = [node as Text, node.parentElement];
@@ -159,7 +166,27 @@ export function createFieldText(
       text += data;
       parts.push({ node: part, block, from, to: text.length });
     }
-    return { text, parts, blocks };
+    return { text, parts, blocks, breaks };
+  }
+
+  /** All but the words: which are bold or linked, and what blocks and lists they are in. */
+  function shapeOf(field: FieldHandle): string {
+    const { parts, blocks } = modelIn(field) ?? { parts: [], blocks: new Map<Element, number>() };
+    function around(element: Element | null): string {
+      if (!element || element === field.element) return '';
+      const own = PLAIN_TAGS.has(element.tagName)
+        ? ''
+        : ` ${element.tagName}${element.getAttribute('href') ?? ''}`;
+      return around(element.parentElement) + own;
+    }
+    const shape = Array.from(blocks, ([block, start]) => `${start}${around(block)}`);
+    let last = '';
+    for (const { node, from } of parts) {
+      const formats = around(node.parentElement);
+      if (formats !== last) shape.push(`${from}${formats}`);
+      last = formats;
+    }
+    return shape.join('\n');
   }
 
   const placeIn = ({ from, to }: TextPart, offset: number) => Math.min(from + offset, to);
@@ -270,7 +297,7 @@ export function createFieldText(
   }
 
   /** Where a range begins. A place between two paragraphs has no answer. */
-  function offsetAt({ parts, blocks }: TextModel, root: Element, range: Range): number | undefined {
+  function offsetAt({ parts, blocks, breaks }: TextModel, root: Element, range: Range): number | undefined {
     const { startContainer: node, startOffset } = range;
     if (node instanceof Text) {
       const part = parts.find((each) => each.node === node);
@@ -281,17 +308,27 @@ export function createFieldText(
     const start = blocks.get(block);
     const holdsOthers = [...blocks.keys()].some((other) => other !== block && block.contains(other));
     if (start === undefined || holdsOthers) return undefined;
-    const before = parts.filter((part) => part.block === block && range.comparePoint(part.node, 0) < 0);
-    return before.at(-1)?.to ?? start;
+    const isAbove = (other: Node) => block.contains(other) && range.comparePoint(other, 0) < 0;
+    const ends = parts.filter((part) => part.block === block && isAbove(part.node)).map(({ to }) => to);
+    const lines = [...breaks].filter(([lineBreak]) => isAbove(lineBreak)).map(([, at]) => at + 1);
+    return Math.max(start, ...ends, ...lines);
   }
 
-  /** The paragraph around the caret. Blank lines part paragraphs; in a text without any, every line is one. */
+  /**
+   * The paragraph around the caret. Blank lines part paragraphs, and so does the editor where it marks them; in a text
+   * without any, every line is one.
+   */
   function paragraph(field: FieldHandle, { start: first, end: length }: TextRange): TextRange {
     const text = read(field).slice(0, length);
     const at = Math.min(caret(field) ?? length, length);
-    const blankLines = [...text.matchAll(/\n[ \t]*\n/g)];
+    const marked = new Set<number>();
+    for (const [{ tagName }, begin] of modelIn(field)?.blocks ?? [])
+      if (tagName !== 'DIV') marked.add(begin - 1);
+    const breaks = [...text.matchAll(/\n[ \t]*\n|\n/g)];
+    const hasBlankLines = breaks.some(([found]) => found.length > 1);
     let [start, end] = [first, length];
-    for (const { index, 0: separator } of blankLines.length ? blankLines : text.matchAll(/\n/g)) {
+    for (const { index, 0: separator } of breaks) {
+      if (hasBlankLines && separator.length === 1 && !marked.has(index)) continue;
       const after = index + separator.length;
       if (index < at && at < after) return { start: at, end: at, text: '' };
       if (after <= at) start = Math.max(first, after);
@@ -348,6 +385,7 @@ export function createFieldText(
     modelOf,
     modelIn,
     read,
+    shapeOf,
     isRendered,
     isTickBox,
     selected,

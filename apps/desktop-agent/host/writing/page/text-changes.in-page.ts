@@ -24,7 +24,10 @@ interface Change {
   readonly before: string;
   readonly after: string;
   readonly steps: Steps;
+  /** Where the person was. */
   readonly selection: Selected | undefined;
+  /** The words that it was meant for, where they had been chosen. */
+  readonly scope: Selected | undefined;
   readonly subject?: { readonly field: HTMLInputElement; readonly text: string } | undefined;
 }
 
@@ -168,16 +171,16 @@ export function createTextChanges(
       isCalledOff: () => mine.isCalledOff,
     });
     if (typeof written === 'string') return refuse(written);
-    const { text: after, steps, isFormatMoved } = written;
-    // A second change of the same words no longer finds them selected.
-    const selection = scope.mode === 'selection' ? scope : written.selection;
+    const { text: after, steps, selection, isFormatMoved } = written;
 
     const isPlaced = subject && subjectField?.value.trim() === '';
     const caret = isInsertion || scope.mode !== 'selection' ? undefined : text.caret(field);
     const end = after.length - (whole.length - scope.end);
     chosen = caret === undefined ? undefined : { start: scope.start, end, caret, whole: after };
     const placed = isPlaced ? { field: subjectField, text: subject } : undefined;
-    made.push({ before: whole, after, steps, selection, subject: placed });
+    // A second change of the same words no longer finds them selected.
+    const chosenBefore = scope.mode === 'selection' ? scope : undefined;
+    made.push({ before: whole, after, steps, selection, scope: chosenBefore, subject: placed });
     takenBack.length = 0;
     isCovered = false;
     if (isPlaced) setValue(subjectField, subject);
@@ -269,21 +272,26 @@ export function createTextChanges(
     if (!change) return refuse(made.length === 0 || isCovered ? 'nothing' : 'changed');
     text.forgetScan();
     field.element.focus();
-    const { before, steps, selection, subject } = change;
-    const isBack = await besidePerson(field, async () => {
-      const isDone = await undoTo(field, before, steps);
+    const { before, steps, selection, scope, subject } = change;
+    const restored = await besidePerson(field, async (person) => {
+      const found = await undoTo(field, before, steps);
       // The undo selects what had been replaced, and their next key would delete it.
-      if (isDone && selection) reselect(field, { start: selection.end, end: selection.end });
-      else deselect(field);
-      return isDone;
+      if (!found || !selection) deselect(field);
+      // What they have typed already isn't meant to replace what they had selected.
+      else reselect(field, person.isWaiting() ? { start: selection.end, end: selection.end } : selection);
+      return found;
     });
-    if (!isBack) return refuse('failed');
+    if (!restored) return refuse('failed');
     if (subject?.field.isConnected && subject.field.value === subject.text) setValue(subject.field, '');
     made.pop();
     takenBack.push(change);
-    const isSelection = selection && selection.start < selection.end;
-    chosen = isSelection ? { ...selection, caret: selection.end, whole: text.read(field) } : undefined;
-    return { ok: true, ...(made.length > 0 && { isRewritten: true }) };
+    const caret = text.selected(field) ? undefined : text.caret(field);
+    chosen = scope && caret !== undefined ? { ...scope, caret, whole: text.read(field) } : undefined;
+    return {
+      ok: true,
+      ...(made.length > 0 && { isRewritten: true }),
+      ...(restored === 'words' && { formatsLost: true }),
+    };
   }
 
   /** The person undoes or redoes something by themselves. */

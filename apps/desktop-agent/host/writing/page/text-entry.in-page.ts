@@ -22,6 +22,8 @@ interface Edit extends TextRange {
   readonly isParagraphs?: boolean;
 }
 
+type HistoryWay = 'historyUndo' | 'historyRedo';
+
 type WayOfItems = 'list' | 'typed';
 
 interface Plan {
@@ -35,9 +37,12 @@ export interface Steps {
   count: number;
   /** The browser knows of them, and not only the editor. */
   areInBrowserHistory: boolean;
-  /** In how many lists each line was before. */
-  readonly depths?: string | undefined;
+  /** What the text was like before, besides its words. */
+  readonly shape: string;
 }
+
+/** What an undo has brought back: all, or the words without some of their formats. */
+export type Restored = 'all' | 'words';
 
 export interface Written {
   readonly text: string;
@@ -58,6 +63,8 @@ type Failure = 'unsafe' | 'in_list' | 'left_over';
 interface Person {
   /** Since their keys are no longer held back. */
   hasActed: boolean;
+  /** Keys or presses of theirs are held back. */
+  isWaiting: () => boolean;
   /** From now on they find the text as it will stay, beginning with the keys and presses that were held back. */
   letGoOn: () => Promise<void>;
   holdBack: () => void;
@@ -91,6 +98,8 @@ export function createTextEntry(
   const TURNS = 8;
   /** More would take longer than anybody waits. */
   const MOST_EDITS = 20;
+  /** An editor may have made more steps of a change than we did. */
+  const MOST_STEPS_BESIDES = 4;
 
   /** What a person does, in the order in which it comes. */
   const HELD = [
@@ -117,7 +126,7 @@ export function createTextEntry(
    */
   const wayOfItems = new WeakMap<Element, WayOfItems>();
   /** The editor's history has changes of ours for them. */
-  const written = new WeakMap<EventTarget, FieldHandle>();
+  const written = new WeakMap<EventTarget, ChangingField>();
   document.addEventListener('input', keepCaretInHistory, true);
 
   const never = () => false;
@@ -163,6 +172,13 @@ export function createTextEntry(
     );
   }
 
+  /** Some editors put one beside a line break, for the caret to have a place. */
+  const isEmptyPicture = (element: Element) =>
+    element instanceof HTMLImageElement &&
+    element.className !== '' &&
+    element.offsetWidth === 0 &&
+    [...element.attributes].every(({ name, value }) => name === 'class' || !value);
+
   /** Whether a replacement would take away more than the text that the host was given. */
   function crossesExcluded(field: FieldHandle, { start, end }: Pick<TextRange, 'start' | 'end'>): boolean {
     const model = text.modelIn(field);
@@ -179,6 +195,7 @@ export function createTextEntry(
       if (!isEditable(elementOf(node)) && isContent(node)) return true;
       if (node instanceof Text && !known.has(node) && node.data.trim()) return true;
       if (!(node instanceof Element)) continue;
+      if (isEmptyPicture(node)) continue;
       if (ATOMIC_CONTENT.has(node.tagName.toUpperCase()) || !text.isRendered(node, field.element))
         return true;
     }
@@ -219,6 +236,15 @@ export function createTextEntry(
       if (index !== end || !isEditable(locked.parentElement)) return undefined;
       place.setStartAfter(locked);
     } else {
+      // So is a blank line between two line breaks, or below one.
+      const isOpen = ([{ parentElement }]: [Element, number]) =>
+        isEditable(parentElement) && parentElement && !lockedAround(parentElement, root);
+      const breaks = [...model.breaks].filter(isOpen);
+      const [below] = breaks.find(([, at]) => at === index) ?? [];
+      const [above] = breaks.find(([, at]) => at + 1 === index) ?? [];
+      if (above) place.setStartAfter(above);
+      else if (below) place.setStartBefore(below);
+      if (above ?? below) return place;
       // An empty paragraph has a place in the text, but no text of its own.
       const hasText = (block: Element) => model.parts.some(({ node }) => block.contains(node));
       const empty = [...model.blocks].filter(
@@ -297,6 +323,7 @@ export function createTextEntry(
     let goBack = wayBack(field);
     const person: Person = {
       hasActed: false,
+      isWaiting: () => Boolean(held?.length),
       holdBack() {
         held ??= [];
         goBack ??= wayBack(field);
@@ -411,6 +438,7 @@ export function createTextEntry(
     if (wanted.edits.some((edit) => crossesExcluded(field, edit))) return 'unsafe';
     const signature = signatureBelow(field, range.end);
     const rest = before.slice(range.end);
+    const shape = text.shapeOf(field);
     text.forgetScan();
 
     function isWhole(after: string, entered = replacement): boolean {
@@ -438,7 +466,7 @@ export function createTextEntry(
       }
       const knownWay = wayOfItems.get(field.element);
       let way = knownWay;
-      let [isMisplaced, wasCrowded] = [false, false];
+      let [isMisplaced, wasCrowded, areFormatsLost] = [false, false, false];
       for (const attempt of ['first', 'late', 'typed', 'whole'] as const) {
         if (attempt === 'typed') {
           if (way === knownWay) continue;
@@ -450,11 +478,12 @@ export function createTextEntry(
         const isLate = attempt !== 'first';
         const plan = isLate ? otherPlanFor(field, range, replacement, attempt, { list, wasCrowded }) : wanted;
         if (!plan) break;
-        const { edits, isFormatMoved } = plan;
+        const { edits } = plan;
+        const isFormatMoved = plan.isFormatMoved || areFormatsLost;
         const steps: Steps = {
           count: 0,
           areInBrowserHistory: field.kind !== 'contenteditable',
-          depths: list && lists.depthsIn(field),
+          shape,
         };
         const isEntered = await enterAll(field, edits, steps, { isLate, isCalledOff, way });
         let isComplete = isEntered && (await becomes(field, (after) => isWhole(after, list?.text)));
@@ -501,11 +530,15 @@ export function createTextEntry(
         // With nothing changed, this would take back what the person typed.
         if (text.read(field) !== before) {
           field.element.focus();
-          if (!(await undoTo(field, before, steps))) return 'left_over';
+          const restored = await undoTo(field, before, steps);
+          if (!restored) return 'left_over';
+          areFormatsLost ||= restored === 'words';
         }
         if (isCalledOff()) break;
       }
       if (selection) reselect(field, selection);
+      else deselect(field);
+      if (areFormatsLost) return 'left_over';
       return isMisplaced ? 'in_list' : 'unsafe';
     });
   }
@@ -912,33 +945,53 @@ export function createTextEntry(
     return isWanted(text.read(field));
   }
 
-  async function undoTo(field: ChangingField, before: string, steps: Steps): Promise<boolean> {
-    const isBack = () =>
-      isAlike(text.read(field), before) &&
-      (steps.depths === undefined || steps.depths === lists.depthsIn(field));
-    // A line may go back into its list, and keep its words.
-    const look = () => text.read(field) + lists.depthsIn(field);
-    for (let step = 0; step < steps.count && !isBack(); step++) {
+  /** By the editor's own history, as far as that goes: nothing else brings back what the text was like. */
+  async function undoTo(field: ChangingField, before: string, steps: Steps): Promise<Restored | undefined> {
+    const hasWords = () => isAlike(text.read(field), before);
+    const isBack = () => hasWords() && text.shapeOf(field) === steps.shape;
+    const look = () => text.read(field) + text.shapeOf(field);
+    async function go(way: HistoryWay): Promise<{ isTaken: boolean } | undefined> {
       const now = look();
-      const isTaken = undoOnce(field, steps.areInBrowserHistory);
-      if (!(await becomes(field, () => look() !== now))) break;
+      const isTaken = goInHistory(field, way, steps.areInBrowserHistory);
+      if (!(await becomes(field, () => look() !== now))) return undefined;
       // Some draw it in more than one go.
       if (!isBack() && isTaken) await settled();
+      return { isTaken };
     }
-    return isBack() || putBack(field, before);
+
+    let step = 0;
+    let stepOfWords: number | undefined;
+    // The browser counts as we do, and what comes before may be of another field.
+    for (let most = steps.count; step < most && !isBack(); step++) {
+      const gone = await go('historyUndo');
+      if (!gone) break;
+      if (gone.isTaken) most = steps.count + MOST_STEPS_BESIDES;
+      if (hasWords()) stepOfWords ??= step + 1;
+    }
+    if (isBack()) return 'all';
+    // What the person did before that is theirs.
+    for (const last = stepOfWords ?? steps.count; step > last; step--) if (!(await go('historyRedo'))) break;
+    if (!hasWords() && !(await putBack(field, before))) return undefined;
+    return isBack() ? 'all' : 'words';
   }
 
-  /** As the person would. An editor that keeps a history itself takes the keys, or says that it undoes: then true. */
-  function undoOnce({ kind, element }: FieldHandle, isInBrowserHistory: boolean): boolean {
+  /** As the person would. An editor that keeps a history itself takes the keys, or says that it does: then true. */
+  function goInHistory(
+    { kind, element }: FieldHandle,
+    way: HistoryWay,
+    isInBrowserHistory: boolean,
+  ): boolean {
     const event = { bubbles: true, cancelable: true, composed: true };
     const isMac = navigator.platform.startsWith('Mac');
-    const keys = { key: 'z', code: 'KeyZ', keyCode: 90, ctrlKey: !isMac, metaKey: isMac };
+    const shiftKey = way === 'historyRedo';
+    const keys = { key: shiftKey ? 'Z' : 'z', code: 'KeyZ', keyCode: 90, shiftKey };
+    const press = { ...event, ...keys, ctrlKey: !isMac, metaKey: isMac };
     const isTaken =
       kind === 'contenteditable' &&
-      (!element.dispatchEvent(new KeyboardEvent('keydown', { ...event, ...keys })) ||
-        !element.dispatchEvent(new InputEvent('beforeinput', { ...event, inputType: 'historyUndo' })));
+      (!element.dispatchEvent(new KeyboardEvent('keydown', press)) ||
+        !element.dispatchEvent(new InputEvent('beforeinput', { ...event, inputType: way })));
     // The browser has one history for all fields of a page.
-    if (!isTaken && isInBrowserHistory) document.execCommand('undo');
+    if (!isTaken && isInBrowserHistory) document.execCommand(way === 'historyUndo' ? 'undo' : 'redo');
     return isTaken;
   }
 
@@ -949,7 +1002,7 @@ export function createTextEntry(
       const range = { start: 0, end: now.length, text: now };
       const edits = editsFor(field, range, before, differences(now, before));
       if (edits.some((edit) => crossesExcluded(field, edit))) return false;
-      await enterAll(field, edits, { count: 0, areInBrowserHistory: true });
+      await enterAll(field, edits, { count: 0, areInBrowserHistory: true, shape: '' });
       await settled();
     }
     return isAlike(text.read(field), before);
@@ -1038,7 +1091,7 @@ export function createTextEntry(
     const field = target && written.get(target);
     const { inputType } = event as InputEvent;
     // The engine selects it after the event.
-    if (field && (inputType === 'historyUndo' || inputType === 'historyRedo'))
+    if (field && !field.applying && (inputType === 'historyUndo' || inputType === 'historyRedo'))
       setTimeout(() => deselect(field));
   }
 

@@ -43,6 +43,7 @@ test('a rewrite changes exactly the text that was captured, and undo brings it b
     expect(await editor.ask({ type: 'summary', choice: 'auto' })).toMatchObject(summary);
     await view.press({ key: 'z', control: true });
     expect(await view.evaluate(read)).toBe(before);
+    expect(await view.evaluate('String(getSelection())')).toBe('two');
     expect(await editor.ask({ type: 'undo' })).toEqual({ ok: false, reason: 'nothing' });
 
     expect(await rewrite(editor, upper, 'draft')).toMatchObject({ ok: true, mode: 'draft', words: 5 });
@@ -363,6 +364,45 @@ test('a draft below an empty line is corrected', async () => {
   const fixed = await rewrite(editor, (text) => text.replace('goes', 'go'), 'draft');
   expect(fixed).toMatchObject({ ok: true, words: 1 });
   expect(await view.evaluate('field.innerHTML')).toBe('<div><br>Me and him go.<br><br></div>');
+});
+
+test('whoever writes on a blank line stays there, whatever is corrected or taken back around it', async () => {
+  const { site, view, openEditor, rewrite } = await openWritingPage({
+    '/between': rich('<div>I has went.<br><br>Secund line.</div>'),
+    '/below': rich('<p>I has went.<br><br></p><p>Secund line.</p>'),
+    '/above': rich('<p><br>I has went.</p><p>Secund line.</p>'),
+  });
+  for (const [path, place, blank] of [
+    ['/between', 2, 'I has went.\n*\nSecund line.'],
+    ['/below', 2, 'I has went.\n*\n\nSecund line.'],
+    ['/above', 0, '*\nI has went.\n\nSecund line.'],
+  ] as const) {
+    await view.load(`${site.origin}${path}`);
+    await view.focus();
+    await view.evaluate(`field.focus(); getSelection().collapse(field.firstElementChild, ${place})`);
+    const editor = await openEditor();
+    const fix = (text: string) => text.replace('has went', 'went').replace('Secund', 'Second');
+    const content = async () => String(await view.evaluate('field.innerText')).trim();
+    expect(await rewrite(editor, fix, 'draft')).toMatchObject({ ok: true });
+    await view.insertText('*');
+    expect(await content()).toBe(fix(blank));
+    await view.press({ key: 'Backspace' });
+    await rewrite(editor, (text) => text.replace('line', 'one'), 'draft');
+    expect(await editor.ask({ type: 'undo' })).toMatchObject({ ok: true });
+    await view.insertText('*');
+    expect(await content()).toBe(fix(blank));
+  }
+});
+
+test('a paragraph that the editor marks is one, also in a text with a blank line elsewhere', async () => {
+  const { site, view, openEditor } = await openWritingPage({
+    '/': rich('<p>One.</p><p id="two">Two.<br>Still two.</p><p><br></p><p>Tom</p>'),
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate(`field.focus(); ${select('#two', 1)}`);
+  const captured = await (await openEditor()).ask({ type: 'capture', choice: 'paragraph', kind: 'replace' });
+  expect(captured).toMatchObject({ ok: true, text: 'Two.\nStill two.' });
 });
 
 test('a rewrite that is called off while it goes in leaves the old text', async () => {

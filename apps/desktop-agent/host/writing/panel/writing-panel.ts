@@ -315,6 +315,7 @@ export function createWritingPanel(parts: PanelParts) {
       return {
         ok: true,
         ...(answer.isRewritten === true && { isRewritten: true }),
+        ...(answer.formatsLost === true && { formatsLost: true }),
         ...clipboardNote(answer),
       };
     return { ok: false, ...refusalOf(answer) };

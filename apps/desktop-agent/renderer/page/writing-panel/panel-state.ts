@@ -214,7 +214,7 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
     const answer = await ask(api.undo);
     if (answer === null) return;
     if (answer?.ok) {
-      const detail = undoneDetail(answer.isRewritten);
+      const detail = undoneDetail(answer);
       change({ status: { phase: 'undone', detail }, announcement: `Undone. ${detail}` });
     } else fail(undoProblem(answer?.reason));
     returnKeyboard();

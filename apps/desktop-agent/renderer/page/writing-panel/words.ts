@@ -1,6 +1,6 @@
 // Everything that the panel says.
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import type { ClipboardNote, ScopeMode } from '#shared/writing/editor.ts';
+import type { ClipboardNote, EditorAnswers, ScopeMode } from '#shared/writing/editor.ts';
 import type { WritingRunResult, WritingScopeSummary } from '#shared/writing/panel.ts';
 
 export type PanelMode = 'rewrite' | 'ai_write' | 'draft_email';
@@ -125,10 +125,10 @@ const REASONS: Readonly<Record<string, string>> = {
   empty: 'Write or select some text first.',
   protected_signature: 'Your selection includes an email signature. Select only the message above it.',
   locked:
-    "This text has hidden, non-text or locked content (such as a mention or an image) that can't be rewritten safely. Select a smaller part that avoids it, or choose Current paragraph from the scope list.",
+    "This text has hidden, non-text or locked content (such as a mention or an image) that can't be rewritten safely. Select a smaller part that avoids it, or choose Current paragraph in Options, under Apply to.",
   unsupported:
-    "This selection can't be used here. Choose Entire draft or Current paragraph from the scope list.",
-  too_long: 'That is more than 4,000 characters. Choose a shorter part with the scope list.',
+    "This selection can't be used here. Choose Entire draft or Current paragraph in Options, under Apply to.",
+  too_long: 'That is more than 4,000 characters. Choose a shorter part in Options, under Apply to.',
   no_room:
     'This field takes only so many characters, and the new text would be longer. Nothing was changed. Ask for less, or make room first.',
   position: 'Click inside the paragraph you want, then try again.',
@@ -191,7 +191,9 @@ export function problemFor(result: WritingRunResult | undefined): string {
   return (result && PROBLEMS[isSecret ? result.reason : result.status]) ?? UNAVAILABLE;
 }
 
-export function undoneDetail(isRewritten = false): string {
+export function undoneDetail({ isRewritten, formatsLost }: EditorAnswers['undo']): string {
+  if (formatsLost)
+    return "Your words are back, but some of their formatting isn't. Undo in the editor may bring it back.";
   return isRewritten ? 'Your text is as it was before the last change.' : 'Your original text is back.';
 }
 
