@@ -79,7 +79,7 @@ const slatePeer = (hasHistory: boolean): EditorPeer => ({
     const initialValue = [...from.children].map(read);
     const renderElement = ({ element, attributes, children }) => createElement(element.type, attributes, children);
     const made = withReact(${hasHistory ? 'withHistory(createEditor())' : 'createEditor()'});
-    made.isInline = ({ type }) => ['a', 'strong'].includes(type);
+    made.isInline = ({ type }) => ['a', 'em', 'strong'].includes(type);
     createRoot(editor).render(createElement(Slate, { editor: made, initialValue }, createElement(Editable, { renderElement })));
     globalThis.textOfModel = () => made.children.map((each) => Node.string(each)).join('\\n');
     globalThis.markupOfModel = () => made.children.map(markup).join('');`,

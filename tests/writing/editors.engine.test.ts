@@ -336,7 +336,10 @@ test.skipIf(names.length === 0)(
       expect([name, await view.evaluate('String(getSelection())')]).toEqual([name, 'goes']);
 
       await view.focus();
-      await view.evaluate(`${select('him')} getSelection().collapseToEnd()`);
+      await vi.waitFor(() => expect(view.state.focused).toBe(true));
+      // Some editors heed no selection that they hear of when the keyboard is elsewhere.
+      await view.evaluate(`${select('him')} getSelection().collapseToEnd();
+        document.dispatchEvent(new Event('selectionchange'))`);
       await goToCard();
       const paragraph = await rewrite(editor, () => 'He and I are going.', 'paragraph');
       expect([name, paragraph]).toMatchObject([name, { ok: true, mode: 'paragraph' }]);

@@ -48,7 +48,7 @@ type SubjectOutcome = NonNullable<EditorAnswers['apply']['subject']>;
 export function createTextChanges(
   fields: Fields,
   text: FieldText,
-  { isAlike, canInsert, crossesExcluded, write, undoTo, besidePerson, reselect, deselect, rewind }: TextEntry,
+  { isAlike, canInsert, crossesExcluded, write, undoTo, besidePerson, returnTo, rewind }: TextEntry,
   { countWords, changedWords, movedCaret }: TextMeasures,
   newId: () => string,
   mailOrigin: string,
@@ -275,10 +275,7 @@ export function createTextChanges(
     const { before, steps, selection, scope, subject } = change;
     const restored = await besidePerson(field, async (person) => {
       const found = await undoTo(field, before, steps);
-      // The undo selects what had been replaced, and their next key would delete it.
-      if (!found || !selection) deselect(field);
-      // What they have typed already isn't meant to replace what they had selected.
-      else reselect(field, person.isWaiting() ? { start: selection.end, end: selection.end } : selection);
+      await returnTo(field, person, found && selection);
       return found;
     });
     if (!restored) return refuse('failed');

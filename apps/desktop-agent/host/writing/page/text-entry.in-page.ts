@@ -61,7 +61,7 @@ type Failure = 'unsafe' | 'in_list' | 'left_over';
 
 /** Somebody who may go on writing while a change is made. */
 interface Person {
-  /** Since their keys are no longer held back. */
+  /** Though their keys are held back, or since they no longer are. */
   hasActed: boolean;
   /** Keys or presses of theirs are held back. */
   isWaiting: () => boolean;
@@ -125,6 +125,8 @@ export function createTextEntry(
    * that leaves an empty item behind, typed by the browser. Never by the Enter key, which sends the text in a chat.
    */
   const wayOfItems = new WeakMap<Element, WayOfItems>();
+  /** These editors undo by themselves, and the browser doesn't. */
+  const withOwnHistory = new WeakSet<Element>();
   /** The editor's history has changes of ours for them. */
   const written = new WeakMap<EventTarget, ChangingField>();
   document.addEventListener('input', keepCaretInHistory, true);
@@ -990,6 +992,7 @@ export function createTextEntry(
       kind === 'contenteditable' &&
       (!element.dispatchEvent(new KeyboardEvent('keydown', press)) ||
         !element.dispatchEvent(new InputEvent('beforeinput', { ...event, inputType: way })));
+    if (isTaken) withOwnHistory.add(element);
     // The browser has one history for all fields of a page.
     if (!isTaken && isInBrowserHistory) document.execCommand(way === 'historyUndo' ? 'undo' : 'redo');
     return isTaken;
@@ -1068,6 +1071,24 @@ export function createTextEntry(
     else selection?.collapseToEnd();
   }
 
+  /** After an undo, which selects what had been replaced: the next key would delete it. */
+  async function returnTo(
+    field: FieldHandle,
+    person: Person,
+    selection: Selected | undefined,
+  ): Promise<void> {
+    function place(): void {
+      if (!selection) deselect(field);
+      // What they have typed already isn't meant to replace what they had selected.
+      else reselect(field, person.isWaiting() ? { start: selection.end, end: selection.end } : selection);
+    }
+    place();
+    if (!withOwnHistory.has(field.element)) return;
+    // They may select it a moment after they have drawn the text.
+    await settled();
+    if (!person.hasActed) place();
+  }
+
   /** Leaves a caret behind what is selected in the field; whether something was. */
   function deselect({ kind, element }: FieldHandle): boolean {
     if (kind !== 'contenteditable') {
@@ -1112,5 +1133,5 @@ export function createTextEntry(
 
   const settled = () => new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
 
-  return { isAlike, write, undoTo, besidePerson, canInsert, crossesExcluded, reselect, deselect, rewind };
+  return { isAlike, write, undoTo, besidePerson, canInsert, crossesExcluded, returnTo, rewind };
 }
