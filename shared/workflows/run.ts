@@ -107,7 +107,13 @@ export interface PendingApproval {
   readonly token: string;
   /** Binds the approval to the inputs and outputs with which it was asked for. */
   readonly inputHash: string;
-  readonly steps: readonly { readonly id: string; readonly skillId: string; readonly name: string }[];
+  readonly steps: readonly {
+    readonly id: string;
+    readonly skillId: string;
+    readonly name: string;
+    /** What the step does, whatever its automation calls it. Runs from before this have none. */
+    readonly skillName?: string;
+  }[];
   readonly confirmation: WorkflowConfirmation | null;
   readonly review?: readonly ReviewRow[];
   /** The inputs of the step, where approvals are asked step by step. */

@@ -9,6 +9,7 @@ import {
 } from '#shared/tasks/task-plan.ts';
 import { type ActionId, isReadByOthers } from '#shared/turns/action-definitions.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
+import { beginsWithNo } from '#shared/turns/plain-no.ts';
 import { siteName } from '#shared/web/site-name.ts';
 import {
   answeredPlan,
@@ -414,13 +415,9 @@ function asOfSeveral(plan: Plan): Plan {
   };
 }
 
-/** Begins with a word for no, or calls something off: "No, leave it", "Nein, lass das", "いいえ". */
-const NO =
-  /^[^\p{L}]*(?:(?:no(?! (?:problem|worries|idea))|nope|nah|stop|cancel|don['’]?t|do not|forget|nein|nicht|lass|vergiss|non|annule[rz]?|oublie[rz]?|cancela|olvida|annulla|lascia|nee|nej|nei|nie|ne|hayır|não|нет|не)(?!\p{L})|いいえ|いや|やめ|不|别|取消|아니|취소|لا(?!\p{L}))/iu;
-
 /** Whoever answers a no with "All right, I won't" and ends nothing leaves it to be approved all the same. */
 function mayRefuse({ refuses_pending, refuses }: Plan, { pendingTask, message }: JsonRecord): boolean {
-  return Boolean(pendingTask) && refuses_pending === undefined && !refuses && NO.test(textOf(message));
+  return Boolean(pendingTask) && refuses_pending === undefined && !refuses && beginsWithNo(textOf(message));
 }
 
 /** A correction that is taken for something new leaves the person with two reviews, and both can be approved. */

@@ -1,6 +1,7 @@
 import { isOneOf } from '#shared/checks.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { isPlainNo } from '#shared/turns/plain-no.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
@@ -38,6 +39,10 @@ export interface AgentTurnCoreTools extends PlanningTools, AnswerTools {
   readonly env?: EnvironmentVariables;
 }
 
+const REFUSAL: TurnPlan = {
+  planned: { status: 'chat', refuses_pending: true, inline_answer: 'All right, that was not done.' },
+};
+
 export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
   const { ai, executors, executionRouting, websiteRoute, productPolicy, env = process.env } = tools;
   const planTurn = createTurnPlanning(tools);
@@ -52,7 +57,9 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
   ): Promise<AgentTurnResult> {
     const startedAt = new Date().toISOString();
     const asked = { ...given, pageWhenAsked: readPageWhenAsked(given) };
-    const plan = await planOf(runtime, asked);
+    const found = await planOf(runtime, asked);
+    // What was refused must not stay ready to be approved because the planner fails.
+    const plan = isFailure(found) && asked.waiting.length > 0 && isPlainNo(asked.message) ? REFUSAL : found;
     if (isFailure(plan)) {
       const accessError = ai.getAIClient() ? undefined : env.ORVAN_HOSTED_ACCESS_ERROR;
       return resultOf(plannerFailure(plan, accessError), {}, asked, startedAt);

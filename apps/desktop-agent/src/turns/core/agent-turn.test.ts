@@ -247,6 +247,21 @@ test('when the planner fails the user is told, and may try again', async () => {
   });
 });
 
+test('a no holds when the planner fails, and what may say more leaves the step waiting', async () => {
+  const { say, get, service } = await startConversation({
+    ...{ status: 'ready', action: 'create_workspace_file', task: { path: 'list.txt', content: 'Milk' } },
+  });
+  await say('Save a list');
+  service.reply('planConversationTurn', { status: 500, error: { message: 'Broken' } });
+  const states: unknown[] = [];
+  for (const message of ['No, put 2 eggs on it', 'No, thanks']) {
+    await say(message);
+    const { proposals } = (await get('/api/proposals?threadId=thread-01')).body;
+    states.push(...listOf(proposals).map((proposal) => membersOf(proposal).state));
+  }
+  expect(states).toEqual(['waits', 'refused']);
+});
+
 test('a planner that stays silent is not waited for', async () => {
   const { say, service } = await startConversation();
   const asked = Promise.withResolvers<void>();

@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
+import { beginsWithNo } from '#shared/turns/plain-no.ts';
 import {
   isPendingApproval,
   type RunProgress,
@@ -34,9 +35,6 @@ type Services = SkillCallTools &
     readonly areas: { readonly home: Pick<Home, 'addTodo' | 'updateTodo'> };
   };
 
-/** Needs nobody to interpret it. To take it for a no by mistake does nothing that can't be done again. */
-const PLAIN_NO = /^\s*(no(?! (problem|worries))|nope|stop|cancel|don['’]?t|do not)\b/i;
-
 export interface RunParts {
   readonly library: WorkflowLibrary;
   readonly engine: RunEngine;
@@ -66,7 +64,8 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
     if (!isPendingApproval(pending)) return 'other';
     // "No, not the second one" is for whoever knows the steps.
     const no = pending.steps.length > 1 && written.includes(' ') ? 'other' : 'reject';
-    if (PLAIN_NO.test(written)) return no;
+    // To take it for a no by mistake does nothing that can't be done again.
+    if (beginsWithNo(written)) return no;
     const names = pending.steps.map(({ name }) => name).join(', ');
     const proposal = `${message ?? ''} ${names}`.trim();
     const decision = replyDecision(await ai.interpretVoiceApproval({ message: written, proposal }));

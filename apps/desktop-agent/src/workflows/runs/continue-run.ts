@@ -155,6 +155,7 @@ function askUpFront(run: WorkflowRun, unapproved: readonly WorkflowStep[], regis
     id,
     skillId,
     name: name || registry.get(skillId)?.name || skillId,
+    skillName: registry.get(skillId)?.name,
   }));
   const review = unapproved.flatMap((step) => {
     const skill = registry.get(step.skillId);

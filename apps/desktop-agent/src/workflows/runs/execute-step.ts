@@ -87,7 +87,7 @@ function needsLostSecret({ run, step }: StepWork, items: unknown): boolean {
 
 function askForApproval({ run, step, skill }: StepWork, inputs: JsonRecord): StopState {
   const name = step.name || skill.name;
-  const steps = [{ id: step.id, skillId: skill.id, name }];
+  const steps = [{ id: step.id, skillId: skill.id, name, skillName: skill.name }];
   return {
     status: 'needs_approval',
     message: run.workflow.confirmation?.message || `Review and approve ${name}.`,

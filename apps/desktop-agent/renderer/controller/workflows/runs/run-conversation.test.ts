@@ -30,11 +30,15 @@ const invitation = (token: string) =>
     },
   );
 
-/** The runtime gives these replies, one after the other; the user confirms every question with these texts. */
-function converse(replies: object[], answers: (string | null)[] = []) {
+/**
+ * The runtime gives these replies, one after the other; the user confirms every question with these texts.
+ * `stored` is the run as another window has left it.
+ */
+function converse(replies: object[], answers: (string | null)[] = [], stored?: WorkflowRun) {
   const posted: unknown[][] = [];
   const asked: TaskInputOptions[] = [];
   const json = async (path: string, options?: { body?: unknown }) => {
+    if (path.startsWith('/api/workflow-runs/')) return stored && { run: stored };
     posted.push([path.split('/').at(-1), options?.body]);
     return replies.shift();
   };
@@ -96,6 +100,14 @@ test('an automation that was started by its name asks for what it needs', async 
   ]);
 });
 
+test('the card and what is kept of it say what is done, whatever the automation calls it', async () => {
+  const { drive, taskLifecycle, onDecided } = converse([done]);
+  const step = { id: 's', name: 'Look up the weather', skillName: 'Send an email' };
+  await drive(runOf('needs_approval', { type: 'approval', token: 't', steps: [step] }));
+  expect(taskLifecycle.openInlineTaskApproval.mock.lastCall?.[0].title).toBe('Send an email');
+  expect(onDecided.mock.lastCall?.[1]).toBe('Send an email');
+});
+
 test('nothing is asked in another task, and nothing is resumed without a yes', async () => {
   const { drive, posted, taskLifecycle } = converse([]);
   taskLifecycle.isCurrentTaskInteraction.mockReturnValue(false);
@@ -106,16 +118,33 @@ test('nothing is asked in another task, and nothing is resumed without a yes', a
   expect([(await drive(invitation('t'))).status, posted]).toEqual(['needs_approval', []]);
 });
 
-test('a card that is shown again after another window has decided goes, and the run tells how it went', async () => {
-  const { drive, posted, taskLifecycle } = converse([done, done]);
+test('a card that another window has decided goes when it is shown again, and only that window tells the outcome', async () => {
+  const { drive, posted, taskLifecycle } = converse([], [], done.run);
   taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onShownAgain }) => {
     const { promise, resolve } = Promise.withResolvers<boolean>();
     taskLifecycle.closeInlineTaskApproval.mockImplementation(resolve);
     onShownAgain?.();
     return promise;
   });
-  expect(await drive(invitation('t'))).toBe(done.run);
-  expect(posted.at(-1)).toEqual(['resume', { runId: 'r' }]);
+  const asked = invitation('t');
+  expect(await drive(asked)).toBe(asked);
+  expect(posted).toEqual([]);
+});
+
+test('what has changed since the card came is shown before it is approved, and a no ends it all the same', async () => {
+  const { drive, posted, taskLifecycle, onDecided } = converse([done, done], [], invitation('second'));
+  expect(await drive(invitation('first'))).toBe(done.run);
+  expect(taskLifecycle.openInlineTaskApproval).toHaveBeenCalledTimes(2);
+  expect(onDecided).toHaveBeenCalledOnce();
+  taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onRefuse }) => {
+    onRefuse?.();
+    return false;
+  });
+  await drive(invitation('first'));
+  expect(posted).toEqual([
+    ['resume', { runId: 'r', approved: true, approvalToken: 'second' }],
+    ['resume', { runId: 'r', refused: true, approvalToken: 'second' }],
+  ]);
 });
 
 test('an approval from another window counts while this one shows another task', async () => {

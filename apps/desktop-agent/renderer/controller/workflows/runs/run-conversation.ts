@@ -14,11 +14,13 @@ import type { InlineApprovalOptions } from '../../../contracts/tasks/conversatio
 import type { TaskInteractionOwner } from '../../../contracts/tasks/conversation/task-output.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { CONNECTION_STYLE, connectGoogle, type GoogleConnection } from './google-connection.ts';
-import { approvalCard, isWaiting, stepNames } from './run-result.ts';
+import { approvalCard, deedsOf, isWaiting } from './run-result.ts';
 
 type Routes = WorkflowsContract['routes'];
 export type RunRequest = Routes['POST /api/workflows/run']['body'];
 type Resumption = Omit<Routes['POST /api/workflows/resume']['body'], 'runId'>;
+/** The run has come to wait for something else: it must not be resumed for that, only asked about. */
+type NewerRun = { readonly newer: WorkflowRun };
 
 export interface RunConversationSources {
   readonly api: ApiGlobal;
@@ -133,14 +135,15 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     if (isWaiting(run) && isOnScreen()) await turn.onWaiting?.(run);
     if (!isOnScreen()) return run;
     const how = await answer(run);
-    // The answer may have come from another window, or from a sign-in, while the user looks elsewhere.
-    if (!how || !isOpen()) return run;
+    if (how && 'newer' in how) return drive(how.newer);
+    // A decision counts, whatever is on screen by now. So does an answer, while the task is open.
+    if (!how || !(how.approvalToken ? !signal?.aborted : isOpen())) return run;
     if (isOnScreen()) turn.onResuming?.();
     return drive(await resume(run.id, how));
   }
 
   /** How the user lets the run go on; null when they don't. */
-  async function answer(run: WorkflowRun): Promise<Resumption | null> {
+  async function answer(run: WorkflowRun): Promise<Resumption | NewerRun | null> {
     const { status, pending } = run;
     if (isPendingApproval(pending)) return status === 'needs_approval' ? approve(run, pending) : null;
     if (status !== 'needs_input' || !pending) return null;
@@ -165,10 +168,16 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     return (await connectGoogle({ ...sources, ask, isCurrent: isOpen }, options)) ? {} : null;
   }
 
-  async function approve(run: WorkflowRun, pending: PendingApproval): Promise<Resumption | null> {
+  async function approve(run: WorkflowRun, pending: PendingApproval): Promise<Resumption | NewerRun | null> {
     const approvalToken = pending.token;
-    const chosen: { inputs?: JsonRecord; changeAccount?: true; refused?: true; isDecided?: true } = {};
-    const names = stepNames(pending) || run.workflowName;
+    const chosen: {
+      inputs?: JsonRecord;
+      changeAccount?: true;
+      refused?: true;
+      isDecided?: true;
+      newer?: WorkflowRun;
+    } = {};
+    const deeds = deedsOf(pending) || run.workflowName;
     let isAsking = true;
     /** A no ends the run, and a yes leaves it to the button. Anything else is heard first, while the run waits. */
     async function hear(reply: string): Promise<boolean> {
@@ -180,18 +189,22 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       if (isRefused) {
         chosen.isDecided = true;
         // What was said may have more to it, and the turn that hears it is told of no run.
-        if (!isAnswer) turn.onDecided?.(false, names, card);
+        if (!isAnswer) turn.onDecided?.(false, deeds, card);
       }
       if (isRefused || !isAnswer) taskLifecycle.closeInlineTaskApproval(false, owner().taskId);
       return isAnswer;
     }
-    /** Another window may have shown the task meanwhile, and been answered. */
-    async function checkStillAsked(): Promise<void> {
+    /** The run, when it waits no longer for what the card shows: another window may have been answered. */
+    async function findNewer(): Promise<WorkflowRun | undefined> {
       const url = `/api/workflow-runs/${encodeURIComponent(run.id)}` as const;
       const stored = await api.json(url, { cache: 'no-store' }).catch(() => null);
       const waits = isPendingApproval(stored?.run.pending) && stored.run.pending.token === approvalToken;
-      if (!stored || waits || !isAsking) return;
-      chosen.isDecided = true;
+      return waits ? undefined : stored?.run;
+    }
+    async function checkStillAsked(): Promise<void> {
+      const newer = await findNewer();
+      if (!newer || !isAsking) return;
+      chosen.newer = newer;
       taskLifecycle.closeInlineTaskApproval(false, owner().taskId);
     }
     const card = approvalCard(run, pending, {
@@ -212,9 +225,16 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       // Who keeps the account has still to decide.
       return connected ?? (isOnScreen() ? approve(run, pending) : null);
     }
+    const newer = chosen.newer ?? (isApproved || chosen.refused ? await findNewer() : undefined);
+    if (newer) {
+      // Whoever has decided tells how it went on. Only a turn has to end with that, too.
+      if (!isPendingApproval(newer.pending)) return signal ? {} : null;
+      // A no is meant for what has become of it, too.
+      return chosen.refused ? { refused: true, approvalToken: newer.pending.token } : { newer };
+    }
     if (chosen.refused) return { refused: true, approvalToken };
     if (!isApproved) return null;
-    turn.onDecided?.(true, names, card);
+    turn.onDecided?.(true, deeds, card);
     return { approved: true, approvalToken };
   }
 

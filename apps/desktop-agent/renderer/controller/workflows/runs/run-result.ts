@@ -85,8 +85,12 @@ export function failedRunResult(message: string): TaskResult {
   };
 }
 
-export const stepNames = ({ steps }: Pick<PendingApproval, 'steps'>): string =>
+const stepNames = ({ steps }: Pick<PendingApproval, 'steps'>): string =>
   steps.flatMap(({ name }) => name?.trim() || []).join(' and ');
+
+/** What is done, which the AI that may have named the automation and its steps has no say in. */
+export const deedsOf = ({ steps }: Pick<PendingApproval, 'steps'>): string =>
+  [...new Set(steps.flatMap(({ skillName }) => skillName || []))].join(', ') || stepNames({ steps });
 
 /** An invitation can also be corrected, or sent from another account. All but a yes end the card as not approved. */
 export function approvalCard(
@@ -111,7 +115,7 @@ export function approvalCard(
     confirmation?.message ||
     `${names} will change external accounts. Approve these actions for this run only.`;
   return {
-    title: confirmation?.title || `Approve ${run.workflowName}`,
+    title: confirmation?.title || deedsOf({ steps }) || `Approve ${run.workflowName}`,
     detail: ways.isSecond ? `${SECOND} ${detail}` : detail,
     review: review ?? workflowApprovalReview(run),
     confirmLabel: confirmation?.confirmLabel || 'Approve',

@@ -1,0 +1,11 @@
+/** Begins with a word for no, or calls something off: "No, leave it", "Nein, lass das", "いいえ". */
+const NO =
+  /^[^\p{L}]*(?:(?:no(?! (?:problem|worries|idea))|nope|nah|stop|cancel|don['’]?t|do not|forget|nein|nicht|lass|vergiss|non|annule[rz]?|oublie[rz]?|cancela|olvida|annulla|lascia|nee|nej|nei|nie|ne|hayır|não|нет|не)(?!\p{L})|いいえ|いや|やめ|不|别|取消|아니|취소|لا(?!\p{L}))/iu;
+
+const MOST_WORDS = 4;
+
+export const beginsWithNo = (message: string): boolean => NO.test(message);
+
+/** Says nothing but no, so that nobody has to interpret it. A longer one may tell what is wanted instead. */
+export const isPlainNo = (message: string): boolean =>
+  beginsWithNo(message) && !/\d/.test(message) && message.trim().split(/\s+/).length <= MOST_WORDS;
