@@ -83,3 +83,34 @@ test('an answer that another window has written grows here without the task bein
     expect.objectContaining({ preserveBrowser: true }),
   );
 });
+
+test('the first tab of a new window stays behind the one that the person has opened there before it came', async () => {
+  const openExistingBrowserPage = vi.fn();
+  const page = {
+    stores: { browser: {} },
+    browser: {
+      openMeantTab: (open: () => unknown) => open(),
+      openNewBrowserTab: () => {},
+      openExistingBrowserPage,
+    },
+    overlays: { closeToolbarPopovers: () => {} },
+    tabStrip: {},
+    conversationChanges: {},
+    lifetime: { add: () => {}, listen: () => {} },
+  };
+  const told = new Map<string, (...given: unknown[]) => Promise<void>>();
+  const host = new Proxy(
+    {},
+    { get: (_, name: string) => (listener: never) => void told.set(name, listener) },
+  );
+  listenForCommands(page as unknown as PageParts, host as HostBridge);
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(1_000);
+
+  await told.get('onActivatePage')?.('first');
+  await told.get('onNewTab')?.();
+  await told.get('onActivatePage')?.('late');
+  clock.mockReturnValue(60_000);
+  await told.get('onActivatePage')?.('dropped');
+  clock.mockRestore();
+  expect(openExistingBrowserPage.mock.calls).toEqual([['first'], ['dropped']]);
+});

@@ -13,6 +13,8 @@ import type { PageParts } from '../../page-parts.ts';
 import { returnToSpace } from '../chrome/closed-tabs.ts';
 
 const REFERRAL_FAILED = 'Could not claim this invitation.';
+/** A window that opens on a busy machine gets its first tab no later than this after it takes keys. */
+const JUST_OPENED_MS = 3_000;
 
 export function listenForCommands(page: PageParts, host: HostBridge): void {
   const { browser } = page.stores;
@@ -36,8 +38,16 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
       return command(...given);
     });
 
-  const openTab = (incognito: boolean) =>
-    page.browser.openMeantTab(() => page.browser.openNewBrowserTab({ taskContext: false, incognito }));
+  let lastOpenedAt = Number.NEGATIVE_INFINITY;
+  function openTab(incognito: boolean): Promise<unknown> {
+    lastOpenedAt = performance.now();
+    return page.browser.openMeantTab(() => page.browser.openNewBrowserTab({ taskContext: false, incognito }));
+  }
+  /** What the host brings to a new window must not cover the tab in which the person has begun to type there. */
+  function showTab(pageId: string): unknown {
+    if (performance.now() - lastOpenedAt < JUST_OPENED_MS) return;
+    return pageId ? page.browser.openExistingBrowserPage(pageId) : showTabLeftOnScreen(page);
+  }
   const newTab = move(() => openTab(false));
   const newIncognitoTab = move(() => openTab(true));
 
@@ -53,9 +63,7 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
     host.onNewTask?.(move(() => page.navigation.openNewTaskWorkspace())),
     host.onNewPrivateTask?.(move(() => page.navigation.openNewTaskWorkspace({ privateSession: true }))),
     host.onReopenTab?.(move((closed) => page.browser.openMeantTab(() => reopenTab(page, closed)))),
-    host.onActivatePage?.(
-      move((pageId) => (pageId ? page.browser.openExistingBrowserPage(pageId) : showTabLeftOnScreen(page))),
-    ),
+    host.onActivatePage?.(move(showTab)),
     host.onWindowTakenOver?.(run(page.tabStrip.takeOverWindow)),
     host.onOpenExternalUrl?.(
       followLink((url) => page.browser.openShortcutUrl(url, { reuseExisting: false, isOwedTab: true })),
