@@ -45,6 +45,13 @@ test('unsent texts outlive their window and the application, each once, and reac
   before.keep(second!, [TEA, TASK]);
   expect(await Promise.all([before.take(third!, alone), before.take(third!, alone)])).toEqual([[HOME], []]);
 
+  // The engine has died, and all windows are back before the page of the first one asks.
+  before.keep(third!, [HOME]);
+  for (const window of [second!, third!]) before.windowClosed(window);
+  const beside = { isAlone: false };
+  expect(await before.take({} as ShellWindow, beside)).toContainEqual(HOME);
+  before.keep(first!, [HOME, TASK]);
+
   const after = start();
   const masked = (await after.take(first!, alone)).find((unsent) => unsent.text.includes('password'));
   expect(masked?.text).toMatch(/^And my password is (?!hunter2)/);

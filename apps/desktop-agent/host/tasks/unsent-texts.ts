@@ -41,8 +41,8 @@ export interface UnsentTexts {
   keep(window: ShellWindow, texts: readonly UnsentText[]): void;
   /**
    * What windows have left that are gone, and what has come here with its page, from now on in the keeping of this one.
-   * What belongs to a task waits for a window that has the task. Beside others a window gets only that and what belongs
-   * to pages that no other window has: the rest would mix with what is written in it.
+   * What belongs to a task waits for a window that has the task. Beside others a window in which something is written
+   * gets only that and what belongs to pages that no other window has: the rest would mix with it.
    */
   take(window: ShellWindow, options: { readonly isAlone: boolean }): Promise<readonly UnsentText[]>;
   /** What is in a file of a text that is kept already. It goes when no text has it any more. */
@@ -161,10 +161,11 @@ export function createUnsentTexts(parts: {
     const texts = await offered;
     // Somebody else was faster, or has left more; without any, another profile is there.
     if (left !== offered) return left ? take(window, { isAlone }) : [];
+    const isEmpty = (held.get(window) ?? []).length === 0;
     const isTaken = (unsent: UnsentText) =>
       isInTask(unsent)
         ? parts.mayHaveTask(window, unsent.taskId)
-        : isAlone || isBesidePageFor(unsent, window);
+        : isAlone || isBesidePageFor(unsent, window) || (isEmpty && !nextWindowOf(unsent, window));
     const taken = texts.filter(isTaken);
     const others = texts.filter((unsent) => !isTaken(unsent));
     left = Promise.resolve(others);
