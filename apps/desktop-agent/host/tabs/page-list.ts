@@ -95,7 +95,8 @@ export function createPageList(parts: {
 
   function activeIdIn(window: ShellWindow): string | undefined {
     const presentation = surfaceOf(window)?.presentation;
-    if (!presentation) return store.selectedIdIn(window);
+    // A page that begins asks what is on screen, and only then shows the selected tab.
+    if (!presentation?.revision) return store.selectedIdIn(window);
     return presentation.mode === 'native' ? presentation.nativePageId : undefined;
   }
 

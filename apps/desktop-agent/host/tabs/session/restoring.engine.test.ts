@@ -39,6 +39,8 @@ test('saved tabs are listed at once, keep their places and spaces, and are never
 
   tabs.restoreBrowserSessionState(window);
   const order = ['elsewhere', 'deferred', 'last', 'app', early.id, 'put-away'];
+  // As the window's page does first.
+  await host.getSurfacePresentation();
   const { pages } = await host.listPages();
   expect(pages.map(({ id }) => id)).toEqual(order);
   // The one on screen, though another window was in another Space last.
