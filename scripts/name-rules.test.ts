@@ -49,6 +49,10 @@ export function create(given) {
       "  'orvan-notes:gone': 'orvan-notes:gone-result',\n  'orvan-notes:count': 'orvan-notes:count-result',\n  'orvan-notes:read': 'caller',",
     ],
     [
+      'shared/bridge/host-methods.ts',
+      "  countNotes: { channel: 'orvan-notes:gone', internal: true },\n  shareNote: {\n    channel: 'orvan-notes:share',\n    internal: true,\n  },",
+    ],
+    [
       `${PAGE}controller/notes/area.ts`,
       "  parts: {\n    notePad: createPad,\n    noteKeys: createKeys,\n  },\n  atStart: ['notePad'],",
     ],
@@ -82,6 +86,7 @@ export function create(given) {
     'shared/bridge/host-events.ts promises the event "newNote", which the host never pushes.',
     'shared/bridge/host-events.ts promises the event "noteGone", which no page hears.',
     'shared/processes/messages.ts promises "orvan-notes:count", to which the host never answers.',
+    'shared/bridge/host-methods.ts promises "shareNote", to which the host never answers.',
     'apps/desktop-agent/src/notes/notes.ts hands out "reopenNotes", which nobody takes.',
     `${PAGE}controller/notes/area.ts has the part "noteKeys", which nobody asks for. If it listens: atStart.`,
     `${PAGE}bundle/wrong.tsx has an event "note:gone" to itself.`,

@@ -38,6 +38,9 @@ const HOST_EVENT = /^ +('orvan-[\w:-]+'): '(?!composer)(\w+)',$/gm;
 /** What the runtime asks or tells the host, apart from what whoever waits for an answer hears. */
 const HOST_MESSAGE = /^ +'(orvan-[\w:-]+)': '(?!caller)[\w:-]+',$/gm;
 
+/** A row of the host methods. Some are answered by their name, the others by their channel. */
+const HOST_METHOD = /^ {2}(\w+): \{\s+channel: '(orvan-[\w:-]+)'/gm;
+
 const CONTROLLER_AREA = /\/controller\/.*\barea\.ts$/;
 const PARTS = /(?<=^ {2}parts: \{\n(?: {4}.*\n)*) {4}(\w+)(?=[,:(])/gm;
 
@@ -218,9 +221,14 @@ function findLostEvents(texts: Texts): string[] {
 function findUnanswered(texts: Texts): string[] {
   const host = texts.flatMap(([file, text]) => (file.startsWith(HOST) ? text : [])).join('\n');
   const messages = texts.filter(([file]) => file === 'shared/processes/messages.ts');
-  return namesIn(messages, HOST_MESSAGE)
-    .filter(({ name }) => !host.includes(`'${name}'`))
-    .map(({ file, name }) => `${file} promises "${name}", to which the host never answers.`);
+  const methods = texts.filter(([file]) => file === 'shared/bridge/host-methods.ts');
+  const rows = methods.flatMap(([file, text]) =>
+    Array.from(text.matchAll(HOST_METHOD), ([, name = '', channel = '']) => ({ file, name, channel })),
+  );
+  return [
+    ...namesIn(messages, HOST_MESSAGE).filter(({ name }) => !host.includes(`'${name}'`)),
+    ...rows.filter(({ name, channel }) => !host.includes(`'${channel}'`) && !host.includes(`'${name}'`)),
+  ].map(({ file, name }) => `${file} promises "${name}", to which the host never answers.`);
 }
 
 /** A function that a module hands out and nobody takes was to be registered somewhere. */

@@ -46,7 +46,7 @@ export function listOf<Value>(value: Value): ItemsIn<Value>[] {
 // One signature each: of several, `map(membersOf)` would take the last, which knows no names.
 type MembersIn<Value> = unknown extends Value
   ? JsonRecord
-  : [Value] extends [Unread<infer Form> | undefined]
+  : [Value] extends [Unread<infer Form> | null | undefined]
     ? unknown extends Form
       ? JsonRecord
       : UnreadMembers<Form>
@@ -54,7 +54,7 @@ type MembersIn<Value> = unknown extends Value
 
 type ItemsIn<Value> = unknown extends Value
   ? unknown
-  : [Value] extends [Unread<readonly (infer Item)[]> | undefined]
+  : [Value] extends [Unread<readonly (infer Item)[]> | null | undefined]
     ? UnreadValue<Item>
     : unknown;
 

@@ -1,7 +1,7 @@
 // Faults that the compiler must refuse. Nothing runs this file: it fails the type check when one of them gets through.
 
 import type { BillingCapability } from '../ai/billing-capabilities.ts';
-import type { AIReply, WrittenReply } from '../ai/replies/replies.ts';
+import type { AIReply, UnreadReply, WrittenReply } from '../ai/replies/replies.ts';
 import type { HostMethodRows } from '../bridge/host-methods.ts';
 import { listOf, membersOf } from '../checks.ts';
 import type { SocialPost } from '../text/social-sections.ts';
@@ -49,3 +49,7 @@ export const execution: TaskExecution = { ok: false, reason: 'provider_connectio
 export const done: TaskExecution = { ok: true, action: 'get_calendar_meeting' };
 // @ts-expect-error: of a task that waits, which would never go on
 export const waiting: PendingTask = { action: 'send_emails' };
+// @ts-expect-error: a misspelt member of a reply that may be missing
+export const chosen = (reply: UnreadReply<'selectMediaResult'> | null) => membersOf(reply).indx;
+// @ts-expect-error: what the cookie policy decides, under another name than the host reads
+export const site: WrittenReply<'classifyCookieSites'>['data']['sites'][0] = { id: '1', verdict: 'none' };

@@ -1,4 +1,5 @@
-import { isOneOf, listOf, membersOf } from '../checks.ts';
+import type { ReplyForms } from '../ai/replies/forms.ts';
+import { isOneOf, listOf, membersOf, type UnreadMembers } from '../checks.ts';
 import { normalizeHost } from '../web/site-hosts.ts';
 
 export const SITE_ANSWERS = ['approve', 'reject'] as const;
@@ -46,9 +47,14 @@ export function cookieSettingsSnapshot({ enabled, consent, blockCookies }: Cooki
   };
 }
 
+/** What the Cookies agent answers, unchecked. */
+export type WrittenCookieSettings = UnreadMembers<ReplyForms['interpretCookieInstruction']['data']>;
+
 /** The changes that the Cookies agent's answer states, and no others. */
-export function cookieSettingsPatch(current: CookieControlsSettings, written: unknown): CookieControlsPatch {
-  const said = membersOf(written);
+export function cookieSettingsPatch(
+  current: CookieControlsSettings,
+  said: WrittenCookieSettings,
+): CookieControlsPatch {
   const consent: CookieControlsPatch['consent'] = {};
   if (isOneOf(said.answer, CONSENT_ANSWERS)) consent.answer = said.answer;
   if (typeof said.policy === 'string') consent.policy = said.policy;

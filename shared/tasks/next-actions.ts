@@ -1,4 +1,4 @@
-import { isOneOf, listOf, membersOf } from '../checks.ts';
+import { isOneOf, listOf, membersOf, type UnreadMembers } from '../checks.ts';
 import type { NextAction } from '../turns/execution.ts';
 
 export const NEXT_ACTIONS_CONTRACT_VERSION = 1;
@@ -11,7 +11,7 @@ export function sanitizeNextActions(value: unknown): NextAction[] {
 }
 
 function toNextAction(value: unknown): NextAction[] {
-  const { risk, ...words } = membersOf(value);
+  const { risk, ...words }: UnreadMembers<NextAction> = membersOf(value);
   const label = trimmedWithin(words.label, 200);
   const command = trimmedWithin(words.command, 2000);
   if (!label || !command || !isOneOf(risk, ['read_only', 'navigation', 'draft'] as const)) return [];

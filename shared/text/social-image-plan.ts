@@ -1,10 +1,16 @@
+import type { ReplyForms } from '../ai/replies/forms.ts';
 import { isFilledText, listOf, membersOf } from '../checks.ts';
-import { record, whole } from '../shapes.ts';
+import { record, type Shape, whole } from '../shapes.ts';
 import { MOST_POSTS, MOST_SECTIONS, type WrittenPost } from './social-sections.ts';
 
 const MOST_IMAGES = 6;
 
-const isReference = record({ sectionIndex: whole(MOST_SECTIONS - 1), postIndex: whole(MOST_POSTS - 1) });
+type Reference = ReplyForms['repurposeSocialContentWithAI']['imagePlan'][number];
+
+const isReference = record({
+  sectionIndex: whole(MOST_SECTIONS - 1),
+  postIndex: whole(MOST_POSTS - 1),
+} satisfies Record<keyof Reference, Shape>);
 
 /**
  * The posts that get a picture: the very records of the content. The plan can only choose among posts that
@@ -23,10 +29,7 @@ export function resolveSocialImagePlan(content: unknown, plan: unknown): Written
   return [...chosen];
 }
 
-function postAt(
-  content: unknown,
-  { sectionIndex, postIndex }: { sectionIndex: number; postIndex: number },
-): WrittenPost | null {
+function postAt(content: unknown, { sectionIndex, postIndex }: Reference): WrittenPost | null {
   const section = listOf(membersOf(content).sections)[sectionIndex];
   const post = listOf(membersOf(section).posts)[postIndex];
   const { required, prompt } = membersOf(membersOf(post).visual);

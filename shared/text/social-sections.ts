@@ -1,5 +1,5 @@
 import type { ReplyForms } from '../ai/replies/forms.ts';
-import { isRecord, listOf, matches, membersOf, textOf, type Unread } from '../checks.ts';
+import { isRecord, listOf, matches, membersOf, textOf, type Unread, type UnreadMembers } from '../checks.ts';
 
 /** The posts for one channel. */
 export interface SocialSection {
@@ -38,7 +38,7 @@ export function socialSections(content: unknown = {}): SocialSection[] {
 
 function toSection(value: unknown): SocialSection[] {
   if (!isRecord(value)) return [];
-  const { id, label, description, posts } = value;
+  const { id, label, description, posts }: UnreadMembers<SocialReply['sections'][number]> = value;
   if (!matches(id, /^[a-z][a-z0-9_-]{0,39}$/) || typeof label !== 'string' || !Array.isArray(posts))
     return [];
   return [

@@ -1,4 +1,6 @@
+import type { ReplyForms } from '../ai/replies/forms.ts';
 import type { VoiceUpload } from '../bridge/serialize-body.in-page.ts';
+import type { UnreadMembers } from '../checks.ts';
 import type { AreaContract, Done, Ok } from '../contracts/area-contract.ts';
 import type { AutoBrowseContext, AutoBrowseEvent, AutoBrowseTraceDetails } from './auto-browse.ts';
 
@@ -36,7 +38,7 @@ export interface VoiceContract extends AreaContract {
     /** Whether dictated words are text to insert or an order such as "send it". */
     'POST /api/voice/dictation-command': {
       body: { transcript: string };
-      result: Done & { action?: unknown; confidence?: unknown; reason?: unknown };
+      result: Done & UnreadMembers<ReplyForms['interpretDictationCommand']>;
     };
     /** Notes a step of an Auto Browse session in the log: counts and flags, never words or addresses. */
     'POST /api/auto-browse/trace': {

@@ -1,19 +1,20 @@
 import type { JsonRecord } from '../../checks.ts';
+import type { MeetingSection } from '../../meetings/note.ts';
 import type { PromptVerdict } from '../../privacy/consent.ts';
+import type { CookieSitesAnswer } from '../../privacy/contract.ts';
+import type { AgentProfile } from '../../skills/personal-agents.ts';
+import type { NextAction } from '../../turns/execution.ts';
+import type { WorkflowStep } from '../../workflows/definition.ts';
 import type { IMAGE_CAPABILITIES } from '../billing-capabilities.ts';
+import type { CalendarMeeting } from '../evidence/calendar-meetings.ts';
 import type { CalendarQuery } from '../evidence/calendar-query.ts';
 import type { BrowserDecision } from './browser-decisions.ts';
 
 type Texts = readonly string[];
 type Source = { readonly title: string; readonly url: string };
 
-interface WrittenStep {
-  readonly id: string;
-  readonly skillId: string;
-  readonly name: string;
-  readonly inputs: JsonRecord;
-  readonly forEach?: string;
-}
+type WrittenStep = Pick<WorkflowStep, 'id' | 'skillId' | 'inputs' | 'forEach'> &
+  Required<Pick<WorkflowStep, 'name'>>;
 
 /** What is found out about a listing. The rest of it comes back as it was sent. */
 export interface FoundJob {
@@ -61,7 +62,14 @@ export interface ReplyForms {
   };
   planGoogleDocEdits: Data<{
     summary: string;
-    edits: readonly { edit_type: string; replacement_text: string; find_text?: string }[];
+    edits: readonly {
+      edit_type: string;
+      replacement_text: string;
+      find_text?: string;
+      replacement_html?: string;
+      replace_all?: boolean;
+      description?: string;
+    }[];
   }>;
   extractJiraIssueLookupWithAI: Data<{
     found: boolean;
@@ -121,17 +129,11 @@ export interface ReplyForms {
     reportMarkdown: string;
     sources: readonly Source[];
     unresolved: readonly { subjectName: string; reason: string }[];
-  }> & { readonly cacheUntil: string };
+  }> & { readonly cacheUntil: string; readonly policyRevision?: string | null };
   authorPersonalAgentWithAI: {
     status: string;
     message: string;
-    profile: {
-      name?: string;
-      description?: string;
-      instructions?: string;
-      boundaries?: string;
-      starters?: Texts;
-    };
+    profile: Partial<Omit<AgentProfile, 'capabilityPolicy'>>;
   };
   composeMeetingBriefWithAI: Data<{
     title?: string;
@@ -175,7 +177,7 @@ export interface ReplyForms {
     nextSteps: Texts;
   }>;
   suggestNextActions: Data<{
-    nextActions: readonly { label: string; command: string; risk: string; reason?: string }[];
+    nextActions: readonly Omit<NextAction, 'primary'>[];
   }>;
   analyzeRecordedWorkflowWithAI: Data<{
     reason: string;
@@ -190,7 +192,7 @@ export interface ReplyForms {
     formType: string;
     fields: readonly { id: string; fieldType: string; documentType: string; confidence: number }[];
   }>;
-  classifyCookieSites: Data<{ sites: readonly { id: string; decision: string }[] }>;
+  classifyCookieSites: Data<{ sites: readonly Required<NonNullable<CookieSitesAnswer['sites']>[number]>[] }>;
   chooseCookieConsentControl: Data<PromptVerdict>;
   interpretCookieInstruction: Data<{
     understood: boolean;
@@ -248,14 +250,9 @@ export interface ReplyForms {
   reviewComputerAction: { allowed: boolean; effect: string; reason: string };
   extractCalendarBrowserMeetings: {
     ok: boolean;
-    meetings: readonly {
-      id: string;
-      title: string;
-      startMinutes: number | null;
-      endMinutes: number | null;
-    }[];
+    meetings: readonly CalendarMeeting[];
   };
-  summarizeMeetingWithAI: readonly { title: string; items: Texts }[];
+  summarizeMeetingWithAI: readonly MeetingSection[];
   selectMediaResult: { index: number; reason: string };
   summarizeJiraSprint: {
     ok: boolean;

@@ -26,8 +26,13 @@ export interface GeneratedFile {
 }
 
 /** The bytes decide the extension, whatever the name says. */
-export function generatedImagePayload(image: unknown): GeneratedFile | undefined {
-  const { bytes, filename } = membersOf(image);
+interface GivenImage {
+  readonly bytes: unknown;
+  readonly filename: unknown;
+}
+
+export function generatedImagePayload(image: GivenImage): GeneratedFile | undefined {
+  const { bytes, filename }: Partial<GivenImage> = membersOf(image);
   if (!(bytes instanceof Uint8Array) || bytes.length < SMALLEST_IMAGE || bytes.length > LARGEST_IMAGE)
     return undefined;
   const head = Buffer.from(bytes.subarray(0, SMALLEST_IMAGE)).toString('hex');

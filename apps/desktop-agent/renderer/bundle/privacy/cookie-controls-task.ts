@@ -1,5 +1,9 @@
 import { isFilledText, membersOf } from '#shared/checks.ts';
-import { cookieSettingsPatch, cookieSettingsSnapshot } from '#shared/privacy/cookie-settings.ts';
+import {
+  cookieSettingsPatch,
+  cookieSettingsSnapshot,
+  type WrittenCookieSettings,
+} from '#shared/privacy/cookie-settings.ts';
 import type { AgentBrief } from '#shared/turns/execution.ts';
 import type { CookieControlsTask, CookieTurnSources } from '../../contracts/skills/settings-agents.ts';
 import { settingsAgentResult } from '../skills/contract.ts';
@@ -64,7 +68,7 @@ async function followInstruction(
     signal,
   });
   const answer = await response.json();
-  const said = membersOf(response.ok && answer.ok && answer.result);
+  const said: WrittenCookieSettings = membersOf(response.ok && answer.ok && answer.result);
   if (!isFilledText(said.reply)) return null;
   if (said.understood !== true) return said.reply;
 

@@ -1,5 +1,6 @@
+import type { ReplyForms } from '#shared/ai/replies/forms.ts';
 import type { ReplyData } from '#shared/ai/replies/replies.ts';
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { listOf, membersOf, textOf, type UnreadMembers } from '#shared/checks.ts';
 import { requireReportPresentation } from '../../hosted/policy/report-presentation.ts';
 import type { PolicyReader } from './open-document.ts';
 
@@ -14,7 +15,9 @@ export function formatUxCritiqueMarkdown(
 ): string {
   const { title, sections, issueLabels: labels } = requireReportPresentation(productPolicy, 'uxCritique');
 
-  function describeIssue(issue: JsonRecord): string {
+  function describeIssue(
+    issue: UnreadMembers<ReplyForms['critiqueUxWithAI']['data']['issues'][number]>,
+  ): string {
     const severity = trimmed(issue.severity)
       .toLowerCase()
       .replace(/^./u, (first) => first.toUpperCase());

@@ -1,11 +1,14 @@
 // Finds out what a web form asks for. Only answers that are confident and consistent with the page are kept.
+
 import { sha256 } from '#common/documents/saved-files.ts';
+import type { ReplyForms } from '#shared/ai/replies/forms.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
-import { isOneOf, isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, isRecord, type JsonRecord, membersOf, textOf, type UnreadMembers } from '#shared/checks.ts';
 import type { ClassifiedField, FormInspection } from '#shared/documents/contract.ts';
 import type { FormEvidence } from '#shared/web/form-evidence.in-page.ts';
 import { CANDIDATE_FIELD_TYPES, DOCUMENT_TYPES, FORM_FIELD_TYPES } from '#shared/web/form-fields.ts';
 
+type Verdict = UnreadMembers<ReplyForms['classifyFormWithAI']['data']['fields'][number]>;
 type FormReply = AIReply<'classifyFormWithAI'>;
 export type ClassifyForm = (evidence: FormEvidence) => Promise<FormReply>;
 /** Never fails: whatever goes wrong gives the empty inspection. */
@@ -68,7 +71,7 @@ export function resumeUploadsOf(fields: readonly ClassifiedField[]): ClassifiedF
   return fields.filter(({ kind, documentType }) => kind === 'file' && documentType === 'resume');
 }
 
-function acceptField(verdict: JsonRecord, evidence: FormEvidence): ClassifiedField | null {
+function acceptField(verdict: Verdict, evidence: FormEvidence): ClassifiedField | null {
   const { id, fieldType, documentType, confidence } = verdict;
   const field = evidence.fields.find((candidate) => candidate.id === id);
   if (!field || !isOneOf(fieldType, FORM_FIELD_TYPES) || !isOneOf(documentType, DOCUMENT_TYPES)) return null;

@@ -1,6 +1,6 @@
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import type { JsonRecord } from '#shared/checks.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { HostRequests } from '../../runtime/host-requests.ts';
 import { type Broker, getAIBrokerConfig } from '../broker-config.ts';
@@ -57,7 +57,7 @@ export interface HostedAI
   readonly transcribeVoice: TranscribeVoice;
   generateMarketIntelligenceReportWithAI(
     facts: AIOperationFacts<'generateMarketIntelligenceReportWithAI'>,
-  ): Promise<JsonRecord>;
+  ): Promise<AIReply<'generateMarketIntelligenceReportWithAI'>>;
 }
 
 export interface HostedAITools extends ConversationPlanTools {

@@ -1,12 +1,15 @@
 // Turns what a planner proposes for a document into edits that can be reviewed. An invalid plan never becomes a write.
+import type { ReplyForms } from '#shared/ai/replies/forms.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
-import { isFilledText, isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isFilledText, isOneOf, listOf, membersOf, textOf, type UnreadMembers } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { collapseGoogleDocWhitespace } from '#shared/integrations/google-docs-url.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { googleDocHtmlFromMarkdown, googleDocPlainTextFromHtml, sanitizeGoogleDocHtml } from './doc-html.ts';
 
 const EDIT_TYPES = ['replace_text', 'append_text', 'prepend_text', 'replace_document'] as const;
+
+type ProposedEdit = UnreadMembers<ReplyForms['planGoogleDocEdits']['data']['edits'][number]>;
 
 export interface DocumentEdit {
   readonly edit_type: (typeof EDIT_TYPES)[number];
@@ -44,7 +47,7 @@ export function validateGoogleDocEdits(proposal: unknown, documentText = ''): Ed
 }
 
 /** The edit, or why it is none. */
-function reviewableEdit(proposed: JsonRecord, documentText: string): DocumentEdit | string {
+function reviewableEdit(proposed: ProposedEdit, documentText: string): DocumentEdit | string {
   const { edit_type, find_text, description } = proposed;
   if (!isOneOf(edit_type, EDIT_TYPES)) return 'unsupported_edit_type';
   const text = textOf(proposed.replacement_text);

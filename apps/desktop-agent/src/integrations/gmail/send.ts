@@ -1,8 +1,9 @@
 // Mail that is sent with the Google grant: reviewed as a plan, then sent one message after the other, each at most once.
-import { createHash } from 'node:crypto';
 
+import { createHash } from 'node:crypto';
 import { BRAND_DOMAIN, BRAND_NAME } from '#shared/brand-config.ts';
 import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
@@ -103,7 +104,7 @@ function gmailSendPlan(messages: readonly GmailMessage[], accountEmail: string |
   const prefix = BRAND_NAME.toLowerCase().replace(/[^a-z0-9]/g, '') || 'orvan';
   return {
     version: 1,
-    action: messages.length === 1 ? 'send_email' : 'send_email_batch',
+    action: (messages.length === 1 ? 'send_email' : 'send_email_batch') satisfies ActionId,
     accountEmail,
     fingerprint,
     messages: messages.map((message, index) => ({

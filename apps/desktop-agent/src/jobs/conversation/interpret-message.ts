@@ -1,10 +1,11 @@
 // What the person's own words ask for. The AI's reading is checked before anything follows from it.
+import type { ReplyForms } from '#shared/ai/replies/forms.ts';
 import { isOneOf, isRecord, type JsonRecord, pick } from '#shared/checks.ts';
 import type { JobSearchState } from '#shared/jobs/job-search.ts';
 import { compactJobSearchContext, type JobSearchMessage } from '#shared/jobs/job-search-context.ts';
 import type { JobSearchTiming } from '#shared/jobs/job-search-controls.ts';
 import type { PreferenceLimits } from '#shared/jobs/job-search-preferences.ts';
-import { filledText, list, oneOf, optional, record, text } from '#shared/shapes.ts';
+import { filledText, list, oneOf, optional, record, type Shape, text } from '#shared/shapes.ts';
 import { isTimeZoneName } from '#shared/time-zone.ts';
 import { MAX_RESUME_EVIDENCE_CHARS } from '../../documents/contract.ts';
 import { requireAIContextPolicy } from '../../hosted/ai/context-budgets.ts';
@@ -28,6 +29,8 @@ const ACTIONS = [
   'confirm',
   'cancel',
 ] as const;
+
+type Written = ReplyForms['interpretJobSearchTurnWithAI'];
 
 /** One thing that the person wants, with what they said of themselves. */
 export interface JobSearchTurn {
@@ -95,17 +98,16 @@ function isTurn(
   { items, itemChars, textChars }: PreferenceLimits,
 ): turn is JsonRecord & JobSearchTurn {
   const texts = optional(list(filledText(itemChars), items));
+  const always = { action: oneOf(...ACTIONS), message: text(), scheduleOptions: optional(isRecord) };
   const profile = {
     preferences: optional(filledText(textChars)),
     preferencesExtra: optional(text(textChars)),
     experience: optional(filledText(MAX_RESUME_EVIDENCE_CHARS)),
     roles: texts,
     locations: texts,
-  };
+  } satisfies Record<Exclude<keyof Written, keyof typeof always>, Shape>;
   return record({
-    action: oneOf(...ACTIONS),
-    message: text(),
-    scheduleOptions: optional(isRecord),
+    ...always,
     ...(isOneOf(turn.action, PROFILE_ACTIONS) && profile),
   })(turn);
 }

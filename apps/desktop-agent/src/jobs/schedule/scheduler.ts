@@ -1,8 +1,9 @@
 // Runs the automatic search when it is due. One that was missed, however often, runs once.
-import { randomUUID } from 'node:crypto';
 
+import { randomUUID } from 'node:crypto';
 import { failureFacts } from '#shared/coded-error.ts';
 import type { JobSearchSchedule, ScheduleNotification } from '#shared/jobs/job-search.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import { type PolicyReader, requireJobSearchPresentation } from '../preferences.ts';
@@ -108,7 +109,7 @@ export function createJobSearchScheduler(tools: SchedulerTools): JobSearchSchedu
         ok: result.ok,
         status,
         assistantMessage: result.message,
-        execution: { ...result, action: 'job_search' },
+        execution: { ...result, action: 'job_search' satisfies ActionId },
       },
     } as unknown as TaskHistoryEntry;
     const notification = { taskId, status, createdAt: finishedAt } as const;

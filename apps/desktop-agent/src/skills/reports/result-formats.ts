@@ -1,6 +1,8 @@
 // The results of skills as the Markdown that the conversation shows.
+
 import { interpolateAgentText } from '#shared/agent-text.ts';
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ReplyForms } from '#shared/ai/replies/forms.ts';
+import { type JsonRecord, listOf, membersOf, textOf, type UnreadMembers } from '#shared/checks.ts';
 import type { ReportPresentation } from '#shared/policy/report-presentation.ts';
 import { type SocialPost, socialSections, type WrittenPost } from '#shared/text/social-sections.ts';
 
@@ -51,6 +53,8 @@ export function formatSocialContentMarkdown(
   );
 }
 
+type Research = ReplyForms['researchPublicEntitiesWithAI']['data'];
+
 export function formatPublicResearchResult(data: JsonRecord): string {
   const shown = membersOf(data.display ?? data);
   const [results = [], unresolved = [], sources = []] = [shown.results, shown.unresolved, shown.sources].map(
@@ -75,7 +79,7 @@ export function formatPublicResearchResult(data: JsonRecord): string {
   ]);
 }
 
-function describeResult(result: JsonRecord): string {
+function describeResult(result: UnreadMembers<Research['results'][number]>): string {
   const lines = [
     `### ${first(result, 'subjectName', 'title', 'name', 'company', 'subject') || 'Research result'}`,
     first(result, 'value', 'summary', 'description', 'analysis', 'details'),
@@ -88,6 +92,6 @@ function describeResult(result: JsonRecord): string {
 }
 
 /** The first of the members that says something. */
-function first(record: JsonRecord, ...names: string[]): string {
-  return names.map((name) => textOf(record[name]).trim()).find(Boolean) ?? '';
+function first(record: object, ...names: string[]): string {
+  return names.map((name) => textOf(membersOf(record)[name]).trim()).find(Boolean) ?? '';
 }

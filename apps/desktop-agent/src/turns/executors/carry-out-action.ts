@@ -24,7 +24,7 @@ export type Outcome = { readonly execution: TaskExecution } | { readonly result:
 
 export type CarryOutAction = (work: PlannedWork) => Promise<Outcome>;
 
-const GENERIC_ACTION = 'sandboxed_browser_steps';
+const GENERIC_ACTION = 'sandboxed_browser_steps' satisfies ActionName;
 
 /** Tries the ways to carry out one action, in the order in which the policy has them. */
 export function createActionWork(

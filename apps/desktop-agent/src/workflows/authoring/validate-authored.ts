@@ -1,5 +1,7 @@
 // Holds what the AI compiled to the skills that are installed. The first fault is thrown, in words for the user.
+
 import { Ajv } from 'ajv';
+import type { ReplyForms } from '#shared/ai/replies/forms.ts';
 
 import { validateScoreWeights } from '#shared/catalog/score-weights.ts';
 import {
@@ -28,12 +30,15 @@ interface Reach {
   readonly iterates: boolean;
 }
 
+type Written = NonNullable<ReplyForms['authorWorkflowWithAI']['workflow']>;
+
 export function validateAuthoredWorkflow(
   value: unknown,
   defaults: JsonRecord,
   skills: readonly SkillManifest[],
 ) {
-  const { name, steps: written, inputs: schema, apps = [], risk, executionPreference } = membersOf(value);
+  const members: Partial<Record<keyof Written, unknown>> = membersOf(value);
+  const { name, steps: written, inputs: schema, apps = [], risk, executionPreference } = members;
   if (!isFilledText(name)) throw new Error('The draft needs a workflow name.');
   if (!Array.isArray(written) || written.length < 1 || written.length > 12) {
     throw new Error('The draft needs 1 to 12 supported steps.');

@@ -5,6 +5,7 @@ import {
   type VersionedStoreOptions,
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
+import type { CreditCapability } from '#shared/ai/billing-capabilities.ts';
 import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { withoutSecrets } from '#shared/secrets/secret-members.ts';
 import { withoutAddressSecrets } from '#shared/secrets/secret-parameters.ts';
@@ -24,6 +25,7 @@ import {
 } from './definitions.ts';
 import type { UserWorkflows } from './user-store.ts';
 
+const PAID = 'paid_workflow' satisfies CreditCapability;
 const COMMUNITY_STORE: VersionedStoreOptions<{ workflows: readonly WorkflowDefinition[] }> = {
   version: 1,
   holds: null,
@@ -126,7 +128,7 @@ function normalizeCommunityWorkflow(value: unknown): WorkflowDefinition | null {
   if (!id || !domain || !command || !recording.startUrl || !isUtcTimestamp(published)) return null;
 
   const publishedAt = normalizeUtcTimestamp(published);
-  const isPaid = cut(membersOf(entry.billing).capability, 40).toLowerCase() === 'paid_workflow';
+  const isPaid = cut(membersOf(entry.billing).capability, 40).toLowerCase() === PAID;
   return {
     id: `community-${id}`,
     name: oneLine(entry.name || command, 120),
@@ -143,6 +145,6 @@ function normalizeCommunityWorkflow(value: unknown): WorkflowDefinition | null {
     createdAt: publishedAt,
     updatedAt: publishedAt,
     communitySubmission: normalizeSubmissionStatus({ id, status: 'approved', publishedAt }),
-    billing: isPaid ? { capability: 'paid_workflow' } : null,
+    billing: isPaid ? { capability: PAID } : null,
   };
 }

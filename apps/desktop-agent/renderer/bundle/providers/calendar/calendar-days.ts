@@ -1,17 +1,19 @@
 // The agendas of today and tomorrow as this page knows them, and the requests that bring them.
+
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import {
   type CalendarMeetingsResult,
   localDateKey,
   normalizeAccountSlots,
 } from '#shared/integrations/calendar.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import { reasonFrom } from '#shared/turns/reasons.ts';
 import type { CalendarSources } from '../../../contracts/providers/calendar.ts';
 import type { Day } from './calendar-view.ts';
 
 export type CalendarDays = ReturnType<typeof createCalendarDays>;
 
-const ACTION = 'get_calendar_meetings';
+const ACTION = 'get_calendar_meetings' satisfies ActionId;
 const LONGEST_LOAD_MS = 45_000;
 const ACCOUNT_SLOT = /^https:\/\/(?:mail|calendar)\.google\.com\/(?:mail|calendar)\/u\/(\d+)(?:\/|$)/i;
 

@@ -427,7 +427,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
         signal,
       });
       const reply = await response.json();
-      return response.ok && reply.ok && 'action' in reply && reply.action === 'submit';
+      return response.ok && reply.ok && reply.action === 'submit';
     };
     const limit = DICTATION_COMMAND_TIMEOUT_MS;
     const isCommand = await attempt

@@ -1,22 +1,25 @@
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
+import { textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { digest } from '../../digest.ts';
 import { isPolicyRevision, type RuntimePolicy } from '../call/runtime-policy.ts';
 
 type ReportFacts = AIOperationFacts<'generateMarketIntelligenceReportWithAI'>;
 
+type Report = AIReply<'generateMarketIntelligenceReportWithAI'>;
+
 export interface MarketReportTools {
   /** Differs for every account, token and agent; empty without access. */
   readonly getScope: () => string;
   readonly getPolicy: () => Promise<RuntimePolicy>;
-  readonly request: (facts: ReportFacts) => Promise<JsonRecord>;
+  readonly request: (facts: ReportFacts) => Promise<Report>;
   readonly now?: () => number;
   readonly maxEntries?: number;
 }
 
 interface Entry {
-  readonly report: Promise<JsonRecord>;
+  readonly report: Promise<Report>;
   /** Not known before the report is there. */
   expiresAt?: number;
 }
@@ -27,7 +30,7 @@ interface Entry {
  */
 export function createMarketReportRequester(
   tools: MarketReportTools,
-): (facts: ReportFacts) => Promise<JsonRecord> {
+): (facts: ReportFacts) => Promise<Report> {
   const { getScope, getPolicy, request, now = Date.now, maxEntries = 20 } = tools;
   const entries = new Map<string, Entry>();
 
@@ -66,7 +69,7 @@ export function createMarketReportRequester(
     if (entries.get(key) === entry) entries.delete(key);
   }
 
-  function addEntry(key: string, report: Promise<JsonRecord>): Entry {
+  function addEntry(key: string, report: Promise<Report>): Entry {
     const entry = { report };
     entries.delete(key);
     entries.set(key, entry);
@@ -76,7 +79,7 @@ export function createMarketReportRequester(
 }
 
 /** In milliseconds; 0 for a report that must not serve again. */
-function servesUntil({ ok, cacheUntil, policyRevision = null }: JsonRecord, revision: string | null): number {
+function servesUntil({ ok, cacheUntil, policyRevision = null }: Report, revision: string | null): number {
   if (ok !== true || (policyRevision !== null && policyRevision !== revision)) return 0;
   return Date.parse(textOf(cacheUntil)) || 0;
 }
