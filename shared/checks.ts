@@ -34,7 +34,10 @@ type UnreadValue<Value> = unknown extends Value
         : Unread<NonNullable<Value>> | undefined
       : unknown;
 
-/** The members of a record, and none of anything else, so that a missing record fails by its missing members. */
+/**
+ * The members of a record, and none of anything else, so that a missing record fails by its missing members. They have the
+ * names that its type knows; `membersOf<unknown>` is for a record that may hold more.
+ */
 export function membersOf<Value>(value: Value): MembersIn<Value> {
   return (isRecord(value) ? value : {}) as MembersIn<Value>;
 }
@@ -50,7 +53,13 @@ type MembersIn<Value> = unknown extends Value
     ? unknown extends Form
       ? JsonRecord
       : UnreadMembers<Form>
-    : JsonRecord;
+    : string extends NamesIn<Value>
+      ? JsonRecord
+      : [NamesIn<Value>] extends [never]
+        ? JsonRecord
+        : { readonly [Name in NamesIn<Value>]?: unknown };
+
+type NamesIn<Value> = Value extends object ? keyof Value : never;
 
 type ItemsIn<Value> = unknown extends Value
   ? unknown

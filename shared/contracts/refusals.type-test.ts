@@ -53,3 +53,5 @@ export const waiting: PendingTask = { action: 'send_emails' };
 export const chosen = (reply: UnreadReply<'selectMediaResult'> | null) => membersOf(reply).indx;
 // @ts-expect-error: what the cookie policy decides, under another name than the host reads
 export const site: WrittenReply<'classifyCookieSites'>['data']['sites'][0] = { id: '1', verdict: 'none' };
+// @ts-expect-error: a misspelt option of a host method, which the host would never follow
+export const option = (options: { readonly withWindow?: boolean }) => membersOf(options).withWindows;

@@ -52,7 +52,10 @@ export interface DocumentsContract extends AreaContract {
       readonly action: 'view' | 'download';
     }): Done & { readonly canceled?: boolean };
     /** Opens a file that the agent has written into its workspace, or shows it in its folder. */
-    writtenFile(options: { readonly path: string; readonly action: 'open' | 'show' }): Done;
+    writtenFile(options: {
+      readonly path: string;
+      readonly action: 'open' | 'show';
+    }): Done & { readonly message?: string };
   };
   routes: {
     'GET /api/documents?': { result: Ok<{ documents: readonly ListedDocument[] }> };

@@ -1,5 +1,6 @@
 import { isOneOf, membersOf } from '../checks.ts';
 import { deepFreeze } from '../deep-freeze.ts';
+import type { ExecutionRoute } from '../turns/plan.ts';
 import { type CapabilityOverride, requireCapabilityOverrides } from './execution/capability-overrides.ts';
 import { type ConnectedProvider, requireConnectedProviders } from './execution/connected-providers.ts';
 import { requireTextList } from './execution/field-rules.ts';
@@ -45,7 +46,7 @@ export function executionPolicyPrompt() {
       label,
       aliases: [...aliases],
     })),
-    directRoutes: ['direct_answer', 'chat', 'unsupported'],
+    directRoutes: ['direct_answer', 'chat', 'unsupported'] satisfies ExecutionRoute[],
   };
 }
 

@@ -126,7 +126,7 @@ export function withProviderConnectionState<Connection extends object>(
 ): Stamped<Connection> {
   const merged = { ...connection, ...update } as Connection;
   const lifecycleState = providerConnectionState(merged);
-  const isSite = membersOf(merged).source === 'user_connected_site';
+  const isSite = membersOf<unknown>(merged).source === 'user_connected_site';
   return {
     ...merged,
     ...(isSite && lifecycleState === 'connected' && { hasWorked: true }),

@@ -26,7 +26,13 @@ export function createStoppedTaskResult({
     ok: true,
     status: 'completed',
     assistantMessage: message,
-    execution: { ...membersOf(execution), ok: true, state: 'stopped', reason: STOPPED_BY_USER, message },
+    execution: {
+      ...membersOf<unknown>(execution),
+      ok: true,
+      state: 'stopped',
+      reason: STOPPED_BY_USER,
+      message,
+    },
   };
 }
 

@@ -14,6 +14,9 @@ export interface PlannedTurn extends Omit<v.InferOutput<typeof Proposal>, 'task'
   execution_policy?: AppliedExecutionPolicy;
 }
 
+/** What carries a planned turn out on this device. */
+export type ExecutionRoute = 'chat' | 'unsupported' | 'direct_answer' | 'browser' | 'api' | 'integration';
+
 /** What the user wants in the end, whichever action brings it about. */
 export type PlannedGoal = v.InferOutput<typeof Goal>;
 
@@ -75,13 +78,15 @@ function hasSteps(value: unknown): boolean {
 }
 
 const text = maybe(v.string());
-/** It may be none of ours. */
-const actionName = maybe(
-  v.pipe(
-    v.string(),
-    v.transform((name) => name as ActionName),
-  ),
-);
+/** Names that we know, though it may be none of them. */
+const nameOf = <Name extends string>() =>
+  maybe(
+    v.pipe(
+      v.string(),
+      v.transform((name) => name as Name),
+    ),
+  );
+const actionName = nameOf<ActionName>();
 const flag = maybe(v.boolean());
 const texts = maybe(v.array(v.pipe(v.unknown(), v.transform(textOf))));
 const anything = v.optional(v.unknown());
@@ -153,6 +158,6 @@ const Proposal = record({
   context_resolution: maybe(record({ evidence_basis: text })),
   saved_workflow_id: text,
   provider_selection: maybe(v.custom<Record<string, unknown>>(isRecord)),
-  execution_route: text,
+  execution_route: nameOf<ExecutionRoute>(),
   route_recommendation: maybe(record({ route: text, reason: text, policy_version: anything })),
 });

@@ -1,6 +1,7 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import { SKILL_PACKAGE_SCHEMA_VERSION } from '#shared/skills/package-values.ts';
 import { createAgentSkillDocument } from '#shared/skills/write-agent-skill-document.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 
 /** A package of ours, ready to be signed. A manifest with an endpoint is that of a tool server. */
 export function packageOf(manifest: JsonRecord) {
@@ -31,7 +32,7 @@ export const reviewedPackages = [
     id: 'orvan.page.read',
     name: 'Read the open page',
     notes: 'Gives the text of a page that is open, for later steps to work with.',
-    action: 'read_page_content',
+    action: 'read_page_content' satisfies ActionName,
     risk: 'read_only',
     composerVisible: false,
     executionPreference: ['browser'],

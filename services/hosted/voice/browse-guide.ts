@@ -67,7 +67,7 @@ An app from savedApps is opened by its url. The words were written down from spe
   finish({ action, cannot, ...task }, facts) {
     if (!action) return refusedPlan(cannot?.trim() || 'I didn’t understand where to go.');
     const [field, list] = NEEDS[action] ?? [];
-    const value = field && textOf(membersOf(task)[field]).trim();
+    const value = field && textOf(membersOf<unknown>(task)[field]).trim();
     if (value === '') throw new UnfitReply(`${action} needs ${field}.`);
     if (list && !listOf(facts[list]).some((entry) => textOf(membersOf(entry).id) === value))
       throw new UnfitReply(`${field} must be an id from ${list}.`);

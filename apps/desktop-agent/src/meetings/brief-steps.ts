@@ -25,7 +25,7 @@ export function createBriefSteps(
         const query = { scope: 'day', dayOffset };
         const day = await agentTurnCore.runKnownAction(runtime, 'get_calendar_meetings', query, turn);
         if (!day.ok) return day;
-        const { meetings, accounts, source } = membersOf(day);
+        const { meetings, accounts, source } = membersOf<unknown>(day);
         if (source === 'browser' && listOf(meetings).length > 0) return unknownGuests(action);
         const coming = listOf(meetings)
           .filter((one) => !(Date.parse(textOf(membersOf(one).endAt)) < Date.now()))

@@ -38,7 +38,7 @@ export function createTaskPresentation(page: PageParts) {
       status = textOf(result?.status),
     }: PresentationInputs = {},
   ): TaskPresentationContract {
-    const execution = result?.execution ?? membersOf(result);
+    const execution = result?.execution ?? membersOf<unknown>(result);
     return rules.effectivePresentationContract({ contract, execution, classes, route, status });
   }
 

@@ -60,7 +60,7 @@ export function createTaskBilling(tools: TaskBillingTools): TaskBilling {
       billTask('connected_app', run, {
         reserve: true,
         success(result) {
-          const { status = 'completed', execution } = membersOf(result);
+          const { status = 'completed', execution } = membersOf<unknown>(result);
           return status === 'completed' && isDone(execution ?? result);
         },
       }),

@@ -46,7 +46,7 @@ export async function executeConnectedAppRead(
   const request = { goal: instructions, service, effect: 'read' };
   const program = isGoogle ? await tools.programs().executeDynamicApiGoal(request, context) : null;
   if (program && !program.routeUnavailable) {
-    return { ...program, output: program.output ?? membersOf(program).result, route: 'api' };
+    return { ...program, output: program.output ?? membersOf<unknown>(program).result, route: 'api' };
   }
   return {
     ok: false,

@@ -108,7 +108,7 @@ async function runAction(
   };
   const turn = { ...locks, activeBrowserPage: page, activeBrowserUrl: page?.url() ?? null };
   const done = await agentTurnCore.runKnownAction(runtime, action, parameters, turn);
-  const { result, data, meetings } = membersOf(done);
+  const { result, data, meetings } = membersOf<unknown>(done);
   return { ...done, output: done.output ?? result ?? data ?? (meetings && { meetings }) };
 }
 

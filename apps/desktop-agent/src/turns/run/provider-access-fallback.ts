@@ -78,5 +78,5 @@ function isAccessFailure(execution: TaskExecution): boolean {
   const { reason, accessFailure, retryable } = execution;
   if (reason === 'provider_access_unavailable') return accessFailure?.stage === 'catalog';
   if (reason !== 'dynamic_api_execution_failed') return isOneOf(reason, ACCESS_FAILURES);
-  return retryable === true && membersOf(membersOf(execution).details).stage === 'preview';
+  return retryable === true && membersOf(membersOf<unknown>(execution).details).stage === 'preview';
 }

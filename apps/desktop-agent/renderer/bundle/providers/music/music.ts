@@ -161,7 +161,9 @@ export function createMusicWidget(sources: MusicSources): MusicWidget {
       const response = await apiRequest('/api/play-music', { method: 'POST', body: { query, service } });
       const reply: Execution = await response.json();
       if (!response.ok || !reply.playback) {
-        throw new Error(textOf(membersOf(reply).error) || reply.message || `${name} could not be opened.`);
+        throw new Error(
+          textOf(membersOf<unknown>(reply).error) || reply.message || `${name} could not be opened.`,
+        );
       }
       choose(service);
       update({

@@ -4,7 +4,7 @@ import { ConnectedActionReview } from '../../tasks/contract.ts';
 
 /** The card of the step to which a "yes" would be said. */
 export function spokenProposal({ execution }: TaskResult, onApprove: () => unknown) {
-  const permission = membersOf(execution?.permission);
+  const permission = membersOf<unknown>(execution?.permission);
   return (
     <ConnectedActionReview
       key={String(permission.approvalToken)}

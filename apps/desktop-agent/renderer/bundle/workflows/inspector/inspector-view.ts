@@ -102,7 +102,7 @@ export function workflowInspectorSteps(workflow: InspectedWorkflow): StepView[] 
 function skillStep(step: WorkflowStep, index: number, workflow: InspectedWorkflow): StepView {
   return {
     title: step.name || `Stage ${index + 1}`,
-    detail: textOf(membersOf(step).description) || 'Complete this step using the connected app.',
+    detail: textOf(membersOf<unknown>(step).description) || 'Complete this step using the connected app.',
     inputs: Object.entries(step.inputs ?? {}).map(([key, binding]) => ({
       name: step.inputLabels?.[key] || key.replace(/([a-z])([A-Z])/g, '$1 $2'),
       value: describeWorkflowInput(binding, workflow),

@@ -119,7 +119,7 @@ export function createSignIn(page: PageParts): SignIn {
     if (seen.loading || waiting?.reason !== 'permission_required') return;
     if (!page.browser.selectedTaskOwnsSurface() || isWorking()) return;
     // What was approved has led there, and the agent itself asks for the sign-in.
-    if (feature('proposals').decision({ permission: membersOf(waiting.permission) })) return;
+    if (feature('proposals').decision({ permission: membersOf<unknown>(waiting.permission) })) return;
     const { url, title } = filledIn(seen);
     if (!isWebUrl(url) || !browserPageLooksLikeAuthentication(url, title)) return;
 
@@ -232,7 +232,9 @@ async function completeOAuthCallback(
 }
 
 function waitsForSignIn(taskId: string, provider: string): boolean {
-  return membersOf(feature('taskInput').describe(taskId)?.options).authorizationProvider === provider;
+  return (
+    membersOf<unknown>(feature('taskInput').describe(taskId)?.options).authorizationProvider === provider
+  );
 }
 
 /** Google's sign-in is one for all, and a later one ends those that other tasks had begun. */

@@ -137,7 +137,7 @@ function settlePageChat({ askSession, stores }: PageParts, change: ProposalChang
 
 function askedBy(result: TaskResult | null | undefined) {
   const { permission, approvalPreview } = result?.execution ?? {};
-  return { permission: membersOf(permission), approvalPreview };
+  return { permission: membersOf<unknown>(permission), approvalPreview };
 }
 
 function waitingToken(result: TaskResult | null | undefined): string {

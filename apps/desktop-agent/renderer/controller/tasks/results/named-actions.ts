@@ -1,4 +1,3 @@
-import { membersOf, textOf } from '#shared/checks.ts';
 import type { ActionButton } from '../../../contracts/tasks/conversation/conversation.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -20,7 +19,7 @@ export function createNamedActions(page: PageParts) {
     const done = await window.orvanBrowser?.writtenFile?.({ path, action }).catch(() => null);
     const isGone = 'This file can’t be found any more. It may have been moved or deleted.';
     // Of a file that is there, the host says why it doesn't open.
-    if (!done?.ok) feature('toast').show(textOf(membersOf(done).message) || isGone);
+    if (!done?.ok) feature('toast').show(done?.message || isGone);
   };
 
   offer({

@@ -15,7 +15,7 @@ export function renderObservations(result: TaskResult): void {
 
 /** Where the time of a result went, and a few facts about it, for the drawer of debug timings. */
 function resultObservations(result: TaskResult): Observation[] {
-  const execution = membersOf(result.execution ?? result);
+  const execution = membersOf<unknown>(result.execution ?? result);
   const request = membersOf(membersOf(result.details).requestTimings ?? execution.requestTimings);
   const steps = records(execution.trace).flatMap(({ op, durationMs }, index) =>
     measured(`Playwright step ${index + 1} · ${textOf(op) || 'browser action'}`, durationMs),

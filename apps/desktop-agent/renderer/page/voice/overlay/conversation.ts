@@ -98,7 +98,7 @@ export function createConversation(request: ApiRequest, isPrivate: boolean): Con
     if (!response.ok) throw new Error(textOf(result.error) || `${BRAND_NAME} could not run that task.`);
     if (!isWanted()) return undefined;
 
-    const execution = membersOf(result.execution);
+    const execution = membersOf<unknown>(result.execution);
     const said = [execution.message, result.assistantMessage, result.message].map(textOf).find(Boolean);
     const text = (said ?? 'The task finished.').trim();
     const needsLeave = execution.reason === 'permission_required';

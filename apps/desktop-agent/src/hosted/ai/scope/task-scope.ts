@@ -52,7 +52,7 @@ export async function withAITaskScope<Result>(
   let completed = false;
   try {
     const result = await ambient.run(scope, work);
-    completed = membersOf(result).status === 'completed';
+    completed = membersOf<unknown>(result).status === 'completed';
     return result;
   } finally {
     logCosts(scope, completed);

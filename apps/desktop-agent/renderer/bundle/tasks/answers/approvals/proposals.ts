@@ -111,7 +111,7 @@ function shownOf(
 export function withDecisions<Message extends SavedMessage>(messages: readonly Message[]): Message[] {
   return messages.map((message) => {
     const execution = message.decision ? null : askedStepOf(message)?.execution;
-    const permission = membersOf(execution?.permission);
+    const permission = membersOf<unknown>(execution?.permission);
     const standing = proposals.get(textOf(permission.approvalToken));
     if (!standing || standing.state === 'runs') return message;
     const decision = decisionOn(standing, subjectOf(permission), execution?.approvalPreview);
