@@ -144,10 +144,13 @@ export function create(host: Host): HostArea<Tabs> {
     engineIsLost: () => !shell.application.engine,
   });
   const restoring = createTabRestoring({ ...ground, views, pageList, navigation });
-  const history = createTabHistory(() => {
-    closing.forgetRecentlyClosed();
-    leftPages.forgetPast();
-    navigation.forgetPastPages();
+  const history = createTabHistory({
+    clear() {
+      closing.forgetRecentlyClosed();
+      leftPages.forgetPast();
+      navigation.forgetPastPages();
+    },
+    remove: closing.forgetRecentlyClosed,
   });
 
   const discarding = createMemoryPressureReclaimer({ ...ground, pageList });

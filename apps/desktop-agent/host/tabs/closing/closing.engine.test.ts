@@ -16,7 +16,7 @@ test('closed tabs can be had back, but a private one leaves nothing behind', asy
 
   const first = await open('/first', { spaceId: 'work' });
   const deferred = await host.create({
-    url: `${site.origin}/later`,
+    url: `${site.origin}/later?token=secret`,
     title: 'Later',
     activate: false,
     deferLoad: true,
@@ -30,7 +30,7 @@ test('closed tabs can be had back, but a private one leaves nothing behind', asy
   expect(await cookies()).toEqual([]);
   expect((await open('/again', { incognito: true })).partition).not.toBe(one.partition);
 
-  const later = { index: 0, title: 'Later', url: `${site.origin}/later`, spaceId: null };
+  const later = { index: 0, title: 'Later', url: `${site.origin}/later?token=secret`, spaceId: null };
   expect((await host.getRecentlyClosed()).entries).toMatchObject([
     later,
     { index: 1, url: `${site.origin}/first`, spaceId: 'work' },
@@ -40,6 +40,12 @@ test('closed tabs can be had back, but a private one leaves nothing behind', asy
   expect(await host.reopenRecentlyClosed(1)).toEqual({ ok: true });
   expect(stage.pushed(window, 'reopenTab')).toMatchObject([{ url: `${site.origin}/first`, spaceId: 'work' }]);
   expect((await host.getRecentlyClosed()).entries).toMatchObject([later]);
+
+  // What is deleted from the history isn't offered here either. The history knows it without the secret.
+  await host.removeHistory([`${site.origin}/first`]);
+  expect((await host.getRecentlyClosed()).entries).toMatchObject([later]);
+  await host.removeHistory([`${site.origin}/later`]);
+  expect((await host.getRecentlyClosed()).entries).toEqual([]);
 });
 
 test('a conversation that closed with its window can be had back until it is open elsewhere', async () => {

@@ -1,6 +1,6 @@
 import { isIntegerWithin } from '#shared/checks.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
-import type { RecentlyClosedEntry } from '#shared/tabs/history.ts';
+import { type RecentlyClosedEntry, safeHistoryUrl } from '#shared/tabs/history.ts';
 import type { KeptTasks } from '#shared/tabs/kept-tasks.ts';
 import { type ClosedTabSnapshot, spaceOfPage } from '#shared/tabs/pages.ts';
 import { taskAddress } from '#shared/tasks/task-address.ts';
@@ -48,7 +48,8 @@ export interface TabClosing {
   pagesClosed(pageIds: readonly string[], window: ShellWindow, heir?: ShellWindow): void;
   /** Of all windows, the one closed last first. */
   recentlyClosed(): readonly RecentlyClosedEntry[];
-  forgetRecentlyClosed(): void;
+  /** Those with one of these addresses, as the history or this list gives it; all when left out. */
+  forgetRecentlyClosed(urls?: readonly unknown[]): void;
   /** Has the window's page open one of them again. False, and it stays on the list, when it cannot be sent. */
   reopenRecentlyClosed(window: ShellWindow | undefined, index: number): boolean;
   /** When that one closed with its window: opens the window again, with all tabs that it had. */
@@ -277,14 +278,20 @@ export function createTabClosing(parts: {
         return { index, title, url, spaceId: spaceOfPage(snapshot), taskOwnerId, closedAt: closed.closedAt };
       });
     },
-    forgetRecentlyClosed() {
-      keep([]);
+    forgetRecentlyClosed(urls?: readonly unknown[]) {
+      const conversations = closedConversations();
+      const gone = new Set(urls?.map(listedUrl));
+      const isLeft = (closed: ClosedTab) => !gone.has(listedUrl(describe(closed, conversations)?.url));
+      keep(urls ? session.recentlyClosed.filter(isLeft) : []);
       session.commitBrowserSessionTopology();
     },
     reopenRecentlyClosed,
     reopenClosedWindow,
   });
 }
+
+/** The history leaves secrets out of its addresses, and has none of conversations. */
+const listedUrl = (url: unknown) => safeHistoryUrl(url) || url;
 
 function closedTogether(tab: ClosedTab, other: ClosedTab | undefined): boolean {
   return tab === other || Boolean(tab.window && other?.window && tab.closedAt === other.closedAt);

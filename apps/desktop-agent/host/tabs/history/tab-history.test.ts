@@ -7,8 +7,10 @@ import type { ProfileFolder } from '../../profile/local-profile.ts';
 import type { Tab } from '../tab.ts';
 import { createTabHistory } from './tab-history.ts';
 
+const NO_OTHERS = { clear() {}, remove() {} };
+
 test('a tab that gets its page back makes no new visit, and the next page is one', async () => {
-  const history = createTabHistory(() => {});
+  const history = createTabHistory(NO_OTHERS);
   history.profileMember.enter?.({ data: await mkdtemp(join(tmpdir(), 'history-')) } as ProfileFolder);
   const [article, next] = ['https://news.test/article', 'https://news.test/next'];
   const view = { state: { title: '' } };
@@ -19,7 +21,7 @@ test('a tab that gets its page back makes no new visit, and the next page is one
 });
 
 test('an address that led elsewhere is found by the title of where it led', async () => {
-  const history = createTabHistory(() => {});
+  const history = createTabHistory(NO_OTHERS);
   history.profileMember.enter?.({ data: await mkdtemp(join(tmpdir(), 'history-')) } as ProfileFolder);
   const view = { state: { title: 'Bread' } };
   const tab = { view, userVisible: true, currentUrl: 'https://shop.test/bread' } as unknown as Tab;
@@ -31,7 +33,7 @@ test('an address that led elsewhere is found by the title of where it led', asyn
 test('a page that changes its own address is one visit, but what the person chose in it is kept', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
-  const history = createTabHistory(() => {});
+  const history = createTabHistory(NO_OTHERS);
   history.profileMember.enter?.({ data: await mkdtemp(join(tmpdir(), 'history-')) } as ProfileFolder);
   let entries: { url: string }[] = [];
   let press = () => {};

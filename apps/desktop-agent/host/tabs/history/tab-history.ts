@@ -45,8 +45,13 @@ interface Place {
   isPressed: boolean;
 }
 
-/** `onCleared` empties whatever else tells where the person has been. */
-export function createTabHistory(onCleared: () => void): TabHistory {
+/** What else tells where the person has been. */
+export interface OtherTraces {
+  clear(): void;
+  remove(urls: readonly unknown[]): void;
+}
+
+export function createTabHistory(others: OtherTraces): TabHistory {
   let store: NavigationHistoryStore | undefined;
   const places = new WeakMap<Tab, Place>();
 
@@ -119,13 +124,13 @@ export function createTabHistory(onCleared: () => void): TabHistory {
       };
     });
     ipc.handle('orvan-browser:history-clear', async () => {
-      onCleared();
+      others.clear();
       return { ok: (await store?.clear()) ?? false };
     });
-    ipc.handle('orvan-browser:history-remove', async (_, urls) => ({
-      ok: store !== undefined,
-      removed: (await store?.remove(listOf(urls))) ?? 0,
-    }));
+    ipc.handle('orvan-browser:history-remove', async (_, urls) => {
+      others.remove(listOf(urls));
+      return { ok: store !== undefined, removed: (await store?.remove(listOf(urls))) ?? 0 };
+    });
   }
 
   return Object.freeze({
