@@ -13,7 +13,7 @@ const FAVICON_SERVICE = 'https://www.google.com/s2/favicons';
 const OWN_MACHINE = /^(?:127\.|0\.0\.0\.0$)/;
 /** Addresses, and names that are reserved or lead into a private network: no outside service knows them. */
 const NOT_PUBLIC =
-  /^[\d.]+$|(?:^|\.)(?:localhost|local|internal|lan|test|invalid|example|example\.(?:com|net|org))$/;
+  /^[\d.]+$|(?:^|\.)(?:localhost|local|internal|lan|home|home\.arpa|fritz\.box|test|invalid|example|example\.(?:com|net|org))$/;
 
 /** The site's own icon, and then what a public service has for it. That learns only the site's origin. */
 export function savedAppIconUrls(site: {

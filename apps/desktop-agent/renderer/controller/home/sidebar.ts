@@ -71,7 +71,6 @@ export function startSidebar(page: PageParts): void {
     getSavedApps: savedApps.getSearchItems,
     savedAppForPage: savedApps.railItemForPage,
     savedAppIconUrl: (site) => savedApps.savedAppIconUrls(site).iconUrl,
-    savedAppFallbackIconUrl: (site) => savedApps.savedAppIconUrls(site).fallbackIconUrl,
     getSavedAppsState: savedApps.getSavedAppsState,
     getImportedBookmarksState: bookmarks.list,
     getImportedRecentSitesState: bookmarks.recentSites,

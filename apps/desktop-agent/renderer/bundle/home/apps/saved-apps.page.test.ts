@@ -216,6 +216,11 @@ test('the icon service learns only the origin of a public site', () => {
   const asked = (url: string) =>
     URL.parse(savedAppIconUrls({ url }).fallbackIconUrl)?.searchParams.get('domain_url');
   expect(asked('https://docs.python.org/3/?token=secret')).toBe('https://docs.python.org');
-  for (const url of ['http://192.168.0.7/', 'http://wiki.internal/', 'http://localhost/'])
+  for (const url of [
+    'http://192.168.0.7/',
+    'http://wiki.internal/',
+    'http://fritz.box/',
+    'http://localhost/',
+  ])
     expect(asked(url)).toBeUndefined();
 });

@@ -27,7 +27,6 @@ export interface ChromeSources {
   getSavedApps(): readonly SavedAppItem[];
   savedAppForPage(page: PageListEntry): SavedAppItem | null | undefined;
   savedAppIconUrl(site: { readonly domain: string }): string;
-  savedAppFallbackIconUrl(site: { readonly domain: string }): string;
   /** The General Space has the id null. */
   getSpaces(): readonly { readonly id: string | null; readonly name: string }[];
   activateSpace(spaceId: string | null): unknown;

@@ -14,7 +14,6 @@ export function createChromeSources(): ProvidedChromeSources {
     getSavedApps: none,
     savedAppForPage: nothing,
     savedAppIconUrl: () => '',
-    savedAppFallbackIconUrl: () => '',
     getSpaces: none,
     activateSpace: nothing,
     getSavedAppsState: none,

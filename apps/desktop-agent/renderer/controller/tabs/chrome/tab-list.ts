@@ -182,7 +182,7 @@ function buildTabListEntries(
       spaceId: spaceOfPage(listed),
       iconUrl: icons.iconUrl || app?.iconUrl || '',
       fallbackIconUrl: app?.iconUrl || icons.fallbackIconUrl,
-      secondaryFallbackIconUrl: app?.fallbackIconUrl || icons.secondaryFallbackIconUrl,
+      secondaryFallbackIconUrl: app?.fallbackIconUrl || '',
       searchText: app?.title ?? '',
       state: listed.minimized || stores.tabs.get(taskId)?.minimized ? 'minimized' : 'open',
       closable: !listed.internal && !tab?.isPending,

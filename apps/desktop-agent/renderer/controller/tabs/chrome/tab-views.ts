@@ -19,7 +19,7 @@ interface TabSource extends Partial<Omit<PageListEntry, 'id' | 'url'>> {
 }
 
 type Stores = Pick<PageStores, 'browser' | 'workspace' | 'tabs' | 'task'>;
-type IconSources = Pick<ChromeSources, 'savedAppIconUrl' | 'savedAppFallbackIconUrl' | 'needsAnswer'>;
+type IconSources = Pick<ChromeSources, 'savedAppIconUrl' | 'needsAnswer'>;
 
 const HOME_TAB: TabSource = { id: HOME_TAB_ID, url: HOME_ADDRESS, title: 'New tab', internal: true };
 const OPENING_TAB_ID = '__opening__';
@@ -77,12 +77,9 @@ export function tabIcons(
   const iconUrl = DRAWABLE_ICON.test(faviconUrl.trim()) ? faviconUrl.trim() : '';
   // The name of a local file would be asked for as if it were a site's.
   if (internal || incognito || !isWebUrl(url)) return { ...NO_ICONS, iconUrl };
-  const site = { domain: browserDisplayDomain(url) };
-  return {
-    iconUrl,
-    fallbackIconUrl: sources.savedAppIconUrl(site),
-    secondaryFallbackIconUrl: sources.savedAppFallbackIconUrl(site),
-  };
+  // Only the site itself is asked: nobody else learns where the person is.
+  const fallbackIconUrl = sources.savedAppIconUrl({ domain: browserDisplayDomain(url) });
+  return { ...NO_ICONS, iconUrl, fallbackIconUrl };
 }
 
 function isHomeSelected({ workspace, browser }: Stores): boolean {
