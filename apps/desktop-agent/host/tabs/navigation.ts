@@ -38,8 +38,11 @@ const SEND_AGAIN: Question = {
   button: 'Send again',
 };
 
-/** Nobody answers there, or without the protocol of secure pages. A certificate that is wrong is another matter. */
-const NO_SECURE_PAGE: readonly number[] = [-102, -107];
+/**
+ * Nobody answers there, the site or the network's proxy hangs up, or the answer isn't in the protocol of secure pages. A
+ * certificate that is wrong is another matter.
+ */
+const NO_SECURE_PAGE: readonly number[] = [-100, -101, -102, -107, -111];
 
 const PAGE_CLOSED = 'The browser page was closed before it could load.';
 
