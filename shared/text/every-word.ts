@@ -1,3 +1,5 @@
+import { readableAddresses } from '../web/readable-addresses.ts';
+
 /** The text as people search for it: "Käse" by "kase", "Groß" by "gross". */
 export function plainLetters(text: string): string {
   return (
@@ -12,9 +14,13 @@ export function plainLetters(text: string): string {
   );
 }
 
-/** Whether each word of a search occurs in the text, in any order and as a part of longer words. */
+/**
+ * Whether each word of a search occurs in the text, in any order and as a part of longer words. Addresses are found in
+ * either writing.
+ */
 export function hasEveryWord(text: string, search: string): boolean {
-  const searched = plainLetters(text);
+  const readable = readableAddresses(text);
+  const searched = plainLetters(readable === text ? text : `${text} ${readable}`);
   return plainLetters(search)
     .split(/\s+/)
     .every((word) => searched.includes(word));
