@@ -45,6 +45,8 @@ export interface PageReading {
   readPageForQuestion(page: BrowserPage, url: string, question: string): Promise<AskedPage>;
   /** The same for its text alone, which takes a moment: no document is fetched. */
   readPageText(page: BrowserPage, url: string): Promise<AskedPage>;
+  /** Notes what the person writes on the page from now on, while their request is planned. */
+  watchOpenDocuments(page: BrowserPage): Promise<void>;
 }
 
 /** What was said, told to whoever carries out a browser task. */

@@ -88,4 +88,5 @@ export const noPageReading: PageReading = {
   readBrowserPageSource: async () => refusal('source_page_unavailable'),
   readPageForQuestion: async () => refusal('source_page_unavailable'),
   readPageText: async () => refusal('source_page_unavailable'),
+  watchOpenDocuments: async () => {},
 };

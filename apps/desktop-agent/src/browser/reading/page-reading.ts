@@ -24,6 +24,7 @@ import { visiblePdfViewerPage } from '../pdf/viewer-page.ts';
 import { pictureForModel } from '../pictures/picture-for-model.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { notOpened, openAddress } from '../steps/task-pages.ts';
+import { watchOpenDocuments } from '../task/own-words.ts';
 import type { AskedPage, PageContent, PageReading } from '../types.ts';
 import { collectAskPageContent } from './ask-page.ts';
 import { inspectOpenPageDocument, type PolicyReader, readOpenPageDocument } from './open-document.ts';
@@ -193,6 +194,9 @@ export function createPageReading({ ai, browser, operations, productPolicy, capt
     };
   }
 
-  const reading: PageReading = { readBrowserPageSource, readPageForQuestion, readPageText };
+  const reading: PageReading = {
+    ...{ readBrowserPageSource, readPageForQuestion, readPageText },
+    watchOpenDocuments,
+  };
   return Object.freeze({ reading, capturePageContentAtUrl, readPageContent, critiqueUrlUx });
 }

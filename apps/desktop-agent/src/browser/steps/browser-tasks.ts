@@ -97,6 +97,7 @@ export async function startBrowserTask(
         // An application is filled in; sending it is left to the person.
         requiresCommit: draft ? false : sends,
         taskContext: { ...taskContext, ...(Boolean(source) && { source }) },
+        askedAt: turn.askedAt,
         onPage: lock.moveTo,
       }));
     return draft?.note

@@ -60,3 +60,13 @@ test.each([
   // What the task has typed itself it may type anew, also in its next run.
   expect(typing('town', 'Bergen')).toEqual(harmless);
 });
+
+test('what the person writes while their request is still planned stays theirs', () => {
+  const page = {} as Page;
+  const work = workOn(page, ORDER, false, 1000);
+  const field = { target: 'name', value: 'Mara', control: 'input', readOnly: false, disabled: false };
+  const written = (writtenAt: number) =>
+    markOwnWords([{ ...field, writtenAt, checked: null, options: null, selected: null }], work);
+  const change = { tool: 'browser_type', args: { target: 'name', text: 'Lind' } };
+  expect([losesOwnWords(written(900), change), losesOwnWords(written(1500), change)]).toEqual([false, true]);
+});

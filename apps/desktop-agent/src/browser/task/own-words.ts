@@ -22,11 +22,15 @@ export interface PageWork {
 
 const works = new WeakMap<Page, PageWork>();
 
-/** Without words the task goes on as it was. */
-export function workOn(page: Page, words: string | null, addsToTask: boolean): PageWork {
+/** Without words the task goes on as it was. The person may have gone on writing since they asked for it. */
+export function workOn(
+  page: Page,
+  words: string | null,
+  addsToTask: boolean,
+  asked: number = Date.now(),
+): PageWork {
   const earlier = works.get(page);
   if (earlier && (words === null || words === earlier.words)) return earlier;
-  const asked = Date.now();
   const { began, ownInputs } = earlier ?? { began: asked, ownInputs: [] };
   const work = { began, asked, words: words ?? '', isAddition: addsToTask, ownInputs };
   works.set(page, work);
@@ -43,16 +47,21 @@ export const takeWorkTo = (page: Page, work: PageWork): unknown => works.set(pag
 /** Begins to note when somebody writes in a field, and gives what ends it. */
 export async function watchWriting(page: Page): Promise<() => Promise<void>> {
   const forNewDocuments = await page.addInitScript(noteWriting).catch(() => null);
+  await watchOpenDocuments(page);
+  return async () => {
+    // The page may be gone.
+    await Promise.resolve(forNewDocuments?.[Symbol.asyncDispose]()).catch(() => {});
+  };
+}
+
+/** The same for what the page shows now, and for as long as it does. */
+export async function watchOpenDocuments(page: Page): Promise<void> {
   const frames = page.frames().filter((frame) => frame.url());
   await Promise.all(
     frames.map((frame) =>
       readBrowserContext(() => frame.evaluate(noteWriting).catch(() => null), { signal: null }),
     ),
   );
-  return async () => {
-    // The page may be gone.
-    await Promise.resolve(forNewDocuments?.[Symbol.asyncDispose]()).catch(() => {});
-  };
 }
 
 /** Also when the page doesn't say. */

@@ -215,6 +215,7 @@ export function createRunState(page: Page, goal: string, options: BrowserTaskOpt
       page,
       options.approvedPlan ? null : (taskContext?.latestUserMessage ?? goal),
       taskContext?.relationship === 'continue_pending',
+      options.askedAt,
     ),
     ownTexts: new Set(),
     warnedOf: new Set(),

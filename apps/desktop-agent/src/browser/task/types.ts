@@ -30,6 +30,8 @@ export interface BrowserTaskOptions {
   /** It is done only once an approved commitment has run. Left out where nobody has said so, or the opposite. */
   readonly requiresCommit?: boolean;
   readonly taskContext?: TaskFacts | null;
+  /** When the person asked for it, which may be long before it begins. */
+  readonly askedAt?: number | undefined;
   /** With 1 or 2 a completion must name the elements that prove it; 2 takes their text where it can. */
   readonly completionEvidenceVersion?: number;
   /** How many actions it may take, and how far a task that keeps collecting results may go beyond that. */

@@ -36,7 +36,10 @@ export type AnswerQuestion = (question: Question) => Promise<TaskExecution>;
 
 export interface AnswerTools {
   readonly ai: Pick<HostedAI, 'answerWithOpenAI' | 'answerAskPageWithAI' | 'answerFromEvidenceCache'>;
-  readonly browserAutomation: Pick<BrowserAutomation, 'readPageForQuestion' | 'readPageText'>;
+  readonly browserAutomation: Pick<
+    BrowserAutomation,
+    'readPageForQuestion' | 'readPageText' | 'watchOpenDocuments'
+  >;
   readonly executors: ActionExecutors;
 }
 

@@ -56,7 +56,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
     given: AgentTurnOptions,
   ): Promise<AgentTurnResult> {
     const startedAt = new Date().toISOString();
-    const asked = { ...given, pageWhenAsked: readPageWhenAsked(given) };
+    const asked = { ...given, askedAt: Date.now(), pageWhenAsked: readPageWhenAsked(given) };
     const found = await planOf(runtime, asked);
     // What was refused must not stay ready to be approved because the planner fails.
     const plan = isFailure(found) && asked.waiting.length > 0 && isPlainNo(asked.message) ? REFUSAL : found;
@@ -90,7 +90,11 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
     activeBrowserUrl: url,
   }: AgentTurnOptions) {
     if (!activePageContext || !page || !url) return null;
-    return tools.browserAutomation.readPageText(page, url).catch(() => null);
+    const { readPageText, watchOpenDocuments } = tools.browserAutomation;
+    const isWatched = watchOpenDocuments(page).catch(() => {});
+    const read = await readPageText(page, url).catch(() => null);
+    await isWatched;
+    return read;
   }
 
   async function planOf(runtime: BrowserRuntime | null, turn: AgentTurnOptions) {

@@ -89,6 +89,8 @@ export interface AgentTurnOptions extends BrowserLocks, TurnCallbacks {
   readonly activePageContext: boolean;
   /** What that page said when the turn began: the user may follow a link while it is planned. */
   readonly pageWhenAsked?: Promise<AskedPage | null>;
+  /** When it did. */
+  readonly askedAt?: number;
   readonly sourceWebsiteUrl: string | null;
   readonly screenContext: ScreenContext | null;
 
