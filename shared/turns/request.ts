@@ -27,6 +27,9 @@ export const TURN_CONTINUATIONS = [
 ] as const;
 export type TurnContinuation = (typeof TURN_CONTINUATIONS)[number];
 
+/** What the conversation shows in place of a request that goes on with its new connection. */
+export const CONTINUE_AFTER_CONNECTING = 'Continue after connecting';
+
 export const MUSIC_SERVICES = ['spotify', 'youtube_music'] as const;
 export type MusicService = (typeof MUSIC_SERVICES)[number];
 

@@ -95,7 +95,7 @@ export interface InterruptedRequest {
 }
 
 export interface ConnectionSetupHost {
-  /** Whether the conversation of the surface still ends with the owner's turn. */
+  /** Whether the surface shows the owner's conversation, and that can go on. */
   isCurrent(owner: Partial<TurnOwner>, surface: string): boolean;
   resume(owner: TurnOwner, command: string, surface: string, selection?: ConnectionSelection): unknown;
 }

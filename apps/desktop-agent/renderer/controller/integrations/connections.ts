@@ -2,7 +2,7 @@
 import { membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { TurnOwner } from '#shared/turns/execution.ts';
-import type { ConnectionSelection } from '#shared/turns/request.ts';
+import { CONTINUE_AFTER_CONNECTING, type ConnectionSelection } from '#shared/turns/request.ts';
 import type { SiteUrlKey } from '../../contracts/globals/utilities.ts';
 import type {
   ConnectionOperations,
@@ -149,7 +149,10 @@ export function offerConnectionActions(page: PageParts): void {
     },
   });
   feature('connectionSetup').configure({
-    isCurrent: (owner, surface) => isOwner(onScreen(surface), owner),
+    isCurrent(owner, surface) {
+      const turn = onScreen(surface);
+      return Boolean(owner.taskId) && turn?.id === owner.taskId && turn?.result?.status !== 'working';
+    },
     resume: (owner, command, surface, selection) =>
       void runAgain(page, { owner, command, viewId: viewOf(surface), selection }),
   });
@@ -178,11 +181,15 @@ function runAgain(
   page: PageParts,
   { owner, command, viewId, selection }: InterruptedRequest,
 ): Promise<unknown> {
+  // After another question something else may be waiting, so the request is made anew.
+  const isLast = isOwner(lastTurn(page, owner.taskId, viewId), owner);
   const options = {
-    continuation: 'connection_setup_complete',
-    connectionSelection: selection,
-    displayMessage: 'Continue after connecting',
-  } as const;
+    ...(isLast && {
+      continuation: 'connection_setup_complete' as const,
+      connectionSelection: selection,
+    }),
+    displayMessage: CONTINUE_AFTER_CONNECTING,
+  };
   return viewId
     ? page.pageChat.runAssistantTask(command, { ...options, assistantPane: true, activePageContext: true })
     : page.turns.runAgentTurn(command, {

@@ -75,6 +75,10 @@ export const retry = (command: string): MessageAction => ({ label: RETRY, comman
 export const retriedBy = (actions: readonly MessageAction[] = []): string =>
   textOf(actions.find(({ label, primary }) => label === RETRY && primary)?.command);
 
+/** The card of the connection that an answer waits for. */
+export const connectionCardOf = (actions: readonly MessageAction[] = []): MessageAction | undefined =>
+  actions.find(({ action }) => action === 'connect_service');
+
 /** What may have happened already is never offered again. */
 export function isOutcomeUnknown({ outcomeUnknown, reason }: Execution): boolean {
   return outcomeUnknown === true || reason === 'execution_outcome_unknown';

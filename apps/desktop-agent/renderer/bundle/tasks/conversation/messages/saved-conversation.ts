@@ -1,8 +1,8 @@
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
-import { retriedBy } from '../../answers/actions/recovery-actions.ts';
+import { connectionCardOf, retriedBy } from '../../answers/actions/recovery-actions.ts';
 import { fileOfActions } from '../../answers/actions/written-file-actions.ts';
 import { askedStep, askedStepOfCard } from '../../answers/approvals/pending-approval.ts';
 import { historySafeResult } from '../../history/saving/history-safe-result.ts';
@@ -35,6 +35,7 @@ function extrasOf(message: ConversationMessage, redact: Redact) {
   const image = generatedImageReference(message.generatedImage);
   const writtenFile = fileOfActions(message.actions);
   const retried = retriedBy(message.actions);
+  const connectionCard = connectionCardOf(message.actions);
   const asked = message.decision ? null : askedStepOfCard(message.actions);
   return {
     ...(trace.length > 0 && { browserActionTrace: trace }),
@@ -55,7 +56,16 @@ function extrasOf(message: ConversationMessage, redact: Redact) {
     ...(image && { generatedImage: image }),
     ...(writtenFile && { writtenFile }),
     ...(retried && { retried: redact(retried) }),
+    ...(connectionCard && { connectionCard: redacted(connectionCard, redact) }),
   };
+}
+
+/** The same with every text in it redacted. */
+function redacted(value: unknown, redact: Redact): unknown {
+  if (typeof value === 'string') return redact(value);
+  if (Array.isArray(value)) return value.map((item) => redacted(item, redact));
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, redacted(member, redact)]));
 }
 
 function savedSource(source: unknown, redact: Redact) {

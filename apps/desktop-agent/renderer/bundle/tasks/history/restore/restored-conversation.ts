@@ -25,6 +25,7 @@ const SHOWN_WITH_ANSWERS = [
   'waitingRunId',
   'writtenFile',
   'retried',
+  'connectionCard',
 ] as const;
 
 /** The saved messages as they are shown again, and complete. Who asks the same twice finds both answers. */

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ProposalState } from '#shared/turns/proposal.ts';
+import { CONTINUE_AFTER_CONNECTING } from '#shared/turns/request.ts';
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { writtenFileActions } from '../../answers/actions/written-file-actions.ts';
@@ -74,6 +75,20 @@ test('each question that failed can be asked again, until it was', () => {
   const done = { role: 'assistant', text: 'Done.' };
   const result = { status: 'completed', execution: { ok: true, action: 'read_page' } };
   expect(restoredActions([...shown, done], result)).toEqual([[], [], [], actions('Two'), [], []]);
+});
+
+test('a request goes on offering its connection, until it has gone on with it', () => {
+  const card = { label: 'Connect WordPress', action: 'connect_service', command: 'Publish it' };
+  const shown = [
+    { role: 'user', text: 'Publish it' },
+    { role: 'assistant', text: 'Connect the blog.', actions: [card] },
+    { role: 'user', text: 'How long is a good title?' },
+    { role: 'assistant', text: 'Short.' },
+  ];
+  const result = { status: 'completed', execution: { ok: true, action: 'read_page' } };
+  expect(restoredActions(shown, result)).toEqual([[], [card], [], []]);
+  const goneOn = [...shown, { role: 'user', text: CONTINUE_AFTER_CONNECTING }];
+  expect(restoredActions(goneOn, result).flat()).toEqual([]);
 });
 
 /** What each message offers after it was saved and shown again. */

@@ -1,5 +1,6 @@
-import { isFilledText, isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isFilledText, isOneOf, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
+import { CONTINUE_AFTER_CONNECTING } from '#shared/turns/request.ts';
 import type {
   AnswerSource,
   ConversationMessage,
@@ -94,7 +95,10 @@ export function buildRestoredConversationMessages(
     const ofTask =
       isLast && ofFile.length === 0 && !isLostButShown
         ? actionsOf(result, lastRequest, resultFormat).filter((action) => !isCardShown(action))
-        : openRetry(message, messages.slice(index + 1));
+        : [
+            ...openRetry(message, messages.slice(index + 1)),
+            ...openConnection(message, messages.slice(index + 1)),
+          ];
     return conversation.buildConversationMessage(
       role,
       isLast ? textOfLastAnswer(message) : laidOut(text),
@@ -115,6 +119,17 @@ function openRetry({ retried }: RestoredMessage, later: readonly RestoredMessage
   return command && !later.some(({ role, text }) => role === 'user' && text === command)
     ? [retry(command)]
     : [];
+}
+
+/** A request that stopped for a connection can go on with it until it has, whatever was asked in between. */
+function openConnection(
+  { connectionCard }: RestoredMessage,
+  later: readonly RestoredMessage[],
+): MessageAction[] {
+  const hasGoneOn = later.some(
+    ({ text, connectionCard: next }) => text === CONTINUE_AFTER_CONNECTING || isRecord(next),
+  );
+  return isRecord(connectionCard) && !hasGoneOn ? [connectionCard] : [];
 }
 
 /** What decides the step that an answer asked leave for, whatever was said after it. */
