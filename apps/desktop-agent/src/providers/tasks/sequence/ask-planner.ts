@@ -1,6 +1,7 @@
 // What the planner is told before each step, and what it answers.
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import type { JsonRecord } from '#shared/checks.ts';
+import type { ProviderToolDescriptor } from '#shared/providers/tools.ts';
 import { toolsForRequest } from '#shared/providers/tools-for-request.ts';
 import { requireAIContextPolicy, requireFeatureContext } from '../../../hosted/ai/context-budgets.ts';
 import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
@@ -50,21 +51,47 @@ export function stepFacts(segment: Segment, standing: Standing) {
 }
 
 function offeredTools(segment: Segment, standing: Standing): object[] {
-  const { tools, task, policy, isRead, prerequisiteTools } = segment;
-  const { isBatchFull, pendingDiscovery, verifiedInputs, mayReadEvidence } = standing;
+  return [
+    ...providerPlannerTools(shownTools(segment, standing), standing.verifiedInputs),
+    ...(standing.mayReadEvidence ? [providerEvidenceTool] : []),
+  ];
+}
+
+function usableTools(
+  { task, policy, isRead }: Segment,
+  standing: Standing,
+): readonly ProviderToolDescriptor[] {
+  if (standing.isBatchFull) return [];
+  if (standing.pendingDiscovery) return [standing.pendingDiscovery];
+  if (!isRead) return task.tools;
   const possibleReads = policy.possibleReads(task.tools);
-  const usable = isRead
-    ? task.tools.filter((tool) => policy.providerHasReadOperations(tool) || possibleReads.includes(tool))
-    : task.tools;
-  const offered = isBatchFull ? [] : pendingDiscovery ? [pendingDiscovery] : usable;
+  return task.tools.filter((tool) => policy.providerHasReadOperations(tool) || possibleReads.includes(tool));
+}
+
+/**
+ * Of an app with more tools than can be sent, those whose words the request shares. A request in other words, or in
+ * another language, finds its tool among the next ones, once the planner has given up on these.
+ */
+export function shownTools(segment: Segment, standing: Standing): readonly ProviderToolDescriptor[] {
+  const { tools, task, prerequisiteTools, givenUpOn } = segment;
+  const usable = usableTools(segment, standing);
   const { toolsPerConnection } = requireAIContextPolicy(tools.productPolicy).planner;
   const { goal, task: planned } = task.planned;
   const about = [task.message, task.userRequest, goal?.outcome, planned?.description, ...prerequisiteTools];
-  const likeliest = toolsForRequest(offered, about.join(' '), toolsPerConnection);
-  return [
-    ...providerPlannerTools(likeliest, verifiedInputs),
-    ...(mayReadEvidence ? [providerEvidenceTool] : []),
-  ];
+  const likeliest = (some: readonly ProviderToolDescriptor[], most: number) =>
+    toolsForRequest(some, about.join(' '), most);
+  const next = likeliest(
+    usable.filter(({ name }) => !givenUpOn.has(name)),
+    toolsPerConnection,
+  );
+  const others = usable.filter((tool) => !next.includes(tool));
+  return [...next, ...likeliest(others, toolsPerConnection - next.length)];
+}
+
+/** Puts those that the planner was shown behind the others. False when there are no others. */
+export function showOtherTools(segment: Segment, standing: Standing): boolean {
+  for (const { name } of shownTools(segment, standing)) segment.givenUpOn.add(name);
+  return usableTools(segment, standing).some(({ name }) => !segment.givenUpOn.has(name));
 }
 
 /** Why the last claim to be done was not accepted. */

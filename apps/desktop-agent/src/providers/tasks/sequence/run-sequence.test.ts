@@ -108,6 +108,23 @@ describe('reads', () => {
     expect(tasks.warnings()).not.toMatch(/Secret|Note of page/);
   });
 
+  test('of an app with more tools than can be sent, the planner sees the others before it may give up', async () => {
+    const reports = Array.from({ length: 100 }, (_, index) => [`report_${index}`, { run: () => ({}) }]);
+    const station = reads(() => ({ celsius: 4 }));
+    const tasks = await openTestTasks({ tools: { ...Object.fromEntries(reports), station } });
+    const no = { status: 'blocked', message: 'Notes only makes reports.' };
+    const isShown = () => tasks.told.map(({ tools }) => JSON.stringify(tools).includes('"station"'));
+
+    tasks.plan(no, call('station'), done('4 °C'));
+    expect(await tasks.execute('read')).toMatchObject({ ok: true, message: '4 °C' });
+    expect(isShown().slice(0, 2)).toEqual([false, true]);
+
+    tasks.told.length = 0;
+    tasks.plan(no);
+    expect(await tasks.execute('read')).toMatchObject({ ok: false, message: no.message });
+    expect(isShown()).toEqual([false, true]);
+  });
+
   test('a long read stops after a batch, and goes on from there when more is asked for', async () => {
     const tasks = await openTestTasks({ tools: NOTES });
     tasks.plan(

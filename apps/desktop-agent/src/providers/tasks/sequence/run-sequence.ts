@@ -12,7 +12,13 @@ import { providerFailureExecution, signInExecution } from '../records.ts';
 import type { ProviderTaskTools } from '../task-tools.ts';
 import { isErrorEntry } from '../tools/results.ts';
 import type { ProviderSequenceCheckpoint, ProviderTask } from '../types.ts';
-import { type PlannerStep, providerUserInputFields, stepFacts } from './ask-planner.ts';
+import {
+  type PlannerStep,
+  providerUserInputFields,
+  shownTools,
+  showOtherTools,
+  stepFacts,
+} from './ask-planner.ts';
 import { callTool, keepResult, readEvidence } from './call-tool.ts';
 import { complete } from './complete.ts';
 import { providerDiscoveryChoices } from './discovery-bindings.ts';
@@ -241,20 +247,17 @@ function reviewedChoices({ inventory, inputChoices }: Standing, step: PlannerSte
   return isResource ? providerDiscoveryChoices(inventory, field) : null;
 }
 
-/** The planner may give up only after it was told once of the reads that it has not tried. */
-async function giveUp(segment: Segment, _standing: Standing, step: PlannerStep): Promise<Ending> {
-  const { task, policy, transcript, rejectedSteps } = segment;
-  const untriedReadTools = task.tools
-    .filter(
-      (tool) => policy.runsWithoutApproval(tool) && !transcript.some((entry) => entry.tool === tool.name),
-    )
-    .map(({ name }) => name);
-  if (
-    untriedReadTools.length > 0 &&
-    !transcript.some(isErrorEntry) &&
-    !rejectedSteps.includes('premature_block')
-  ) {
-    return reject(segment, { kind: 'premature_block', untriedReadTools });
+/** The planner may give up only once it has seen all tools, and was told of the reads that it has not tried. */
+async function giveUp(segment: Segment, standing: Standing, step: PlannerStep): Promise<Ending> {
+  const { policy, transcript, rejectedSteps } = segment;
+  if (!transcript.some(isErrorEntry) && !rejectedSteps.includes('premature_block')) {
+    if (showOtherTools(segment, standing)) return null;
+    const untriedReadTools = shownTools(segment, standing)
+      .filter(
+        (tool) => policy.runsWithoutApproval(tool) && !transcript.some((entry) => entry.tool === tool.name),
+      )
+      .map(({ name }) => name);
+    if (untriedReadTools.length > 0) return reject(segment, { kind: 'premature_block', untriedReadTools });
   }
   warn(segment, 'provider_planning_blocked', {
     transcriptBytes: JSON.stringify(transcript).length,

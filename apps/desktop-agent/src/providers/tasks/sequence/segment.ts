@@ -72,6 +72,8 @@ export interface Segment {
   rejection: Rejection | null;
   /** For each kind of idle step, the length of the transcript when the planner last took one. */
   readonly idleAt: Map<string, number>;
+  /** Names of the tools that the planner was shown when it gave up. */
+  readonly givenUpOn: Set<string>;
 
   /** For the log: names and outcomes, never what was sent or received. */
   readonly rejectedSteps: string[];
@@ -132,6 +134,7 @@ export function openSegment(
     plannerAttemptCount: 0,
     rejection: null,
     idleAt: new Map(),
+    givenUpOn: new Set(),
     rejectedSteps: [],
     diagnostics: transcript.map((entry) => ({
       tool: diagnosticName(entry.tool),
