@@ -152,7 +152,7 @@ function whyNotDone(error: unknown): readonly [why: string, advice: string] | nu
 function notCarriedOut(plan: ProviderPlan, execution: TaskExecution): TaskExecution {
   const { connection, sequence, goal, source, request: message } = plan;
   if (!sequence || !hasWritten(sequence)) return execution;
-  if (!needsInput(execution)) return afterApprovedWrite(execution);
+  if (!needsInput(execution)) return afterApprovedWrite(execution, sequence);
   const { transcript, toolCallCount } = sequence;
   const providerSequence = { transcript, toolCallCount, lastResult: null, plannerFeedback: null };
   const asked = { planned: { goal, task: { source } }, message };

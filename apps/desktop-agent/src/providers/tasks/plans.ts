@@ -20,7 +20,7 @@ import {
   normalizedProviderArguments,
   previewProviderQueryCost,
 } from './tools/query-cost.ts';
-import { outputOf, providerResultText, providerResultUrl } from './tools/results.ts';
+import { outputOf, providerResultText, providerResultUrl, refusalInWords } from './tools/results.ts';
 import { toolPolicyOf } from './tools/tool-policy.ts';
 import type { ProviderCall, ProviderPlan, ProviderTask } from './types.ts';
 
@@ -125,7 +125,7 @@ export async function executeProviderPlan(
         : null;
     const authorizationUrl = setup?.result && providerResultUrl(setup.result);
     if (authorizationUrl) return withoutResult({ authorizationUrl });
-    const why = providerResultText(result);
+    const why = refusalInWords(result);
     const app = providerDisplayLabel(connection);
     return {
       ...failed(why ? `${app} could not do this: ${why}` : 'The provider could not complete the action.'),

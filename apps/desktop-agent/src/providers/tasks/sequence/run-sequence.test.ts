@@ -276,7 +276,7 @@ describe('writes', () => {
     const tasks = await openTestTasks({ tools: { ...NOTES, pin_note: { run: NOTES.get_note.run } } });
     tasks.plan(call('add_note', { text: 'Milk' }), call('pin_note'));
     const second = await tasks.approve(await tasks.execute('state_change'));
-    expect((await tasks.approve(second)).message).toMatch(/No such note.*already ran/s);
+    expect((await tasks.approve(second)).message).toMatch(/No such note.*already ran \(“Add note”\)/s);
 
     tasks.server.interfere('tools/call', (response) => response.writeHead(401).end());
     const { needsLogin, pendingTask } = await tasks.approve(second);
@@ -285,6 +285,22 @@ describe('writes', () => {
     expect((await tasks.execute('state_change', pendingTask ?? {})).providerPlan?.tool).toMatchObject({
       name: 'pin_note',
     });
+  });
+
+  test.for([
+    ['{"error":{"code":"QUOTA","message":"Only 2 notes are free."}}', 'Only 2 notes are free.'],
+    [
+      'MCP error -32602: Invalid arguments: [{"code":"invalid_type","path":["folder"],"message":"Required"}]',
+      'Invalid arguments: folder: Required',
+    ],
+    ['{"code":7}', '{"code":7}'],
+    ['Note [7] is {locked}', 'Note [7] is {locked}'],
+  ])('a refusal is told in the words that it has for people: %s', async ([text = '', told]) => {
+    const add_note = { run: () => ({ isError: true, content: [{ type: 'text', text }] }) };
+    const tasks = await openTestTasks({ tools: { add_note } });
+    tasks.plan(call('add_note'));
+    const refused = await tasks.approve(await tasks.execute('state_change'));
+    expect(refused.message).toBe(`Notes could not do this: ${told}`);
   });
 
   test('a change that turns out to be needless is no failure, once the planner insists and the verifier agrees', async () => {

@@ -17,6 +17,7 @@ import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { currentExecution } from '../../../execution/scope.ts';
 import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
+import { argumentLabel } from '../../../turns/approvals/shown-arguments.ts';
 import { sanitizeToolResult } from '../../client/sanitize.ts';
 import { providerDisplayLabel } from '../../display-label.ts';
 import { providerEvidenceContext } from '../../provider-evidence.ts';
@@ -242,18 +243,24 @@ export async function fail(
   if (!currentExecution()?.privateSession) await appendDiagnosticEvent(tools.rootDir, event).catch(() => {});
 
   const failure = providerFailureExecution(task.connection, message, { routeUnavailable: false, ...more });
-  if (hasWritten(segment)) return afterApprovedWrite(failure);
+  if (hasWritten(segment)) return afterApprovedWrite(failure, segment);
   const routeUnavailable =
     (code === 'planner_blocked' && toolCallCount === 0) ||
     (ROUTE_FAILURES.includes(code) && canContinueDelegatedBrowserTask(tools, task, task.connection));
   return { ...failure, routeUnavailable };
 }
 
-/** The failure with a warning that something has changed all the same, unless it has one. */
-export function afterApprovedWrite(failure: TaskExecution): TaskExecution {
+/** The failure with a warning that something may have changed all the same, and what ran, unless it has one. */
+export function afterApprovedWrite(
+  failure: TaskExecution,
+  { transcript }: { readonly transcript: Transcript },
+): TaskExecution {
   if (failure.outcomeUnknown) return failure;
   const told = textOf(failure.message).replace(' Nothing was changed.', '');
-  const warning = 'An approved action already ran. Check the connected account before retrying.';
+  const ran = new Set(
+    transcript.flatMap(({ tool, approval }) => (approval ? `“${argumentLabel(tool)}”` : [])),
+  );
+  const warning = `An approved action already ran (${[...ran].join(', ')}). Check the connected account before retrying.`;
   return { ...failure, message: `${told}\n\n${warning}`, outcomeUnknown: true };
 }
 

@@ -17,6 +17,26 @@ export function providerResultText(result: McpToolResult): string {
   return [said, ...linksInWords(result)].filter(Boolean).join('\n\n');
 }
 
+/** Why an app refused, as people say it: many send their reason as data, or as words and then data. */
+export function refusalInWords(result: McpToolResult): string {
+  const said = providerResultText(result).replace(/^MCP error -?\d+: /, '');
+  const start = said.search(/[[{]/);
+  const reason = start < 0 ? '' : reasonIn(parseJson(said.slice(start)));
+  return reason ? said.slice(0, start) + reason : said;
+}
+
+const REASONS = ['message', 'error_description', 'detail', 'error', 'errors'];
+
+function reasonIn(data: unknown, depth = 0): string {
+  if (typeof data === 'string') return data.trim();
+  if (typeof data !== 'object' || depth > 5) return '';
+  const within = (value: unknown) => reasonIn(value, depth + 1);
+  if (Array.isArray(data)) return data.map(within).filter(Boolean).join('; ');
+  const { path, ...members } = membersOf(data);
+  const reason = REASONS.map((name) => within(members[name])).find(Boolean);
+  return reason ? [...listOf(path), reason].join(': ') : '';
+}
+
 function linksInWords({ content }: McpToolResult): string[] {
   return content.flatMap((item) =>
     item.type === 'resource_link'
