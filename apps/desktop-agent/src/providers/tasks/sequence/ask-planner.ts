@@ -73,11 +73,12 @@ function usableTools(
  * another language, finds its tool among the next ones, once the planner has given up on these.
  */
 export function shownTools(segment: Segment, standing: Standing): readonly ProviderToolDescriptor[] {
-  const { tools, task, prerequisiteTools, givenUpOn } = segment;
+  const { tools, task, transcript, prerequisiteTools, givenUpOn } = segment;
   const usable = usableTools(segment, standing);
   const { toolsPerConnection } = requireAIContextPolicy(tools.productPolicy).planner;
   const { goal, task: planned } = task.planned;
-  const about = [task.message, task.userRequest, goal?.outcome, planned?.description, ...prerequisiteTools];
+  const inUse = [...prerequisiteTools, ...transcript.map(({ tool }) => tool), task.proposedCall?.tool];
+  const about = [task.message, task.userRequest, goal?.outcome, planned?.description, ...inUse];
   const likeliest = (some: readonly ProviderToolDescriptor[], most: number) =>
     toolsForRequest(some, about.join(' '), most);
   const next = likeliest(

@@ -123,6 +123,11 @@ describe('reads', () => {
     tasks.plan(no);
     expect(await tasks.execute('read')).toMatchObject({ ok: false, message: no.message });
     expect(isShown()).toEqual([false, true]);
+
+    tasks.told.length = 0;
+    tasks.plan(done());
+    await tasks.execute('read', {}, { proposedCall: { service: 'Notes', tool: 'station', arguments: {} } });
+    expect(isShown()[0]).toBe(true);
   });
 
   test('a long read stops after a batch, and goes on from there when more is asked for', async () => {
