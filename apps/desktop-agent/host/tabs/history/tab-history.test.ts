@@ -76,3 +76,33 @@ test('a page that changes its own address is one visit, but what the person chos
   await history.store?.flush();
   expect(await history.store?.list()).toEqual([]);
 });
+
+test('a page that only sends the tab on is no visit, but is found again by who has asked for it', async () => {
+  const history = createTabHistory(NO_OTHERS);
+  history.profileMember.enter?.({ data: await mkdtemp(join(tmpdir(), 'history-')) } as ProfileFolder);
+  let entries: { url: string }[] = [];
+  const view = {
+    get state() {
+      return { title: '', history: { entries } };
+    },
+  };
+  const tab = { view, userVisible: true, currentUrl: '' } as unknown as Tab;
+  const arrive = (url: string, { replaces = false } = {}) => {
+    entries = [...(replaces ? entries.slice(0, -1) : entries), { url }];
+    Object.assign(tab, { currentUrl: url });
+    history.listener.visited?.(tab, { url, httpStatus: 200 });
+  };
+  arrive('https://news.test/');
+  arrive('https://short.test/1');
+  arrive('https://news.test/article', { replaces: true });
+  arrive('https://old.test/');
+  history.listener.requestLoaded?.(tab, { url: 'https://old.test/', title: '' });
+  arrive('https://new.test/', { replaces: true });
+  await history.store?.flush();
+  expect((await history.store?.list())?.map(({ url }) => url)).toEqual([
+    'https://new.test/',
+    'https://old.test/',
+    'https://news.test/article',
+    'https://news.test/',
+  ]);
+});

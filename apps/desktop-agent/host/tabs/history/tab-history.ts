@@ -43,6 +43,9 @@ interface Place {
   /** The person pressed something that led here. */
   readonly isChosen: boolean;
   isPressed: boolean;
+  /** Whoever asks for this address again wants to find it, wherever it leads. */
+  isAskedFor: boolean;
+  readonly isRecorded: boolean;
 }
 
 /** What else tells where the person has been. */
@@ -71,6 +74,13 @@ export function createTabHistory(others: OtherTraces): TabHistory {
     return isKept && hasStayed ? '' : left.url;
   }
 
+  /** The address of a page that has only sent the tab on by itself, before anybody could read it. */
+  function redirectingAddress(tab: Tab, left: Place | undefined): string {
+    if (!left?.isRecorded || left.isAskedFor || left.isPressed) return '';
+    const isKept = tab.view.state.history.entries.some(({ url }) => url === left.url);
+    return isKept || Date.now() - left.since >= STAYS_MS ? '' : left.url;
+  }
+
   const listener: TabListener = {
     created(tab) {
       tab.view.on('pressed', () => {
@@ -86,14 +96,16 @@ export function createTabHistory(others: OtherTraces): TabHistory {
     visited(tab, { url, httpStatus }) {
       const left = places.get(tab);
       const isOwn = httpStatus === undefined;
-      const instead = isOwn ? passedAddress(tab, left) : '';
+      const instead = isOwn ? passedAddress(tab, left) : redirectingAddress(tab, left);
       const since = Date.now();
       const visitedAt = instead && left ? left.visitedAt : since;
       const isChosen = left?.isPressed === true;
-      places.set(tab, { url, since, visitedAt, isOwn, isChosen, isPressed: false });
       const hasReturned = safeHistoryUrl(url) === safeHistoryUrl(tab.returningTo);
       tab.returningTo = '';
-      if (hasReturned || (isOwn && url === left?.url)) return;
+      const isRecorded = !hasReturned && !(isOwn && url === left?.url);
+      const place = { url, since, visitedAt, isOwn, isChosen, isRecorded };
+      places.set(tab, { ...place, isPressed: false, isAskedFor: false });
+      if (!isRecorded) return;
       const page = parseWebUrl(url);
       const faviconUrl = page && plainHostname(page) === tab.faviconSiteKey ? tab.faviconUrl : '';
       const visit = { url, title: tab.view.state.title, faviconUrl, instead };
@@ -101,6 +113,8 @@ export function createTabHistory(others: OtherTraces): TabHistory {
     },
     // An address that led elsewhere is found again by what was typed.
     requestLoaded(tab, { url, title: asked }) {
+      const place = places.get(tab);
+      if (place) place.isAskedFor = true;
       if (safeHistoryUrl(url) === safeHistoryUrl(tab.currentUrl)) return;
       const title = asked === UNTITLED ? tab.view.state.title : asked;
       note(tab, (history) => history.record({ url, title }));
