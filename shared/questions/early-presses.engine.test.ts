@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 
 import { sharedBrowser } from '#shell/testing/shared-browser.ts';
 import { ignoreEarlyPresses } from './early-presses.in-page.ts';
+import { ignoreRepeatedPresses } from './repeated-presses.in-page.ts';
 
 /** A page whose time goes on only when the test says so, and `ask()`, which puts a question at its corner. */
 async function open(): Promise<Page> {
@@ -61,4 +62,27 @@ test('a key that was held before does not answer it, and text for its field is t
   await page.evaluate('question.lastElementChild.focus(); question.style.left = "30px"');
   await page.keyboard.type('Ada');
   expect(await page.locator('input').inputValue()).toBe('Ada');
+});
+
+test('a double press answers one question, also when another moves under the pointer in between', async () => {
+  const page = await open();
+  await page.evaluate(`{
+    question.hidden = false;
+    question.style.left = '400px';
+    (${ignoreRepeatedPresses})(question);
+  }`);
+  await press(page);
+  await page.evaluate('question.style.left = "20px"');
+  for (const pause of [250, 900]) {
+    await page.clock.runFor(pause);
+    await press(page);
+  }
+  expect(await answers(page)).toBe(0);
+  await page.evaluate('question.firstElementChild.focus()');
+  await page.keyboard.press('Enter');
+  expect(await answers(page)).toBe(1);
+  await page.clock.runFor(1_000);
+  await press(page);
+  await press(page);
+  expect(await answers(page)).toBe(3);
 });

@@ -1,15 +1,18 @@
 import type { RefObject } from 'preact';
 import { useLayoutEffect } from 'preact/hooks';
 import { ignoreEarlyPresses } from '#shared/questions/early-presses.in-page.ts';
+import { ignoreRepeatedPresses } from '#shared/questions/repeated-presses.in-page.ts';
 
 /**
  * For a question in a conversation: no press answers it that was meant for what was there before. Once it has stood
- * there for a moment it may scroll with its conversation, and be answered at once.
+ * there for a moment it may scroll with its conversation, and be answered at once. But a second press on another answer,
+ * which moved the conversation on, is not meant for the question that now lies there.
  */
 export function useNewQuestion(question: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
     const element = question.current;
     if (!element) return undefined;
+    const stopRepeated = ignoreRepeatedPresses(element);
     const stop = ignoreEarlyPresses(element);
     const watch = new MutationObserver(() => !element.hasAttribute('aria-disabled') && end());
     function end(): void {
@@ -17,6 +20,9 @@ export function useNewQuestion(question: RefObject<HTMLElement | null>): void {
       stop();
     }
     watch.observe(element, { attributeFilter: ['aria-disabled'] });
-    return end;
+    return () => {
+      end();
+      stopRepeated();
+    };
   }, []);
 }
