@@ -76,23 +76,30 @@ test.each([
   expect(latest(task)).toEqual(shown),
 );
 
-test('a question that something else was asked after can still be answered', () => {
-  const execution = { ok: false, reason: 'permission_required', permission: { approvalToken: 't' } };
-  const asking = {
-    role: 'assistant',
-    text: 'Save it?',
-    askedStep: { command: 'Save it', execution },
-  } as const;
-  const said = { role: 'assistant', text: 'Noon.' } as const;
-  const messages = [asking, { role: 'user', text: 'What time is it?' } as const, said];
-  const task = taskOf({ ok: true }, { status: 'completed' });
-  const thread = { threadId: 'chat', startedAt: '', messages, task, draft: '', queue: [], chatKey: '' };
-  const [asked, , latest] = settledMessages({
-    ...{ thread, viewId: 'page', agentName: '', pageTitle: '', creditActions: [] },
-  });
-  expect(asked?.approvalOwner?.task).toMatchObject({ id: 'chat', command: 'Save it', result: { execution } });
-  expect(latest?.approvalOwner).toBeNull();
-});
+const waiting = { ok: false, reason: 'permission_required', permission: { approvalToken: 't' } };
+
+test.each([
+  ['as it was left', taskOf({ ok: true }, { status: 'completed' })],
+  ['saved with what waits in it', taskOf(waiting, { status: 'needs_input' })],
+])(
+  'a question that something else was asked after is asked once, where it stood, in a task %s',
+  (_, task) => {
+    const asking = {
+      role: 'assistant',
+      text: 'Save it?',
+      askedStep: { command: 'Save it', execution: waiting },
+    } as const;
+    const said = { role: 'assistant', text: 'Noon.' } as const;
+    const messages = [asking, { role: 'user', text: 'What time is it?' } as const, said];
+    const thread = { threadId: 'chat', startedAt: '', messages, task, draft: '', queue: [], chatKey: '' };
+    const [asked, , latest] = settledMessages({
+      ...{ thread, viewId: 'page', agentName: '', pageTitle: '', creditActions: [] },
+    });
+    const owner = { id: 'chat', command: 'Save it', result: { execution: waiting } };
+    expect(asked?.approvalOwner?.task).toMatchObject(owner);
+    expect(latest?.approvalOwner).toBeNull();
+  },
+);
 
 const choice = (value: string) => ({ value, label: value, description: '' });
 

@@ -130,10 +130,17 @@ function latestAnswer(
     browserActionTrace: answer.browserActionTrace?.length
       ? answer.browserActionTrace
       : execution.browserActionTrace,
-    approvalOwner: reviewToken(execution)
-      ? { task, messages, startedAt, viewId: view.viewId }
-      : answer.approvalOwner,
+    approvalOwner:
+      reviewToken(execution) && !isAskedAbove(execution, view)
+        ? { task, messages, startedAt, viewId: view.viewId }
+        : answer.approvalOwner,
   };
+}
+
+/** A saved task is known by the step that it waits with, which need not be what was said last. */
+function isAskedAbove(execution: Execution, view: AskPanelView): boolean {
+  const above = saidIn(view).slice(0, -1);
+  return above.some((message) => reviewToken(askedStepOf(message)?.execution) === reviewToken(execution));
 }
 
 /** Says what stands in the way of a service, in place of the answer. */
