@@ -3,7 +3,7 @@ import type { ApprovalChallenge, PendingTask, TaskExecution } from '#shared/turn
 import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
 import { taskPlanProgress } from '../core/steps/run-task-plan.ts';
 import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
-import { inTrueOrder, proposalSubject } from './proposal-subject.ts';
+import { inTrueOrder, proposalSubject, valuesInTrueOrder } from './proposal-subject.ts';
 import type { Proposals } from './proposals.ts';
 import { HIDDEN_PLANS, type ProposedStep, type StepPlans, type TypedCredentials } from './proposed-step.ts';
 
@@ -89,8 +89,10 @@ export async function attachApprovalChallenge(
   const shown = Object.entries(execution).filter(
     ([name]) => !isOneOf(name, [...HIDDEN_PLANS, 'subject', 'hasEarlierSteps']),
   );
+  const { approvalPreview } = execution;
   return {
     ...(Object.fromEntries(shown) as TaskExecution),
+    ...(approvalPreview && { approvalPreview: valuesInTrueOrder(approvalPreview) }),
     needsUserInput: true,
     ...(message && { message }),
     permission: challenge,

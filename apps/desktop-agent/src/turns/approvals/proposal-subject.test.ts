@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { proposalSubject } from './proposal-subject.ts';
+import { proposalSubject, valuesInTrueOrder } from './proposal-subject.ts';
 
 test('no mark in a name makes a card read as something else', () => {
   const subject = {
@@ -14,4 +14,6 @@ test('no mark in a name makes a card read as something else', () => {
     where: 'team.example',
     toWhom: ['emma@team.example'],
   });
+  const field = { label: 'Code', value: '\u202e654321' };
+  expect(valuesInTrueOrder({ fields: [field] })).toEqual({ fields: [{ label: 'Code', value: '654321' }] });
 });

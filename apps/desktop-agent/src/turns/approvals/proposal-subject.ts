@@ -1,3 +1,4 @@
+import { isRecord, listOf, textOf } from '#shared/checks.ts';
 import type { PermissionRequest, TaskExecution } from '#shared/turns/execution.ts';
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import { actionDefinition } from '../../planner/action-catalog.ts';
@@ -6,6 +7,21 @@ import { actionDefinition } from '../../planner/action-catalog.ts';
 const DIRECTION_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
 
 export const inTrueOrder = (text: string): string => text.replace(DIRECTION_MARKS, '');
+
+/** The values that are sent, as whoever gets them reads them letter by letter. */
+export function valuesInTrueOrder(
+  preview: NonNullable<TaskExecution['approvalPreview']>,
+): NonNullable<TaskExecution['approvalPreview']> {
+  if (!preview.fields) return preview;
+  const fields = listOf(preview.fields)
+    .filter(isRecord)
+    .map((field) => ({
+      ...field,
+      label: inTrueOrder(textOf(field.label)),
+      value: inTrueOrder(textOf(field.value)),
+    }));
+  return { ...preview, fields };
+}
 
 /** What a step does, where and to whom: as its executor says it, else as far as the permission tells. */
 export function proposalSubject({ subject }: TaskExecution, permission: PermissionRequest): ProposalSubject {
