@@ -169,8 +169,8 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   await expect.poll(attempts).toEqual([1]);
   await shell.reload();
   // What was approved stays in the conversation.
-  await shell.getByText(/^Approved .* · Publish$/).click();
-  await shell.getByText('Publish a WordPress post').waitFor();
+  await shell.getByText(/^Approved .* · Publish a WordPress post$/).click();
+  await shell.getByText('Publish a WordPress post', { exact: true }).waitFor();
 
   // Typed in words, it is run by the runtime's turn.
   await shell.evaluate(() =>
