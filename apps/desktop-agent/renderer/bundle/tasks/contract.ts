@@ -37,7 +37,7 @@ export { UserMessageText } from './conversation/message/user-message-text.tsx';
 export { generatedImageForResult } from './conversation/messages/generated-image-reference.ts';
 export { isLongAnswer } from './conversation/messages/is-long-answer.ts';
 export { checkedExport } from './engine/turn/turn-results.ts';
-export { createResultReconciler, interruptedResult } from './history/restore/reconcile-result.ts';
+export { createResultReconciler } from './history/restore/reconcile-result.ts';
 export { normalizeRestoredConversationHistory } from './history/restore/restored-conversation.ts';
 export { asksInWords } from './results/asks-in-words.ts';
 export { compactVoiceModeText } from './results/messages/voice-result.ts';

@@ -62,7 +62,8 @@ export function createServiceRecovery(page: PageParts, stream: AgentResponseStre
     const tab = tabs.get(finished.id);
     // The user may have asked something else since.
     if (tab?.snapshot?.lastTurnId !== finished.lastTurnId) return;
-    const isLost = membersOf(finished.result?.execution).reason === 'execution_outcome_unknown';
+    const { reason, state } = membersOf(finished.result?.execution);
+    const isLost = reason === 'execution_outcome_unknown' || state === 'interrupted';
     // An agent of the page has ended the turn itself.
     if (isLost && tab?.snapshot?.result?.status !== 'working') return;
     tabs.setSnapshot(finished.id, finished);

@@ -138,6 +138,18 @@ it('shows how a turn ended that the page of another window has worked out', asyn
   expect(left.finished).toMatchObject([{ task: { result: { outcomeUnknown: true } } }]);
 });
 
+it('leaves an answer as far as it was written when the runtime has died, to be asked for again', async () => {
+  const draft = { turnId: 'turn', text: 'The first half of it' };
+  const task = { ...item, lastTurnId: 'turn', result: { status: 'working' }, draft };
+  const page = openRecovery([execution(null), { ok: true, task }]);
+  page.recovery.resume(item, running);
+  await page.poll();
+  const [question] = item.messages;
+  const answer = { role: 'assistant', text: expect.stringMatching(/^The first half of it\n.*interrupted/s) };
+  const result = { execution: { retryable: true, executableCommand: 'Sum it up' } };
+  expect(page.finished).toMatchObject([{ task: { messages: [question, answer], result } }]);
+});
+
 it('shows nothing when the saved task has gone on to another turn', async () => {
   const task = { ...item, lastTurnId: 'newer' };
   const page = openRecovery([execution(saved), { ok: true, task }]);

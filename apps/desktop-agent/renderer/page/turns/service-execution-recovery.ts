@@ -11,6 +11,7 @@ import type {
 } from '../../contracts/globals/service-execution-recovery.ts';
 import type { ExecutionChannel } from '../../contracts/globals/task-execution-scopes.ts';
 import type { ExecutionScopeEntry } from '../../contracts/tasks/task-session.ts';
+import { interruptedResult } from './interrupted-result.ts';
 
 interface Recovery {
   readonly item: RecoverableTask;
@@ -137,6 +138,10 @@ export class ServiceExecutionRecovery<Projection> implements ServiceRecovery {
     const saved = await this.#savedTask(recovery.item.id);
     if (saved?.lastTurnId !== lost.turnId) return lost;
     if (saved.result?.status !== 'working') return { ...lost, historyPersisted: true };
+    // Only the runtime writes an answer down as it grows: it has died, and what is there can still be read.
+    if (saved.draft?.text && saved.draft.turnId === lost.turnId) {
+      return { ...lost, result: interruptedResult(saved.result, saved) as RecoveredTurnResult };
+    }
     recovery.unsettled += 1;
     return recovery.unsettled < MOST_UNSETTLED ? { ...lost, state: 'running' } : lost;
   }

@@ -7,12 +7,12 @@ import type { ConversationMessage as SavedMessage } from '#shared/turns/history.
 import type { AgentTurnRequest } from '#shared/turns/request.ts';
 import type { AskSessionPage, AskTask, AskTurnOptions } from '../../../contracts/ask/session.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import { interruptedResult } from '../../../page/turns/interrupted-result.ts';
 import { isRuntimeLost } from '../../../page/utilities/runtime-lost.ts';
 import { normalizedHttpUrl } from '../../../page/utilities/url-utils.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { feature } from '../../core/registry.ts';
 import { userMessageIdFor, userMessageIdHeader } from '../../core/user-message-id.ts';
-import { interruptedResult } from '../../tasks/contract.ts';
 
 const PAYMENT_REQUIRED = 402;
 const LONGEST_RAW_ERROR = 240;

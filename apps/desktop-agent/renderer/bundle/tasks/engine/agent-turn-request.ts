@@ -9,9 +9,9 @@ import { pageContextUrl } from '#shared/web/page-context-url.ts';
 import type { TaskExecutionCollaborators } from '../../../contracts/tasks/task-execution-collaborators.ts';
 import type { ExecutionScopeEntry } from '../../../contracts/tasks/task-session.ts';
 import type { TaskResult, TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
+import { interruptedResult } from '../../../page/turns/interrupted-result.ts';
 import { isRuntimeLost } from '../../../page/utilities/runtime-lost.ts';
 import { userMessageIdHeader } from '../../core/user-message-id.ts';
-import { interruptedResult } from '../history/restore/reconcile-result.ts';
 
 /** What the runtime is told of a turn. */
 export interface RequestedTurn {

@@ -1,8 +1,8 @@
 import { textOf } from '#shared/checks.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
-import { INTERRUPTED, unfinishedAnswer } from '#shared/turns/interrupted.ts';
 import type { TaskRestorePage } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { interruptedResult } from '../../../../page/turns/interrupted-result.ts';
 import { resultOf, withResult } from '../saving/history-copy.ts';
 import { isTurnRunHere, type LoadedTask, type RestorableTask } from './load-task.ts';
 
@@ -44,49 +44,6 @@ export function createResultReconciler(page: TaskRestorePage) {
     if (!entry.privateSession) void page.history.saveTaskHistory(kept).catch(() => null);
     return { entry: kept, result: settled };
   };
-}
-
-/** What stands where the answer of a turn would be that ended with the runtime. */
-export function interruptedResult(
-  result: TaskResult,
-  { draft, lastTurnId, messages = [] }: Pick<RestorableTask, 'draft' | 'lastTurnId' | 'messages'>,
-): TaskResult {
-  const written = draft?.turnId === lastTurnId ? textOf(draft?.text) : '';
-  const message = unfinishedAnswer(written, INTERRUPTED);
-  // Of a step that had begun, nobody knows what it has done.
-  const isOnlyAnswer = !result.execution || result.execution.action === 'direct_answer';
-  const isRepeatable = written !== '' || isOnlyAnswer || isOfAnswerBefore(result.execution, messages);
-  const execution = isRepeatable
-    ? {
-        ...result.execution,
-        message,
-        retryable: true,
-        executableCommand: messages.findLast(({ role }) => role === 'user')?.text,
-      }
-    : result.execution;
-  const { jobSearchState } = execution;
-  return {
-    ...result,
-    ok: false,
-    status: 'blocked',
-    assistantMessage: message,
-    execution: {
-      ...execution,
-      ok: false,
-      state: 'interrupted',
-      // From there the same search can be started again.
-      ...(jobSearchState && { jobSearchState: { ...jobSearchState, stage: 'review' } }),
-    },
-  };
-}
-
-/** A follow-up begins with what the answer before it was: that has ended, and waits for nothing. */
-function isOfAnswerBefore(
-  { ok, needsUserInput, needsLogin }: NonNullable<TaskResult['execution']>,
-  messages: readonly ConversationMessage[],
-): boolean {
-  const asksAnew = messages.at(-1)?.role === 'user' && messages.some(({ role }) => role === 'assistant');
-  return asksAnew && typeof ok === 'boolean' && !needsUserInput && !needsLogin;
 }
 
 function settledEntry(
