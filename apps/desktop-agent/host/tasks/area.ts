@@ -22,6 +22,12 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
   const sessions = createTaskSessionStore();
   const { mainIpc, events } = bridge;
   const unsent = createUnsentTexts({
+    keyOf: (window) => areas.windows.workspace.contextOf(window).key,
+    isKeyOfAnother(window, key) {
+      const { registry, contextOf } = areas.windows.workspace;
+      const open = registry.windows.filter((other) => other !== window).map(contextOf);
+      return [...open, ...areas.tabs.awaitedWindows()].some((other) => other.key === key);
+    },
     windowOf(pageId) {
       const { registry } = areas.windows.workspace;
       return registry.windows.find((window) => registry.pageIdsOf(window).includes(pageId));

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -18,16 +19,26 @@ async function openFolder() {
   const windowsOfTask = new Map<string, readonly ShellWindow[]>();
   const mayHaveTask = (window: ShellWindow, taskId: string) =>
     windowsOfTask.get(taskId)?.includes(window) ?? true;
+  /** Those of windows that are open or that come back, each with its former key. */
+  const keys = new Map<ShellWindow, string>();
+  const newKeys = new WeakMap<ShellWindow, string>();
+  function keyOf(window: ShellWindow): string {
+    const key = keys.get(window) ?? newKeys.get(window) ?? randomUUID();
+    newKeys.set(window, key);
+    return key;
+  }
+  const isKeyOfAnother = (window: ShellWindow, key: string) =>
+    [...keys].some(([other, known]) => known === key && other !== window);
   const [moved, waits, tellPerson] = [vi.fn(), vi.fn(), vi.fn()];
   function start() {
     const texts = createUnsentTexts({
-      ...{ windowOf: (pageId) => owners.get(pageId), mayHaveTask },
+      ...{ keyOf, isKeyOfAnother, windowOf: (pageId) => owners.get(pageId), mayHaveTask },
       ...{ moved, waits, tellPerson },
     });
     texts.profileMember.enter?.({ id: 'person', root: data, data });
     return texts;
   }
-  return { data, owners, windowsOfTask, moved, waits, tellPerson, start };
+  return { data, keys, owners, windowsOfTask, moved, waits, tellPerson, start };
 }
 
 test('unsent texts outlive their window and the application, each once, and reach the disk without secrets', async () => {
@@ -80,6 +91,27 @@ test('what is written to a task waits for the window that has the task, also ove
   after.windowClosed(second!);
   windowsOfTask.set('letter', [second!, first!]);
   expect(await after.take(first!, { isAlone: false })).toEqual([letter]);
+});
+
+test('what is written on Home comes back in its own window, also over a restart, unless that one stays away', async () => {
+  const { keys, start } = await openFolder();
+  const [first, second, third] = [{}, {}, {}] as ShellWindow[];
+  const todo = { isTodo: true as const, text: 'Buy milk' };
+  keys.set(first!, 'first').set(second!, 'second').set(third!, 'third');
+  const texts = start();
+  texts.keep(first!, [HOME]);
+  texts.keep(second!, [{ ...HOME, text: 'Of the second' }, todo]);
+  texts.keep(third!, [{ ...HOME, text: 'Of the third' }]);
+  await texts.saved();
+
+  const after = start();
+  // The first window begins with a new key.
+  keys.set(first!, 'anew');
+  expect(await after.take(first!, { isAlone: true })).toEqual([HOME]);
+  expect(await after.take(second!, { isAlone: false })).toEqual([{ ...HOME, text: 'Of the second' }, todo]);
+  keys.delete(third!);
+  keys.delete(second!);
+  expect(await after.take(first!, { isAlone: true })).toEqual([{ ...HOME, text: 'Of the third' }]);
 });
 
 test('what is written beside a page goes with it to its next window, once, and with the last page of a window to another', async () => {

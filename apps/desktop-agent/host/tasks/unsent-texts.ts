@@ -42,7 +42,8 @@ export interface UnsentTexts {
   /**
    * What windows have left that are gone, and what has come here with its page, from now on in the keeping of this one.
    * What belongs to a task waits for a window that has the task. Beside others a window in which something is written
-   * gets only that and what belongs to pages that no other window has: the rest would mix with it.
+   * gets only that and what belongs to pages that no other window has: the rest would mix with it. What was written on
+   * Home waits for the window that had it, for as long as that one may come back.
    */
   take(window: ShellWindow, options: { readonly isAlone: boolean }): Promise<readonly UnsentText[]>;
   /** What is in a file of a text that is kept already. It goes when no text has it any more. */
@@ -58,7 +59,13 @@ export interface UnsentTexts {
   readonly profileMember: ProfileMember;
 }
 
+/** What is written on Home or on the Tasks page is found again in the window that had it, by the window's key. */
+type Kept = UnsentText & { readonly windowKey?: string };
+
 export function createUnsentTexts(parts: {
+  readonly keyOf: (window: ShellWindow) => string;
+  /** Whether another window has this key, also one that is still to come back. */
+  readonly isKeyOfAnother: (window: ShellWindow, key: string) => boolean;
   /** The window that lists the page; undefined when none does. */
   readonly windowOf: (pageId: string) => ShellWindow | undefined;
   /** Whether the task's tab is in this window, or in none: neither in an open one nor in one that may come back. */
@@ -69,16 +76,16 @@ export function createUnsentTexts(parts: {
   readonly waits: (window: ShellWindow) => void;
   readonly tellPerson: (notice: string) => void;
 }): UnsentTexts {
-  const held = new Map<ShellWindow, readonly UnsentText[]>();
+  const held = new Map<ShellWindow, readonly Kept[]>();
   let file = '';
   /** Of windows that are gone; from the file once somebody needs it. */
-  let left: Promise<readonly UnsentText[]> | undefined;
+  let left: Promise<readonly Kept[]> | undefined;
   let folder = '';
   let cancelTidying: (() => void) | undefined;
   const withFiles = createSequence();
   const saves = createTypedTextSaves({ write: save, tellPerson: parts.tellPerson });
 
-  function ofOthers(): Promise<readonly UnsentText[]> {
+  function ofOthers(): Promise<readonly Kept[]> {
     if (!left) {
       left = readVersionedStore(file, STORE).then(({ texts }) => unsentTextsFrom(texts));
       // It may be readable the next time, and until then nothing is written over it.
@@ -93,7 +100,7 @@ export function createUnsentTexts(parts: {
     return write(file, all());
   }
 
-  async function all(): Promise<readonly UnsentText[]> {
+  async function all(): Promise<readonly Kept[]> {
     const ofWindows = [...held.values()].flat();
     return [...(await ofOthers()), ...ofWindows];
   }
@@ -113,7 +120,11 @@ export function createUnsentTexts(parts: {
       await atomicWrite(join(there, id), dataUrl);
   }
 
-  function leave(texts: readonly UnsentText[]): void {
+  function withKey(unsent: UnsentText, window: ShellWindow): Kept {
+    return isBesidePage(unsent) || isInTask(unsent) ? unsent : { ...unsent, windowKey: parts.keyOf(window) };
+  }
+
+  function leave(texts: readonly Kept[]): void {
     // What was written beside a private page ends with it.
     const isOver = (unsent: UnsentText) =>
       isBesidePage(unsent) && unsent.isPrivate && !parts.windowOf(unsent.viewId);
@@ -161,17 +172,21 @@ export function createUnsentTexts(parts: {
     const texts = await offered;
     // Somebody else was faster, or has left more; without any, another profile is there.
     if (left !== offered) return left ? take(window, { isAlone }) : [];
-    const isEmpty = (held.get(window) ?? []).length === 0;
-    const isTaken = (unsent: UnsentText) =>
-      isInTask(unsent)
-        ? parts.mayHaveTask(window, unsent.taskId)
-        : isAlone || isBesidePageFor(unsent, window) || (isEmpty && !nextWindowOf(unsent, window));
-    const taken = texts.filter(isTaken);
+    const key = parts.keyOf(window);
+    const isEmpty = !held.get(window)?.length && texts.every(({ windowKey }) => windowKey !== key);
+    const isTaken = (unsent: Kept) => {
+      if (isInTask(unsent)) return parts.mayHaveTask(window, unsent.taskId);
+      const { windowKey } = unsent;
+      if (windowKey === key) return true;
+      if (windowKey && parts.isKeyOfAnother(window, windowKey)) return false;
+      return isAlone || isBesidePageFor(unsent, window) || (isEmpty && !nextWindowOf(unsent, window));
+    };
+    const taken = texts.filter(isTaken).map(({ windowKey: _, ...unsent }) => unsent as UnsentText);
     const others = texts.filter((unsent) => !isTaken(unsent));
     left = Promise.resolve(others);
     // A window that is just coming back may have asked before it had its pages.
     tellOwners(others);
-    held.set(window, [...taken, ...(held.get(window) ?? [])]);
+    held.set(window, [...taken.map((unsent) => withKey(unsent, window)), ...(held.get(window) ?? [])]);
     return taken;
   }
 
@@ -179,7 +194,11 @@ export function createUnsentTexts(parts: {
     keep(window, texts) {
       followPages();
       // Its page may not know yet what has gone to another window.
-      held.set(window, stayingIn(window, texts));
+      const staying = stayingIn(window, texts);
+      held.set(
+        window,
+        staying.map((unsent) => withKey(unsent, window)),
+      );
       saves.soon();
     },
     take,
@@ -212,7 +231,7 @@ export function createUnsentTexts(parts: {
 }
 
 /** As a conversation is saved: without the secrets in it. */
-async function write(file: string, all: Promise<readonly UnsentText[]>): Promise<void> {
+async function write(file: string, all: Promise<readonly Kept[]>): Promise<void> {
   const texts = (await all).filter((unsent) => !isPrivate(unsent));
   const masked = texts.map((unsent) => ({ ...withoutQueue(unsent), text: maskTypedSecrets(unsent.text) }));
   await writeVersionedStore(file, { texts: masked }, STORE);

@@ -125,10 +125,14 @@ export function createLostWindows(parts: {
   }
 
   async function openSavedWindows(): Promise<void> {
-    for (const window of parts.tabs().awaitedWindows()) {
+    const awaited = parts.tabs().awaitedWindows();
+    for (const window of awaited) {
       await bringBack(window).catch(warn);
       parts.tabs().windowIsBack(window);
     }
+    // What was written in one that has not come back is waiting for it no longer.
+    const { primary } = registry;
+    if (awaited.length > 0 && primary) events.pushToPage(primary.page, 'unsentTextsLeft', null);
   }
 
   return Object.freeze({

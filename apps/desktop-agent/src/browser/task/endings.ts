@@ -138,6 +138,9 @@ function explain(run: RunState, error: unknown, diagnostic: string): string {
   if (run.uncertainInput) {
     return 'A browser input was attempted, but its result could not be confirmed. Check the page before continuing; the input was not repeated.';
   }
+  if (run.page.context().browser()?.isConnected() === false) {
+    return 'The browser had to restart, so the work in it ended.';
+  }
   if (run.page.isClosed()) return 'The tab was closed, so the work in it ended.';
   if (code === 'browser_protected_page') return errorMessage(error);
   const isUntouched = run.stage === 'observe' && attemptedEntries(run).length === 0;

@@ -91,6 +91,12 @@ test.each([
   expect('scope' in failure).toBe('scope' in told);
 });
 
+test('a full disk is told as one, and not as a planner that is unavailable', async () => {
+  const requestPlan = () => Promise.reject(codedError('ENOSPC', 'write'));
+  const failure = await planConversationTurn({}, { requestPlan });
+  expect(failure).toMatchObject({ error: 'There is no space left on the disk. Free some, then try again.' });
+});
+
 test('stopping the turn stops the planner, and is no failure of it', async () => {
   const turn = new AbortController();
   const stopped = codedError('REQUEST_CANCELLED', 'Stopped by user');

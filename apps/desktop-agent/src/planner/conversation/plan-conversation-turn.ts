@@ -1,4 +1,5 @@
 import { type Schedule, scheduleQuietly } from '#common/schedule.ts';
+import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import { membersOf } from '#shared/checks.ts';
@@ -90,7 +91,7 @@ function unavailable(error: unknown): PlannerFailure {
     ok: false,
     source: 'openai',
     code: code || null,
-    error: `${BRAND_NAME}'s AI planner is temporarily unavailable.`,
+    error: storageTrouble(error) ?? `${BRAND_NAME}'s AI planner is temporarily unavailable.`,
     technicalError: message,
     status: status || null,
     retryAfterSeconds: retryAfterSeconds > 0 ? Math.ceil(retryAfterSeconds) : null,
