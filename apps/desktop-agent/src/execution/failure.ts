@@ -1,3 +1,4 @@
+import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { ExecutionError, TaskFailureResult } from './types.ts';
@@ -60,7 +61,7 @@ function explain(error: unknown): { reason: Reason; message: string } {
     default:
       return {
         reason: 'execution_failed',
-        message: errorMessage(error) || 'The operation could not finish.',
+        message: storageTrouble(error) || errorMessage(error) || 'The operation could not finish.',
       };
   }
 }

@@ -3,10 +3,12 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 
 import type { JsonRecord } from '#shared/checks.ts';
+import { codedError } from '#shared/coded-error.ts';
 import type { BrowserPage } from '../runtime/browser-runtimes.ts';
 import { listWorkspaceDirectory, readWorkspaceFile } from './read-files.ts';
 import { savePageScreenshot } from './screenshot.ts';
 import { openTestWorkspace } from './testing.ts';
+import { answering } from './tool-results.ts';
 import { applyWorkspacePatch, createWorkspaceFile } from './write-files.ts';
 
 async function openWorkspace() {
@@ -118,6 +120,12 @@ test('a patch changes nothing but what it names, in the file that the user saw',
   expect(await patch({ replace_all: true })).toMatchObject({ ok: true });
   expect((await stat(path)).mode & 0o777).toBe(0o754);
   expect(await readFile(path, 'utf8')).toBe('\ufeff$& é\r\n$&');
+});
+
+test('a full disk is told in words that help', async () => {
+  const full = () => Promise.reject(codedError('ENOSPC', 'ENOSPC: no space left on device, write'));
+  const message = 'There is no space left on the disk. Free some, then try again.';
+  expect(await answering('workspace_read_failed', full)).toMatchObject({ ok: false, message });
 });
 
 test('a screenshot is of the page with exactly that address', async () => {

@@ -1,6 +1,7 @@
 // What every tool of the workspace is given, and how it answers.
 
 import { basename, relative, resolve, sep } from 'node:path';
+import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
@@ -43,7 +44,7 @@ export function askToReplace(message: string, pendingTask: JsonRecord): ToolResu
 export function answering(reason: Reason, work: () => Promise<ToolResult>): Promise<ToolResult> {
   return work().catch((error) => {
     throwIfRequestCancelled();
-    return failed(reasonFrom(errorCode(error)) ?? reason, errorMessage(error));
+    return failed(reasonFrom(errorCode(error)) ?? reason, storageTrouble(error) ?? errorMessage(error));
   });
 }
 

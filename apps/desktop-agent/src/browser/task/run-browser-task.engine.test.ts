@@ -674,12 +674,16 @@ test('a task leaves the page alone that the person opens in its tab, also after 
   expect(await task.page.getByLabel('Name').inputValue()).toBe('');
 });
 
-test('a tab that the person closes meanwhile ends the task with these words', async () => {
-  await using task = await openTask(FORM, [type('Name', 'Ada')], async () => void (await task.page.close()));
-  expect(await task.run()).toMatchObject({
-    ok: false,
-    message: expect.stringContaining('The tab was closed'),
+test.each([
+  ['tab that the person closes', true, 'The tab was closed'],
+  ['browser that dies', false, 'The browser had to restart'],
+])('a %s meanwhile ends the task with these words', async (_, isConnected, words) => {
+  await using task = await openTask(FORM, [type('Name', 'Ada')], async () => {
+    const connection = vi.spyOn(task.page.context().browser()!, 'isConnected').mockReturnValue(isConnected);
+    onTestFinished(() => connection.mockRestore());
+    await task.page.close();
   });
+  expect(await task.run()).toMatchObject({ ok: false, message: expect.stringContaining(words) });
 });
 
 test('the service hears how its cached steps came out, and is bypassed after one has failed', async () => {
