@@ -8,7 +8,7 @@ test('a prompt is rewritten, and nothing is sent without a press in the panel', 
   const sent = () => service.requestsTo('/ai/operations/rewriteWritingWithAI').length;
   const [first, second] = ['He and I are going tomorrow.', 'We are going tomorrow.'];
   const written = (text: string) => ({ result: { ok: true, data: { text } } });
-  service.reply('rewriteWritingWithAI', written(first), written(second));
+  service.reply('rewriteWritingWithAI', written(first), written(second), written(first));
   const draft = ui.locator('#start-command');
   await draft.fill('Me and him goes tomorrow.');
   await draft.click();
@@ -39,11 +39,18 @@ test('a prompt is rewritten, and nothing is sent without a press in the panel', 
   expect(await draft.inputValue()).toBe('Me and him goes tomorrow.');
   await draft.press('!');
   expect(await draft.inputValue()).toBe('Me and! him goes tomorrow.');
+  await draft.press('Backspace');
+  await fix.click();
+  await expect.poll(() => draft.inputValue()).toBe(first);
+  await draft.press('ControlOrMeta+z');
+  await expect.poll(() => draft.inputValue()).toBe('Me and him goes tomorrow.');
+  const caret = () => draft.evaluate((field) => (field as HTMLTextAreaElement).selectionEnd);
+  await expect.poll(caret).toBe(6);
 
   await draft.fill('Please pay with 4111 1111 1111 1111.');
   await fix.click();
   await panel.getByRole('main').getByText('This text holds what looks like a card number').waitFor();
-  expect(sent()).toBe(2);
+  expect(sent()).toBe(3);
 });
 
 test('the fields of websites are offered what the settings allow', async ({ desk, service }) => {

@@ -20,6 +20,8 @@ interface Edit extends TextRange {
   readonly replacement: string;
   /** Each of its line breaks begins a paragraph. */
   readonly isParagraphs?: boolean;
+  /** For new words at a line's end, behind a link or format: that and they, as they would be copied. */
+  readonly markup?: string;
 }
 
 type HistoryWay = 'historyUndo' | 'historyRedo';
@@ -811,7 +813,8 @@ export function createTextEntry(
    * begin or end with the old words, the new ones go in behind its first letter, which goes when they are there, unless
    * they begin with it, too.
    */
-  function withinFormat(field: FieldHandle, edit: Edit): Edit[] {
+  function withinFormat(field: FieldHandle, found: Edit): Edit[] {
+    const edit = behindFormat(field, found);
     const { start, end, text: old, replacement } = edit;
     const parts = text.modelIn(field)?.parts ?? [];
     const isFormatted = (part?: TextPart) => Boolean(part?.node.parentElement?.closest(INLINE_FORMATS));
@@ -819,7 +822,7 @@ export function createTextEntry(
     const beside = [part, parts.find(({ to }) => to === start), parts.find(({ from }) => from === end)];
     // A longer text would be on the format that it only begins with.
     const isAtBorder = part && (end <= part.to || !isFormatted(part)) && beside.some(isFormatted);
-    if (!old || !replacement || !isAtBorder) return [edit];
+    if (!old || !replacement || !isAtBorder || edit.markup) return [edit];
     const [first = ''] = old;
     // The first letter keeps a space behind the words in its place.
     const [space = ''] = /[^\S\n]*$/.exec(old.slice(first.length)) ?? [];
@@ -835,6 +838,46 @@ export function createTextEntry(
       { ...rest, replacement: fresh },
       { start, end: rest.start, text: first, replacement: '' },
     ];
+  }
+
+  /** New words right behind a link or format go in with the letter that follows, which has none. */
+  function behindFormat(field: FieldHandle, edit: Edit): Edit {
+    const { start, end, text: old, replacement } = edit;
+    const model = text.modelIn(field);
+    const part = model?.parts.find(({ to }) => to === start);
+    const isFormatted = (one: TextPart) => one.node.parentElement?.closest(INLINE_FORMATS);
+    if (!model || !part || !isFormatted(part) || old || !replacement || replacement.includes('\n'))
+      return edit;
+    const next = model.parts.find(({ from }) => from === end);
+    if (!next) return withCopy(field, edit, model, part);
+    if (isFormatted(next) || lockedAround(next.node, field.element)) return edit;
+    // A space at the end would get lost in some editors.
+    const [letter = ''] = /^\s*\S?/u.exec(model.text.slice(next.from, next.to)) ?? [];
+    return { start, end: end + letter.length, text: letter, replacement: replacement + letter };
+  }
+
+  /** At a line's end nothing follows. The link or format is pasted again with them, as somebody would copy it. */
+  function withCopy(field: FieldHandle, edit: Edit, model: TextModel, { node, from, to }: TextPart): Edit {
+    const words = model.text.slice(from, to);
+    let copy: Node = new Text(words);
+    let format = node.parentElement;
+    for (let around = format; around && around !== field.element; around = around.parentElement) {
+      if (!around.closest(INLINE_FORMATS)) break;
+      const shell = around.cloneNode() as Element;
+      shell.append(copy);
+      [copy, format] = [shell, around];
+    }
+    // The rest of it would be parted from these words.
+    if (model.parts.some((other) => other.node !== node && format?.contains(other.node))) return edit;
+    const place = document.createElement('div');
+    place.append(copy, edit.replacement);
+    return {
+      start: from,
+      end: to,
+      text: words,
+      replacement: words + edit.replacement,
+      markup: place.innerHTML,
+    };
   }
 
   /** What stands between is written anew, too, and may lose its formats: as little as possible, and no line's end. */
@@ -1015,18 +1058,27 @@ export function createTextEntry(
    * As if it were pasted over the selection: that way editors that keep a text of their own take it in. Where nobody
    * does, the browser types it.
    */
-  function enter(field: FieldHandle, { replacement, isParagraphs }: Edit, way?: WayOfItems): void {
+  function enter(field: FieldHandle, edit: Edit, way?: WayOfItems): void {
+    const { isParagraphs, markup } = edit;
+    let { replacement } = edit;
     const event = { bubbles: true, cancelable: true, composed: true };
     const items = way && replacement.includes('\n') ? lists.asItems(replacement, field.element) : undefined;
     if (field.kind === 'contenteditable' && !(items && way === 'typed')) {
       const clipboardData = new DataTransfer();
+      if (markup) releaseShift(field);
       const isSpaced = isParagraphs && !partedByLines.has(field.element);
       clipboardData.setData('text/plain', isSpaced ? replacement.replaceAll('\n', '\n\n') : replacement);
       if (items) clipboardData.setData('text/html', items);
+      else if (markup) clipboardData.setData('text/html', markup);
       const offer = replacement
         ? new ClipboardEvent('paste', { ...event, clipboardData })
         : new InputEvent('beforeinput', { ...event, inputType: 'deleteContentBackward' });
       if (!placeOfSelection(field).dispatchEvent(offer)) return;
+    }
+    if (markup) {
+      // The browser itself types behind it.
+      getSelection()?.collapseToEnd();
+      replacement = replacement.slice(edit.text.length);
     }
     // Some editors keep a text to go back to whenever they hear of a replacement, and only then.
     const tellOfStep = () =>
@@ -1035,14 +1087,28 @@ export function createTextEntry(
       );
     if (field.kind === 'contenteditable') tellOfStep();
     // Its lines are parted by line feeds, as the Enter key does it there. Typed with a text they become elements.
-    const isPlain = field.element.contentEditable === 'plaintext-only';
-    const lines = isPlain ? replacement.split('\n') : [replacement];
+    const hasNoElements = field.element.contentEditable === 'plaintext-only';
+    const lines = hasNoElements ? replacement.split('\n') : [replacement];
     if (!replacement) document.execCommand('delete');
     for (const [index, line] of lines.entries()) {
       if (index > 0) document.execCommand('insertLineBreak');
       if (line) document.execCommand('insertText', false, line);
     }
     if (field.kind === 'contenteditable') tellOfStep();
+  }
+
+  /** AI Write's own keys open its panel, where the key comes up. With it down, editors paste without formats. */
+  function releaseShift(field: FieldHandle): void {
+    const shift = {
+      bubbles: true,
+      cancelable: true,
+      composed: true,
+      key: 'Shift',
+      code: 'ShiftLeft',
+      keyCode: 16,
+    };
+    for (const type of ['keydown', 'keyup'])
+      placeOfSelection(field).dispatchEvent(new KeyboardEvent(type, shift));
   }
 
   function selectionOf(field: FieldHandle): Selected | undefined {

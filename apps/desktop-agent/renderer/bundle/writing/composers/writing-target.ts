@@ -23,6 +23,7 @@ interface Change {
   readonly before: string;
   readonly after: string;
   readonly selected: Selected;
+  readonly caretAfter: number;
   /** The one before it, which can be undone next. */
   readonly earlier: Change | undefined;
 }
@@ -33,18 +34,33 @@ const lastChanges = new WeakMap<HTMLTextAreaElement, Change>();
 const keepingCaret = new WeakSet<HTMLTextAreaElement>();
 
 /**
- * The engine's own undo selects what had been replaced, and the next key would delete that. It may come long after the
- * change, and again after a redo.
+ * The engine's own undo selects what had been replaced, and the next key would delete that. The caret goes to where the
+ * person was writing. It may come long after the change, and again after a redo.
  */
 function keepCaretInHistory(element: HTMLTextAreaElement): void {
   if (keepingCaret.has(element)) return;
   keepingCaret.add(element);
+  let text = element.value;
   element.addEventListener('input', (event) => {
+    const [was, now] = [text, element.value];
+    text = now;
     const { inputType } = event as InputEvent;
     if (inputType !== 'historyUndo' && inputType !== 'historyRedo') return;
     // The engine selects it after the event.
-    setTimeout(() => element.setSelectionRange(element.selectionEnd, element.selectionEnd));
+    setTimeout(() => {
+      const caret = caretOfChange(lastChanges.get(element), was, now) ?? element.selectionEnd;
+      element.setSelectionRange(caret, caret);
+    });
   });
+}
+
+/** Undefined where something else was undone or redone. */
+function caretOfChange(change: Change | undefined, was: string, now: string): number | undefined {
+  if (!change) return undefined;
+  const { before, after, selected, caretAfter, earlier } = change;
+  if (was === after && now === before) return selected[1];
+  if (was === before && now === after) return caretAfter;
+  return caretOfChange(earlier, was, now);
 }
 
 /** Making them takes a moment, so they wait until somebody asks. */
@@ -126,7 +142,8 @@ export function createWritingTarget(element: HTMLTextAreaElement, newId: () => s
       const { start, mode } = captured;
       leaveCaret(caret, mode === 'selection' ? [start, start + replacement.length] : [caret, caret]);
       keepCaretInHistory(element);
-      lastChanges.set(element, { before, after, selected, earlier: lastChanges.get(element) });
+      const earlier = lastChanges.get(element);
+      lastChanges.set(element, { before, after, selected, caretAfter: caret, earlier });
       const words = changedWords(captured.text, replacement);
       return { ok: true, mode: captured.mode, insert: false, words };
     },
