@@ -16,13 +16,16 @@ it.each([
   ['how a task stands', { kind: 'status', state: 'interrupted', title: 'Stopped' }, []],
 ])('%s offers what can be done', (_what, card, buttons) => {
   const root = document.createElement('div');
-  const { render, clear } = createBrowserFallback(root);
+  const { render, clear, clearTaskStatus } = createBrowserFallback(root);
   const isHidden = () => root.querySelector<HTMLElement>('#browser-fallback')?.hidden;
   expect(isHidden()).toBe(true);
   render(card);
   expect(isHidden()).toBe(false);
   expect([...root.querySelectorAll('button')].map(({ textContent }) => textContent)).toEqual(buttons);
   expect(root.querySelector('.execution-placeholder.is-interrupted') !== null).toBe(card.kind === 'status');
+  // The answer of the task beside it says nothing of the page.
+  clearTaskStatus();
+  expect(isHidden()).toBe(card.kind === 'status');
   clear();
   expect(isHidden()).toBe(true);
 });

@@ -34,14 +34,19 @@ export function createBrowserFallback(root: Element | null): BrowserFallbackFeat
     },
     render: (card) => draw(card ?? null),
     clear: () => draw(null),
+    clearTaskStatus() {
+      if (!isAboutPage(shown)) draw(null);
+    },
   };
 }
 
+const isAboutPage = (card: BrowserFallbackCard | null) => card?.kind === 'error' || card?.kind === 'load';
+
 function Card({ card, handlers }: CardProps) {
-  const isAboutPage = card?.kind === 'error' || card?.kind === 'load';
   return (
     <div id="browser-fallback" className="browser-fallback" hidden={!card}>
-      {card && (isAboutPage ? <PageProblem card={card} handlers={handlers} /> : <TaskStatus card={card} />)}
+      {card &&
+        (isAboutPage(card) ? <PageProblem card={card} handlers={handlers} /> : <TaskStatus card={card} />)}
     </div>
   );
 }

@@ -26,6 +26,8 @@ export interface BrowserFallbackFeature {
   configure(handlers: BrowserFallbackHandlers): void;
   render(card: BrowserFallbackCard): void;
   clear(): void;
+  /** What is wrong with the page beside the task stays. */
+  clearTaskStatus(): void;
 }
 
 /** Puts the engine's names for failed loads into words. The platform says whether it is `online`, unless told. */

@@ -56,7 +56,7 @@ export function createConversationResult(
     taskView.syncTaskInputPresentation(question?.options);
     if (execution?.agentBrief) registry.getFeature('agentPreferences')?.render(execution.agentBrief);
     taskLifecycle.setCurrentTaskPresentation(taskLifecycle.currentTaskPresentationContract(result));
-    registry.getFeature('browserFallback')?.clear();
+    registry.getFeature('browserFallback')?.clearTaskStatus();
     taskView.setTaskPresentation({ directAnswer: true, conversationalWait: false });
     taskView.stopWorkingActivity();
     conversation.removeTransientWorkingMessage();
