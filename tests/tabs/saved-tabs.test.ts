@@ -128,7 +128,8 @@ test('what was filled in and read is there again after the application was kille
 }) => {
   const letter = `<title>Letter</title><form><input name="who" value="Sam"><select name="when"><option>Now<option>Later</select>
     <input type="checkbox" name="gift"><input name="pass" type="password"><input name="own" autocomplete="off">
-    <textarea name="text"></textarea></form><div style="height: 5000px"></div>`;
+    <textarea name="text"></textarea></form>
+    <section><ol style="height: 90px; overflow: auto"><li style="height: 3000px"></ol></section><div style="height: 5000px"></div>`;
   await using site = await startTestSite({
     '/letter': letter,
     '/frame': '<title>Frame</title><iframe src="/letter"></iframe>',
@@ -148,6 +149,7 @@ test('what was filled in and read is there again after the application was kille
         field.type === 'checkbox' ? field.checked : field.value,
       ),
       scrollY,
+      document.querySelector('ol')?.scrollTop,
     ]);
   const kept = () =>
     globSync('runtime/**/data/left-pages.json', { cwd: userDataFolder })
@@ -170,8 +172,11 @@ test('what was filled in and read is there again after the application was kille
     await page.locator(`[name=${name}]`).pressSequentially(text);
   await page.locator('select').press('ArrowDown');
   await page.locator('[type=checkbox]').click();
-  await page.evaluate(() => scrollTo(0, 1234));
-  await expect.poll(kept).toMatch(/Dear Sam.*1234/s);
+  await page.evaluate(() => {
+    scrollTo(0, 1234);
+    document.querySelector('ol')?.scrollTo(0, 567);
+  });
+  await expect.poll(kept).toMatch(/Dear Sam.*1234.*567/s);
   await strip.getByRole('tab', { name: 'Frame' }).click();
   const framed = await pageAt(first, '/frame');
   const inFrame = framed.frameLocator('iframe').locator('textarea');
@@ -186,7 +191,7 @@ test('what was filled in and read is there again after the application was kille
   const again = await pageAt(second, '/letter');
   await expect
     .poll(() => read(again.mainFrame()), PATIENTLY)
-    .toEqual([' and AdaSam', 'Later', true, '', '', 'Dear Sam', 1234]);
+    .toEqual([' and AdaSam', 'Later', true, '', '', 'Dear Sam', 1234, 567]);
   const framedAgain = await pageAt(second, '/frame');
   await expect
     .poll(() => framedAgain.frameLocator('iframe').locator('textarea').inputValue(), PATIENTLY)

@@ -14,7 +14,9 @@ import type { PageList } from './page-list.ts';
 import type { IncognitoSessions } from './session/private-sessions.ts';
 import {
   browserPageCreationMetadata,
+  keptPageOf,
   type MinimizedTabRecord,
+  minimizedPageRecord,
   type Tab,
   type TabCreationOptions,
   type TabMetadata,
@@ -158,16 +160,28 @@ export function createPageViews(parts: {
   function viewDied(tab: Tab): void {
     if (!tellRemoved(tab)) return;
     pageList.emitOpenBrowserPages();
-    forgetSoon(tab);
+    settleSoon(tab);
   }
 
-  function forgetSoon(tab: Tab): void {
+  function settleSoon(tab: Tab): void {
     setTimeout(() => {
       if (tab.minimizing || !store.remembered().includes(tab)) return;
-      if (store.windowOf(tab)?.closing) return forgetSoon(tab);
-      store.forget(tab.id);
+      const window = store.windowOf(tab);
+      if (window?.closing) return settleSoon(tab);
+      if (window && tab.userVisible) store.addMinimized(waitingRecordOf(tab), window);
+      else store.forget(tab.id);
       pageList.emitOpenBrowserPages();
     }, WINDOW_FOLLOWS_WITHIN_MS).unref();
+  }
+
+  /**
+   * Nobody has closed the tab: the page went with a window whose tabs another one has taken over, or didn't get to the
+   * window that it was moved to. It is made again when it is shown.
+   */
+  function waitingRecordOf(tab: Tab): MinimizedTabRecord {
+    const { taskOwnerId, minimized } = tab;
+    const record = minimizedPageRecord(tab, keptPageOf(tab));
+    return { ...record, taskOwnerId, waiting: { minimized, deferred: true } };
   }
 
   function closeView(tab: Tab): Promise<void> {

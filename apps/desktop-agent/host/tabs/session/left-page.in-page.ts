@@ -18,9 +18,17 @@ export interface LeftField {
   readonly sent?: boolean | undefined;
 }
 
+/** A part of the page that scrolls by itself, as the mails or the text do in most web applications. */
+export interface LeftPart {
+  readonly selector: string;
+  readonly x: number;
+  readonly y: number;
+}
+
 export interface LeftDocument {
   readonly fields: readonly LeftField[];
   readonly scrolled: { readonly x: number; readonly y: number };
+  readonly parts: readonly LeftPart[];
 }
 
 export interface LeftPageWorld extends UnsentTextWorld {
@@ -44,6 +52,7 @@ export function tellWhatIsLeft(
   const LOOK_AGAIN_MS = 1_500;
   const MOST_FIELDS = 200;
   const MOST_LETTERS = 200_000;
+  const MOST_PARTS = 20;
   /** For a page that fills up slowly. */
   const PUT_BACK_WITHIN_MS = 15_000;
   /** Some sites bring back a draft of their own. */
@@ -58,11 +67,14 @@ export function tellWhatIsLeft(
   const chosen = new Set<HTMLElement>();
   /** All that the person has changed, also what they have sent since, with the text before. */
   const changedFields = new Map<HTMLElement, string | undefined>();
+  const scrolledParts = new Set<Element>();
   let told = '';
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isSoon = false;
   /** What is to be put back into fields that the page doesn't have yet. */
   let missing: readonly LeftField[] = [];
+  /** The same for parts that aren't there, or not long enough. */
+  let awaitedParts: readonly LeftPart[] = [];
   /** The person has begun to read or write: nothing moves under their eyes any more. */
   let inUse = false;
 
@@ -138,7 +150,33 @@ export function tellWhatIsLeft(
           });
       }
     }
-    return { fields: [...fields, ...missing], scrolled: { x: Math.round(scrollX), y: Math.round(scrollY) } };
+    return {
+      fields: [...fields, ...missing],
+      scrolled: { x: Math.round(scrollX), y: Math.round(scrollY) },
+      parts: describeParts(),
+    };
+  }
+
+  function describeParts(): readonly LeftPart[] {
+    for (const part of scrolledParts) if (!part.isConnected) scrolledParts.delete(part);
+    const awaited = inUse ? [] : awaitedParts;
+    const now = [...scrolledParts]
+      .map((part) => ({
+        selector: selectorOf(part),
+        x: Math.round(part.scrollLeft),
+        y: Math.round(part.scrollTop),
+      }))
+      .filter(({ selector, x, y }) => (x || y) && !awaited.some((one) => one.selector === selector));
+    return [...awaited, ...now].slice(0, MOST_PARTS);
+  }
+
+  /** From the closest element that has a name. */
+  function selectorOf(element: Element): string {
+    const { id, parentElement } = element;
+    if (id) return `#${CSS.escape(id)}`;
+    if (!parentElement) return ':root';
+    const place = [...parentElement.children].indexOf(element) + 1;
+    return `${selectorOf(parentElement)} > :nth-child(${place})`;
   }
 
   function tell(): void {
@@ -167,6 +205,12 @@ export function tellWhatIsLeft(
     // The engine asks only documents that listen, and waits for them.
     addEventListener('beforeunload', leaving);
     tellSoon();
+  }
+
+  function scrolledTo({ target }: Event): void {
+    // What moves before the person has begun does so by itself.
+    if (target instanceof Element && inUse) scrolledParts.add(target);
+    if (target === document || inUse) tellSoon();
   }
 
   /** What was written last, too, is known before the next document comes. */
@@ -233,10 +277,23 @@ export function tellWhatIsLeft(
     if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
   }
 
-  (globalThis as LeftPageWorld).__orvantaPutBack = ({ fields, scrolled }) => {
+  /** What the page itself has scrolled to, such as the latest message, stays on screen. */
+  function scrollPart({ selector, x, y }: LeftPart, reached: Map<string, number>): boolean {
+    const part = document.querySelector(selector);
+    if (!part) return false;
+    scrolledParts.add(part);
+    if (Math.abs(part.scrollTop - (reached.get(selector) ?? 0)) >= 2) return true;
+    part.scrollTo({ left: x, top: y, behavior: 'instant' });
+    reached.set(selector, part.scrollTop);
+    return Math.abs(part.scrollTop - y) < 2;
+  }
+
+  (globalThis as LeftPageWorld).__orvantaPutBack = ({ fields, scrolled, parts }) => {
     const began = Date.now();
     const until = began + PUT_BACK_WITHIN_MS;
+    const reached = new Map<string, number>();
     missing = fields;
+    awaitedParts = parts;
 
     function putBack(): void {
       const byKind = missing.length > 0 ? fieldsByKind() : new Map<string, Field[]>();
@@ -247,8 +304,10 @@ export function tellWhatIsLeft(
         return !field;
       });
       if (!inUse) scrollTo({ left: scrolled.x, top: scrolled.y, behavior: 'instant' });
-      const isThere = inUse || Math.abs(scrollY - scrolled.y) < 2;
+      awaitedParts = inUse ? [] : awaitedParts.filter((part) => !scrollPart(part, reached));
+      const isThere = inUse || (awaitedParts.length === 0 && Math.abs(scrollY - scrolled.y) < 2);
       if ((missing.length > 0 || !isThere) && Date.now() < until) setTimeout(putBack, 250);
+      else awaitedParts = [];
       tellSoon();
     }
     putBack();
@@ -261,7 +320,7 @@ export function tellWhatIsLeft(
   const early = { capture: true, passive: true };
   addEventListener('input', changed, early);
   addEventListener('submit', submitted, early);
-  addEventListener('scroll', tellSoon, { passive: true });
+  addEventListener('scroll', scrolledTo, early);
   for (const type of ['keydown', 'pointerdown', 'wheel', 'touchstart'])
     addEventListener(type, ({ isTrusted }) => (inUse ||= isTrusted), early);
   // Back may lead to the very same document again.

@@ -325,8 +325,7 @@ function pastPage({ past, at }: TabPages, url: string): LeftPage | undefined {
 
 function withoutSent({ url, documents }: LeftPage): LeftPage {
   const unsent = [...documents].map(
-    ([place, { fields, scrolled }]) =>
-      [place, { fields: fields.filter(({ sent }) => !sent), scrolled }] as const,
+    ([place, left]) => [place, { ...left, fields: left.fields.filter(({ sent }) => !sent) }] as const,
   );
   return { url, documents: new Map(unsent) };
 }
@@ -338,8 +337,7 @@ function savedPage(id: string, page: LeftPage) {
 }
 
 function leftFrom(value: unknown): LeftDocument {
-  const { fields, scrolled } = membersOf(value);
-  const { x, y } = membersOf(scrolled);
+  const { fields, scrolled, parts } = membersOf(value);
   return {
     fields: listOf(fields).map((field) => {
       const { kind, place, value, before, long, sent } = membersOf(field);
@@ -352,16 +350,22 @@ function leftFrom(value: unknown): LeftDocument {
         sent: sent === true,
       } satisfies EveryMember<LeftField>;
     }),
-    scrolled: { x: Number(x) || 0, y: Number(y) || 0 },
+    scrolled: placeFrom(scrolled),
+    parts: listOf(parts).map((part) => ({ selector: textOf(membersOf(part).selector), ...placeFrom(part) })),
   };
 }
 
+function placeFrom(value: unknown): LeftDocument['scrolled'] {
+  const { x, y } = membersOf(value);
+  return { x: Number(x) || 0, y: Number(y) || 0 };
+}
+
 /** Nobody wants half of an address back, but a letter even without the password that it tells. */
-function withoutSecrets({ fields, scrolled }: LeftDocument): LeftDocument {
-  const told = fields.flatMap((field): LeftField[] => {
+function withoutSecrets(left: LeftDocument): LeftDocument {
+  const told = left.fields.flatMap((field): LeftField[] => {
     const value = maskTypedSecrets(field.value);
     if (value === field.value) return [field];
     return field.long ? [{ ...field, value }] : [];
   });
-  return { fields: told, scrolled };
+  return { ...left, fields: told };
 }

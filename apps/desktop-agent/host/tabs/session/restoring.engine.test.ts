@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 
 import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
-import { openTestTabs, sendForm, type TestTabs } from '../testing/open-test-tabs.ts';
+import { openTestTabs, sendForm, TAB_AREA, type TestTabs } from '../testing/open-test-tabs.ts';
 import type { BrowserSessionState } from './saved-session.ts';
 
 const sessionFile = ({ profile }: TestTabs) =>
@@ -246,4 +246,24 @@ test('a tab that another window takes over while its page is being made comes up
   workspace.registry.assign('tab', back);
   expect((await tab)?.view.window).toBe(back);
   expect((await stage.host.listPages()).pages).toMatchObject([{ id: 'tab' }]);
+});
+
+test('the tabs of a window that ends without handing them over are in its heir, and load when they are shown', async () => {
+  await using site = await startTestSite({ '/news': '<title>News</title>' });
+  await using stage = await openTestTabs();
+  const { tabs, workspace } = stage;
+  const first = await stage.openWindow();
+  tabs.restoreBrowserSessionState(first);
+  const { id } = await stage.host.create({ url: `${site.origin}/news`, bounds: TAB_AREA });
+  await stage.loaded(`${site.origin}/news`);
+  const heir = await stage.openWindow();
+
+  await first.destroy();
+  await expect
+    .poll(() => tabs.listOpenBrowserPages(heir))
+    .toMatchObject([{ id, title: 'News', minimized: false }]);
+  expect(workspace.registry.windowOf(id)).toBe(heir);
+  expect(await savedIds(stage)).toEqual([id]);
+  await stage.host.show({ id, bounds: TAB_AREA, resumeOverlay: true });
+  expect((await stage.loaded(`${site.origin}/news`)).view.window).toBe(heir);
 });
