@@ -6,6 +6,7 @@ import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { PageHistory } from '#shared/tabs/pages.ts';
 import { normalizeViewBounds, type ViewBounds } from '#shared/tabs/surface.ts';
 import type { PageView, Shell, ShellWindow, ViewOptions } from '#shell/types/index.ts';
+import { hostLog } from '../app/host-log.ts';
 import type { InternalDocument, InternalDocuments } from './internal/internal-documents.ts';
 import { createBrowserLoadState, type LoadState } from './load/load-state.ts';
 import type { LocalFiles } from './local-files.ts';
@@ -168,8 +169,10 @@ export function createPageViews(parts: {
       if (tab.minimizing || !store.remembered().includes(tab)) return;
       const window = store.windowOf(tab);
       if (window?.closing) return settleSoon(tab);
-      if (window && tab.userVisible) store.addMinimized(waitingRecordOf(tab), window);
-      else store.forget(tab.id);
+      if (window && tab.userVisible) {
+        hostLog.warn(`The page of tab ${tab.id} ended without being closed, and will be made again.`);
+        store.addMinimized(waitingRecordOf(tab), window);
+      } else store.forget(tab.id);
       pageList.emitOpenBrowserPages();
     }, WINDOW_FOLLOWS_WITHIN_MS).unref();
   }

@@ -3,10 +3,13 @@ import { surfaceState } from '../../core/surface-state.ts';
 /** As long as it takes to say a character. */
 const READING_MS = 60;
 
-/** Says answers aloud, one at a time, in the voice that the system has chosen. */
+/**
+ * Says answers aloud, one at a time, in the voice that the system has chosen. The very mention of `speechSynthesis` starts
+ * the system's speech service, and one that hangs holds the engine up when it is to end: it waits until somebody speaks.
+ */
 export function createSpeech() {
   const controls = surfaceState('voiceMode');
-  const synthesis = window.speechSynthesis as SpeechSynthesis | undefined;
+  const findSynthesis = () => window.speechSynthesis as SpeechSynthesis | undefined;
   let utterance: SpeechSynthesisUtterance | undefined;
   let reading: ReturnType<typeof setTimeout> | undefined;
 
@@ -18,16 +21,18 @@ export function createSpeech() {
   /** Nobody hears any more how the utterance has ended. */
   function stop(): void {
     clearTimeout(reading);
-    if (utterance) utterance.onstart = utterance.onend = utterance.onerror = null;
+    if (utterance) {
+      utterance.onstart = utterance.onend = utterance.onerror = null;
+      findSynthesis()?.cancel();
+    }
     utterance = undefined;
-    synthesis?.cancel();
     show(false);
   }
 
   return {
     stop,
     isSpeaking: () => utterance !== undefined,
-    hasVoice: () => synthesis !== undefined && synthesis.getVoices().length > 0,
+    hasVoice: () => (findSynthesis()?.getVoices() ?? []).length > 0,
     /** A machine without a voice leaves the time to read the answer. */
     speak(text: string, onEnd: () => void = () => {}): void {
       stop();
@@ -35,6 +40,7 @@ export function createSpeech() {
         stop();
         reading = setTimeout(onEnd, text.length * READING_MS);
       };
+      const synthesis = findSynthesis();
       if (!synthesis) {
         leaveTimeToRead();
         return;

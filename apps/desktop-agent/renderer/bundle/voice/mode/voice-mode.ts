@@ -154,7 +154,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
       hasCaptureAnchor: layout.anchor() !== null,
       automaticListening: automatic,
       hasUtterance: speech.isSpeaking(),
-      hasVoice: speech.hasVoice(),
+      hasVoice: next === 'idle' || speech.hasVoice(),
       renderVoiceModeStructuredResult: drawRevenue,
     });
     if (capture && !isHidden()) {
