@@ -112,7 +112,7 @@ export const OPERATION_RULES: Readonly<Partial<Record<AIOperation, Shape>>> = Ob
     ),
   }),
   interpretVoiceApproval: having({ message: filledText(2000), proposal: filledText(6000) }),
-});
+} satisfies Partial<Record<AIOperation, Shape>>);
 
 /** A picture for a document is drawn from the document alone. */
 function isPictureRequest(facts: unknown): boolean {

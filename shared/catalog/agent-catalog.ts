@@ -1,4 +1,5 @@
 import { hasRepeats } from '../checks.ts';
+import type { ActionName } from '../turns/action-names.ts';
 import { createCatalogContract, type SignedCatalog } from './catalog-contract.ts';
 import {
   FIRST_PARTY_AGENT_ID,
@@ -18,7 +19,21 @@ import {
   workflowDefinitionSchema,
 } from './workflow-definition.ts';
 
-const NATIVE_ACTIONS = ['mcp_connection', 'cookie_controls', 'form_assistance', 'writing_assistant'] as const;
+/** The agents that the desktop itself is. */
+export const NATIVE_ACTIONS = [
+  'mcp_connection',
+  'cookie_controls',
+  'form_assistance',
+  'writing_assistant',
+] as const satisfies readonly (ActionName | 'mcp_connection')[];
+
+/** How agents run, as far as this version knows. */
+export const AGENT_INTERACTIONS = [
+  'workflow',
+  'job_search_chat',
+  ...NATIVE_ACTIONS,
+] as const satisfies readonly (ActionName | 'workflow' | 'mcp_connection')[];
+export type AgentInteraction = (typeof AGENT_INTERACTIONS)[number];
 
 /** The agents that we publish ourselves. */
 export type AgentCatalog = SignedCatalog<'agents', AgentCatalogEntry>;

@@ -3,10 +3,12 @@
 import type { BillingCapability } from '../ai/billing-capabilities.ts';
 import type { AIReply, UnreadReply, WrittenReply } from '../ai/replies/replies.ts';
 import type { HostMethodRows } from '../bridge/host-methods.ts';
+import type { AgentInteraction } from '../catalog/agent-catalog.ts';
 import { listOf, membersOf } from '../checks.ts';
 import type { SocialPost } from '../text/social-sections.ts';
 import type { PendingTask, TaskExecution } from '../turns/execution.ts';
 import type { PlannedTask, PlannedTurn } from '../turns/plan.ts';
+import type { SpokenAction } from '../voice/auto-browse.ts';
 import type { MethodAt, MethodResult, PageMethods } from './host.ts';
 import type { KnownTarget, RouteAt, RouteResult } from './routes.ts';
 
@@ -53,5 +55,9 @@ export const waiting: PendingTask = { action: 'send_emails' };
 export const chosen = (reply: UnreadReply<'selectMediaResult'> | null) => membersOf(reply).indx;
 // @ts-expect-error: what the cookie policy decides, under another name than the host reads
 export const site: WrittenReply<'classifyCookieSites'>['data']['sites'][0] = { id: '1', verdict: 'none' };
+// @ts-expect-error: a misspelt field of a spoken command, which would do nothing
+export const spoken: SpokenAction = { tab: 'tab-1' };
+// @ts-expect-error: a misspelt way to run an agent, which the desktop would refuse
+export const runsAs: AgentInteraction = 'job_search_caht';
 // @ts-expect-error: a misspelt option of a host method, which the host would never follow
 export const option = (options: { readonly withWindow?: boolean }) => membersOf(options).withWindows;

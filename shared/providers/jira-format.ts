@@ -1,5 +1,6 @@
 import { isFilledText, isRecord, type JsonRecord, membersOf } from '../checks.ts';
 import { deepFreeze } from '../deep-freeze.ts';
+import type { ActionId } from '../turns/action-definitions.ts';
 
 const EXECUTION_PREFERENCE = ['mcp', 'api', 'browser'] as const;
 
@@ -25,7 +26,7 @@ export const INSTALLED_JIRA_EXECUTION_FORMAT = deepFreeze({
       api: { credentialService: 'jira', requiredForDefaultRoute: false },
     },
   },
-} as const);
+} as const satisfies { version: 1; skills: Record<string, { action: ActionId; [fact: string]: unknown }> });
 
 type InstalledSkills = typeof INSTALLED_JIRA_EXECUTION_FORMAT.skills;
 

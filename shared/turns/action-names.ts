@@ -27,6 +27,7 @@ export type ActionName =
   | 'present_agent_result'
   | 'recorded_workflow_replay'
   | 'stop_auto_browse'
+  | 'stripe_recent_transactions'
   | 'task_plan'
   | 'user_steps'
   | 'workflow_input'

@@ -62,3 +62,17 @@ export interface AutoBrowseContext {
   }[];
   readonly savedApps: readonly { readonly id: string; readonly title: string; readonly url: string }[];
 }
+
+/** What the planner says of the action that a spoken command means, beside its name. */
+export interface SpokenAction {
+  readonly url_or_query?: string | undefined;
+  readonly page_request?: string | undefined;
+  readonly tab_id?: string | undefined;
+  readonly task_id?: string | undefined;
+  readonly space_id?: string | undefined;
+  readonly route?: string | undefined;
+  readonly music_query?: string | undefined;
+  readonly music_service?: string | undefined;
+  readonly query?: string | undefined;
+  readonly service?: string | undefined;
+}

@@ -2,6 +2,7 @@ import { WORKFLOW_API_SCHEMA_VERSION } from '#shared/catalog/workflow-api.ts';
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { providerIdentity } from '#shared/policy/execution-policy.ts';
 import { runtimeIsCompatible } from '#shared/skills/runtime-version.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { Hosted } from '../area.ts';
 import { accept, refuse } from '../http/replies.ts';
 import type { Routes } from '../http/route.ts';
@@ -48,7 +49,7 @@ export function createAutomation({ requireAccess, signer }: Hosted) {
         ? {
             source: 'verified_workflow',
             route: 'browser',
-            intent: 'sandboxed_browser_steps',
+            intent: 'sandboxed_browser_steps' satisfies ActionName,
             startDecision: 'execute',
             plan,
           }

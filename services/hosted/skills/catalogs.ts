@@ -1,6 +1,6 @@
 // The ready-made workflows and the built-in agents.
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import type { AgentCatalogEntry, AgentEntrypoint } from '#shared/catalog/agent-catalog.ts';
+import type { AgentCatalogEntry, AgentEntrypoint, AgentInteraction } from '#shared/catalog/agent-catalog.ts';
 import type { WorkflowCatalogEntry } from '#shared/catalog/workflow-catalog.ts';
 import type { WorkflowDefinition } from '#shared/catalog/workflow-definition.ts';
 import type { WorkflowInputSchema } from '#shared/catalog/workflow-input-display.ts';
@@ -184,7 +184,8 @@ type Card = Pick<
   AgentCatalogEntry,
   'name' | 'category' | 'description' | 'launchLabel' | 'icon' | 'facts' | 'hint'
 >;
-type Launch = Pick<AgentCatalogEntry, 'interaction' | 'requiredCapabilities'> & Partial<AgentCatalogEntry>;
+type Launch = Pick<AgentCatalogEntry, 'requiredCapabilities'> &
+  Partial<AgentCatalogEntry> & { readonly interaction: AgentInteraction };
 
 function agent(name: string, launch: Launch, card: Card): AgentCatalogEntry {
   return {

@@ -1,12 +1,13 @@
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
+import type { SpokenAction } from '#shared/voice/auto-browse.ts';
 import { conversationPlan, refusedPlan } from '../ai/conversation-plan.ts';
 import { choice, record, text, told } from '../ai/guides/form.ts';
 import { guide, UnfitReply } from '../ai/guides/guide.ts';
 
 /** What each action can't do without, and the list of the facts that has to hold it. */
 const NEEDS: {
-  readonly [Action in ActionId | 'stop_auto_browse']?: readonly [field: string, list?: string];
+  readonly [Action in ActionId | 'stop_auto_browse']?: readonly [field: keyof SpokenAction, list?: string];
 } = {
   open_url: ['url_or_query'],
   handoff_to_ask: ['page_request'],
@@ -64,14 +65,20 @@ An app from savedApps is opened by its url. The words were written down from spe
   show: ({ message, openTabs, currentTabId, spaces, savedApps }) => ({
     ...{ message, openTabs, currentTabId, spaces, savedApps },
   }),
-  finish({ action, cannot, ...task }, facts) {
+  finish({ action, cannot, url_or_query, page_request, tab_id, space_id, route }, facts) {
     if (!action) return refusedPlan(cannot?.trim() || 'I didn’t understand where to go.');
+    const task: SpokenAction = { url_or_query, page_request, tab_id, space_id, route };
     const [field, list] = NEEDS[action] ?? [];
-    const value = field && textOf(membersOf<unknown>(task)[field]).trim();
+    const value = field && textOf(task[field]).trim();
     if (value === '') throw new UnfitReply(`${action} needs ${field}.`);
     if (list && !listOf(facts[list]).some((entry) => textOf(membersOf(entry).id) === value))
       throw new UnfitReply(`${field} must be an id from ${list}.`);
-    const data = conversationPlan({ status: 'ready', action, task: task as JsonRecord, effect: 'navigate' });
+    const data = conversationPlan({
+      status: 'ready',
+      action,
+      task: { ...withoutAbsent(task) },
+      effect: 'navigate',
+    });
     return { result: { ok: true, data } };
   },
 });

@@ -9,7 +9,8 @@ const LAYOUTS: readonly unknown[] = ['docked', 'floating'];
  * Nothing is written when nothing is missing: a second launch must not overwrite what the running one just stored.
  */
 export function initializeAskPreferences(store: UiPreferenceStore, fileExisted: boolean): void {
-  const { askPanelPosition, askPanelLayout, askIntroductionSeen } = store.read();
+  const stored: { readonly [Key in UiPreferenceKey]?: unknown } = store.read();
+  const { askPanelPosition, askPanelLayout, askIntroductionSeen } = stored;
   const floated = askPanelPosition === 'floating';
   const missing = {
     ...(!POSITIONS.includes(askPanelPosition) && { askPanelPosition: floated ? 'right' : 'left' }),

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 
-import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import type { Answer } from '#shared/ai/replies/answers.ts';
+import { type JsonRecord, membersOf, type Unread } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import type { BillingRequest } from './billing-requests.ts';
 import { type AskBillingSession, askBillingSession, billingScope } from './billing-scope.ts';
@@ -75,5 +76,6 @@ export function createAskBilling(
 
 /** The service's word that an answer was worth its credits. */
 export function isBillable(result: unknown): boolean {
-  return membersOf(membersOf(result).billingCompletion).eligible === true;
+  const { billingCompletion } = membersOf(result as Unread<Answer>);
+  return membersOf(billingCompletion).eligible === true;
 }

@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
+import type { UiPreferenceTexts } from '#shared/app/ui-preferences.ts';
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
@@ -75,7 +76,7 @@ function googleWorkspaceBetaEnabled(rootDir: string): boolean {
     const { version, values } = JSON.parse(
       readFileSync(join(rootDir, 'data', 'ui-preferences.json'), 'utf8'),
     );
-    return version === 1 && membersOf(values).betaFeaturesEnabled !== 'false';
+    return version === 1 && membersOf<UiPreferenceTexts>(values).betaFeaturesEnabled !== 'false';
   } catch (error) {
     return errorCode(error) === 'ENOENT';
   }

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 
 import { updateVersionedStore, type VersionedStoreOptions } from '#common/storage/versioned-store.ts';
-import type { AgentCatalogEntry } from '#shared/catalog/agent-catalog.ts';
-import { hasRepeats } from '#shared/checks.ts';
+import { AGENT_INTERACTIONS, type AgentCatalogEntry, NATIVE_ACTIONS } from '#shared/catalog/agent-catalog.ts';
+import { hasRepeats, isOneOf } from '#shared/checks.ts';
 import { riskRank } from '#shared/risk-levels.ts';
 import type { AgentInstallation, AgentListing, PublicAgent, ResolvedAgent } from '#shared/skills/contract.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
@@ -25,8 +25,6 @@ type ReleaseRules = Pick<ReleasePolicy, 'isSkillEnabledForRelease' | 'isWorkflow
 /** How an agent runs here, or in the user's words why it does not. */
 type Launch = Omit<ResolvedAgent, 'agent'> | string;
 
-const NATIVE_INTERACTIONS = ['mcp_connection', 'cookie_controls', 'form_assistance', 'writing_assistant'];
-const INTERACTIONS = ['workflow', 'job_search_chat', ...NATIVE_INTERACTIONS];
 const ACTION_KINDS = ['launch', 'job_search_results'];
 
 const INSTALLATIONS: VersionedStoreOptions<{ installations: readonly AgentInstallation[] }> = {
@@ -122,13 +120,13 @@ export function launchOf(
   const { interaction, entrypoint, workflow } = agent;
   const kinds = agent.secondaryActions.map(({ kind }) => kind);
   if (agent.availability !== 'available') return 'Coming soon';
+  if (!isOneOf(interaction, AGENT_INTERACTIONS)) return 'Requires a desktop update';
   const isKnown =
     agent.requiredCapabilities.every((capability) => AGENT_CAPABILITIES.includes(capability)) &&
-    INTERACTIONS.includes(interaction) &&
     kinds.every((kind) => ACTION_KINDS.includes(kind));
   if (!isKnown) return 'Requires a desktop update';
 
-  if (NATIVE_INTERACTIONS.includes(interaction) || !workflow) {
+  if (isOneOf(interaction, NATIVE_ACTIONS) || !workflow) {
     const isNative = entrypoint?.type === 'native' && entrypoint.action === interaction && !workflow;
     return isNative ? { nativeAction: entrypoint.action } : 'Unsupported agent interaction';
   }

@@ -47,7 +47,7 @@ export function mergeEquivalentWorkflows(group: readonly WorkflowDefinition[]): 
     workflowPreferenceScore(next) > workflowPreferenceScore(best) ? next : best,
   );
   const all = <Name extends keyof WorkflowDefinition>(name: Name) =>
-    [preferred, ...group].flatMap((workflow) => workflow[name] || []);
+    [preferred, ...group].map((workflow) => workflow[name]).filter((value) => Boolean(value));
   return {
     ...preferred,
     createdAt: all('createdAt').sort()[0],

@@ -62,7 +62,7 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
     const { workflow } = launch;
     if (workflow.recording)
       return page.recording.runRecordedWorkflow(workflow, { startsUnseen: launch.hasBeenLeft() });
-    if (textOf(workflow.agentInteraction).trim() === 'job_search_chat') return startJobSearch(launch);
+    if (workflow.agentInteraction === 'job_search_chat') return startJobSearch(launch);
     const isInstruction = !workflow.steps?.length && workflow.launchMode !== 'agent' && !workflow.agentId;
     return isInstruction ? startInstruction(workflow) : startWithInputs(launch);
   }

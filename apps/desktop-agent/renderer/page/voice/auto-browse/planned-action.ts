@@ -1,10 +1,12 @@
-import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, membersOf, textOf } from '#shared/checks.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
-import type { AutoBrowseEvent } from '#shared/voice/auto-browse.ts';
+import type { AutoBrowseEvent, SpokenAction } from '#shared/voice/auto-browse.ts';
 import type { AutoBrowseActions } from '../../../contracts/voice/auto-browse.ts';
 
 /** One action of the browser, with its fields. */
-export type PlannedAction = JsonRecord & { readonly action: ActionName };
+export type PlannedAction = { readonly [Field in keyof SpokenAction]?: unknown } & {
+  readonly action: ActionName;
+};
 
 /** Finds the action in a plan: planners have put it in more than one place. */
 export function plannedActionOf(plan: unknown): PlannedAction | undefined {
@@ -24,7 +26,7 @@ export function plannedActionOf(plan: unknown): PlannedAction | undefined {
 
 interface Step {
   /** What the action can't do without. */
-  readonly needs?: readonly [field: string, otherwise: string];
+  readonly needs?: readonly [field: keyof SpokenAction, otherwise: string];
   readonly run: (actions: AutoBrowseActions, action: PlannedAction, transcript: string) => unknown;
   /** What is said when it answers false. */
   readonly refused?: string;
@@ -87,4 +89,4 @@ export const BROWSE_STEPS: Readonly<Partial<Record<ActionName, Step>>> = Object.
     run: ({ handoff }, { page_request }) => handoff({ pageRequest: textOf(page_request) }),
     events: ['ask_handoff_started', 'ask_handoff_completed'],
   },
-} satisfies Record<string, Step>);
+} satisfies Partial<Record<ActionName, Step>>);

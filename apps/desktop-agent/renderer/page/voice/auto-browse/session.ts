@@ -1,10 +1,12 @@
-import { isRecord, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import {
   AUTO_BROWSE_TRACE_HEADER,
   type AutoBrowseEvent,
   type AutoBrowseTraceDetails,
+  type SpokenAction,
 } from '#shared/voice/auto-browse.ts';
 import type { AutoBrowse, AutoBrowseSources } from '../../../contracts/voice/auto-browse.ts';
 import type { DictationEvents } from '../../../contracts/voice/voice-input.ts';
@@ -155,9 +157,9 @@ export function createAutoBrowse(sources: AutoBrowseSources): AutoBrowse {
     const reply = membersOf(await response.json());
     if (!response.ok) throw new Error(textOf(reply.error) || 'Auto Browse planner request failed');
     const action = plannedActionOf(reply.plan);
-    const { assistant_message } = membersOf(membersOf(reply.plan).data);
+    const { assistant_message } = membersOf(membersOf(reply.plan).data as Unread<PlannedTurn>);
     if (action?.action === 'unsupported' && assistant_message) throw new Error(textOf(assistant_message));
-    const has = (...fields: string[]) => fields.some((field) => Boolean(action?.[field]));
+    const has = (...fields: (keyof SpokenAction)[]) => fields.some((field) => Boolean(action?.[field]));
     trace(own, 'execution_received', {
       action: action?.action ?? '',
       hasPageRequest: has('page_request'),

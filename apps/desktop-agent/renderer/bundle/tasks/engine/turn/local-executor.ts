@@ -1,4 +1,5 @@
 import { textOf } from '#shared/checks.ts';
+import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { LocalAgentOperations } from '../../../../contracts/tasks/operations.ts';
 import type { TaskResult, TaskTurnOptions } from '../../../../contracts/tasks/task-turn.ts';
 
@@ -16,24 +17,21 @@ export function localExecutor(
     const state = execution.jobSearchState;
     return (signal, context) => jobSearch({ state, message }, signal, context);
   }
-  return BY_ACTION[textOf(execution.action)]?.(execution, message, agents);
+  return BY_ACTION[actionFrom(execution.action)]?.(execution, message, agents);
 }
 
 /** Whether the task talks to such an agent. */
 export function isAnsweredByPage(execution: TaskResult['execution']): boolean {
-  return Boolean(execution?.jobSearchState) || Object.hasOwn(BY_ACTION, textOf(execution?.action));
+  return Boolean(execution?.jobSearchState) || Object.hasOwn(BY_ACTION, actionFrom(execution?.action));
 }
 
-const BY_ACTION: Readonly<
-  Record<
-    string,
-    (
-      execution: NonNullable<TaskResult['execution']>,
-      message: string,
-      agents: LocalAgentOperations,
-    ) => Executor | undefined
-  >
-> = Object.freeze({
+const BY_ACTION: {
+  readonly [Action in ActionName]?: (
+    execution: NonNullable<TaskResult['execution']>,
+    message: string,
+    agents: LocalAgentOperations,
+  ) => Executor | undefined;
+} = {
   form_assistance: (execution, _message, { formAssistance }) =>
     formAssistance && ((signal, context) => formAssistance({ execution }, signal, context)),
   writing_assistant: (execution, _message, { writing }) =>
@@ -46,4 +44,4 @@ const BY_ACTION: Readonly<
       personalAgentDraft && ((signal, context) => personalAgentDraft({ message, draftId }, signal, context))
     );
   },
-});
+};

@@ -1,5 +1,6 @@
 import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
+import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { ResultMessageSources } from '../../../../contracts/tasks/answers/result-features.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { createProfileFormatter } from './account-profile.ts';
@@ -12,7 +13,7 @@ const MOST_TRANSACTIONS = 5;
 const THROUGH_CONNECTED_TOOL = /using the connected .* mcp agent\./is;
 
 /** Executions whose data says more than their message. */
-const OF_ACTION: Readonly<Record<string, (execution: Execution) => string>> = Object.freeze({
+const OF_ACTION: { readonly [Action in ActionName]?: (execution: Execution) => string } = {
   create_jira_issue: ({ message }) => message || 'Jira issue draft is ready for review.',
   stripe_recent_transactions: ({ transactions, message }) =>
     lines(listOf(transactions).slice(0, MOST_TRANSACTIONS), textOf) || message || 'Stripe payments opened.',
@@ -23,7 +24,7 @@ const OF_ACTION: Readonly<Record<string, (execution: Execution) => string>> = Ob
   play_spotify_music: ({ message }) => message || 'Playback action completed.',
   get_calendar_meetings: ({ meetings, message }) =>
     lines(listOf(meetings), meetingLine) || message || 'No upcoming meetings found.',
-});
+};
 
 export function createFinalMessage(sources: Pick<ResultMessageSources, 'parseMaybeJson'>) {
   const formatReadableJiraPayload = createProfileFormatter(sources);
@@ -43,7 +44,7 @@ export function createFinalMessage(sources: Pick<ResultMessageSources, 'parseMay
     // Steps that don't build on each other each have a part of the answer, and the message holds them all.
     if (output) return message?.endsWith(`\n\n${output}`) ? message : output;
     if (action === 'extract_stripe_balance' && balance(done).found) return balanceLine(done);
-    const ofAction = Object.hasOwn(OF_ACTION, textOf(action)) && OF_ACTION[textOf(action)];
+    const ofAction = Object.hasOwn(OF_ACTION, actionFrom(action)) && OF_ACTION[actionFrom(action)];
     return ofAction ? ofAction(done) : userFacingAssistantMessage(assistantMessage || message || 'Done.');
   }
 
