@@ -247,10 +247,10 @@ test.each(withFormats)(
 );
 
 test.each([...withFormats, ...names.filter((name) => name === 'tiptap')])(
-  'in %s new words behind a link or bold word are neither',
+  'in %s new words beside a link or bold word are neither',
   async (name) => {
     const link = (text: string) => `<a href="https://a.example/">${text}</a>`;
-    const draft = `<p>See ${link('the page')} today.</p><ul><li>Read ${link('the plan')}</li></ul><p>It is <strong>late</strong> now</p>`;
+    const draft = `<p>Hello</p><p>${link('Prices')} rose.</p><p>See ${link('the page')} today.</p><ul><li>Read ${link('the plan')}</li></ul><p>It is <strong>late</strong> now</p>`;
     const { site, view, openEditor, rewrite } = await openWritingPage({
       '/': await editorPage(name, [], draft),
     });
@@ -260,17 +260,23 @@ test.each([...withFormats, ...names.filter((name) => name === 'tiptap')])(
       view.evaluate(
         `[...document.querySelectorAll('[contenteditable] :is(a, strong)')].map(({ textContent }) => textContent.replaceAll('\\ufeff', ''))`,
       );
-    await vi.waitFor(async () => expect(await formatted()).toEqual(['the page', 'the plan', 'late']));
+    await vi.waitFor(async () =>
+      expect(await formatted()).toEqual(['Prices', 'the page', 'the plan', 'late']),
+    );
     await view.evaluate(`${select('today')} getSelection().collapseToEnd()`);
     const editor = await openEditor();
     for (const change of [
       (text: string) =>
-        text.replace('page', 'page, please,').replace('plan', 'plan, too.').replace('late', 'late here'),
+        text
+          .replace('page', 'page, please,')
+          .replace('plan', 'plan, too.')
+          .replace('Prices', 'All Prices')
+          .replace('late', 'late here'),
       (text: string) => text.replace('page today', 'page of today').replace('plan', 'plan and more'),
     ]) {
       const answer = await rewrite(editor, change, 'draft');
       expect(answer).toMatchObject({ ok: true });
-      expect(await formatted()).toEqual(['the page', 'the plan', 'late']);
+      expect(await formatted()).toEqual(['Prices', 'the page', 'the plan', 'late']);
       expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
     }
   },

@@ -20,7 +20,7 @@ interface Edit extends TextRange {
   readonly replacement: string;
   /** Each of its line breaks begins a paragraph. */
   readonly isParagraphs?: boolean;
-  /** For new words at a line's end, behind a link or format: that and they, as they would be copied. */
+  /** For new words beside a link or format at a line's start or end: it and they, as they would be copied. */
   readonly markup?: string;
 }
 
@@ -814,7 +814,7 @@ export function createTextEntry(
    * they begin with it, too.
    */
   function withinFormat(field: FieldHandle, found: Edit): Edit[] {
-    const edit = behindFormat(field, found);
+    const edit = besideFormat(field, found);
     const { start, end, text: old, replacement } = edit;
     const parts = text.modelIn(field)?.parts ?? [];
     const isFormatted = (part?: TextPart) => Boolean(part?.node.parentElement?.closest(INLINE_FORMATS));
@@ -841,22 +841,23 @@ export function createTextEntry(
   }
 
   /** New words right behind a link or format go in with the letter that follows, which has none. */
-  function behindFormat(field: FieldHandle, edit: Edit): Edit {
+  function besideFormat(field: FieldHandle, edit: Edit): Edit {
     const { start, end, text: old, replacement } = edit;
     const model = text.modelIn(field);
-    const part = model?.parts.find(({ to }) => to === start);
-    const isFormatted = (one: TextPart) => one.node.parentElement?.closest(INLINE_FORMATS);
-    if (!model || !part || !isFormatted(part) || old || !replacement || replacement.includes('\n'))
-      return edit;
+    if (!model || old || !replacement || replacement.includes('\n')) return edit;
+    const isFormatted = (part: TextPart) => part.node.parentElement?.closest(INLINE_FORMATS);
+    const previous = model.parts.find(({ to }) => to === start);
     const next = model.parts.find(({ from }) => from === end);
-    if (!next) return withCopy(field, edit, model, part);
+    if (!previous) return next && isFormatted(next) ? withCopy(field, edit, model, next) : edit;
+    if (!isFormatted(previous)) return edit;
+    if (!next) return withCopy(field, edit, model, previous);
     if (isFormatted(next) || lockedAround(next.node, field.element)) return edit;
     // A space at the end would get lost in some editors.
     const [letter = ''] = /^\s*\S?/u.exec(model.text.slice(next.from, next.to)) ?? [];
     return { start, end: end + letter.length, text: letter, replacement: replacement + letter };
   }
 
-  /** At a line's end nothing follows. The link or format is pasted again with them, as somebody would copy it. */
+  /** Where a line begins or ends there is no such letter. The link or format is pasted again, as somebody would copy it. */
   function withCopy(field: FieldHandle, edit: Edit, model: TextModel, { node, from, to }: TextPart): Edit {
     const words = model.text.slice(from, to);
     let copy: Node = new Text(words);
@@ -869,15 +870,11 @@ export function createTextEntry(
     }
     // The rest of it would be parted from these words.
     if (model.parts.some((other) => other.node !== node && format?.contains(other.node))) return edit;
+    const isBehind = edit.start === to;
     const place = document.createElement('div');
-    place.append(copy, edit.replacement);
-    return {
-      start: from,
-      end: to,
-      text: words,
-      replacement: words + edit.replacement,
-      markup: place.innerHTML,
-    };
+    place.append(...(isBehind ? [copy, edit.replacement] : [edit.replacement, copy]));
+    const replacement = isBehind ? words + edit.replacement : edit.replacement + words;
+    return { start: from, end: to, text: words, replacement, markup: place.innerHTML };
   }
 
   /** What stands between is written anew, too, and may lose its formats: as little as possible, and no line's end. */
@@ -1076,9 +1073,11 @@ export function createTextEntry(
       if (!placeOfSelection(field).dispatchEvent(offer)) return;
     }
     if (markup) {
-      // The browser itself types behind it.
-      getSelection()?.collapseToEnd();
-      replacement = replacement.slice(edit.text.length);
+      // The browser itself types beside it.
+      const isBehind = replacement.startsWith(edit.text);
+      if (isBehind) getSelection()?.collapseToEnd();
+      else getSelection()?.collapseToStart();
+      replacement = isBehind ? replacement.slice(edit.text.length) : replacement.slice(0, -edit.text.length);
     }
     // Some editors keep a text to go back to whenever they hear of a replacement, and only then.
     const tellOfStep = () =>
