@@ -307,18 +307,19 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]
   const plan = isOneOfSeveral(facts) ? asOfSeveral(written) : written;
   const { answer, question, cannot } = wordsOf(plan);
   const steps = (plan.steps ?? []).map((step) => withKnownNames(withAppLabel(step, facts)));
-  const refusal = withoutAbsent({ refuses_pending: plan.refuses_pending, refuses: plan.refuses });
+  const { refuses_pending, refuses } = plan;
+  const refusal = withoutAbsent({ refuses_pending, refuses } satisfies PlanMembers);
   if (!question.trim() && steps.every(({ action }) => action === ANSWER) && mayRefuse(written, facts)) {
     // Taken for a no by mistake, it can be asked for again.
     if (isOneOfSeveral(facts)) {
       throw new UnfitReply(
         'refuses is missing. Which ids in waiting does the person no longer want? [] when they refuse none.',
-        { ...written, refuses: waitingList(facts).map(({ waitingId }) => textOf(waitingId)) },
+        { ...written, refuses: waitingList(facts).map(({ waitingId }) => textOf(waitingId)) } satisfies Plan,
       );
     }
     throw new UnfitReply(
       'refuses_pending is missing. Does the person no longer want pendingTask? Otherwise it is false.',
-      { ...written, refuses_pending: true },
+      { ...written, refuses_pending: true } satisfies Plan,
     );
   }
   // "All right, I won't send it." tells of nothing that cannot be done.

@@ -1,5 +1,6 @@
 // The hosted service may answer a step from what it learnt in earlier runs, and wants to hear how that came out.
 // Its cache saves planning, never a review.
+import type { UnreadReply } from '#shared/ai/replies/replies.ts';
 import { membersOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { decisionContext } from './decision-context.ts';
@@ -28,9 +29,8 @@ export async function settleCache(
 
   try {
     const actionCacheFeedback = { receipt, outcome, ...feedbackFacts(run, proposal, outcome), ...extra };
-    const { checkpointMatched } = membersOf(
-      await run.options.decide('cache_feedback', { actionCacheFeedback }),
-    );
+    const reply = await run.options.decide('cache_feedback', { actionCacheFeedback });
+    const { checkpointMatched } = membersOf(reply as UnreadReply<'browserMCPDecision'>);
     if (isProcedure(proposal) && proposal.actionCache?.hit && checkpointMatched !== true)
       cache.bypassRead = true;
   } catch {

@@ -2,6 +2,7 @@
 import * as v from 'valibot';
 
 import { BrowserQuestionReview, BrowserReview, BrowserStep } from '#shared/ai/replies/browser-decisions.ts';
+import type { UnreadReply } from '#shared/ai/replies/replies.ts';
 import { membersOf } from '#shared/checks.ts';
 import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
 import { type BrowserRun, logEvent } from './run-state.ts';
@@ -50,7 +51,7 @@ async function requestDecision(run: BrowserRun, kind: 'step' | 'review', context
   });
   try {
     const reply = await raceRequestCancellation(run.signal, () => run.options.decide(kind, context));
-    const { actionCache, cacheDiagnostics } = membersOf(reply);
+    const { actionCache, cacheDiagnostics } = membersOf(reply as UnreadReply<'browserMCPDecision'>);
     const { reason = null, identitySource = null } = membersOf(actionCache ?? cacheDiagnostics);
     logEvent(run, 'browser_decision_finished', {
       ...decision,

@@ -1,6 +1,14 @@
 // Browser plans of the hosted planner are outside input. What is let through here may run on the user's pages.
 import type { BrowserPlanRisk, BrowserPlanStep, SandboxBrowserPlan } from '#shared/browser/plan.ts';
-import { isFilledText, isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import {
+  isFilledText,
+  isOneOf,
+  type JsonRecord,
+  listOf,
+  membersOf,
+  textOf,
+  type Unread,
+} from '#shared/checks.ts';
 import { isBrowserPlanRisk } from '#shared/risk-levels.ts';
 import { normalizeDesktopCapabilities } from '#shared/tasks/desktop-capabilities.ts';
 import {
@@ -51,7 +59,7 @@ const FIELDS: Readonly<Record<Operation, (step: JsonRecord, domain: string) => S
 
 /** The plan as it may run. One fault refuses it whole: no step is dropped or repaired. */
 export function validatePlan(value: unknown, expectedDomain: string, activeUrl = ''): SandboxBrowserPlan {
-  const plan = membersOf(value);
+  const plan = membersOf(value as Unread<SandboxBrowserPlan>);
   if (!Array.isArray(plan.steps)) throw refusal('an invalid plan');
   const received = plan.steps.map(membersOf);
   if (received.length < 1 || received.length > MAX_BROWSER_PLAN_STEPS) throw refusal('an invalid step count');

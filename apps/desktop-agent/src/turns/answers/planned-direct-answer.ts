@@ -1,7 +1,7 @@
 import { validPlannedAnswer } from '#shared/ai/planned-answer.ts';
 import type { Answer } from '#shared/ai/replies/answers.ts';
-import { parseReply } from '#shared/ai/replies/replies.ts';
-import { membersOf, textOf } from '#shared/checks.ts';
+import { parseReply, type UnreadReply } from '#shared/ai/replies/replies.ts';
+import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { type PlannedTurn, parsePlannedTurn } from '#shared/turns/plan.ts';
 
 /** What the turn is about besides its message. */
@@ -22,7 +22,7 @@ export interface DirectAnswerContext {
  * knowledge or public research, and nothing may be left that the device would have to read or do.
  */
 export function plannedDirectAnswer(conversationPlan: unknown, context: DirectAnswerContext): Answer | null {
-  const { ok, data, inlineResult } = membersOf(conversationPlan);
+  const { ok, data, inlineResult } = membersOf(conversationPlan as UnreadReply<'planConversationTurn'>);
   const { message, conversationMessages, pendingTask, screenContext } = context;
   const result = membersOf(membersOf(inlineResult).result);
   const isResearched = result.source === 'planner_researched';
@@ -33,7 +33,7 @@ export function plannedDirectAnswer(conversationPlan: unknown, context: DirectAn
     !screenContext &&
     isFreeOfPage(context, isResearched) &&
     asksOnlyForAnswer(context.routingPlan ?? parsePlannedTurn(data), isResearched) &&
-    membersOf(result.data).answer === textOf(membersOf(data).inline_answer).trim();
+    membersOf(result.data).answer === textOf(membersOf(data as Unread<PlannedTurn>).inline_answer).trim();
   return isUsable ? parseReply('answerWithOpenAI', result) : null;
 }
 

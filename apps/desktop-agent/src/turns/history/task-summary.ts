@@ -1,8 +1,9 @@
-import { membersOf, textOf } from '#shared/checks.ts';
+import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { executionBrowserEvidenceUrl } from '#shared/tasks/evidence-url.ts';
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type { TaskHistoryEntry, TaskHistorySummary } from '#shared/turns/history.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { discoveryDomain } from '#shared/web/discovery-domain.ts';
 import { canonicalSiteHost, canonicalSiteKey } from '#shared/web/site-key.ts';
 
@@ -32,7 +33,7 @@ export function taskSummary(task: TaskHistoryEntry): TaskHistorySummary {
 function isRefused(result: unknown): boolean {
   const { execution, details } = membersOf(result);
   const { reason, action } = membersOf(execution);
-  const { refuses_pending: inWords } = membersOf(membersOf(details).data);
+  const { refuses_pending: inWords } = membersOf(membersOf(details).data as Unread<PlannedTurn>);
   return reason === 'proposal_refused' || (inWords === true && actionFrom(action) === 'direct_answer');
 }
 

@@ -1,8 +1,10 @@
 // Replays a recorded workflow, and proves that it worked.
+
 import type { Page } from 'playwright-core';
+import type { ReplyData } from '#shared/ai/replies/replies.ts';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type {
@@ -250,7 +252,7 @@ async function saveRepair(tools: ReplayTools, plan: Plan, walk: Walk, outcome: O
   return true;
 }
 
-export const allowsAll = (analysis: JsonRecord, recording: StoredRecording) =>
+export const allowsAll = (analysis: ReplyData<'analyzeRecordedWorkflowWithAI'>, recording: StoredRecording) =>
   recordingBeforeApproval(recording, analysis.safe_step_count, recording.risk).steps.length ===
   recording.steps.length;
 

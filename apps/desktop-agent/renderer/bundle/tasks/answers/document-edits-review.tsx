@@ -1,10 +1,18 @@
 import type { ComponentChildren } from 'preact';
 import { useRef } from 'preact/hooks';
+import type { ReplyForms } from '#shared/ai/replies/forms.ts';
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import { Button } from '../../core/controls/button.tsx';
 
 const LONGEST_IN_PLACE = 2400;
+
+/** As the model wrote it, or as an earlier version kept it. */
+type ProposedEdit = {
+  readonly [Name in
+    | keyof ReplyForms['planGoogleDocEdits']['data']['edits'][number]
+    | 'replacementText']?: unknown;
+};
 
 interface Edit {
   readonly label: string;
@@ -101,7 +109,7 @@ function FullReview({
   );
 }
 
-function toEdit(edit: Record<string, unknown>): Edit {
+function toEdit(edit: ProposedEdit): Edit {
   return {
     label: textOf(edit.description) || EDITS[textOf(edit.edit_type)] || 'Edit',
     current: textOf(edit.find_text),

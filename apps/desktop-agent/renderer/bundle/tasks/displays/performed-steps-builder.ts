@@ -1,5 +1,6 @@
-import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type {
   PerformedStep,
   PerformedStepsBuilderFeature,
@@ -41,7 +42,7 @@ function evidenceStep({ evidenceCache }: Facts, { data, cachedAnswer }: Facts): 
   const isAnswered = membersOf(cachedAnswer).canAnswer === true;
   const source = evidence.title || evidence.url || 'cached result';
   const noEvidence =
-    membersOf(data).use_evidence_cache === false
+    membersOf(data as Unread<PlannedTurn>).use_evidence_cache === false
       ? 'Skipped reuse because this is a new task.'
       : 'No previous evidence cache was available.';
   const notReused =

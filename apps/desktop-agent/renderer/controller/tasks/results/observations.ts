@@ -1,3 +1,4 @@
+import type { ReplyData } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type { Observation } from '../../../contracts/tasks/answers/debug-timings.ts';
@@ -79,7 +80,7 @@ function metadata(execution: JsonRecord, result: TaskResult): JsonRecord {
   const cache = membersOf(execution.skillCache);
   const issue = membersOf(
     actionFrom(execution.action) === 'jira_issue_lookup' && membersOf(execution.extraction).data,
-  );
+  ) as ReplyData<'extractJiraIssueLookupWithAI'>;
   const { started, engaged } = membersOf(execution.playback);
   return {
     Command: execution.executableCommand || result.executableCommand,
