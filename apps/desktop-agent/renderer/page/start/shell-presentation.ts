@@ -1,5 +1,7 @@
 import type { ShellPresentation } from '../../contracts/globals/host.ts';
 
+/** A window that is wholly covered by others paints nothing until somebody sees it, and is ready all the same. */
+const PAINTED_WITHIN_MS = 1_000;
 const INTERNAL_DOCUMENTS = new Set(['preferences', 'agent-builder']);
 
 /** Marks what kind of document the page is, before anything of it is painted. */
@@ -18,7 +20,10 @@ export function createShellPresentation(page: Window): ShellPresentation {
     const { document } = page;
     if (document.readyState !== 'complete') await once(page, 'load');
     await document.fonts.ready;
-    await new Promise((painted) => page.requestAnimationFrame(painted));
+    await new Promise((painted) => {
+      page.requestAnimationFrame(painted);
+      setTimeout(painted, PAINTED_WITHIN_MS);
+    });
     const root = document.documentElement;
     if (root.dataset.orvantaTabWindow) root.dataset.orvantaTabWindow = 'ready';
     resolve(true);
