@@ -1,4 +1,4 @@
-import { isRecord, listOf, membersOf } from '#shared/checks.ts';
+import { isRecord, membersOf } from '#shared/checks.ts';
 import { parseJson, parseJsonExactly } from '#shared/parse-json.ts';
 
 /** What stands in these is the server's own, and null a value like others. */
@@ -53,12 +53,11 @@ function repaired(text: string): string {
   const message = FAULT.test(text) ? membersOf(withoutNulls(parseJson(text))) : {};
   const { result } = message;
   if (!isRecord(result)) return text;
-  const given = membersOf(membersOf(parseJsonExactly(text)).result).structuredContent;
+  const given = membersOf(membersOf(parseJsonExactly(text)).result).structuredContent ?? undefined;
   if (given === undefined || isRecord(given))
     return JSON.stringify({ ...message, result: { ...result, structuredContent: given } });
-  // The words say the same as a rule. Without any it becomes an object, in the protocol's own way.
-  const structuredContent = listOf(result.content).length > 0 ? undefined : { result: given };
-  return JSON.stringify({ ...message, result: { ...result, structuredContent } });
+  // It becomes an object in the protocol's own way.
+  return JSON.stringify({ ...message, result: { ...result, structuredContent: { result: given } } });
 }
 
 function withoutNulls(value: unknown): unknown {

@@ -302,18 +302,17 @@ test.each(['application/json', 'text/event-stream'])(
 );
 
 test.each([
-  ['the words count', [{ type: 'text', text: 'Added' }], null],
-  ['without words it is kept', [], { result: [{ id: 7 }] }],
+  ['a list', [{ type: 'text', text: 'Added' }], [{ id: 7 }], { result: [{ id: 7 }] }],
+  ['a list alone', [], [{ id: 7 }], { result: [{ id: 7 }] }],
+  ['null', [{ type: 'text', text: 'Added' }], null, null],
 ])(
-  'a finished write is one, also when its server gives a list as structured content: %s',
-  async (_, content, kept) => {
+  'a finished write is one, also when its structured content is no record: %s',
+  async (_, content, structuredContent, kept) => {
     const { server, client, connection } = await open();
     server.interfere('server/discover', (response) => response.writeHead(400).end());
     server.interfere('tools/call', (response, _, { id }) => {
       response.writeHead(200, { 'content-type': 'application/json' });
-      response.end(
-        JSON.stringify({ jsonrpc: '2.0', id, result: { content, structuredContent: [{ id: 7 }] } }),
-      );
+      response.end(JSON.stringify({ jsonrpc: '2.0', id, result: { content, structuredContent } }));
     });
     const { result } = await client.callProviderTool(connection, 'add', {});
     expect(result).toMatchObject({ isError: false, content, structuredContent: kept });

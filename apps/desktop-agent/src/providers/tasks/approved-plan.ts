@@ -17,7 +17,7 @@ import {
 import { executeProviderSequence } from './sequence/run-sequence.ts';
 import { afterApprovedWrite, hasWritten, providerToolCallLimit } from './sequence/segment.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
-import { keptResult } from './tools/results.ts';
+import { forbiddenInWords, keptResult } from './tools/results.ts';
 import { isResolvedSource, providerSourceIsCurrent } from './tools/source-bindings.ts';
 import type { ProviderPlan, ProviderTurnContext } from './types.ts';
 
@@ -83,7 +83,7 @@ async function runAndResume(
   const answer = result ?? (sequence && refusal);
   if (!answer) return notCarriedOut(plan, execution);
   approvedStepIsDone();
-  if (!sequence) return tellResult(tools, plan, execution);
+  if (!sequence) return tellResult(tools, plan, execution, result);
 
   const made = {
     tool: plan.tool.name,
@@ -143,6 +143,8 @@ function whyNotDone(error: unknown): readonly [why: string, advice: string] | nu
   const tryAgain = 'Check your connection, then try again.';
   if (reason === 'credential_required')
     return ['refused this and offers no sign-in', 'Ask its provider what it needs.'];
+  const refusal = forbiddenInWords(error);
+  if (refusal) return [refusal, 'Check what your account may do there.'];
   if (httpStatus) return [`answered with an error (HTTP ${httpStatus})`, 'Try again later.'];
   if (tookTooLong(error)) return ['took too long to answer', tryAgain];
   return reason === 'network' ? ['could not be reached', tryAgain] : null;

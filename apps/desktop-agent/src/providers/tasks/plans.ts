@@ -20,7 +20,13 @@ import {
   normalizedProviderArguments,
   previewProviderQueryCost,
 } from './tools/query-cost.ts';
-import { outputOf, providerResultText, providerResultUrl, refusalInWords } from './tools/results.ts';
+import {
+  keptResult,
+  outputOf,
+  providerResultText,
+  providerResultUrl,
+  refusalInWords,
+} from './tools/results.ts';
 import { toolPolicyOf } from './tools/tool-policy.ts';
 import type { ProviderCall, ProviderPlan, ProviderTask } from './types.ts';
 
@@ -170,9 +176,12 @@ export async function tellResult(
   { ai }: ProviderTaskTools,
   { request, goal, tool }: ProviderPlan,
   execution: TaskExecution,
+  result?: McpToolResult,
 ): Promise<TaskExecution> {
-  const { ok, action, message = '', outputText: content } = execution;
-  if (!ok) return execution;
+  const { ok, action, message = '' } = execution;
+  if (!ok || !result) return execution;
+  const kept = keptResult(result, '');
+  const content = typeof kept === 'string' ? kept : JSON.stringify(kept);
   const output = { kind: 'document', title: tool.title || tool.name, content };
   const summary = await ai
     .summarizeCompletedExecution({

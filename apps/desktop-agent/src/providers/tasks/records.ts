@@ -14,6 +14,7 @@ import { googleWorkspaceAccessRequest } from '../../integrations/contract.ts';
 import { pendingTaskForExecution } from '../../turns/results/waiting-task.ts';
 import { tookTooLong } from '../client/failures.ts';
 import { providerDisplayLabel } from '../display-label.ts';
+import { forbiddenInWords } from './tools/results.ts';
 import type { ProviderTurn } from './types.ts';
 
 /** Who answers: a connection, or only the name of a service. */
@@ -142,7 +143,9 @@ function proposedCall(service: string, plan: JsonRecord): ProposedCall {
 
 /** Says of a read that gave nothing what is known of the reason. */
 export function noResult(app: string, error?: unknown): string {
-  const what = tookTooLong(error) ? 'took too long to answer' : 'did not return a usable result';
+  const what =
+    forbiddenInWords(error) ||
+    (tookTooLong(error) ? 'took too long to answer' : 'did not return a usable result');
   return `${app} ${what}. Nothing else was attempted.`;
 }
 

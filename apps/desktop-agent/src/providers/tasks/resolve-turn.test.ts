@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 
-import { membersOf, textOf } from '#shared/checks.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ProviderConnection, SiteMcpConnection } from '#shared/providers/connection.ts';
 import type { ProviderToolDescriptor, ProviderToolResult } from '#shared/providers/tools.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
@@ -15,7 +15,9 @@ const tools = {
   list_notes: { annotations: { readOnlyHint: true }, run: () => 'Buy milk' },
   add_note: { run: () => 'Added' },
 };
+const text = (words: string) => ({ type: 'text', text: words });
 const DELEGATED = { allowUnavailableFallback: true };
+const FORBIDDEN = 'Nothing was changed. Check what your account may do there.';
 
 async function openWithChoice(choice: object, options: Partial<TestTasksOptions> = {}) {
   const tasks = await openTestTasks({ tools, ...options });
@@ -149,14 +151,16 @@ test.for([
   ['could not be reached. Nothing was changed. Check your connection, then try again.', 0],
   ['answered with an error (HTTP 503). Nothing was changed. Try again later.', 503],
   ['answered with an error (HTTP 429). Nothing was changed. Try again later.', 429, 'tools/call'],
-] as const)('an approved step whose app has no time for it says: %s', async ([words, status, method]) => {
+  [`refused this: “Ask Ada”. ${FORBIDDEN}`, 403, 'tools/call', '{"error":{"message":"Ask Ada"}}'],
+  [`refused this. ${FORBIDDEN}`, 403, 'tools/call', '<html><h1>403 Forbidden</h1></html>'],
+] as const)('an approved step that its app turns away says: %s', async ([words, status, method, reply]) => {
   const tasks = await openTestTasks({ tools: { add_note: tools.add_note } });
   tasks.plan(call('add_note'), done('Added'));
   const held = await tasks.execute('state_change');
   Object.assign(tasks.tools, { client: createClientInMemory({ onStop: onTestFinished }) });
   for (const refused of method ? [method] : ['server/discover', 'initialize'])
     tasks.server.interfere(refused, (response) =>
-      status ? response.writeHead(status).end() : response.destroy(),
+      status ? response.writeHead(status).end(reply) : response.destroy(),
     );
   expect(await tasks.approve(held)).toMatchObject({ ok: false, message: `Notes ${words}` });
 });
@@ -185,6 +189,24 @@ test('the links that a tool returns reach the planner, and data beside links sta
     { result: 'Plan – For May – notes://plan' },
     { result: data.text },
   ]);
+});
+
+const LINK = { type: 'resource_link', name: 'Plan', uri: 'notes://plan' };
+
+test.for([
+  [[text('Added as no. 7')], { ok: true }, { text: 'Added as no. 7', structuredContent: { ok: true } }],
+  [[LINK], { ok: true }, { text: 'Plan – notes://plan', structuredContent: { ok: true } }],
+  [[text('{ "id": 7 }')], { id: 7 }, { id: 7 }],
+  [[text('{"id":7}'), text('8')], { result: [{ id: 7 }, 8] }, { result: [{ id: 7 }, 8] }],
+  [[text('  - a\n  - b\n')], undefined, '  - a\n  - b\n'],
+])('the planner is told all that a tool says, and once: %j', async ([content, structuredContent, kept]) => {
+  const run = () => ({ content, structuredContent });
+  const tasks = await openTestTasks({
+    tools: { ...tools, find_notes: { annotations: { readOnlyHint: true }, run } },
+  });
+  tasks.plan(call('find_notes'), done('One.'));
+  await tasks.execute('read');
+  expect(listOf(tasks.told.at(-1)?.transcript).map((entry) => membersOf(entry).result)).toEqual([kept]);
 });
 
 test('a step approved after its app was disconnected is not sent: the app is to be connected, or asks anew', async () => {

@@ -3,7 +3,7 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { providerDisplayLabel } from '../display-label.ts';
-import { createProviderPlan, executeProviderPlan, tellResult } from './plans.ts';
+import { createProviderPlan, executeProviderPlan, type PlanOutcome, tellResult } from './plans.ts';
 import { noResult, providerFailureExecution } from './records.ts';
 import { providerPlannerContext } from './sequence/ask-planner.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
@@ -46,17 +46,17 @@ export async function runSingleTool(
   }
 
   // Thrown, the failure would send a private read on to the website without a word.
-  const { execution } = await executeProviderPlan(tools, plan, { redirectUrl: task.redirectUrl }).catch(
-    (error) => {
-      throwIfRequestCancelled();
-      if (isOutcomeUnknown(error)) throw error;
-      return failure(noResult(providerDisplayLabel(connection), error));
-    },
-  );
+  const { execution, result }: PlanOutcome = await executeProviderPlan(tools, plan, {
+    redirectUrl: task.redirectUrl,
+  }).catch((error) => {
+    throwIfRequestCancelled();
+    if (isOutcomeUnknown(error)) throw error;
+    return failure(noResult(providerDisplayLabel(connection), error));
+  });
   const hasFailed = execution.reason === 'provider_action_failed' && !execution.outcomeUnknown;
   return {
     // A workflow wants what the app sent.
-    execution: task.readOnly ? execution : await tellResult(tools, plan, execution),
+    execution: task.readOnly ? execution : await tellResult(tools, plan, execution, result),
     isFailedRead: isRead && hasFailed && !connection.setupTool,
   };
 }

@@ -1,17 +1,21 @@
 // What is read out of a tool's result.
-import { isRecord, listOf, membersOf } from '#shared/checks.ts';
-import { parseJson } from '#shared/parse-json.ts';
+import { isDeepStrictEqual } from 'node:util';
+
+import { isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { parseJson, parseJsonExactly } from '#shared/parse-json.ts';
 import type { McpToolResult } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
+import { httpStatusOf, mcpFailure } from '../../client/failures.ts';
 import { textsOfResult } from '../../client/sanitize.ts';
 import type { ProviderTranscriptEntry } from '../types.ts';
 
+/** With the blanks at its ends: they are part of a file that is changed and written back. */
 export function providerResultText(result: McpToolResult): string {
   const { structuredContent } = result;
-  const texts = textsOfResult(result).map((text) => text.trim());
-  const said =
-    texts.filter(Boolean).join('\n\n') || (structuredContent ? JSON.stringify(structuredContent) : '');
+  const texts = textsOfResult(result).filter((text) => text.trim());
+  const said = texts.join('\n\n') || (structuredContent ? JSON.stringify(structuredContent) : '');
   // Data is parsed later on, which words after it would prevent.
   if (typeof (parseJson(said) ?? '') === 'object') return said;
   return [said, ...linksInWords(result)].filter(Boolean).join('\n\n');
@@ -19,10 +23,20 @@ export function providerResultText(result: McpToolResult): string {
 
 /** Why an app refused, as people say it: many send their reason as data, or as words and then data. */
 export function refusalInWords(result: McpToolResult): string {
-  const said = providerResultText(result).replace(/^MCP error -?\d+: /, '');
+  const said = providerResultText(result)
+    .trim()
+    .replace(/^MCP error -?\d+: /, '');
   const start = said.search(/[[{]/);
   const reason = start < 0 ? '' : reasonIn(parseJson(said.slice(start)));
   return reason ? said.slice(0, start) + reason : said;
+}
+
+/** What became of a call that the app forbids, for after its name. The page of a web server says nothing more. */
+export function forbiddenInWords(error: unknown): string {
+  if (httpStatusOf(error) !== 403 || mcpFailure(error).mcpFailureReason) return '';
+  const text = errorMessage(error).replace(/^Error POSTing to endpoint[^:]*: ?/, '');
+  const said = refusalInWords({ isError: true, content: [{ type: 'text', text }], structuredContent: null });
+  return !said || /<\w/.test(said) ? 'refused this' : `refused this: “${said.slice(0, 500)}”`;
 }
 
 const REASONS = ['message', 'error_description', 'detail', 'error', 'errors'];
@@ -47,9 +61,23 @@ function linksInWords({ content }: McpToolResult): string[] {
 
 /** What the transcript keeps of a result. An error stays one: its text may be empty, or read like an answer. */
 export function keptResult(result: McpToolResult, label: string): unknown {
-  if (!result.isError) return result.structuredContent ?? providerResultText(result);
-  const message = providerResultText(result) || `${label} rejected the provider action.`;
-  return { isError: true, message };
+  const { isError, structuredContent } = result;
+  if (isError) {
+    const message = providerResultText(result) || `${label} rejected the provider action.`;
+    return { isError: true, message };
+  }
+  if (!structuredContent) return providerResultText(result);
+  const words = [...textsOfResult(result), ...linksInWords(result)].filter((text) => text.trim());
+  if (words.length === 0 || repeatsData(words, structuredContent)) return structuredContent;
+  return { text: words.join('\n\n'), structuredContent };
+}
+
+/** As a rule the texts are the data once more, in one piece or one for each member. Else either may hold the answer. */
+function repeatsData(texts: readonly string[], data: JsonRecord): boolean {
+  const values = texts.map((text) => parseJsonExactly(text) ?? text);
+  const said = values.length === 1 ? [values, values[0]] : [values];
+  // What is no record servers put into one, under this name.
+  return said.some((value) => isDeepStrictEqual(value, data) || isDeepStrictEqual(value, data.result));
 }
 
 /** What later steps of a task may refer to. */
