@@ -25,12 +25,12 @@ export interface GeneratedFile {
   readonly extension: string;
 }
 
-/** The bytes decide the extension, whatever the name says. */
 interface GivenImage {
   readonly bytes: unknown;
   readonly filename: unknown;
 }
 
+/** The bytes decide the extension, whatever the name says. */
 export function generatedImagePayload(image: GivenImage): GeneratedFile | undefined {
   const { bytes, filename }: Partial<GivenImage> = membersOf(image);
   if (!(bytes instanceof Uint8Array) || bytes.length < SMALLEST_IMAGE || bytes.length > LARGEST_IMAGE)
