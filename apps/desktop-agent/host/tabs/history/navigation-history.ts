@@ -23,6 +23,8 @@ const STORE: VersionedStoreOptions<{ entries: readonly unknown[] }> = {
 export interface Visit {
   readonly url: string;
   readonly title?: string;
+  /** Until the address is known by a better one. */
+  readonly firstTitle?: string;
   readonly faviconUrl?: string;
   /** ISO 8601; now when left out. */
   readonly visitedAt?: string;
@@ -35,6 +37,8 @@ export interface NavigationHistoryStore {
   record(visit: Visit): Promise<boolean>;
   updateTitle(url: string, title: string): Promise<boolean>;
   updateFavicon(url: string, faviconUrl: string): Promise<boolean>;
+  /** What the address was last called; empty also while the file has not been read. */
+  titleOf(url: string): string;
   /** The best first. */
   search(query: string, limit?: number): Promise<readonly HistoryMatch[]>;
   /** The newest first. */
@@ -92,7 +96,7 @@ export function createNavigationHistoryStore(file: string): NavigationHistorySto
       const faviconUrl = safeFaviconUrl(visit.faviconUrl) || known?.faviconUrl;
       const entry = {
         url,
-        title: shortText(visit.title) || known?.title || '',
+        title: shortText(visit.title) || known?.title || shortText(visit.firstTitle),
         visitCount: (known?.visitCount ?? 0) + 1,
         lastVisitedAt,
         ...(faviconUrl && { faviconUrl }),
@@ -131,6 +135,10 @@ export function createNavigationHistoryStore(file: string): NavigationHistorySto
     record,
     updateTitle: (url, title) => update(url, 'title', shortText(title)),
     updateFavicon: (url, faviconUrl) => update(url, 'faviconUrl', safeFaviconUrl(faviconUrl)),
+    titleOf(address) {
+      const url = safeHistoryUrl(address);
+      return entries.find((entry) => entry.url === url)?.title ?? '';
+    },
     async search(query, limit) {
       await load();
       return rankHistory(entries, query, historyLimit(limit, 7));

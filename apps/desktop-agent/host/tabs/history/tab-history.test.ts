@@ -13,7 +13,7 @@ test('a tab that gets its page back makes no new visit, and the next page is one
   const history = createTabHistory(NO_OTHERS);
   history.profileMember.enter?.({ data: await mkdtemp(join(tmpdir(), 'history-')) } as ProfileFolder);
   const [article, next] = ['https://news.test/article', 'https://news.test/next'];
-  const view = { state: { title: '' } };
+  const view = { state: { title: '', history: { entries: [] } } };
   const tab = { view, userVisible: true, returningTo: article } as unknown as Tab;
   for (const url of [article, next]) history.listener.visited?.(tab, { url, httpStatus: 200 });
   await history.store?.flush();
@@ -105,4 +105,48 @@ test('a page that only sends the tab on is no visit, but is found again by who h
     'https://news.test/article',
     'https://news.test/',
   ]);
+});
+
+test('a known page keeps its title when its site asks to sign in first, or the next one comes before its title', async () => {
+  const history = createTabHistory(NO_OTHERS);
+  history.profileMember.enter?.({ data: await mkdtemp(join(tmpdir(), 'history-')) } as ProfileFolder);
+  const state = { title: '', history: { entries: [] as { url: string }[] } };
+  let rename = (_: string) => {};
+  const on = (event: string, listener: typeof rename) => {
+    if (event === 'title') rename = listener;
+  };
+  const tab = { view: { on, state }, userVisible: true, currentUrl: '' } as unknown as Tab;
+  history.listener.created?.(tab);
+  const url = (path: string) => `https://team.test/${path}`;
+  const go = (path: string, title: string, { replaces = false, inPage = false } = {}) => {
+    const kept = replaces ? state.history.entries.slice(0, -1) : state.history.entries;
+    state.history.entries = [...kept, { url: url(path) }];
+    Object.assign(tab, { currentUrl: url(path) });
+    if (!inPage) state.title = '';
+    history.listener.visited?.(tab, { url: url(path), ...(!inPage && { httpStatus: 200 }) });
+    if (!title) return;
+    state.title = title;
+    rename(title);
+  };
+  go('sales', 'Sales');
+  go('costs', 'Costs');
+  go('mail', 'Mail');
+  await history.store?.flush();
+
+  go('sign-in', 'Sign in');
+  history.listener.requestLoaded?.(tab, { url: url('sales'), title: 'Browser' });
+  go('costs', 'Please wait');
+  history.listener.requestLoaded?.(tab, { url: url('costs'), title: 'Browser' });
+  go('sign-in', 'Sign in', { replaces: true });
+  go('mail', '', { inPage: true });
+  go('sent', 'Sent', { inPage: true });
+  await history.store?.flush();
+  const titles = (await history.store?.list())?.map((entry) => [entry.url, entry.title]);
+  expect(Object.fromEntries(titles ?? [])).toEqual({
+    [url('sales')]: 'Sales',
+    [url('costs')]: 'Costs',
+    [url('mail')]: 'Mail',
+    [url('sign-in')]: 'Sign in',
+    [url('sent')]: 'Sent',
+  });
 });

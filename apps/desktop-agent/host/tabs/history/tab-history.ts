@@ -46,7 +46,17 @@ interface Place {
   /** Whoever asks for this address again wants to find it, wherever it leads. */
   isAskedFor: boolean;
   readonly isRecorded: boolean;
+  /** What the address was called before this visit. */
+  readonly formerTitle: string;
+  /** How often the tab could go back or on to the address, this time among them. */
+  readonly timesKept: number;
 }
+
+const timesKept = (tab: Tab, url: string) =>
+  tab.view.state.history.entries.filter((entry) => entry.url === url).length;
+
+/** Not so when the page has put another address in its place. */
+const isKept = (tab: Tab, left: Place) => timesKept(tab, left.url) >= left.timesKept;
 
 /** What else tells where the person has been. */
 export interface OtherTraces {
@@ -69,17 +79,17 @@ export function createTabHistory(others: OtherTraces): TabHistory {
    */
   function passedAddress(tab: Tab, left: Place | undefined): string {
     if (!left?.isOwn) return '';
-    const isKept = tab.view.state.history.entries.some(({ url }) => url === left.url);
     const hasStayed = left.isChosen || left.isPressed || Date.now() - left.since >= STAYS_MS;
-    return isKept && hasStayed ? '' : left.url;
+    return isKept(tab, left) && hasStayed ? '' : left.url;
   }
 
-  /** The address of a page that has only sent the tab on by itself, before anybody could read it. */
-  function redirectingAddress(tab: Tab, left: Place | undefined): string {
-    if (!left?.isRecorded || left.isAskedFor || left.isPressed) return '';
-    const isKept = tab.view.state.history.entries.some(({ url }) => url === left.url);
-    return isKept || Date.now() - left.since >= STAYS_MS ? '' : left.url;
+  /** Whether the page has only sent the tab on by itself, before anybody could read it. */
+  function isPassed(tab: Tab, left: Place): boolean {
+    return !left.isPressed && !isKept(tab, left) && Date.now() - left.since < STAYS_MS;
   }
+
+  const redirectingAddress = (tab: Tab, left: Place | undefined) =>
+    left?.isRecorded && !left.isAskedFor && isPassed(tab, left) ? left.url : '';
 
   const listener: TabListener = {
     created(tab) {
@@ -103,12 +113,23 @@ export function createTabHistory(others: OtherTraces): TabHistory {
       const hasReturned = safeHistoryUrl(url) === safeHistoryUrl(tab.returningTo);
       tab.returningTo = '';
       const isRecorded = !hasReturned && !(isOwn && url === left?.url);
-      const place = { url, since, visitedAt, isOwn, isChosen, isRecorded };
-      places.set(tab, { ...place, isPressed: false, isAskedFor: false });
+      // A page that asks to sign in first, say, isn't what the address is known for.
+      if (left?.formerTitle && isPassed(tab, left))
+        note(tab, (history) => history.updateTitle(left.url, left.formerTitle));
+      const formerTitle = store?.titleOf(url) ?? '';
+      const place = { url, since, visitedAt, isOwn, isChosen, isRecorded, formerTitle };
+      places.set(tab, {
+        ...place,
+        timesKept: timesKept(tab, url),
+        isPressed: false,
+        isAskedFor: false,
+      });
       if (!isRecorded) return;
       const page = parseWebUrl(url);
       const faviconUrl = page && plainHostname(page) === tab.faviconSiteKey ? tab.faviconUrl : '';
-      const visit = { url, title: tab.view.state.title, faviconUrl, instead };
+      const { title } = tab.view.state;
+      // A page that gives itself an address is still called as it was at the last one.
+      const visit = { url, ...(isOwn ? { firstTitle: title } : { title }), faviconUrl, instead };
       note(tab, (history) => history.record({ ...visit, visitedAt: new Date(visitedAt).toISOString() }));
     },
     // An address that led elsewhere is found again by what was typed.
@@ -116,8 +137,8 @@ export function createTabHistory(others: OtherTraces): TabHistory {
       const place = places.get(tab);
       if (place) place.isAskedFor = true;
       if (safeHistoryUrl(url) === safeHistoryUrl(tab.currentUrl)) return;
-      const title = asked === UNTITLED ? tab.view.state.title : asked;
-      note(tab, (history) => history.record({ url, title }));
+      const firstTitle = asked === UNTITLED ? tab.view.state.title : asked;
+      note(tab, (history) => history.record({ url, firstTitle }));
     },
   };
 

@@ -59,3 +59,25 @@ test('thousands of visits are drawn as the person comes near them', async () => 
     expect(rows()).toBe(1000);
   });
 });
+
+test('a tab that is closed in front of the list of closed tabs comes into it', async () => {
+  const entries: object[] = [];
+  let tellPages = () => {};
+  openHistory([]);
+  Object.assign(window.orvanBrowser ?? {}, {
+    getRecentlyClosed: async () => ({ entries: [...entries] }),
+    onPages: (listener: () => void) => {
+      tellPages = listener;
+      return () => {};
+    },
+  });
+  const button = [...document.querySelectorAll('button')].find(
+    (one) => one.textContent === 'Recently closed',
+  );
+  button?.click();
+  await expect.poll(() => document.body.textContent).toContain('No recently closed tabs.');
+
+  entries.push({ index: 0, url: 'https://a.example/', title: 'Vault' });
+  tellPages();
+  await expect.poll(() => document.querySelector('li b')?.textContent).toBe('Vault');
+});

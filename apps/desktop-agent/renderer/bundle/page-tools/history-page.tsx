@@ -1,5 +1,5 @@
 import { EllipsisVertical, History, LayoutList, X } from 'lucide-preact';
-import { useRef, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import { hasEveryWord } from '#shared/text/every-word.ts';
 import { plainHost } from '#shared/web/web-url.ts';
 import { Button } from '../core/controls/button.tsx';
@@ -44,11 +44,13 @@ export function HistoryPage() {
   const [query, setQuery] = useState('');
   const [bySite, setBySite] = useState(false);
   const [ticked, setTicked] = useState<readonly string[]>([]);
-  const { isLoading, change, ...list } = useHostList<Entry>(
+  const { isLoading, change, reload, ...list } = useHostList<Entry>(
     'history',
     async () => (await (showsClosed ? host?.getRecentlyClosed?.() : host?.getHistory?.({ query })))?.entries,
     [showsClosed, query],
   );
+  // The tab in front of this page is closed only after this one is shown.
+  useEffect(() => (showsClosed ? host?.onPages?.(reload) : undefined), [showsClosed]);
   const entries = list.entries.filter(({ title, url }) => hasEveryWord(`${title} ${url}`, query));
   const selectedUrls = ticked.filter((url) => entries.some((entry) => entry.url === url));
 

@@ -4,13 +4,18 @@ import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { AddressSuggestion } from '../../../contracts/tabs/chrome/toolbar.ts';
-import { directBrowserUrl, guessesScheme, typedSignIn } from '../../../page/utilities/url-utils.ts';
+import {
+  directBrowserUrl,
+  guessesScheme,
+  typedBrowserUrl,
+  typedSignIn,
+} from '../../../page/utilities/url-utils.ts';
 import { domainCompletion } from '../../../page/utilities/website-ranking.ts';
 import { HOME_ADDRESS } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { shownTabId } from '../pages/page-chrome.ts';
-import { createAddressSuggester, suggestionRow, withActionRows } from './address-rows.ts';
+import { createAddressSuggester, knownMachineUrl, suggestionRow, withActionRows } from './address-rows.ts';
 
 const BLUR_CLOSE_MS = 120;
 /** Until the menu of a right click is there, at the latest. */
@@ -139,6 +144,18 @@ export function createAddressBox(page: PageParts) {
     box.value = url === BLANK_URL ? '' : url;
   }
 
+  /** To open what the tab shows already is to load it anew. */
+  function isShown(url: string): boolean {
+    const isAskedFor = workspace.snapshot().browserReturnSurface === 'task';
+    return !isAskedFor && parseWebUrl(url)?.href === browser.snapshot().currentBrowserUrl;
+  }
+
+  function reload(): Promise<unknown> {
+    box.blur();
+    void page.keyboard.toWebPage();
+    return page.browserNavigation.navigateBrowserPage('reload');
+  }
+
   async function navigate(
     url: string,
     title: string,
@@ -174,9 +191,11 @@ export function createAddressBox(page: PageParts) {
       return page.turns.startNewTask(row.query, '', { privateSession: incognito });
     }
     box.value = tab?.url ?? row.url;
+    const inNewTab = openAnother || row.source === 'chatgpt';
+    if (!tab && !inNewTab && isShown(row.url)) return reload();
     if (!tab)
       return navigate(row.url, row.title, {
-        inNewTab: openAnother || row.source === 'chatgpt',
+        inNewTab,
         reuseBlank: openAnother,
         schemeIsGuessed,
       });
@@ -197,18 +216,16 @@ export function createAddressBox(page: PageParts) {
     const text = box.value.trim();
     const taskId = tabs.taskId(text);
     if (!text) return;
-    if (!inNewTab && !isInternalUrl(text) && text === browser.snapshot().currentBrowserUrl) {
-      box.blur();
-      void page.keyboard.toWebPage();
-      return page.browserNavigation.navigateBrowserPage('reload');
-    }
+    const { currentBrowserUrl, activeBrowserIncognito: incognito } = browser.snapshot();
+    const isUnchanged = !isInternalUrl(text) && text === currentBrowserUrl;
+    if (!inNewTab && (isUnchanged || isShown(typedBrowserUrl(text)))) return reload();
     if (taskId) return page.browser.openExistingBrowserPage(tabs.url(taskId));
     if (HOME.test(text)) await page.navigation.enterInternalHomeBrowser();
     else if (/^orvanta:\/\/agents\//i.test(text)) await page.browser.openInAppBrowser(text);
     else if (parseInternalTabUrl(text.toLowerCase()))
       await page.documents.openInternalAddress(text.toLowerCase());
     else
-      return navigate(text, 'Browser', {
+      return navigate((await knownMachineUrl(text, { incognito })) || text, 'Browser', {
         inNewTab,
         reuseBlank: true,
         schemeIsGuessed: guessesScheme(text),

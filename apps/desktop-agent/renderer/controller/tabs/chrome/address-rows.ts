@@ -106,7 +106,7 @@ export function createAddressSuggester(page: PageParts): AddressSuggester {
       text && !incognito
         ? await window.orvanBrowser?.getAddressSuggestions?.(text, { incognito }).catch(() => null)
         : null;
-    const direct = typedBrowserUrl(typed);
+    const direct = typedBrowserUrl(typed) || (await knownMachineUrl(text, { incognito }));
     return rankWebsiteSuggestions({
       query: text,
       candidates: [
@@ -122,6 +122,18 @@ export function createAddressSuggester(page: PageParts): AddressSuggester {
       limit: text ? 5 : 4,
     }).map(suggestionRow);
   };
+}
+
+/**
+ * "wiki/team" may be two words, or a page of a machine that only the local network knows. Whoever has been on that machine
+ * means the page, and no search engine is to learn of it.
+ */
+export async function knownMachineUrl(typed: string, options: { incognito: boolean }): Promise<string> {
+  const host = /^([\p{L}\p{N}_-]+)\/\S+$/u.exec(typed)?.[1]?.toLowerCase();
+  if (!host || options.incognito || typedBrowserUrl(typed)) return '';
+  const known = await window.orvanBrowser?.getAddressSuggestions?.(`://${host}/`, options).catch(() => null);
+  const page = known?.suggestions.find(({ url }) => parseWebUrl(url)?.host === host);
+  return page ? (parseWebUrl(`${new URL(page.url).protocol}//${typed}`)?.href ?? '') : '';
 }
 
 export function suggestionRow(ranked: RankedWebsite): AddressSuggestion {

@@ -438,3 +438,20 @@ test('a host that is known only without a secure page is completed to the page t
   await page.keyboard.press('Enter');
   await expect.poll(() => asked(page, 'open')).toMatchObject([{ url: SITE }, { url: nas.url }]);
 });
+
+test('the site on screen is loaded anew when it is typed again, and a known machine gets its path', async () => {
+  const page = await openSite();
+  await page.evaluate(() => {
+    const getAddressSuggestions = async () => ({
+      suggestions: [{ url: 'http://wiki/start', title: 'Start' }],
+    });
+    Object.assign(window.orvanBrowser ?? {}, { getAddressSuggestions });
+  });
+  const box = page.getByRole('combobox', { name: 'Address' });
+  for (const typed of ['a.example', 'wiki/team']) {
+    await box.fill(typed);
+    await page.keyboard.press('Enter');
+  }
+  await expect.poll(() => asked(page, 'open')).toMatchObject([{ url: SITE }, { url: 'http://wiki/team' }]);
+  expect(await asked(page, 'navigate')).toMatchObject([{ action: 'reload' }]);
+});
