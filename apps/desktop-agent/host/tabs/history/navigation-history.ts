@@ -37,8 +37,8 @@ export interface NavigationHistoryStore {
   record(visit: Visit): Promise<boolean>;
   updateTitle(url: string, title: string): Promise<boolean>;
   updateFavicon(url: string, faviconUrl: string): Promise<boolean>;
-  /** What the address was last called; empty also while the file has not been read. */
-  titleOf(url: string): string;
+  /** What the address is called before any later change. */
+  titleOf(url: string): Promise<string>;
   /** The best first. */
   search(query: string, limit?: number): Promise<readonly HistoryMatch[]>;
   /** The newest first. */
@@ -135,7 +135,8 @@ export function createNavigationHistoryStore(file: string): NavigationHistorySto
     record,
     updateTitle: (url, title) => update(url, 'title', shortText(title)),
     updateFavicon: (url, faviconUrl) => update(url, 'faviconUrl', safeFaviconUrl(faviconUrl)),
-    titleOf(address) {
+    async titleOf(address) {
+      await load();
       const url = safeHistoryUrl(address);
       return entries.find((entry) => entry.url === url)?.title ?? '';
     },

@@ -109,7 +109,8 @@ test('a page that only sends the tab on is no visit, but is found again by who h
 
 test('a known page keeps its title when its site asks to sign in first, or the next one comes before its title', async () => {
   const history = createTabHistory(NO_OTHERS);
-  history.profileMember.enter?.({ data: await mkdtemp(join(tmpdir(), 'history-')) } as ProfileFolder);
+  const profile = { data: await mkdtemp(join(tmpdir(), 'history-')) } as ProfileFolder;
+  history.profileMember.enter?.(profile);
   const state = { title: '', history: { entries: [] as { url: string }[] } };
   let rename = (_: string) => {};
   const on = (event: string, listener: typeof rename) => {
@@ -133,11 +134,12 @@ test('a known page keeps its title when its site asks to sign in first, or the n
   go('mail', 'Mail');
   await history.store?.flush();
 
-  go('sign-in', 'Sign in');
-  history.listener.requestLoaded?.(tab, { url: url('sales'), title: 'Browser' });
+  // As at the next start.
+  history.profileMember.enter?.(profile);
   go('costs', 'Please wait');
   history.listener.requestLoaded?.(tab, { url: url('costs'), title: 'Browser' });
   go('sign-in', 'Sign in', { replaces: true });
+  history.listener.requestLoaded?.(tab, { url: url('sales'), title: 'Browser' });
   go('mail', '', { inPage: true });
   go('sent', 'Sent', { inPage: true });
   await history.store?.flush();

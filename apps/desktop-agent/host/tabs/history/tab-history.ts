@@ -47,7 +47,7 @@ interface Place {
   isAskedFor: boolean;
   readonly isRecorded: boolean;
   /** What the address was called before this visit. */
-  readonly formerTitle: string;
+  readonly formerTitle: Promise<string>;
   /** How often the tab could go back or on to the address, this time among them. */
   readonly timesKept: number;
 }
@@ -114,9 +114,9 @@ export function createTabHistory(others: OtherTraces): TabHistory {
       tab.returningTo = '';
       const isRecorded = !hasReturned && !(isOwn && url === left?.url);
       // A page that asks to sign in first, say, isn't what the address is known for.
-      if (left?.formerTitle && isPassed(tab, left))
-        note(tab, (history) => history.updateTitle(left.url, left.formerTitle));
-      const formerTitle = store?.titleOf(url) ?? '';
+      if (left && isPassed(tab, left))
+        note(tab, async (history) => history.updateTitle(left.url, await left.formerTitle));
+      const formerTitle = Promise.resolve(store?.titleOf(url) ?? '').catch(() => '');
       const place = { url, since, visitedAt, isOwn, isChosen, isRecorded, formerTitle };
       places.set(tab, {
         ...place,
