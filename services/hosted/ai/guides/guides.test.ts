@@ -212,6 +212,33 @@ test('a step like the one that waits must say whether it takes its place', () =>
   expect(() => plan({ steps: [letter] }, { ...everything, ...several })).toThrow('replaces is missing');
 });
 
+test('of a longer task that waits, what is still wanted is planned as a whole', () => {
+  const mail = (recipient: string) => ({ action: 'send_email', input: { recipient } });
+  const steps = ['ada', 'bob', 'eva'].map((recipient, index) => ({
+    id: `step${index + 1}`,
+    capability: 'send_email',
+    input: { recipient },
+  }));
+  const pendingTask = { action: 'task_plan', taskPlan: { steps }, outputs: { step1: {} } };
+  const facts = { ...everything, pendingTask };
+  const relationship = 'continue_pending';
+  expect(() => plan({ steps: [mail('eva')] }, facts)).toThrow('relationship is missing');
+  for (const said of [{}, { refuses_pending: false, drops_rest: false }])
+    expect(() => plan({ steps: [mail('eva')], relationship, ...said }, facts)).toThrow(
+      '2 steps of the taskPlan',
+    );
+  expect(plan({ steps: [mail('bob'), mail('eva')], relationship }, facts)).toBeDefined();
+  const onlyEva = { action: 'task_plan', task_plan: { steps: [{ input: { recipient: 'eva' } }] } };
+  expect(plan({ steps: [mail('eva')], relationship, drops_rest: true }, facts)).toMatchObject(onlyEva);
+  // Two that wait are told apart by their ids.
+  const both = {
+    ...everything,
+    pendingTask: { ...pendingTask, waitingId: '2', alsoWaiting: [{ waitingId: '1' }] },
+  };
+  expect(() => plan({ steps: [mail('eva')], replaces: ['2'] }, both)).toThrow('2 steps of the taskPlan');
+  expect(plan({ steps: [mail('eva')], replaces: ['1'] }, both)).toMatchObject({ action: 'send_email' });
+});
+
 test.each<[string, string?, JsonRecord?]>([
   ['No, leave it', 'refuses_pending is missing'],
   ['Nein, lass das', 'refuses_pending is missing'],

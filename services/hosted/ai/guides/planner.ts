@@ -38,7 +38,10 @@ import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts
 import { PRODUCT } from './product.ts';
 import { connectSteps, stepId, withKnownNames } from './step-inputs.ts';
 
-type Plan = Written<ReturnType<typeof planForm>>;
+type Plan = Written<ReturnType<typeof planForm>> & {
+  /** Never asked for: the model insists on one step of a longer task, which then changes the one that waits. */
+  readonly keepsRest?: boolean;
+};
 type Step = NonNullable<Plan['steps']>[number];
 
 const ANSWER = 'direct_answer' satisfies ActionId;
@@ -103,6 +106,8 @@ function purpose(actions: readonly string[], facts: JsonRecord): string {
     Boolean(facts.pendingTask) &&
       !isOneOfSeveral(facts) &&
       'pendingTask waits for the person. When the message tells what it lacks, changes it or agrees to it, plan its action with the new input and set relationship to "continue_pending": that takes the place of pendingTask. One more beside it ("send it to Eva, too") is a "new_task". When they refuse it or call it off, set refuses_pending and answer them.',
+    waitingList(facts).some(hasRest) &&
+      'A taskPlan that waits has more steps than the one that the person is asked about. When the message changes, answers or calls off one of them, give all that are still to be done and wanted again, also the unchanged ones.',
   ];
   return [
     "Plan what to do with the person's latest message. Keep the plan short.",
@@ -156,6 +161,12 @@ function planForm(actions: readonly string[], facts: JsonRecord) {
         ),
         'refuses_pending?': told(flag, 'The person no longer wants pendingTask: it is given up for good.'),
       }),
+    ...(waitingList(facts).some(hasRest) && {
+      'drops_rest?': told(
+        flag,
+        'For a taskPlan that waits: the person no longer wants those of its steps that are not in steps.',
+      ),
+    }),
     ...(listOf(facts.savedWorkflows).length > 0 && {
       'saved_workflow_id?': told(
         remark,
@@ -195,6 +206,16 @@ function withWaitingList(facts: JsonRecord): JsonRecord {
     }),
   };
 }
+
+/** The steps of a longer task that have yet to change something. What only tells of them goes on with them. */
+function openSteps({ taskPlan, outputs }: JsonRecord): JsonRecord[] {
+  const steps = listOf(membersOf(taskPlan).steps).map(membersOf);
+  return steps.filter(
+    ({ id, capability }) => !Object.hasOwn(membersOf(outputs), textOf(id)) && capability !== ANSWER,
+  );
+}
+
+const hasRest = (task: JsonRecord) => openSteps(task).length > 1;
 
 const LONG_ANSWER: Example<Plan> = {
   given: '"Explain how tides work."',
@@ -341,7 +362,11 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]
   }
   // Only one action can wait for the person. A longer task is planned anew when they have answered.
   const [only = { action: ANSWER }] = steps.length === 1 ? steps : [];
-  const isCompound = steps.length > 1 && !isQuestion;
+  const open = isQuestion ? 0 : openStepsGoneOnWith(plan, facts).length;
+  const dropsRest = plan.drops_rest || plan.refuses_pending;
+  // As a single action it would only take the place of the step that waits, and the rest would follow it.
+  const isAllThatIsLeft = open > 1 && dropsRest === true && only.action !== ANSWER;
+  const isCompound = (steps.length > 1 || isAllThatIsLeft) && !isQuestion;
   const isAnswered = !isCompound && !isQuestion && only.action === ANSWER && !plan.requires_private_data;
   if (isAnswered && !plan.refuses_pending && claimsDeed(answer, facts)) {
     throw new UnfitReply(
@@ -358,6 +383,13 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]
     throw new UnfitReply(
       'relationship is missing. Does this take the place of pendingTask ("continue_pending"), or come beside it ("new_task")?',
       { ...plan, relationship: 'new_task' },
+    );
+  }
+  const isPart = steps.filter(({ action }) => action !== ANSWER).length < open;
+  if (isPart && !dropsRest && !plan.keepsRest) {
+    throw new UnfitReply(
+      `${open} steps of the taskPlan that waits are still to be done, and not all of them are in steps. Give all that the person still wants. If they no longer want the others, set drops_rest to true.`,
+      { ...written, keepsRest: true },
     );
   }
   // A control character is what JSON has left of a formula: such an answer is written again, as prose.
@@ -427,12 +459,22 @@ function mayReplacePending(
   steps: readonly Step[],
   facts: JsonRecord,
 ) {
-  const waiting = waitingList(facts).map(({ action }) => action);
+  const waiting = waitingList(facts).flatMap((task) => [
+    task.action,
+    ...openSteps(task).map(({ capability }) => capability),
+  ]);
   return (
     !relationship &&
     !refuses_pending &&
     steps.some((step) => step.action !== ANSWER && waiting.includes(step.action))
   );
+}
+
+/** What is still to be done of the longer task that the plan takes the place of. */
+function openStepsGoneOnWith({ relationship, replaces }: Plan, facts: JsonRecord): JsonRecord[] {
+  if (relationship !== 'continue_pending') return [];
+  const isMeant = ({ waitingId: id }: JsonRecord) => !isOneOfSeveral(facts) || replaces?.includes(textOf(id));
+  return openSteps(waitingList(facts).find((task) => isMeant(task) && hasRest(task)) ?? {});
 }
 
 /** Names that several apps share, and that their labels therefore tell apart: "Ledger (example.com)". */

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { JsonRecord } from '#shared/checks.ts';
 import { answeredPlan, conversationPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
 import { refusal } from '../../browser/reading/page-source.ts';
 import { createFakePage } from '../../testing/fake-browser.ts';
@@ -220,6 +221,37 @@ test('a reply to one step of a longer task goes on with all of it', async () => 
   expect(await say('The weather')).toMatchObject({ status: 'completed', assistantMessage: 'Ada knows.' });
   expect(sent.at(-1)).toMatchObject({ ...mail, body: 'It rains.', subject: 'Weather' });
   expect(told('answerWithOpenAI')).toHaveLength(2);
+});
+
+test.each([
+  ['the one that waits, as it is', 'ada', 'post'],
+  ['a later one', 'bob', undefined],
+])('of a longer task only what is left goes on: %s', async (_, recipient, place) => {
+  const ran: JsonRecord[] = [];
+  const send: ExecuteAction = async ({ action, parameters }) => {
+    ran.push(parameters);
+    if (ran.length > 1) return { ok: true, action, message: 'Sent.' };
+    return {
+      ok: false,
+      action,
+      needsUserInput: true,
+      message: 'Sure?',
+      pendingTask: { destination_id: 'post' },
+    };
+  };
+  const { say, plan } = await openTestCore({ executors: { send_email: send } });
+  const left = taskPlan(step('one', 'send_email', { recipient }));
+  plan(
+    taskPlan(
+      step('one', 'send_email', { recipient: 'ada' }),
+      step('two', 'send_email', { recipient: 'bob' }),
+    ),
+    { ...left, details: { ...left.details, relationship: 'continue_pending' } },
+  );
+  await say('Write to Ada and Bob');
+  expect(await say('Only to one of them')).toMatchObject({ status: 'completed' });
+  expect(ran).toHaveLength(2);
+  expect([ran[1]?.recipient, ran[1]?.destination_id]).toEqual([recipient, place]);
 });
 
 test('what a longer task has done is not done again when the rest goes on at a website', async () => {

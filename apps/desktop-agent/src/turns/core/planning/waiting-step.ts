@@ -59,14 +59,19 @@ function amendedPlan(pending: PendingTask, planned: PlannedTurn, proposed: TaskP
   return { ...planned, task_plan: taskPlan, task };
 }
 
-/** The same step in the earlier plan. Which one is meant is clear when there are as many of its kind. */
+/**
+ * The same step in the earlier plan. Which one is meant is clear when there are as many of its kind, and else when it
+ * stays as it was.
+ */
 function earlierStep(pending: PendingTask, steps: readonly TaskPlanStep[], step: TaskPlanStep) {
   const sameKind = ({ capability }: Pick<TaskPlanStep, 'capability'>) => capability === step.capability;
   const alone = pending.connectedProvider ? [] : [{ id: '', capability: pending.action, input: pending }];
   const earlier = (pending.taskPlan?.steps ?? alone).filter(sameKind).map((one) => asItWaits(pending, one));
   const open = earlier.filter(({ id }) => !Object.hasOwn(pending.outputs ?? {}, id));
   const now = steps.filter(sameKind);
-  return [open, earlier].find(({ length }) => length === now.length)?.[now.indexOf(step)];
+  const alike = [open, earlier].find(({ length }) => length === now.length);
+  if (alike) return alike[now.indexOf(step)];
+  return open.find(({ input }) => isDeepStrictEqual({ ...input, ...step.input }, input));
 }
 
 /** The step that waits has more to it than was planned, such as how far it has come. */
