@@ -230,6 +230,9 @@ test('of a longer task that waits, what is still wanted is planned as a whole', 
   expect(plan({ steps: [mail('bob'), mail('eva')], relationship }, facts)).toBeDefined();
   const onlyEva = { action: 'task_plan', task_plan: { steps: [{ input: { recipient: 'eva' } }] } };
   expect(plan({ steps: [mail('eva')], relationship, drops_rest: true }, facts)).toMatchObject(onlyEva);
+  // Whoever insists on one step has changed the one that waits, and the rest stays.
+  const insisted = { steps: [mail('bob')], relationship, keepsRest: true };
+  expect(plan(insisted, facts)).toMatchObject({ action: 'send_email', relationship });
   // Two that wait are told apart by their ids.
   const both = {
     ...everything,
