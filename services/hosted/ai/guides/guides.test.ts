@@ -5,6 +5,7 @@ import { ACTION_DEFINITIONS } from '#shared/turns/action-definitions.ts';
 import { gatherMaterial, promptMessages, spell } from '../model/prompt.ts';
 import { readReply } from '../model/read-reply.ts';
 import { ACTION_GUIDES } from './actions.ts';
+import { UnfitReply } from './guide.ts';
 import { guideFor } from './guides.ts';
 import { planningGuide } from './planner.ts';
 import { withKnownNames } from './step-inputs.ts';
@@ -48,6 +49,15 @@ const plannerFor = (facts: JsonRecord) => planningGuide({ operation: 'planConver
 function plan(reply: object, facts: JsonRecord = everything): unknown {
   const guide = plannerFor(facts);
   return membersOf(guide.finish(readReply(guide, JSON.stringify(reply)), facts).result).data;
+}
+
+function unfit(reply: object, facts: JsonRecord): UnfitReply {
+  try {
+    plan(reply, facts);
+  } catch (error) {
+    if (error instanceof UnfitReply) return error;
+  }
+  throw new Error('The reply was taken.');
 }
 
 test('the planner hears of each offered action once, and of no other', () => {
@@ -231,8 +241,9 @@ test('of a longer task that waits, what is still wanted is planned as a whole', 
   const onlyEva = { action: 'task_plan', task_plan: { steps: [{ input: { recipient: 'eva' } }] } };
   expect(plan({ steps: [mail('eva')], relationship, drops_rest: true }, facts)).toMatchObject(onlyEva);
   // Whoever insists on one step has changed the one that waits, and the rest stays.
-  const insisted = { steps: [mail('bob')], relationship, keepsRest: true };
-  expect(plan(insisted, facts)).toMatchObject({ action: 'send_email', relationship });
+  const { insisted } = unfit({ steps: [mail('bob')], relationship }, facts);
+  const { data } = membersOf(plannerFor(facts).finish(insisted as never, facts).result);
+  expect(data).toMatchObject({ action: 'send_email', relationship });
   // Two that wait are told apart by their ids.
   const both = {
     ...everything,
