@@ -92,6 +92,38 @@ export function observePage(
     { passive: false },
   );
 
+  /** Between two fingers on a touch screen, when the zoom last changed. */
+  let spread = 0;
+  end.listen(
+    'touchmove',
+    (event) => {
+      const [one, other, third] = event.touches;
+      if (!one || !other || third || event.defaultPrevented || !event.isTrusted) {
+        spread = 0;
+        return;
+      }
+      // On the screen, for the page's own measure changes with its zoom.
+      const now = Math.hypot(one.screenX - other.screenX, one.screenY - other.screenY);
+      spread ||= now;
+      if (now < spread * 1.1 && now > spread / 1.1) return;
+      if (leavesPinching(event)) report({ kind: 'zoom', direction: now > spread ? 'in' : 'out' });
+      spread = now;
+    },
+    { passive: true },
+  );
+  end.listen('touchstart', () => (spread = 0), { passive: true });
+
+  /** Maps and drawing boards say in their styles that they follow the fingers themselves. */
+  function leavesPinching(event: Event): boolean {
+    return event.composedPath().every((node) => {
+      if (!(node instanceof Element)) return true;
+      const { touchAction } = getComputedStyle(node);
+      // What the window's own page has put there.
+      const isOurs = touchAction === 'pan-x pan-y' && node.matches('html, body');
+      return isOurs || /auto|manipulation|pinch-zoom/.test(touchAction);
+    });
+  }
+
   // The buttons at the side of a mouse. The engine acts on them only in windows of its own.
   end.listen('mouseup', (event) => {
     const direction = ({ 3: 'back', 4: 'forward' } as const)[event.button];

@@ -20,6 +20,7 @@ beforeAll(async () => {
     '/letter': '<textarea id="letter"></textarea>',
     '/text': '<iframe srcdoc="text"></iframe>',
     '/typing': '<input autofocus><script>setInterval(() => host.ask("state"))</script>',
+    '/fingers': '<style>html, p { height: 100px } p { touch-action: none }</style><p>Map</p>',
     '/zoom': '<script>addEventListener("wheel", () => {})</script>',
     '/fullscreen': '<script>window.asked = () => host.ask("state")</script>',
   });
@@ -232,6 +233,32 @@ test('a pinch zooms by as much as it spreads, a wheel by one step a notch', asyn
   await insideOf(started.shell).sessions.session(view).send('Input.synthesizePinchGesture', fingers);
   await expect.poll(() => steps).toContain('in');
   expect(steps).not.toContain('out');
+  off();
+});
+
+test('two fingers on a touch screen zoom the page, and neither the window nor a map that follows them itself', async () => {
+  await view.load(`${site.origin}/fingers`);
+  await expect.poll(() => view.evaluate('getComputedStyle(document.body).touchAction')).toBe('pan-x pan-y');
+  const { framePages, sessions } = insideOf(started.shell);
+  const session = sessions.session(view);
+  const steps: string[] = [];
+  const off = view.on('zoom-requested', (direction) => steps.push(direction));
+  async function spread(y: number, ...widths: number[]): Promise<void> {
+    for (const [at, width] of widths.entries()) {
+      const touchPoints = [100, 100 + width].map((x, id) => ({ x, y, id }));
+      await session.send('Input.dispatchTouchEvent', { type: at ? 'touchMove' : 'touchStart', touchPoints });
+    }
+    await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  }
+  await spread(50, 50, 80, 110, 140);
+  await spread(200, 100, 105, 120, 140);
+  await expect.poll(() => steps).toEqual(['in', 'in']);
+  await spread(200, 100, 95, 80);
+  await expect.poll(() => steps).toEqual(['in', 'in', 'out']);
+  const { result } = await framePages
+    .any()
+    .session.send('Runtime.evaluate', { expression: 'visualViewport.scale' });
+  expect(result.value).toBe(1);
   off();
 });
 

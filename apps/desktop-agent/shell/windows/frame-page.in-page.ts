@@ -139,6 +139,7 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
     print(): void;
     setZoom(factor: number): void;
     setZoomMode(mode: string): void;
+    insertCSS(details: { code: string }): Promise<void>;
     setAudioMuted(muted: boolean): void;
   };
   /** Fields of all the events of a view; each event has some of them. */
@@ -215,8 +216,12 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
     loadabort: (view, { url, code, reason, isTopLevel }) =>
       tell({ kind: 'load-aborted', view, url, code, reason, mainFrame: isTopLevel }),
     loadcommit(view, event) {
+      if (!event.isTopLevel) return;
+      const element = views.get(view);
       const zoom = zooms.get(view);
-      if (event.isTopLevel && zoom !== undefined) views.get(view)?.setZoom(zoom);
+      if (zoom !== undefined) element?.setZoom(zoom);
+      // Left to the engine, two fingers on a touch screen would act on the whole window, and not on the page.
+      element?.insertCSS({ code: 'html, body { touch-action: pan-x pan-y }' }).catch(() => {});
     },
     audiostatechanged: (view, { audible }) => tell({ kind: 'audible', view, audible }),
     close: (view) => tell({ kind: 'close', view }),
