@@ -21,7 +21,7 @@ export const unsentForms: UnsentForms = {
 
 const besideSites = new Map<string, UnsentFieldTexts>();
 
-/** Only as long as this page: the disk must not name the websites. */
+/** Only as long as this page: the disk must not name the websites that a form was opened beside. */
 export const unsentFormsOfSites: UnsentForms = {
   keep: (form, fields) => void besideSites.set(form, fields),
   read: async (form) => besideSites.get(form) ?? {},

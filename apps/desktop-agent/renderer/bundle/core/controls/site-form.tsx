@@ -1,6 +1,6 @@
 import type { ComponentChildren } from 'preact';
 import { useRef, useState } from 'preact/hooks';
-import { unsentFormsOfSites, useUnsentFields } from '../unsent-fields.ts';
+import { unsentForms, useUnsentFields } from '../unsent-fields.ts';
 import { Button } from './button.tsx';
 
 export const EXAMPLE_SITE = 'example.com';
@@ -21,12 +21,12 @@ export function SiteForm({
 }) {
   const [site, setSite] = useState('');
   const own = useRef<HTMLFormElement>(null);
-  useUnsentFields(own, label, unsentFormsOfSites);
+  useUnsentFields(own, label);
 
   async function submit(event: SubmitEvent): Promise<void> {
     event.preventDefault();
     setSite('');
-    unsentFormsOfSites.keep(label, {});
+    unsentForms.keep(label, {});
     if (!(await add(site))) setSite((typedSince) => typedSince || site);
   }
 

@@ -1,7 +1,8 @@
 import { render } from 'preact';
 import { act } from 'preact/test-utils';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CookieControlsPatch, CookieControlsSettings } from '#shared/privacy/cookie-settings.ts';
+import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
 import type { ApiRequest } from '../../../contracts/globals/api.ts';
 import { CookieAgentPanel } from './cookie-agent-panel.tsx';
 import { createCookieControlsStore } from './cookie-controls-store.ts';
@@ -16,6 +17,7 @@ const OFF: CookieControlsSettings = {
 };
 
 beforeEach(() => document.body.replaceChildren(document.createElement('main')));
+afterEach(() => vi.unstubAllGlobals());
 
 /** The panel with a host that keeps what it is told, up to `most` exceptions. */
 async function open(start = OFF, { most = 500 } = {}) {
@@ -119,8 +121,13 @@ test('a policy that was not saved is there when the panel is shown again', async
   expect(updateCookieControls.mock.lastCall).toEqual([{ consent: { policy: 'Reject all.' } }]);
 });
 
-test('a rule that is half-written stays while another tab is on screen', async () => {
-  const { store, updateCookieControls } = await open({ ...OFF, enabled: true });
+test('a rule that is half-written is there again after a restart', async () => {
+  const kept = new Map<string, UnsentFieldTexts>();
+  vi.stubGlobal('orvanBrowser', {
+    keepUnsentFields: (form: string, fields: UnsentFieldTexts) => kept.set(form, fields),
+    readUnsentFields: async (form: string) => ({ ok: true, fields: kept.get(form) ?? {} }),
+  });
+  await open({ ...OFF, enabled: true });
   const answer = () => find<HTMLSelectElement>('[aria-label="Response for this site"]');
   const site = () => find<HTMLInputElement>('[aria-label="Site for a rule"]');
   await act(() => {
@@ -130,9 +137,8 @@ test('a rule that is half-written stays while another tab is on screen', async (
     site().dispatchEvent(new Event('input', { bubbles: true }));
   });
   await act(() => render(null, find('main')));
-  await act(() =>
-    render(<CookieAgentPanel store={store} renderHeader={(control) => control} />, find('main')),
-  );
+  const { store, updateCookieControls } = await open({ ...OFF, enabled: true });
+  await act(() => void store.setActive(true));
   await vi.waitFor(() => expect([site().value, answer().value]).toEqual(['shop.example', 'approve']));
   await act(() => site().form?.requestSubmit());
   expect(updateCookieControls.mock.lastCall?.[0].consent?.sites).toMatchObject({ 'shop.example': 'approve' });

@@ -46,6 +46,7 @@ const COOKIE_STORE_DEFAULTS: CookieStoreState = Object.freeze({
 });
 
 const UNSENT_POLICY = 'cookie-policy';
+const UNSENT_RULE = 'cookie-rule';
 const NOT_SAVED = "Couldn't save that change. Try again.";
 const NO_SITE = 'Enter a website address, like example.com.';
 const NOT_GRANTED = "Secure storage access wasn't completed. Try again when you're ready.";
@@ -113,15 +114,18 @@ export function createCookieControlsStore({
       return false;
     }
     store.patch({ status: 'ready', settings, ...(Array.isArray(history) && { history }) });
-    void readPolicyDraft();
+    void readDrafts();
     void checkAiAccess();
     return true;
   }
 
   /** From before the application ended. */
-  async function readPolicyDraft(): Promise<void> {
+  async function readDrafts(): Promise<void> {
     const { policyDraft } = await unsentForms.read(UNSENT_POLICY);
-    if (policyDraft && !disposed && store.snapshot().policyDraft === null) store.patch({ policyDraft });
+    const { ruleAnswer } = await unsentForms.read(UNSENT_RULE);
+    if (disposed) return;
+    if (policyDraft && store.snapshot().policyDraft === null) store.patch({ policyDraft });
+    if (isOneOf(ruleAnswer, SITE_ANSWERS)) store.patch({ ruleAnswer });
   }
 
   async function checkAiAccess(): Promise<void> {
@@ -179,7 +183,10 @@ export function createCookieControlsStore({
     setNotify: (notify: boolean) => change(() => ({ notify })),
     setInsights: (insights: boolean) => change(() => ({ insights })),
     setBlockCookies: (enabled: boolean) => change(() => ({ blockCookies: { enabled } })),
-    chooseRuleAnswer: (ruleAnswer: SiteAnswer) => void store.patch({ ruleAnswer }),
+    chooseRuleAnswer(ruleAnswer: SiteAnswer): void {
+      store.patch({ ruleAnswer });
+      unsentForms.keep(UNSENT_RULE, { ruleAnswer });
+    },
     addSiteRule: async (site: string, answer: SiteAnswer): Promise<boolean> =>
       isOneOf(answer, SITE_ANSWERS) &&
       changeSite(

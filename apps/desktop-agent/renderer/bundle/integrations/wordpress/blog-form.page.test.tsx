@@ -1,0 +1,24 @@
+import { render } from 'preact';
+import { act } from 'preact/test-utils';
+import { expect, test, vi } from 'vitest';
+import { WordpressConnectionForm } from './blog-form.tsx';
+
+test('the password, which WordPress shows once, outlives a look at another tab until the blog is connected', async () => {
+  vi.stubGlobal('OrvanApi', { json: async () => ({ connection: { id: 'blog' } }) });
+  const open = () => act(() => render(<WordpressConnectionForm onConnected={() => {}} />, document.body));
+  const password = () => document.querySelector<HTMLInputElement>('[name=applicationPassword]')!;
+  await open();
+  await act(() => {
+    password().value = 'abcd efgh';
+    password().dispatchEvent(new Event('input', { bubbles: true }));
+  });
+  await act(() => render(null, document.body));
+  await open();
+  expect(password().value).toBe('abcd efgh');
+
+  await act(() => void password().form!.dispatchEvent(new Event('submit', { cancelable: true })));
+  await vi.waitFor(() => expect(password().value).toBe(''));
+  await act(() => render(null, document.body));
+  await open();
+  expect(password().value).toBe('');
+});
