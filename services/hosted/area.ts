@@ -1,15 +1,11 @@
 // What an area of the service is given, and what it may bring.
+import type { AIOperation } from '#shared/ai/operations.ts';
 import type { WithService } from '#shared/areas.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { examplePolicy } from '#shared/policy/example/example-policy.ts';
 import type { createAccounts } from './accounts/accounts.ts';
 import type { RequireAccess } from './accounts/require-access.ts';
-import type {
-  AnsweredOperation,
-  AnswerOperation,
-  OperationQuestion,
-  OperationReply,
-} from './ai/operation.ts';
+import type { AreaAnswer } from './ai/operation.ts';
 import type { HostedAreas } from './areas.ts';
 import type { Signer } from './configuration/signing.ts';
 import type { Routes } from './http/route.ts';
@@ -40,13 +36,10 @@ export interface AreaParts {
   readonly manifest?: () => JsonRecord;
   /** Its sections of the signed policy, in place of the example's. */
   readonly policy?: () => { readonly [Section in keyof ReturnType<typeof examplePolicy>]?: unknown };
-  /** AI operations for which it does more than ask. `think` is the model, or whatever stands in for it. */
+  /** AI operations for which it does more than ask. */
   readonly answers?: AreaAnswers;
 }
 
 export type AreaAnswers = {
-  readonly [Operation in AnsweredOperation]?: (
-    question: OperationQuestion,
-    think: AnswerOperation,
-  ) => Promise<OperationReply>;
+  readonly [Operation in AIOperation]?: AreaAnswer<Operation>;
 };

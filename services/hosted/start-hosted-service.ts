@@ -13,7 +13,7 @@ import { sessionRoutes } from './accounts/session-routes.ts';
 import type { SessionReply } from './accounts/types.ts';
 import { createAnswers, type SpecialModels } from './ai/answers.ts';
 import type { ModelSettings } from './ai/model/chat-model.ts';
-import type { AnsweredOperation } from './ai/operation.ts';
+import type { AnsweredOperation, AnswerOperation, AnyAreaAnswer } from './ai/operation.ts';
 import { operationRoutes } from './ai/operation-routes.ts';
 import { runtimePolicyRoutes } from './ai/runtime-policy.ts';
 import { createScriptedReplies, type ScriptedReply } from './ai/scripted-replies.ts';
@@ -96,9 +96,12 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
   }));
 
   const think = createAnswers(model, options);
-  const ownAnswers = joinTables(allAreas().map((area) => area.answers));
+  const ownAnswers: Readonly<Partial<Record<AnsweredOperation, AnyAreaAnswer>>> = joinTables(
+    allAreas().map((area) => area.answers),
+  );
   const scripts = createScriptedReplies(
-    (question) => ownAnswers[question.operation]?.(question, think) ?? think(question),
+    (question) =>
+      ownAnswers[question.operation]?.(question, think as AnswerOperation<never>) ?? think(question),
   );
 
   const groundRoutes: Routes = {

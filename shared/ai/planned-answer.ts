@@ -6,6 +6,31 @@ import { anything, filledText, list, oneOf, optional, record, type Shape, text }
 
 export const PLANNED_ANSWER_SCHEMA_VERSION = 1;
 
+/** An answer that came with its plan. */
+export interface PlannedAnswer {
+  readonly schemaVersion: typeof PLANNED_ANSWER_SCHEMA_VERSION | 2;
+  readonly requestHash: string;
+  readonly contextHash?: string;
+  readonly result: {
+    readonly ok: true;
+    readonly source: 'planner_inline' | 'planner_researched';
+    readonly model: string | null;
+    readonly data: {
+      readonly answer: string;
+      readonly needs_browser: false;
+      readonly needs_input: false;
+      readonly needs_research: false;
+      readonly requires_current_data: boolean;
+      readonly result_format: 'text' | 'other';
+      readonly followUpSuggestions: readonly string[];
+      readonly sources: readonly { title: string; url: string; supports?: unknown }[];
+    };
+  };
+}
+
+/** A check for each member, under its own name. */
+type Checks<Form> = { readonly [Name in keyof Required<Form>]: Shape };
+
 /** Ties a planner's answer to the message it answers. */
 export function plannedAnswerRequestHash(message: unknown): string {
   return bytesToHex(sha256(utf8ToBytes(textOf(message))));
@@ -68,10 +93,10 @@ const isPlannedAnswer = record({
         result_format: oneOf('text', 'other'),
         followUpSuggestions: list(anything, 0),
         sources: researched ? isSourceList(membersOf(membersOf(result).data).answer) : list(anything, 0),
-      }),
-    })(result);
+      } satisfies Checks<PlannedAnswer['result']['data']>),
+    } satisfies Checks<PlannedAnswer['result']>)(result);
   },
-});
+} satisfies Checks<PlannedAnswer>);
 
 /** Every source is one that the answer shows. */
 function isSourceList(answer: unknown): Shape {

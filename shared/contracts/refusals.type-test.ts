@@ -1,10 +1,11 @@
 // Faults that the compiler must refuse. Nothing runs this file: it fails the type check when one of them gets through.
 
 import type { BillingCapability } from '../ai/billing-capabilities.ts';
+import type { ReportedIssue } from '../ai/replies/forms.ts';
 import type { AIReply, UnreadReply, WrittenReply } from '../ai/replies/replies.ts';
 import type { HostMethodRows } from '../bridge/host-methods.ts';
 import type { AgentInteraction } from '../catalog/agent-catalog.ts';
-import { listOf, membersOf } from '../checks.ts';
+import { listOf, membersOf, type Unread } from '../checks.ts';
 import type { SocialPost } from '../text/social-sections.ts';
 import type { PendingTask, TaskExecution } from '../turns/execution.ts';
 import type { PlannedTask, PlannedTurn } from '../turns/plan.ts';
@@ -41,6 +42,10 @@ export const picture: WrittenReply<'imageOptions'> = { billingCapability: 'image
 export const asks: Partial<WrittenReply<'browserMCPDecision'>> = { needsUserInput: true };
 // @ts-expect-error: a misspelt member of a reply's list
 export const checks = (turn: AIReply<'computerTurn'>) => listOf(turn.calls).map(membersOf)[0]?.safetyCheck;
+// @ts-expect-error: a misspelt detail of an invitation, for which the runtime refuses all of it
+export const invite: WrittenReply<'normalizeCalendarInvite'>['task'] = { action: '', durationMinute: 30 };
+// @ts-expect-error: a misspelt member of an issue in the report on a sprint, which would lose its title
+export const title = (issue: Unread<ReportedIssue>) => membersOf(issue).sumary;
 // @ts-expect-error: a misspelt member of a social post, whose hashtags the person would miss
 export const tags = (post: SocialPost) => membersOf(post).hashtag;
 // @ts-expect-error: a misspelt limit, which would let a task that may only read change things

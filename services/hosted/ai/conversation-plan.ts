@@ -1,4 +1,5 @@
 import {
+  type PlannedAnswer,
   plannedAnswerContextHash,
   plannedAnswerRequestHash,
   validPlannedAnswer,
@@ -6,11 +7,15 @@ import {
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
-import type { PlannedTurn } from '#shared/turns/plan.ts';
+import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 import type { OperationResult } from './operation.ts';
 
-/** What the application reads of a plan. */
-export type PlanMembers = { readonly [Name in keyof PlannedTurn]?: unknown };
+/** What the application reads of a plan, and of the records in it. A task goes on with the inputs of its action. */
+export type PlanMembers = {
+  readonly [Name in keyof PlannedTurn]?: Name extends NamedRecord ? MembersOf<PlannedTurn[Name]> : unknown;
+};
+type NamedRecord = 'goal' | 'source_requests' | 'context_resolution' | 'provider_selection';
+type MembersOf<Value> = { readonly [Name in keyof NonNullable<Value>]?: unknown };
 
 export type PlanResult = OperationResult<WrittenReply<'planConversationTurn'>>;
 
@@ -28,10 +33,11 @@ export interface ConversationPlan {
 
 export function conversationPlan(plan: ConversationPlan): JsonRecord {
   const { status, action, task, service = null, effect = 'none', outcome = '', details } = plan;
+  const told: MembersOf<PlannedTask> = { service, description: outcome };
   return {
     status,
     action,
-    task: { service, description: outcome, ...task, action },
+    task: { ...told, ...task, action },
     goal: { service, effect, outcome },
     relationship: 'new_task',
     request_kind: 'information',
@@ -64,7 +70,7 @@ export function answeredPlan(facts: unknown, text: string, more: PlanMembers = {
     action: 'direct_answer' satisfies ActionId,
     details: { ...more, inline_answer: answer },
   });
-  const inlineResult = {
+  const inlineResult: PlannedAnswer = {
     schemaVersion: 2,
     requestHash: plannedAnswerRequestHash(message),
     contextHash: plannedAnswerContextHash(conversation),
@@ -86,10 +92,9 @@ export function answeredPlan(facts: unknown, text: string, more: PlanMembers = {
   };
   // The application asks for a longer answer separately, and sends this plan along: see `answerFromPlan`.
   if (!validPlannedAnswer(inlineResult, textOf(message), conversation)) return { result: { ok: true, data } };
-  const answered = {
-    ...data,
+  const settled = {
     execution_route: 'direct_answer',
     context_resolution: { evidence_basis: 'stable_knowledge' },
-  };
-  return { result: { ok: true, data: answered, inlineResult }, snapshots: [answer] };
+  } satisfies PlanMembers;
+  return { result: { ok: true, data: { ...data, ...settled }, inlineResult }, snapshots: [answer] };
 }

@@ -1,4 +1,5 @@
 import type { AIOperation } from '#shared/ai/operations.ts';
+import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 
 export type AnsweredOperation = AIOperation | 'voice.transcription';
 
@@ -51,6 +52,20 @@ export interface OperationStream {
   readonly breaksOff?: boolean;
 }
 
-export type OperationReply = OperationResult | OperationFailure | OperationStream;
+export type OperationReply<Result = unknown> = OperationResult<Result> | OperationFailure | OperationStream;
 
-export type AnswerOperation = (question: OperationQuestion) => OperationReply | Promise<OperationReply>;
+export type AnswerOperation<Result = unknown> = (
+  question: OperationQuestion,
+) => OperationReply<Result> | Promise<OperationReply<Result>>;
+
+/** How an area answers an operation. `think` is the model, or whatever stands in for it. */
+export type AreaAnswer<Operation extends AIOperation> = (
+  question: OperationQuestion,
+  think: AnswerOperation<WrittenReply<Operation>>,
+) => Promise<OperationReply<WrittenReply<Operation>>>;
+
+/** For whoever only passes the question on. The guides hold `think` to what each operation gives. */
+export type AnyAreaAnswer = (
+  question: OperationQuestion,
+  think: AnswerOperation<never>,
+) => Promise<OperationReply>;

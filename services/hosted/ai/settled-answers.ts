@@ -1,4 +1,5 @@
 import type { AIOperation } from '#shared/ai/operations.ts';
+import type { SettledInvite } from '#shared/ai/replies/forms.ts';
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, membersOf, withoutAbsent } from '#shared/checks.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
@@ -18,7 +19,7 @@ const SETTLED_ANSWERS = {
   },
   normalizeCalendarInvite({ task, schedulingContext }) {
     const { timeZone } = membersOf(schedulingContext);
-    const defaults = withoutAbsent({ durationMinutes: 30, timeZone });
+    const defaults = withoutAbsent({ durationMinutes: 30, timeZone } satisfies Partial<SettledInvite>);
     const invite = { ...defaults, ...membersOf(task), action: 'send_calendar_invite' satisfies ActionId };
     return { result: { ok: true, task: { ...invite, conflictPolicy: 'warn' } } };
   },

@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 
-import type { OperationReply } from '../ai/operation.ts';
+import type { OperationFailure } from '../ai/operation.ts';
 import { namedJobLists } from './job-lists.ts';
 import { researchJobs } from './research-jobs.ts';
 import { interpretTurn, readProfile } from './without-model.ts';
@@ -29,7 +29,7 @@ const LISTED = [
 const facts = {
   candidateProfile: { roles: ['Designer'], locations: ['Berlin'], preferences: '', strengths: [] },
 };
-const NO_MODEL: OperationReply = { status: 503, error: { message: 'No model.' } };
+const NO_MODEL: OperationFailure = { status: 503, error: { message: 'No model.' } };
 const signal = new AbortController().signal;
 
 /** One address with jobs, and one without. */
@@ -44,7 +44,7 @@ async function serveLists() {
   return { jobs: `http://127.0.0.1:${port}/jobs`, gone: `http://127.0.0.1:${port}/gone` };
 }
 
-function research(addresses: string, thought: OperationReply = NO_MODEL) {
+function research(addresses: string, thought: Awaited<ReturnType<typeof researchJobs>> = NO_MODEL) {
   const question = { operation: 'researchJobListingsWithAI', facts, signal } as const;
   return researchJobs(question, async () => thought, namedJobLists(addresses));
 }

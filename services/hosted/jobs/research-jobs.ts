@@ -1,12 +1,18 @@
 // Answers a search from the lists that were really read. The model only chooses among their jobs and judges them.
+import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
-import type { AnswerOperation, OperationQuestion, OperationReply } from '../ai/operation.ts';
+import type {
+  AnswerOperation,
+  OperationFailure,
+  OperationQuestion,
+  OperationReply,
+} from '../ai/operation.ts';
 import { type JobList, type JobListing, readJobList } from './job-lists.ts';
 
 /** As many as a model can compare at once. */
 const MOST_COMPARED = 30;
 
-const NO_SOURCE: OperationReply = {
+const NO_SOURCE: OperationFailure = {
   status: 503,
   error: {
     message: 'There is no list of jobs to search in.',
@@ -14,16 +20,18 @@ const NO_SOURCE: OperationReply = {
     retryable: false,
   },
 };
-const UNREADABLE: OperationReply = {
+const UNREADABLE: OperationFailure = {
   status: 503,
   error: { message: 'No list of jobs could be read.', code: 'AI_SERVICE_UNAVAILABLE', retryable: true },
 };
 
+type Found = WrittenReply<'researchJobListingsWithAI'>;
+
 export async function researchJobs(
   question: OperationQuestion,
-  think: AnswerOperation,
+  think: AnswerOperation<Found>,
   lists: readonly JobList[],
-): Promise<OperationReply> {
+): Promise<OperationReply<Found>> {
   if (lists.length === 0) return NO_SOURCE;
   const read = await Promise.all(
     lists.map(async (list) => ({ ...list, listings: await readJobList(list, question.signal) })),
@@ -42,7 +50,7 @@ export async function researchJobs(
   });
   const jobs = listings.length > 0 ? await rank(listings) : [];
   const unresolved = unread.map(({ name }) => ({ reason: `${name} could not be read.` }));
-  const sources = jobs.map(({ title, applyUrl }) => ({ title, url: applyUrl }));
+  const sources = jobs.map(({ title, applyUrl }) => ({ title: textOf(title), url: textOf(applyUrl) }));
   return { result: { ok: true, data: { jobs, sources, unresolved }, coverage } };
 
   /** Without a model nobody has judged them, so none has a score. */

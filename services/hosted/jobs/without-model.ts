@@ -1,28 +1,23 @@
 // What of the job search needs no language model, for whoever has connected none.
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
-import type { AnswerOperation, OperationQuestion, OperationReply } from '../ai/operation.ts';
+import type { ReplyForms } from '#shared/ai/replies/forms.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
+import type { AreaAnswer } from '../ai/operation.ts';
 
 /** Takes the person at their word where the conversation has just asked for something; elsewhere there are buttons. */
-export async function interpretTurn(
-  question: OperationQuestion,
-  think: AnswerOperation,
-): Promise<OperationReply> {
+export const interpretTurn: AreaAnswer<'interpretJobSearchTurnWithAI'> = async (question, think) => {
   const thought = await think(question);
   if ('result' in thought) return thought;
   const { stage, message } = membersOf(question.facts);
-  const told: Readonly<Record<string, JsonRecord>> = {
-    preferences: { preferences: message },
-    background: { experience: message },
+  const told: Readonly<Record<string, Partial<ReplyForms['interpretJobSearchTurnWithAI']>>> = {
+    preferences: { preferences: textOf(message) },
+    background: { experience: textOf(message) },
   };
   const profile = told[textOf(stage)];
   return profile ? { result: { action: 'update_profile', message: '', ...profile } } : thought;
-}
+};
 
 /** Every line of a résumé speaks for itself. */
-export async function readProfile(
-  question: OperationQuestion,
-  think: AnswerOperation,
-): Promise<OperationReply> {
+export const readProfile: AreaAnswer<'extractPageEntitiesWithAI'> = async (question, think) => {
   const thought = await think(question);
   const { capability, page } = membersOf(question.facts);
   if ('result' in thought || capability !== 'job_search.profile') return thought;
@@ -33,4 +28,4 @@ export async function readProfile(
     evidence: `[${number}]`,
   }));
   return { result: { ok: true, data: { entities, contactProfile: [] } } };
-}
+};

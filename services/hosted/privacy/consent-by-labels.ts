@@ -2,7 +2,7 @@
 
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ConsentEffect } from '#shared/privacy/consent.ts';
-import type { AnswerOperation, OperationQuestion, OperationReply } from '../ai/operation.ts';
+import type { AreaAnswer } from '../ai/operation.ts';
 
 const COOKIES =
   /\bcookies?\b|\bgdpr\b|\btracking technolog|datenschutz|traceurs|withdraw your consent|process (?:your )?personal (?:data|information)/i;
@@ -37,22 +37,22 @@ const REQUIRED = /\b(?:strictly )?necessary\b|\bessential\b|\brequired\b/i;
 const ANSWERS: readonly ConsentEffect[] = ['declines', 'accepts', 'saves_choices'];
 
 /** The model's answer, if there is one. */
-export async function judgeConsentPrompt(
-  question: OperationQuestion,
-  think: AnswerOperation,
-): Promise<OperationReply> {
+export const judgeConsentPrompt: AreaAnswer<'chooseCookieConsentControl'> = async (question, think) => {
   const thought = await think(question);
   if ('result' in thought) return thought;
   const { dialogText, controls } = membersOf(question.facts);
   const judged = listOf(controls).map((control) => {
     const { id, text, hint, state } = membersOf(control);
-    return { id, effect: state ? switchEffect(textOf(text), state) : effectOf(textOf(text) || textOf(hint)) };
+    return {
+      id: textOf(id),
+      effect: state ? switchEffect(textOf(text), state) : effectOf(textOf(text) || textOf(hint)),
+    };
   });
   const isAnswerable = judged.some(({ effect }) => ANSWERS.includes(effect));
   // Nothing is certain of a prompt in a language that we don't know, or of one that speaks of something else.
   if (!COOKIES.test(textOf(dialogText)) || !isAnswerable) return thought;
   return { result: { ok: true, data: { isConsentPrompt: true, controls: judged } } };
-}
+};
 
 function effectOf(label: string): ConsentEffect {
   const plain = label

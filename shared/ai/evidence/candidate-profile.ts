@@ -1,7 +1,8 @@
-import { isFilledText, isOneOf, listOf, membersOf } from '../../checks.ts';
+import { isFilledText, isOneOf, listOf, membersOf, type Unread } from '../../checks.ts';
 import { list, whole } from '../../shapes.ts';
 import { CANDIDATE_FIELD_TYPES, type CandidateFieldType } from '../../web/form-fields.ts';
 import { parseSecureUrl } from '../../web/web-url.ts';
+import type { ContactEntry } from '../replies/forms.ts';
 
 export const CANDIDATE_PROFILE_FIELDS = CANDIDATE_FIELD_TYPES;
 
@@ -15,7 +16,7 @@ export function candidateProfileFromEvidence(
 ): CandidateProfile {
   const found = new Map<CandidateFieldType, Set<string>>();
   for (const entry of listOf(entries)) {
-    const { field, value, evidencePassages } = membersOf(entry);
+    const { field, value, evidencePassages } = membersOf(entry as Unread<ContactEntry>);
     if (!isOneOf(field, CANDIDATE_PROFILE_FIELDS)) continue;
     const supported = supportedValue(value, evidencePassages, passages);
     if (!supported || (LINKS.includes(field) && !parseSecureUrl(supported))) continue;

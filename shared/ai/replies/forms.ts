@@ -1,4 +1,5 @@
 import type { JsonRecord } from '../../checks.ts';
+import type { SourceCoverage } from '../../jobs/job-search.ts';
 import type { MeetingSection } from '../../meetings/note.ts';
 import type { PromptVerdict } from '../../privacy/consent.ts';
 import type { CookieSitesAnswer } from '../../privacy/contract.ts';
@@ -8,6 +9,7 @@ import type { WorkflowStep } from '../../workflows/definition.ts';
 import type { IMAGE_CAPABILITIES } from '../billing-capabilities.ts';
 import type { CalendarMeeting } from '../evidence/calendar-meetings.ts';
 import type { CalendarQuery } from '../evidence/calendar-query.ts';
+import type { PlannedAnswer } from '../planned-answer.ts';
 import type { BrowserDecision } from './browser-decisions.ts';
 
 type Texts = readonly string[];
@@ -21,6 +23,35 @@ export interface FoundJob {
   /** How well it fits, from 0 to 100. */
   readonly score: number;
   readonly experienceRequired?: string | undefined;
+}
+
+/** The details of an invitation with nothing left open. The runtime takes no others. */
+export interface SettledInvite {
+  readonly action: string;
+  readonly title?: unknown;
+  readonly attendees?: unknown;
+  readonly startsAt?: unknown;
+  readonly durationMinutes?: unknown;
+  readonly description?: unknown;
+  readonly timeZone?: unknown;
+  readonly timezone?: unknown;
+  readonly addGoogleMeet?: unknown;
+  readonly conflictPolicy?: 'warn' | 'block';
+}
+
+/** A Jira issue in the report on a sprint. */
+export interface ReportedIssue {
+  readonly key: string;
+  readonly summary?: string;
+  readonly title?: string;
+  readonly url?: string;
+}
+
+/** A way to reach a candidate, with the numbers of the lines of the résumé that say it. */
+export interface ContactEntry {
+  readonly field: string;
+  readonly value: string;
+  readonly evidencePassages: readonly number[];
 }
 
 /** An answer that holds what was asked for as its `data`. */
@@ -37,13 +68,13 @@ export interface Refusal {
  * reply, and the runtime, which checks whatever it reads.
  */
 export interface ReplyForms {
-  planConversationTurn: Data<JsonRecord> & { readonly inlineResult?: JsonRecord };
+  planConversationTurn: Data<JsonRecord> & { readonly inlineResult?: PlannedAnswer };
   browserMCPDecision: BrowserDecision;
   /** What the picture will be billed as. */
   imageOptions: { billingCapability: (typeof IMAGE_CAPABILITIES)[number] };
   generateImageWithAI: { ok: boolean; imageBase64: string; mimeType: string };
   normalizeCalendarQuery: { ok: boolean; query: { [Name in keyof CalendarQuery]: unknown } };
-  normalizeCalendarInvite: { ok: boolean; task: JsonRecord };
+  normalizeCalendarInvite: { ok: boolean; task: SettledInvite };
   verifyPublicJobListing: Data<{ status: string; reason: string }>;
   analyzeJobListingWithAI: Data<{
     status: string;
@@ -116,14 +147,18 @@ export interface ReplyForms {
   }>;
   extractPageEntitiesWithAI: Data<{
     entities: readonly JsonRecord[];
-    contactProfile?: readonly JsonRecord[];
+    contactProfile?: readonly ContactEntry[];
   }>;
   researchPublicEntitiesWithAI: Data<{
     results: readonly { subjectName: string; value: string; sourceUrls: Texts }[];
     unresolved: readonly { subjectName: string; reason: string }[];
     sources: readonly Source[];
   }>;
-  researchJobListingsWithAI: Data<{ jobs: readonly FoundJob[] }>;
+  researchJobListingsWithAI: Data<{
+    jobs: readonly Partial<FoundJob>[];
+    sources?: readonly Source[];
+    unresolved?: readonly { reason: string }[];
+  }> & { readonly coverage?: readonly SourceCoverage[] };
   suggestResumeImprovementsWithAI: Data<{ tips: Texts }>;
   generateMarketIntelligenceReportWithAI: Data<{
     reportMarkdown: string;
@@ -257,9 +292,9 @@ export interface ReplyForms {
   summarizeJiraSprint: {
     ok: boolean;
     message: string;
-    completed: readonly JsonRecord[];
-    inProgress: readonly JsonRecord[];
-    blockers: readonly JsonRecord[];
+    completed: readonly ReportedIssue[];
+    inProgress: readonly ReportedIssue[];
+    blockers: readonly ReportedIssue[];
   };
   answerBrowsingTime: { message: string };
   interpretDictationCommand: { reason: string; action: string; confidence: number };

@@ -1,18 +1,21 @@
+import type { ReportedIssue } from '#shared/ai/replies/forms.ts';
 import { revision } from '../runtime-policy.ts';
 import {
-  anyRecord,
   choice,
   details,
   flag,
   fraction,
   list,
   record,
+  recordWith,
   remark,
   status,
   text,
   told,
 } from './form.ts';
 import { asData, asFields, guide, type OperationGuides } from './guide.ts';
+
+const reportedIssue = recordWith<ReportedIssue>();
 
 /** Work with the APIs of apps, and with local files. */
 export const appGuides = {
@@ -166,9 +169,9 @@ suppliedUrls. When something is missing, give only question.`,
   summarizeJiraSprint: guide({
     purpose: 'Tell what happened to these Jira issues on that date.',
     form: record({
-      completed: list(anyRecord),
-      inProgress: list(anyRecord),
-      blockers: list(anyRecord),
+      completed: list(reportedIssue),
+      inProgress: list(reportedIssue),
+      blockers: list(reportedIssue),
       message: told(text, 'It is the report, in Markdown.'),
     }),
     examples: [

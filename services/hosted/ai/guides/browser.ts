@@ -1,6 +1,7 @@
+import type { ContactEntry } from '#shared/ai/replies/forms.ts';
 import { listOf } from '#shared/checks.ts';
 import { DOCUMENT_TYPES, FORM_FIELD_TYPES } from '#shared/web/form-fields.ts';
-import { anyRecord, choice, fraction, list, record, text, told, whole } from './form.ts';
+import { anyRecord, choice, fraction, list, record, recordWith, text, told, whole } from './form.ts';
 import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
 
 export const browserGuides = {
@@ -151,7 +152,7 @@ medium or low.`,
 page says. For a capability about a résumé, entities are strengths with name, context and evidence, the evidence
 being an exact excerpt, and contactProfile lists field (name, firstName, lastName, email, phone, linkedin or portfolio),
 value, exactly as written, and evidencePassages: the numbers of the lines.`,
-    form: record({ entities: list(anyRecord), 'contactProfile?': list(anyRecord) }),
+    form: record({ entities: list(anyRecord), 'contactProfile?': list(recordWith<ContactEntry>()) }),
     examples: [
       {
         given: 'entitySchema names name and role; the page lists Ada Byron, engineer.',

@@ -47,6 +47,8 @@ export const number: Form<number> = { type: 'number' };
 export const whole: Form<number> = { type: 'integer' };
 export const fraction: Form<number> = { type: 'number', minimum: 0, maximum: 1 };
 export const anyRecord: Form<JsonRecord> = { type: 'object', additionalProperties: true };
+/** The same where some members are read. The prompt names them, and whatever else the model writes is kept. */
+export const recordWith = <Known extends object>() => anyRecord as unknown as Form<Known>;
 /** What an action works with. A record has at most one. */
 export const details: Form<JsonRecord> = { ...anyRecord, [readAs]: 'rest' };
 

@@ -429,7 +429,7 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]
   });
   return { result: { ok: true, data } };
 
-  function selectionOf(): JsonRecord | undefined {
+  function selectionOf(): PlanMembers['provider_selection'] {
     const isNamed = (name: string) => message.toLowerCase().includes(name.toLowerCase());
     // Else a read would not wait for the answer, but take one of them.
     if (isQuestion && (namesake || (!only.service && namesakesAmong(facts).some(isNamed))))

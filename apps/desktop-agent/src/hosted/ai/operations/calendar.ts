@@ -1,4 +1,5 @@
 import { type CalendarQuery, validateCalendarQuery } from '#shared/ai/evidence/calendar-query.ts';
+import type { SettledInvite } from '#shared/ai/replies/forms.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { isOneOf, isRecord, type JsonRecord, pick } from '#shared/checks.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
@@ -36,7 +37,7 @@ const INVITE_FIELDS = [
   'timeZone',
   'timezone',
   'addGoogleMeet',
-] as const;
+] as const satisfies readonly (keyof SettledInvite)[];
 
 export function createCalendarOperations(ask: AskOperation): CalendarOperations {
   return {

@@ -1,4 +1,4 @@
-import type { ReplyForms } from '#shared/ai/replies/forms.ts';
+import type { ReplyForms, ReportedIssue } from '#shared/ai/replies/forms.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { socialSections, type SocialPost as WrittenSocialPost } from '#shared/text/social-sections.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
@@ -110,7 +110,7 @@ function sprintStepOutput(run: unknown): unknown {
   return membersOf(stepRun).output ?? membersOf(output)[textOf(step.id)];
 }
 
-function sprintIssues(issues: unknown): SprintIssue[] {
+function sprintIssues(issues: Unread<readonly ReportedIssue[]> | undefined): SprintIssue[] {
   return listOf(issues)
     .map(membersOf)
     .map(({ key, summary, title, url }) => ({
