@@ -1,4 +1,10 @@
+import type { ReplyForms } from '../ai/replies/forms.ts';
+import type { ReplyData } from '../ai/replies/replies.ts';
 import { hasRepeats, isFilledText, membersOf, withoutAbsent } from '../checks.ts';
+
+type KindsFor<Operation extends keyof ReplyForms> = {
+  readonly [Part in keyof ReplyData<Operation>]?: string;
+};
 
 /** What each part of a report holds. The service sets headings and order, never the kind. */
 const CRITIQUE_KINDS = {
@@ -6,7 +12,7 @@ const CRITIQUE_KINDS = {
   strengths: 'list',
   issues: 'issues',
   nextSteps: 'ordered',
-} as const;
+} as const satisfies KindsFor<'critiqueUxWithAI'>;
 
 const BRIEF_KINDS = {
   attendeeContext: 'list',
@@ -19,7 +25,7 @@ const BRIEF_KINDS = {
   missingContext: 'list',
   internalSources: 'sources',
   sources: 'sources',
-} as const;
+} as const satisfies KindsFor<'composeMeetingBriefWithAI'>;
 
 export interface ReportSection<Kinds = typeof BRIEF_KINDS> {
   readonly field: keyof Kinds;

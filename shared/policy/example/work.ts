@@ -1,3 +1,4 @@
+import type { ReportPresentation } from '../report-presentation.ts';
 export const workflowRecovery = {
   enabled: true,
   requireFailedTrace: true,
@@ -66,7 +67,7 @@ export const reportPresentation = {
       { field: 'sources', kind: 'sources', heading: 'From the web' },
     ],
   },
-};
+} satisfies ReportPresentation;
 
 export const extraction = {
   regexConfidence: 0.8,

@@ -1,5 +1,6 @@
 // What stands around the AI when a meeting is prepared: who is from outside, what may be sent out, how the brief reads.
-import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ReplyForms } from '#shared/ai/replies/forms.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, textOf, type UnreadMembers } from '#shared/checks.ts';
 import type { ReportSection } from '#shared/policy/report-presentation.ts';
 import { type ProductPolicy, policyUnavailable } from '../hosted/policy/product-policy.ts';
 import { requireReportPresentation } from '../hosted/policy/report-presentation.ts';
@@ -105,7 +106,14 @@ const SECTION_LINES: Readonly<Record<ReportSection['kind'], (value: unknown) => 
       }),
 };
 
-export function formatMeetingBriefMarkdown(brief: JsonRecord, policy: PolicyReader): string {
+/** Its title, time and place may also stand there as in the calendar. */
+type Brief = ReplyForms['composeMeetingBriefWithAI']['data'] & {
+  readonly meetingTitle?: string;
+  readonly startsAt?: string;
+  readonly location?: string;
+};
+
+export function formatMeetingBriefMarkdown(brief: UnreadMembers<Brief>, policy: PolicyReader): string {
   const { titlePrefix, titleFallback, sections } = requireReportPresentation(policy, 'meetingBrief');
   const parts = [
     `## ${titlePrefix} ${trimmed(brief.title || brief.meetingTitle || titleFallback)}`,

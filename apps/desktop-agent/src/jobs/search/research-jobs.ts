@@ -13,9 +13,14 @@ import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { httpsJobUrl, jobResearchRows, uniqueJobCandidates } from '#shared/jobs/job-candidates.ts';
 import type { JobLead, JobSearchProgress, SourceCoverage } from '#shared/jobs/job-search.ts';
 
+/** Nobody has checked what they hold. */
+type JobResearch = {
+  readonly [Name in 'jobs' | 'results' | 'candidates' | 'sources' | 'unresolved']?: unknown;
+};
+
 export interface JobResearchOutcome extends FailureFacts {
   readonly ok: boolean;
-  readonly data: JsonRecord;
+  readonly data: JobResearch;
   readonly coverage: readonly SourceCoverage[];
   readonly error?: unknown;
 }
@@ -86,7 +91,7 @@ function readCoverage(value: unknown): SourceCoverage[] {
 }
 
 /** The jobs that can be applied for over a safe link, each once, as the research ranked them. */
-export function jobLeads(data: JsonRecord, limit: number): JobLead[] {
+export function jobLeads(data: JobResearch, limit: number): JobLead[] {
   const ranked = new Map<unknown, unknown>();
   for (const { applyUrl, score } of listOf(data.candidates).map(membersOf)) {
     if (!ranked.has(applyUrl)) ranked.set(applyUrl, score);

@@ -2,7 +2,7 @@
 
 import { interpolateAgentText } from '#shared/agent-text.ts';
 import type { ReplyForms } from '#shared/ai/replies/forms.ts';
-import { type JsonRecord, listOf, membersOf, textOf, type UnreadMembers } from '#shared/checks.ts';
+import { listOf, membersOf, textOf, type UnreadMembers } from '#shared/checks.ts';
 import type { ReportPresentation } from '#shared/policy/report-presentation.ts';
 import { type SocialPost, socialSections, type WrittenPost } from '#shared/text/social-sections.ts';
 
@@ -55,7 +55,12 @@ export function formatSocialContentMarkdown(
 
 type Research = ReplyForms['researchPublicEntitiesWithAI']['data'];
 
-export function formatPublicResearchResult(data: JsonRecord): string {
+/** What is to be shown, where that is not all that was found. */
+type Shown = Research & { readonly displayNotice?: string };
+
+export function formatPublicResearchResult(
+  data: UnreadMembers<Shown & { readonly display?: Shown }>,
+): string {
   const shown = membersOf(data.display ?? data);
   const [results = [], unresolved = [], sources = []] = [shown.results, shown.unresolved, shown.sources].map(
     (list) => listOf(list).map(membersOf),
