@@ -2,8 +2,13 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 
 import { knownMachineUrl } from './address-rows.ts';
 
-test('a path on a machine where the person has been is an address, and other words with a slash are none', async () => {
-  const visited = ['http://wiki/start', 'https://wiki.example/', 'http://other/?from=://or/'];
+test('a machine where the person has been and a path on it are addresses, and other words are none', async () => {
+  const visited = [
+    'http://wiki/start',
+    'https://wiki.example/',
+    'http://other/?from=://or/',
+    'http://nas:5000/photos',
+  ];
   const getAddressSuggestions = async (query: string) => ({
     suggestions: visited.filter((url) => url.includes(query)).map((url) => ({ url })),
   });
@@ -12,6 +17,10 @@ test('a path on a machine where the person has been is an address, and other wor
 
   const open = (typed: string, incognito = false) => knownMachineUrl(typed, { incognito });
   expect(await open('Wiki/team/plan?week=2')).toBe('http://wiki/team/plan?week=2');
+  expect(await open('wiki')).toBe('http://wiki/');
+  expect(await open('NAS')).toBe('http://nas:5000/');
+  expect(await open('wik')).toBe('');
+  expect(await open('or')).toBe('');
   expect(await open('and/or')).toBe('');
   expect(await open('other/or')).toBe('http://other/or');
   expect(await open('or/other')).toBe('');

@@ -125,15 +125,22 @@ export function createAddressSuggester(page: PageParts): AddressSuggester {
 }
 
 /**
- * "wiki/team" may be two words, or a page of a machine that only the local network knows. Whoever has been on that machine
- * means the page, and no search engine is to learn of it.
+ * "wiki" and "wiki/team" may be words, or a machine that only the local network knows and a page of it. Whoever has been on
+ * that machine means it, and no search engine is to learn of it.
  */
 export async function knownMachineUrl(typed: string, options: { incognito: boolean }): Promise<string> {
-  const host = /^([\p{L}\p{N}_-]+)\/\S+$/u.exec(typed)?.[1]?.toLowerCase();
+  const [, host = '', path = '/'] = /^([\p{L}\p{N}_-]+)(\/\S+)?$/u.exec(typed) ?? [];
   if (!host || options.incognito || typedBrowserUrl(typed)) return '';
-  const known = await window.orvanBrowser?.getAddressSuggestions?.(`://${host}/`, options).catch(() => null);
-  const page = known?.suggestions.find(({ url }) => parseWebUrl(url)?.host === host);
-  return page ? (parseWebUrl(`${new URL(page.url).protocol}//${typed}`)?.href ?? '') : '';
+  // Some machines are known at a port of their own only.
+  const beginnings = [`://${host.toLowerCase()}/`, `://${host.toLowerCase()}:`];
+  const visits = await Promise.all(
+    beginnings.map(async (beginning) => {
+      const known = await window.orvanBrowser?.getAddressSuggestions?.(beginning, options).catch(() => null);
+      return known?.suggestions.find(({ url }) => url.slice(url.indexOf(':')).startsWith(beginning));
+    }),
+  );
+  const page = visits.find(Boolean);
+  return page ? (parseWebUrl(new URL(page.url).origin + path)?.href ?? '') : '';
 }
 
 export function suggestionRow(ranked: RankedWebsite): AddressSuggestion {
