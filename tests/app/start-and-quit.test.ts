@@ -82,28 +82,40 @@ test('a window whose own page dies has its tabs and the unsent text again, and a
   expect(site.requests.filter(({ url }) => url === '/news')).toHaveLength(1);
 });
 
-test('whoever types an address when the window’s page dies goes on behind it', async ({ application }) => {
-  await using site = await startTestSite({ '/news': '<title>News</title><input autofocus>' });
-  const window = await application.firstWindow();
-  const page = await window.page();
-  const box = page.locator('#browser-address');
-  await box.fill(`${site.origin}/news`);
-  await box.press('Enter');
-  await page.locator('[role=tab][aria-selected=true]', { hasText: 'News' }).waitFor();
-  await box.click();
-  await page.keyboard.type('half a tho');
-  await window.killPage();
-  const typed = () =>
-    window
-      .evaluate(() => {
-        const field = document.activeElement as HTMLInputElement;
-        return (
-          document.querySelector('main.app:not([inert])') && [field.id, field.value, field.selectionStart]
-        );
-      })
-      .catch(() => undefined);
-  await expect.poll(typed).toEqual(['browser-address', 'half a tho', 10]);
-});
+test.for([
+  ['an address', '#browser-address'],
+  ['to Ask', '#browser-assistant-command'],
+] as const)(
+  'whoever types %s when the window’s page dies goes on behind it',
+  async ([, typedIn], { application }) => {
+    await using site = await startTestSite({ '/news': '<title>News</title><input autofocus>' });
+    const window = await application.firstWindow();
+    const page = await window.page();
+    const box = page.locator('#browser-address');
+    await box.fill(`${site.origin}/news`);
+    await box.press('Enter');
+    await page.locator('[role=tab][aria-selected=true]', { hasText: 'News' }).waitFor();
+    const field = page.locator(typedIn);
+    if (!(await field.isVisible())) await page.locator('#browser-ask-orvan').click();
+    await field.click();
+    await page.keyboard.type('half a tho');
+    await window.killPage();
+    const typed = () =>
+      window
+        .evaluate(() => {
+          const active = document.activeElement as HTMLInputElement;
+          return (
+            document.querySelector('main.app:not([inert])') && [
+              `#${active.id}`,
+              active.value,
+              active.selectionStart,
+            ]
+          );
+        })
+        .catch(() => undefined);
+    await expect.poll(typed).toEqual([typedIn, 'half a tho', 10]);
+  },
+);
 
 test('a window whose own page dies is at the tasks again, or in its empty tab', async ({ application }) => {
   await using site = await startTestSite({ '/news': '<title>News</title>' });

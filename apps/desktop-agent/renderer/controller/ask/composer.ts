@@ -4,6 +4,7 @@ import type { AskTurnOptions } from '../../contracts/ask/session.ts';
 import { brandText } from '../../page/utilities/brand-text.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { createTypingPlace } from '../start/typing-place.ts';
 import { askNext, expectTurns, whenWidthChanges, writeOnPress } from '../tasks/contract.ts';
 import { STILL_LOADING, showOwningTask } from './open-ask.ts';
 
@@ -181,11 +182,13 @@ export function createAskComposer(page: PageParts) {
   ])
     lifetime.add(end);
   whenWidthChanges(field, lifetime, fitField);
+  const typingPlace = field && createTypingPlace(page, field);
 
   return Object.freeze({
     update,
     /** Draws the field and its buttons for a text that is not the view's own draft. */
     show,
     send,
+    returnToTyping: async () => typingPlace?.returnToTyping(),
   });
 }

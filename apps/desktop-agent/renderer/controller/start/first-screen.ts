@@ -44,6 +44,7 @@ async function showFirstScreen(page: PageParts): Promise<void> {
     if (isHome && !(await showSelectedPage(page))) await page.navigation.enterInternalHomeBrowser();
   } finally {
     await page.addressBox.returnToTyping();
+    await page.askComposer.returnToTyping();
     // A window that can't show its first screen must not stay hidden for it.
     focusOnceUsable(view.app, page.lifetime);
     await window.OrvanShellPresentation.finish();

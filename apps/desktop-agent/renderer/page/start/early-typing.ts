@@ -5,12 +5,12 @@ import { focusBehindText } from '../utilities/focus-behind-text.ts';
 
 const homeComposer = () => document.querySelector<HTMLTextAreaElement>('#start-command');
 
-/** An address that somebody was typing when the page before this one died. */
-const AWAITED_ADDRESS = '#browser-address[data-is-awaited]';
+/** The field in which somebody was typing when the page before this one died. */
+const AWAITED = '[data-is-awaited]';
 
 /** The field of the first screen, which is that of Home, of a task, of the tasks or of a task's question. */
 export const firstField = () =>
-  [AWAITED_ADDRESS, '#start-command', '#command', '#todo-input', '.task-input-card :is(input, textarea)']
+  [AWAITED, '#start-command', '#command', '#todo-input', '.task-input-card :is(input, textarea)']
     .map((selector) => document.querySelector<HTMLInputElement>(selector))
     .find((field) => field?.checkVisibility());
 
@@ -47,7 +47,7 @@ export function keepEarlyTyping(page: Window, { handsOn = false } = {}): () => v
   page.addEventListener('keydown', keep, true);
   return () => {
     page.removeEventListener('keydown', keep, true);
-    if (goesOn || firstField()?.matches(AWAITED_ADDRESS)) insertAtEnd(firstField(), text);
+    if (goesOn || firstField()?.matches(AWAITED)) insertAtEnd(firstField(), text);
     else write(text);
     if (!entry) return;
     page.dispatchEvent(new KeyboardEvent('keydown', entry.key));

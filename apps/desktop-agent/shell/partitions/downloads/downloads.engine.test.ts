@@ -68,6 +68,17 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
+test('a download that ends when nobody can tell why is not taken for cancelled', async () => {
+  // As on a full disk, what asks the engine can't be written there.
+  const helper = join(started.folder, 'download-helper');
+  await writeFile(helper, '');
+  const target = { path: join(folder, 'untold.bin') };
+  const download = await downloads.begin(`${site.origin}/broken`, { referrer: '', target });
+  await expect.poll(() => download.state).toMatchObject({ phase: 'interrupted', canResume: false });
+  await download.cancel();
+  await rm(helper);
+});
+
 test('a big download is paused, resumed and found whole where the host wants it', async () => {
   const savePath = join(folder, 'new', 'big.bin');
   const off = downloads.answerTarget(async () => ({ path: savePath }));

@@ -229,12 +229,20 @@ function createDownload(start: DownloadStart): OwnDownload {
 
   /** The engine calls it the same whether somebody cancelled or the connection broke. */
   async function stopped(): Promise<void> {
-    const seen = cancelled ? undefined : await helper.look(file).catch(() => undefined);
-    if (seen?.state === 'interrupted') interrupted(seen);
-    else end('cancelled');
+    if (cancelled) return end('cancelled');
+    try {
+      const seen = await helper.look(file);
+      if (seen?.state === 'interrupted') interrupted(seen);
+      else end('cancelled');
+    } catch (error) {
+      if (ended) return;
+      // Nobody can ask on a full disk, which is then why it stopped, too.
+      const isFull = errorCode(error) === 'ENOSPC';
+      interrupted({ canResume: false, error: isFull ? 'FILE_NO_SPACE' : undefined });
+    }
   }
 
-  function interrupted({ canResume, error }: SeenDownload): void {
+  function interrupted({ canResume, error }: Pick<SeenDownload, 'canResume' | 'error'>): void {
     change({ phase: 'interrupted', canResume, failure: interruption(error) });
   }
 

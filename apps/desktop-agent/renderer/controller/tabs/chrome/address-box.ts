@@ -14,14 +14,13 @@ import { domainCompletion } from '../../../page/utilities/website-ranking.ts';
 import { HOME_ADDRESS } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
+import { createTypingPlace } from '../../start/typing-place.ts';
 import { shownTabId } from '../pages/page-chrome.ts';
 import { createAddressSuggester, knownMachineUrl, suggestionRow, withActionRows } from './address-rows.ts';
 
 const BLUR_CLOSE_MS = 120;
 /** Until the menu of a right click is there, at the latest. */
 const MENU_MS = 500;
-/** Set while somebody types here, so that they can go on when this page's process dies. */
-const IN_USE = 'orvanta.address-in-use';
 const HOME = /^orvanta:\/\/home\/?$/i;
 
 export type AddressBox = ReturnType<typeof createAddressBox>;
@@ -39,7 +38,7 @@ export function createAddressBox(page: PageParts) {
   /** What Enter takes in place of the typed text. */
   let picked: AddressSuggestion | undefined;
   let mayComplete = true;
-  const wasInUse = sessionStorage.getItem(IN_USE) !== null;
+  const typingPlace = createTypingPlace(page, box);
   let menuAskedAt = Number.NEGATIVE_INFINITY;
 
   async function refreshAddressSuggestions(): Promise<void> {
@@ -126,11 +125,8 @@ export function createAddressBox(page: PageParts) {
     else typedAddresses.delete(tabId);
   }
 
-  /** Whoever typed here when the page before this one died goes on, behind what they had. */
   async function returnToTyping(): Promise<void> {
-    if (!wasInUse || !typedAddresses.has(shownTabId(page))) return;
-    box.dataset.isAwaited = 'true';
-    await page.keyboard.toThisPage();
+    if (typedAddresses.has(shownTabId(page))) await typingPlace.returnToTyping();
   }
 
   /** The text is being opened or given up, and doesn't come back with its tab. */
@@ -334,15 +330,10 @@ export function createAddressBox(page: PageParts) {
   listen(box, 'focus', refreshAddressSuggestions);
   // It stays the active element while the person is in the web page.
   const closeUnlessFocused = () => (document.hasFocus() && document.activeElement === box) || close();
-  listen(box, 'blur', () => {
-    sessionStorage.removeItem(IN_USE);
-    delete box.dataset.isAwaited;
-    page.schedulePageTimeout(closeUnlessFocused, BLUR_CLOSE_MS);
-  });
+  listen(box, 'blur', () => page.schedulePageTimeout(closeUnlessFocused, BLUR_CLOSE_MS));
   listen(box, 'input', (event) => {
     const { inputType = '', isComposing } = event as InputEvent;
     keepTyped();
-    sessionStorage.setItem(IN_USE, 'true');
     mayComplete = !inputType.startsWith('delete') && !isComposing;
     rows = [];
     picked = undefined;
