@@ -152,3 +152,32 @@ test('a known page keeps its title when its site asks to sign in first, or the n
     [url('sent')]: 'Sent',
   });
 });
+
+test('a view keeps its title when the page takes the name of the next one before its address', async () => {
+  const history = createTabHistory(NO_OTHERS);
+  history.profileMember.enter?.({ data: await mkdtemp(join(tmpdir(), 'history-')) } as ProfileFolder);
+  const listeners = new Map<string, (title: string) => void>();
+  const state = { title: '', history: { entries: [] as { url: string }[] } };
+  const view = { state, on: (event: string, listener: () => void) => void listeners.set(event, listener) };
+  const tab = { view, userVisible: true, currentUrl: '' } as unknown as Tab;
+  history.listener.created?.(tab);
+  const rename = (title: string) => {
+    state.title = title;
+    listeners.get('title')?.(title);
+  };
+  const go = (url: string, httpStatus?: number) => {
+    state.history.entries = [...state.history.entries, { url }];
+    Object.assign(tab, { currentUrl: url });
+    history.listener.visited?.(tab, { url, ...(httpStatus && { httpStatus }) });
+  };
+  go('https://shop.test/', 200);
+  rename('Loading');
+  rename('Shop');
+  for (const name of ['Shoes', 'Hats']) {
+    listeners.get('pressed')?.('');
+    rename(name);
+    go(`https://shop.test/${name}`);
+  }
+  await history.store?.flush();
+  expect((await history.store?.list())?.map(({ title }) => title)).toEqual(['Hats', 'Shoes', 'Shop']);
+});

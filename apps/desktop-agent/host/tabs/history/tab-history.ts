@@ -31,6 +31,8 @@ export interface TabHistory {
 const UNTITLED = 'Browser';
 /** An address that a page left by itself sooner was only on the way to the next. */
 const STAYS_MS = 10_000;
+/** What the person pressed has led to another view of the page by then. */
+const LEADS_ON_MS = 3000;
 
 /** Where a tab stands. */
 interface Place {
@@ -43,6 +45,9 @@ interface Place {
   /** The person pressed something that led here. */
   readonly isChosen: boolean;
   isPressed: boolean;
+  /** What the page was called at the latest press. */
+  titleAtPress: string;
+  pressedAt: number;
   /** Whoever asks for this address again wants to find it, wherever it leads. */
   isAskedFor: boolean;
   readonly isRecorded: boolean;
@@ -95,7 +100,12 @@ export function createTabHistory(others: OtherTraces): TabHistory {
     created(tab) {
       tab.view.on('pressed', () => {
         const place = places.get(tab);
-        if (place) place.isPressed = true;
+        if (place)
+          Object.assign(place, {
+            isPressed: true,
+            titleAtPress: tab.view.state.title,
+            pressedAt: Date.now(),
+          } satisfies Partial<Place>);
       });
       tab.view.on('title', (title) => note(tab, (history) => history.updateTitle(tab.currentUrl, title)));
       tab.view.on('icons', (icons) => {
@@ -116,12 +126,17 @@ export function createTabHistory(others: OtherTraces): TabHistory {
       // A page that asks to sign in first, say, isn't what the address is known for.
       if (left && isPassed(tab, left))
         note(tab, async (history) => history.updateTitle(left.url, await left.formerTitle));
+      // Some pages take the name of their next view first, and its address when that is loaded.
+      if (isOwn && left && left.url !== url && since - left.pressedAt < LEADS_ON_MS)
+        note(tab, (history) => history.updateTitle(left.url, left.titleAtPress));
       const formerTitle = Promise.resolve(store?.titleOf(url) ?? '').catch(() => '');
       const place = { url, since, visitedAt, isOwn, isChosen, isRecorded, formerTitle };
       places.set(tab, {
         ...place,
         timesKept: timesKept(tab, url),
         isPressed: false,
+        titleAtPress: '',
+        pressedAt: 0,
         isAskedFor: false,
       });
       if (!isRecorded) return;
