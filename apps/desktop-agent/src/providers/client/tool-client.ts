@@ -117,7 +117,8 @@ export function createProviderToolClient(collaborators: ToolClientOptions): Prov
       const wasGuess =
         !discoveryState?.authorizationServerMetadata &&
         ['RegistrationRejectedError', 'SyntaxError', 'ZodError'].includes(String(mcpFailure(error).name));
-      if (!wasGuess && !/HTTP 404|invalid OAuth error response/i.test(errorMessage(error))) throw error;
+      if (!wasGuess && !/HTTP (404|5\d\d)\b|invalid OAuth error response/i.test(errorMessage(error)))
+        throw error;
       // A 401 may yet name the real authorisation server.
       await records.forget(connection, ['discoveryState']);
       return null;

@@ -181,6 +181,18 @@ test.for([401, 404])(
   },
 );
 
+test('a server that needs no sign-in is connected, though it breaks when asked for one', async () => {
+  const { internet, providers } = await open();
+  const server = serveMcp({
+    ...internet,
+    serve: (host, site) =>
+      internet.serve(host, (request, response) =>
+        request.url === '/mcp' ? site(request, response) : response.writeHead(500).end(),
+      ),
+  });
+  expect(await providers.sites.connectDirect(server.endpoint)).toMatchObject({ state: 'connected' });
+});
+
 test('no private address is reached: not typed, not by a name, not behind a redirect, not as an authorisation server', async () => {
   const { internet, providers, post } = await open();
   for (const endpoint of [
