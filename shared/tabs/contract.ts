@@ -80,7 +80,8 @@ export interface TabsContract extends AreaContract {
     /** Takes the keyboard from the tab; with a `pageId` only while that page is still the one presented. */
     focusShell(options?: { readonly pageId?: string }): FocusShellResult;
 
-    listPages(): PagesResult;
+    /** `activeSpaceId` is that of the window, and missing until it is in one. */
+    listPages(): PagesResult & { readonly activeSpaceId?: string | null | undefined };
     reorderPages(pageIds: readonly string[]): PagesResult;
     /** Before the person closes these tabs: not `ok` when they want to keep what a page would lose. */
     askToLeavePages(ids: readonly string[]): Done;

@@ -217,6 +217,24 @@ test('after a quit each window has its own tabs again', async ({ launch }) => {
   await page.getByRole('tab', { name: 'News' }).waitFor();
 });
 
+test('after a quit the first window is in its Space again, with Home on screen and another one elsewhere', async ({
+  launch,
+}) => {
+  await using site = await startTestSite({ '/news': '<title>News</title>', '/map': '<title>Map</title>' });
+  const first = launch();
+  await openTabs(first, [`${site.origin}/news`, `${site.origin}/map`]);
+  await pullOut(first, (await listed(first)).at(-1));
+  const apart = await (await secondWindow(first)).page();
+  await apart.getByRole('tab', { name: 'Map', selected: true }).waitFor();
+  await apart.getByRole('button', { name: 'Switch to Personal' }).click();
+  await apart.getByRole('tab', { name: 'Map' }).waitFor({ state: 'hidden' });
+  await first.quit();
+
+  const page = await (await launch().firstWindow()).page();
+  await page.getByRole('button', { name: 'Switch to Personal' }).waitFor();
+  await page.getByRole('tab', { name: 'News' }).waitFor();
+});
+
 test('a window that was closed comes back whole, also after a quit, and each conversation in its Space', async ({
   launch,
   service,

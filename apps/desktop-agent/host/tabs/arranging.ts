@@ -15,7 +15,10 @@ export interface TabArranging {
   /** Takes the task from any other tab; the empty text or null clears the owner. False when there is no such tab. */
   assignBrowserViewTaskOwner(pageId: string, taskOwnerId: string | null | undefined): boolean;
   /** `pageId` is the tab last shown in that space, if it can be shown again. */
-  setActiveSpace(spaceId: string | null): {
+  setActiveSpace(
+    window: ShellWindow,
+    spaceId: string | null,
+  ): {
     readonly activeSpaceId: string | null;
     readonly pageId: string | null;
   };
@@ -76,8 +79,9 @@ export function createTabArranging(parts: {
       return true;
     },
 
-    setActiveSpace(spaceId) {
+    setActiveSpace(window, spaceId) {
       spaces.activeBrowserSpaceId = spaceIdFrom(spaceId);
+      workspace.updateContext(window, { activeSpaceId: spaces.activeBrowserSpaceId });
       session.commitBrowserSessionTopology();
       const lastId = spaces.lastActiveBrowserPageBySpace.get(spaces.activeBrowserSpaceId ?? GLOBAL_SPACE_KEY);
       const last = store.get(lastId ?? '') ?? store.minimizedRecord(lastId ?? '')?.waiting;

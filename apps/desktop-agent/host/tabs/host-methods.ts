@@ -211,7 +211,11 @@ function answerListMethods(ipc: MainIpc, scope: CallScope): void {
     return { ok, ...(page && { page }), pages: pages() };
   }
 
-  ipc.handle('orvan-browser:list-pages', () => ({ ok: true, pages: pages() }));
+  ipc.handle('orvan-browser:list-pages', () => ({
+    ok: true,
+    pages: pages(),
+    activeSpaceId: workspace.current && workspace.contextOf(workspace.current).activeSpaceId,
+  }));
   ipc.handle('orvan-browser:reorder-pages', (_, pageIds) => ({
     ok: tabs.reorderOpenBrowserPages(scope.window(), listOf(pageIds).map(textOf)),
     pages: pages(),
@@ -222,7 +226,7 @@ function answerListMethods(ipc: MainIpc, scope: CallScope): void {
   });
   ipc.handle('orvan-browser:set-active-space', (_, spaceId) => ({
     ok: true,
-    ...tabs.setActiveSpace(spaceId),
+    ...tabs.setActiveSpace(scope.window(), spaceId),
     pages: pages(),
   }));
   ipc.handle('orvan-browser:set-page-space', (_, id, spaceId) => changed(tabs.setPageSpace(id, spaceId), id));

@@ -9,6 +9,8 @@ export interface WindowContext {
   readonly key: string;
   /** The tab selected in it. */
   readonly activeBrowserViewId: string | null;
+  /** The Space that the person is in there. A new window is in none until its page tells. */
+  readonly activeSpaceId?: string | null | undefined;
   /** Its tabs are hidden because something of the UI covers their place. */
   readonly browserViewsSuspendedForOverlay: boolean;
 }

@@ -89,8 +89,8 @@ export function createTabRestoring(parts: {
       saved.otherWindows.some(({ pageIds }) => pageIds.includes(id));
 
     const shown = records[saved.tabs.findIndex(({ active }) => active)];
-    // The one saved may be that of another window.
     spaces.activeBrowserSpaceId = shown ? spaceOfPage(shown) : saved.activeSpaceId;
+    workspace.updateContext(window, { activeSpaceId: spaces.activeBrowserSpaceId });
     for (const [space, index] of Object.entries(saved.lastActivePageBySpace)) {
       const record = records[index];
       if (record && isShownIn(space, record)) spaces.lastActiveBrowserPageBySpace.set(space, record.id);
@@ -164,6 +164,8 @@ export function createTabRestoring(parts: {
           if (incognito) void parts.incognitoSessions.clearIfUnused(partition);
         }
         store.spaces.activeBrowserSpaceId = null;
+        for (const window of workspace.registry.windows)
+          workspace.updateContext(window, { activeSpaceId: undefined });
         restoreAgain(workspace.current);
       },
     },

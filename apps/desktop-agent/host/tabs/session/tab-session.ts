@@ -73,6 +73,7 @@ export function createTabSession(parts: {
    * window is gone.
    */
   let selectedId = '';
+  let activeSpaceId: string | null = null;
   let awaited: readonly SavedWindow[] = [];
   let recentlyClosed: readonly ClosedTab[] = [];
 
@@ -90,11 +91,11 @@ export function createTabSession(parts: {
     const window = workspace.registry.primary;
     if (!window) return;
     selectedId = selectedTabIdOf(window);
+    ({ activeSpaceId = store.spaces.activeBrowserSpaceId } = workspace.contextOf(window));
     const selected = store.get(selectedId) ?? store.minimizedRecord(selectedId);
     if (!selected?.incognito) return;
     // It doesn't come back, so the person returns to the tab from before it.
-    const { activeBrowserSpaceId: spaceId, lastActiveBrowserPageBySpace: lastIds } = store.spaces;
-    selectedId = lastIds.get(spaceId ?? GLOBAL_SPACE_KEY) ?? '';
+    selectedId = store.spaces.lastActiveBrowserPageBySpace.get(activeSpaceId ?? GLOBAL_SPACE_KEY) ?? '';
   }
 
   function describe(replacement?: MinimizedTabRecord): BrowserSessionState {
@@ -112,7 +113,7 @@ export function createTabSession(parts: {
       tabs,
       recentlyClosed,
       otherWindows: otherWindows(),
-      activeSpaceId: store.spaces.activeBrowserSpaceId,
+      activeSpaceId,
       lastActivePageBySpace: Object.fromEntries(places),
     };
   }

@@ -59,10 +59,15 @@ export function createSpaces(page: PageParts): SpaceOperations {
     return answer?.pageId ?? null;
   }
 
-  /** Without a tab on screen a window begins in the Space that was used last. From then on only its own user moves it. */
+  /**
+   * Without a tab on screen a window begins in the Space that it was left in, a new one in that used last. From then on
+   * only its own user moves it.
+   */
   async function loadSpaces(): Promise<void> {
-    const { activeSpaceId } = await list.load();
+    const { activeSpaceId: lastUsedId } = await list.load();
+    const left = hasLoaded ? null : await window.orvanBrowser?.listPages?.().catch(() => null);
     if (!hasLoaded) {
+      const { activeSpaceId = lastUsedId } = left ?? {};
       hasLoaded = true;
       workspace.activateSpace(activeSpaceId);
       void enter(activeSpaceId);
