@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 
 import type { HostToRuntimeMessage } from '#shared/processes/messages.ts';
@@ -39,8 +40,15 @@ test('what the host does not tell is not known', async () => {
   const interrupted = requests.readNativeDefaultBrowserStatus();
   fake.leave();
   expect(await interrupted).toBeNull();
-  expect(await requests.readNativeNetworkStatus()).toBeNull();
   expect(fake.heard).toHaveLength(3);
+});
+
+test('a connection that broke with the host is explained to nobody', async () => {
+  const { fake, requests } = createRequests();
+  const before = requests.readNativeNetworkStatus();
+  fake.leave();
+  const explained = Promise.race([before, requests.readNativeNetworkStatus()]);
+  expect(await Promise.race([explained, sleep(50, 'still asked')])).toBe('still asked');
 });
 
 test('a refused account session says why', async () => {

@@ -12,7 +12,10 @@ export interface HostRequests {
   ): Promise<{ ok: true; source?: 'standalone' }>;
   /** Null when it cannot be known. */
   readNativeDefaultBrowserStatus(timeoutMs?: number): Promise<DefaultBrowserStatus | null>;
-  /** Null when it cannot be known, which is not the same as offline. */
+  /**
+   * Null when it cannot be known, which is not the same as offline. Never settles once the host is gone: this process ends
+   * then, and whoever looks for the cause of a broken connection must not keep what they would take for it.
+   */
   readNativeNetworkStatus(timeoutMs?: number): Promise<boolean | null>;
 }
 
@@ -49,8 +52,9 @@ export function createHostRequests(host: HostLink, embedded: boolean): HostReque
     },
 
     async readNativeNetworkStatus(timeoutMs = 1000) {
-      if (!host.connected) return null;
+      if (!host.present) return null;
       const answer = await host.request('orvan-network:status', {}, timeoutMs).catch(() => null);
+      if (!host.connected) return new Promise(() => {});
       return typeof answer?.online === 'boolean' ? answer.online : null;
     },
   } satisfies HostRequests);
