@@ -159,8 +159,10 @@ was typed is never shown to you, and its absence does not make a recording incom
   }),
   authorPersonalAgentWithAI: guide({
     purpose: `Help the person to describe an agent of their own. Propose the members of its profile that follow from what they
-said, and ask for what is still unclear in message. starters are what a
-person might say to the agent to begin with, such as "Explain the subjunctive with three examples.". ready needs all five members.`,
+said, and ask for what is still unclear in message. What profile holds already may be the person's own words: it stays, so
+leave those members out, except where the latest message changes what they should say. starters are what a
+person might say to the agent to begin with, such as "Explain the subjunctive with three examples.". ready needs all five
+members, with those that profile holds.`,
     form: record({
       status: choice('ready', 'needs_input'),
       message: text,
@@ -179,6 +181,14 @@ person might say to the agent to begin with, such as "Explain the subjunctive wi
           status: 'needs_input',
           message: 'How much Spanish do you speak already?',
           profile: { name: 'Spanish tutor', description: 'Practises Spanish with you.' },
+        },
+      },
+      {
+        given: 'profile has the name Casa. It should help me with Spanish.',
+        reply: {
+          status: 'needs_input',
+          message: 'How much Spanish do you speak already?',
+          profile: { description: 'Practises Spanish with you.' },
         },
       },
     ],
