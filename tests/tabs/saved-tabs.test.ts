@@ -127,7 +127,7 @@ test('what was filled in and read is there again after the application was kille
   userDataFolder,
 }) => {
   const letter = `<title>Letter</title><form><input name="who" value="Sam"><select name="when"><option>Now<option>Later</select>
-    <input type="checkbox" name="gift"><input name="pass" type="password"><input name="own" autocomplete="off">
+    <select name="place"><option>Here<option>There</select><input type="checkbox" name="gift"><input name="pass" type="password"><input name="own" autocomplete="off">
     <textarea name="text"></textarea></form>
     <section><ol style="height: 90px; overflow: auto"><li style="height: 3000px"></ol></section><div style="height: 5000px"></div>`;
   await using site = await startTestSite({
@@ -170,7 +170,9 @@ test('what was filled in and read is there again after the application was kille
     text: 'Dear Sam',
   }))
     await page.locator(`[name=${name}]`).pressSequentially(text);
-  await page.locator('select').press('ArrowDown');
+  await page.locator('[name=when]').press('ArrowDown');
+  // As the AI does, whose choice comes with no event of a hand's.
+  await page.locator('[name=place]').selectOption('There');
   await page.locator('[type=checkbox]').click();
   await page.evaluate(() => {
     scrollTo(0, 1234);
@@ -191,7 +193,7 @@ test('what was filled in and read is there again after the application was kille
   const again = await pageAt(second, '/letter');
   await expect
     .poll(() => read(again.mainFrame()), PATIENTLY)
-    .toEqual([' and AdaSam', 'Later', true, '', '', 'Dear Sam', 1234, 567]);
+    .toEqual([' and AdaSam', 'Later', 'There', true, '', '', 'Dear Sam', 1234, 567]);
   const framedAgain = await pageAt(second, '/frame');
   await expect
     .poll(() => framedAgain.frameLocator('iframe').locator('textarea').inputValue(), PATIENTLY)

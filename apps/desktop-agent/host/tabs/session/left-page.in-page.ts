@@ -198,7 +198,9 @@ export function tellWhatIsLeft(
 
   function changed(event: Event): void {
     const [field] = event.composedPath();
-    if (!event.isTrusted) return;
+    // What the AI or a saved detail chooses in a list comes with no event of a hand's. Pages let theirs end at a shadow root.
+    const isChosenForPerson = field instanceof HTMLSelectElement && event.composed;
+    if (!event.isTrusted && !isChosenForPerson) return;
     if (field instanceof HTMLSelectElement || (field instanceof HTMLInputElement && isChoice(field)))
       chosen.add(field);
     remember();
