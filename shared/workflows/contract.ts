@@ -1,6 +1,7 @@
 import type { PolicySection, PolicySnapshot } from '../app/contract.ts';
 import type { JsonRecord } from '../checks.ts';
 import type { AreaContract, Ok } from '../contracts/area-contract.ts';
+import type { ActionName } from '../turns/action-names.ts';
 import type { AgentTurnResult } from '../turns/result.ts';
 import type {
   LibraryWorkflow,
@@ -194,7 +195,7 @@ export interface WorkflowsContract extends AreaContract {
   task: {
     /** The user is asked to show the steps; `suggestedAction` is what they are for. */
     recordWorkflow?: boolean;
-    suggestedAction?: string;
+    suggestedAction?: ActionName;
     parentWorkflowId?: string;
     recordedWorkflowId?: string;
     resumeAfterLogin?: boolean;

@@ -7,7 +7,7 @@ import {
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
-import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
+import type { ExecutionRoute, PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 import type { OperationResult } from './operation.ts';
 
 /** What the application reads of a plan, and of the records in it. A task goes on with the inputs of its action. */
@@ -93,7 +93,7 @@ export function answeredPlan(facts: unknown, text: string, more: PlanMembers = {
   // The application asks for a longer answer separately, and sends this plan along: see `answerFromPlan`.
   if (!validPlannedAnswer(inlineResult, textOf(message), conversation)) return { result: { ok: true, data } };
   const settled = {
-    execution_route: 'direct_answer',
+    execution_route: 'direct_answer' satisfies ExecutionRoute,
     context_resolution: { evidence_basis: 'stable_knowledge' },
   } satisfies PlanMembers;
   return { result: { ok: true, data: { ...data, ...settled }, inlineResult }, snapshots: [answer] };

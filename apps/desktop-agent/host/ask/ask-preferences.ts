@@ -1,4 +1,5 @@
 import type { UiPreferenceKey } from '#shared/app/ui-preferences.ts';
+import { withoutAbsent } from '#shared/checks.ts';
 import type { UiPreferenceStore } from '../app/preferences/ui-preference-store.ts';
 
 const POSITIONS: readonly unknown[] = ['left', 'right'];
@@ -12,11 +13,12 @@ export function initializeAskPreferences(store: UiPreferenceStore, fileExisted: 
   const stored: { readonly [Key in UiPreferenceKey]?: unknown } = store.read();
   const { askPanelPosition, askPanelLayout, askIntroductionSeen } = stored;
   const floated = askPanelPosition === 'floating';
-  const missing = {
-    ...(!POSITIONS.includes(askPanelPosition) && { askPanelPosition: floated ? 'right' : 'left' }),
-    ...(!LAYOUTS.includes(askPanelLayout) && { askPanelLayout: floated ? 'floating' : 'docked' }),
-    ...(askIntroductionSeen === undefined && { askIntroductionSeen: String(fileExisted) }),
-  } satisfies Partial<Record<UiPreferenceKey, string>>;
+  const [position, layout] = floated ? ['right', 'floating'] : ['left', 'docked'];
+  const missing = withoutAbsent({
+    askPanelPosition: POSITIONS.includes(askPanelPosition) ? undefined : position,
+    askPanelLayout: LAYOUTS.includes(askPanelLayout) ? undefined : layout,
+    askIntroductionSeen: askIntroductionSeen === undefined ? String(fileExisted) : undefined,
+  } satisfies { [Key in UiPreferenceKey]?: string | undefined });
   if (Object.keys(missing).length === 0) return;
   if (!store.setStrings(missing)) throw new Error('Could not initialize Ask preferences.');
 }

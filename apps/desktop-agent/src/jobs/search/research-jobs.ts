@@ -1,5 +1,6 @@
 // One research turn over all sources, and what of its answer can be offered to the person.
 
+import type { AIReply, ReplyData } from '#shared/ai/replies/replies.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import {
   isFilledText,
@@ -15,7 +16,7 @@ import type { JobLead, JobSearchProgress, SourceCoverage } from '#shared/jobs/jo
 
 /** Nobody has checked what they hold. */
 type JobResearch = {
-  readonly [Name in 'jobs' | 'results' | 'candidates' | 'sources' | 'unresolved']?: unknown;
+  readonly [Name in keyof ReplyData<'researchJobListingsWithAI'> | 'results' | 'candidates']?: unknown;
 };
 
 export interface JobResearchOutcome extends FailureFacts {
@@ -47,7 +48,7 @@ export async function researchJobSources<Request>(
     const data = { results: [], sources: [], unresolved };
     return { ok, error: membersOf(answer).error, ...failureFacts(answer), coverage: [], data };
   }
-  const { data, coverage } = answer as JsonRecord;
+  const { data, coverage } = answer as AIReply<'researchJobListingsWithAI'>;
   const { sources, unresolved } = membersOf(data);
   return {
     ok,
@@ -74,7 +75,7 @@ export function failureFacts(failure: unknown): FailureFacts {
 
 function usableAnswer(answer: unknown): JsonRecord {
   if (!isRecord(answer)) return { ok: false, code: 'RESEARCH_RESULT_INVALID' };
-  const { jobs, results } = membersOf(answer.data);
+  const { jobs, results } = membersOf(answer.data as JobResearch);
   const isUsable = answer.ok !== true || Array.isArray(jobs) || Array.isArray(results);
   return isUsable ? answer : { ...answer, ok: false, code: 'RESEARCH_RESULT_INVALID' };
 }

@@ -55,6 +55,15 @@ export function formatSocialContentMarkdown(
 
 type Research = ReplyForms['researchPublicEntitiesWithAI']['data'];
 
+/** Each with the other names under which a reply may say the same. */
+type Result = UnreadMembers<
+  Research['results'][number] &
+    Also<'title' | 'name' | 'company' | 'subject' | 'summary' | 'description' | 'analysis' | 'details'>
+>;
+type Unresolved = UnreadMembers<Research['unresolved'][number] & Also<'name' | 'subject'>>;
+type Source = UnreadMembers<Research['sources'][number] & Also<'name'>>;
+type Also<Name extends string> = { readonly [Other in Name]?: string };
+
 /** What is to be shown, where that is not all that was found. */
 type Shown = Research & { readonly displayNotice?: string };
 
@@ -62,14 +71,14 @@ export function formatPublicResearchResult(
   data: UnreadMembers<Shown & { readonly display?: Shown }>,
 ): string {
   const shown = membersOf(data.display ?? data);
-  const [results = [], unresolved = [], sources = []] = [shown.results, shown.unresolved, shown.sources].map(
-    (list) => listOf(list).map(membersOf),
-  );
+  const results = listOf(shown.results).map(membersOf);
+  const unresolved = listOf(shown.unresolved).map(membersOf);
+  const sources = listOf(shown.sources).map(membersOf);
   const open = unresolved.map(
-    (entry) =>
+    (entry: Unresolved) =>
       `${first(entry, 'subjectName', 'name', 'subject') || 'Unknown subject'} (${first(entry, 'reason') || 'No reason provided'})`,
   );
-  const links = sources.flatMap((source) => {
+  const links = sources.flatMap((source: Source) => {
     const url = first(source, 'url');
     return isHttps(url) ? `- [${first(source, 'title', 'name', 'url')}](${url})` : [];
   });
@@ -84,7 +93,7 @@ export function formatPublicResearchResult(
   ]);
 }
 
-function describeResult(result: UnreadMembers<Research['results'][number]>): string {
+function describeResult(result: Result): string {
   const lines = [
     `### ${first(result, 'subjectName', 'title', 'name', 'company', 'subject') || 'Research result'}`,
     first(result, 'value', 'summary', 'description', 'analysis', 'details'),
@@ -97,6 +106,6 @@ function describeResult(result: UnreadMembers<Research['results'][number]>): str
 }
 
 /** The first of the members that says something. */
-function first(record: object, ...names: string[]): string {
-  return names.map((name) => textOf(membersOf(record)[name]).trim()).find(Boolean) ?? '';
+function first<Members extends object>(record: Members, ...names: (keyof Members)[]): string {
+  return names.map((name) => textOf(record[name]).trim()).find(Boolean) ?? '';
 }

@@ -1,4 +1,5 @@
 import { textOf } from '#shared/checks.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { webHost } from '#shared/web/web-url.ts';
@@ -108,7 +109,7 @@ export function createGenericBrowserTurn(
       context: {
         conversationMessages: conversationMessages.slice(-6),
         structuredGoal: plan.goal ?? null,
-        localRoute: 'sandboxed_browser_steps',
+        localRoute: 'sandboxed_browser_steps' satisfies ActionName,
         executionPolicyRoute: 'backend_workflow',
         executionPolicyVersion: plan.execution_policy?.version ?? null,
       },

@@ -11,7 +11,7 @@ import { withoutSecrets } from '#shared/secrets/secret-members.ts';
 import { withoutAddressSecrets } from '#shared/secrets/secret-parameters.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import { isUtcTimestamp, normalizeUtcTimestamp } from '#shared/text/utc-timestamp.ts';
-import { actionFrom } from '#shared/turns/action-names.ts';
+import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { WorkflowDefinition, WorkflowRecording } from '#shared/workflows/contract.ts';
 import type { SkillsForWorkflows } from '../../skills/contract.ts';
 import { oneLine } from '../one-line.ts';
@@ -107,7 +107,7 @@ export function createCommunity({ rootDir, runtimeVersion, userWorkflows, skills
           recording: withoutAddressSecrets(sanitizeRecording(recording)),
           verification: { verified: true, method: 'desktop_evidence_verification', evidenceSummary },
         }),
-        intent: workflow.action || 'user_steps',
+        intent: workflow.action || ('user_steps' satisfies ActionName),
         domain: workflow.domain || host,
         risk: workflow.risk || 'navigation',
         runtimeVersion,

@@ -4,6 +4,7 @@ import { type AIReply, parseReply } from '#shared/ai/replies/replies.ts';
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { RecordedStep, WorkflowRecording } from '#shared/workflows/recording.ts';
 import {
@@ -152,7 +153,7 @@ function askVerifier(
       verificationContext: 'recorded_replay',
       answer: answer.join('\n').slice(0, 16_000),
       evidenceCache: {
-        ...{ action: 'recorded_workflow_replay', url, title, visibleText },
+        ...{ action: 'recorded_workflow_replay' satisfies ActionName, url, title, visibleText },
         summary: `Replayed ${executedStepCount} recorded steps and ${adaptiveStepCount} adaptive steps.`,
         extractedData: {
           // Ids differ from run to run: the verifier is to expect this run's own.

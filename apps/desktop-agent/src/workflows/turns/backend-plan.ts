@@ -115,7 +115,7 @@ function recordingOffer(
     pendingTask: {
       action: 'user_steps',
       originalCommand: turn.message,
-      suggestedAction: intent,
+      suggestedAction: actionFrom(intent),
       recordWorkflow: true,
     },
     missingFields: ['workflow_recording'],
