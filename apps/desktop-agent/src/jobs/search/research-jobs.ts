@@ -1,5 +1,6 @@
 // One research turn over all sources, and what of its answer can be offered to the person.
 
+import type { FoundJob } from '#shared/ai/replies/forms.ts';
 import type { AIReply, ReplyData } from '#shared/ai/replies/replies.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import {
@@ -18,6 +19,8 @@ import type { JobLead, JobSearchProgress, SourceCoverage } from '#shared/jobs/jo
 type JobResearch = {
   readonly [Name in keyof ReplyData<'researchJobListingsWithAI'> | 'results' | 'candidates']?: unknown;
 };
+
+type Ranked = { readonly [Name in keyof FoundJob | 'applyUrl']?: unknown };
 
 export interface JobResearchOutcome extends FailureFacts {
   readonly ok: boolean;
@@ -94,14 +97,15 @@ function readCoverage(value: unknown): SourceCoverage[] {
 /** The jobs that can be applied for over a safe link, each once, as the research ranked them. */
 export function jobLeads(data: JobResearch, limit: number): JobLead[] {
   const ranked = new Map<unknown, unknown>();
-  for (const { applyUrl, score } of listOf(data.candidates).map(membersOf)) {
+  for (const { applyUrl, score } of listOf(data.candidates).map((one): Ranked => membersOf(one))) {
     if (!ranked.has(applyUrl)) ranked.set(applyUrl, score);
   }
   const leads = jobResearchRows(data).flatMap(({ job }): JobLead[] => {
     const { verification: _, ...row } = membersOf(job);
     const applyUrl = httpsJobUrl(row.applyUrl);
     if (!applyUrl || !row.title || !row.company) return [];
-    const score = ranked.get(applyUrl) ?? row.score;
+    const { score: own }: Ranked = row;
+    const score = ranked.get(applyUrl) ?? own;
     return [{ ...row, applyUrl, score: isNumberWithin(score, 0, 100) ? score : null }];
   });
   return uniqueJobCandidates(leads, limit);
