@@ -230,8 +230,9 @@ function correctStep(run: WorkflowRun, { stepId, inputs }: StepCorrection, token
     if (bound) shared[bound] = value;
     else own[name] = value;
   }
+  // Its name may tell what was to be done before, and to whom.
   run.workflow.steps = run.workflow.steps.map((one) =>
-    one === step ? { ...one, inputs: { ...one.inputs, ...own } } : one,
+    one === step ? { ...one, name: '', inputs: { ...one.inputs, ...own } } : one,
   );
   withdrawApproval(run, stepId);
   changeInputs(run, shared);

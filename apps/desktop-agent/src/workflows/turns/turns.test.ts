@@ -137,7 +137,10 @@ test('a no to one of several steps leaves that out, with what needs it, and asks
 
 test('a message corrects several steps that wait, and none of them goes out as it was', async () => {
   const { save, run, resume, get, post, service, execute } = await openTestWorkflows();
-  const invite = (text: string) => ({ skillId: 'invite', inputs: { text, to: 'ada@x.io' } });
+  const invite = (text: string) => ({
+    ...{ name: `${text} for Ada`, skillId: 'invite' },
+    inputs: { text, to: 'ada@x.io' },
+  });
   const started = await run((await save({ name: 'Invite', steps: [invite('Tea'), invite('Cake')] })).id);
   service.reply('planConversationTurn', () => {
     const steps = ['Tea', 'Cake'].map((text, place) => ({
@@ -152,6 +155,8 @@ test('a message corrects several steps that wait, and none of them goes out as i
   const messages = [{ role: 'assistant', text: 'Approve them.', waitingRunId: started.id }];
   await post('/api/agent-turn', { message: 'Both to Bob', threadId: crypto.randomUUID(), messages });
   const { run: corrected } = (await get(`/api/workflow-runs/${started.id}`)).body as { run: WorkflowRun };
+  expect(JSON.stringify(started.pending)).toContain('Tea for Ada');
+  expect(JSON.stringify(corrected.pending)).not.toContain('for Ada');
   expect(await resume(started, approval(corrected))).toMatchObject({ status: 'completed' });
   expect(execute.mock.calls.map(([{ inputs }]) => inputs)).toEqual([
     { text: 'Tea', to: 'bob@x.io' },

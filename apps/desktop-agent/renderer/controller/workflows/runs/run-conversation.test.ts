@@ -194,6 +194,26 @@ test('a yes in words leaves the question open, and a question lets the run wait 
   expect((await drive(invitation('t'))).status).toBe('needs_approval');
 });
 
+test('a press counts once it is understood what was said before it', async () => {
+  const answer = {
+    changed: { run: runOf('needs_approval') },
+    refused: { run: runOf('failed') },
+    agreed: { run: runOf('needs_approval'), isAnswer: true },
+  };
+  const pressAfter = async (said: object) => {
+    const { drive, posted, taskLifecycle } = converse([said, done]);
+    taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onReply }) => {
+      void onReply?.('Some words');
+      return true;
+    });
+    await drive(invitation('t'));
+    return posted.filter(([, body]) => (body as JsonRecord).approved === true).length;
+  };
+  expect(await pressAfter(answer.changed)).toBe(0);
+  expect(await pressAfter(answer.refused)).toBe(0);
+  expect(await pressAfter(answer.agreed)).toBe(1);
+});
+
 test('Calendar is connected through its setbacks, and the run then goes on', async () => {
   const started = { authorizationUrl: 'https://sign-in.example/' };
   const waiting = { authorization: { status: 'authorizing' } };

@@ -179,8 +179,10 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     } = {};
     const deeds = deedsOf(pending) || run.workflowName;
     let isAsking = true;
+    let lastReply: Promise<boolean> | undefined;
+    const hear = (reply: string): Promise<boolean> => (lastReply = understand(reply));
     /** A no ends the run, and a yes leaves it to the button. Anything else is heard first, while the run waits. */
-    async function hear(reply: string): Promise<boolean> {
+    async function understand(reply: string): Promise<boolean> {
       const body = { runId: run.id, approvalToken, reply };
       const heard = await api.json('/api/workflows/resume', { method: 'POST', body }).catch(() => null);
       if (!isAsking) return false;
@@ -215,7 +217,9 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       onReply: hear,
       onShownAgain: () => void checkStillAsked(),
     });
-    const isApproved = await taskLifecycle.openInlineTaskApproval(card);
+    const isPressed = await taskLifecycle.openInlineTaskApproval(card);
+    // What was said before the press may refuse or change it.
+    const isApproved = isPressed && (await (lastReply ?? true));
     isAsking = false;
     // The run tells how it went on.
     if (chosen.isDecided) return {};

@@ -103,7 +103,8 @@ function verifierFacts(segment: Segment, { resultReadCount, resultScope }: Stand
   const { title, html } = membersOf(membersOf(task.planned.task?.source).document);
   const { contentPublishing } = segment.policy.reviewed;
   return {
-    request: task.message,
+    // What was said since may have changed it.
+    request: [...new Set([task.message, task.userRequest])].filter(Boolean).join('\n\n'),
     answer,
     verificationContext: 'connected_provider',
     verificationHistory: {
