@@ -83,6 +83,18 @@ describe('reads', () => {
     expect(tasks.feedback()).toEqual([null, 'provider_read_failed', 'unverified_completion']);
   });
 
+  test('an answer is judged by the request as the person has changed it since', async () => {
+    const tasks = await openTestTasks({ tools: NOTES });
+    const requests: unknown[] = [];
+    tasks.service.reply('verifyTaskEvidenceWithAI', ({ facts }) => {
+      requests.push(membersOf(facts).request);
+      return ACCEPTED;
+    });
+    tasks.plan(call('list_notes'), done('Here they are.'));
+    await tasks.execute('read', {}, { userRequest: 'The second page instead' });
+    expect(requests).toEqual(['Do it\n\nThe second page instead']);
+  });
+
   test('a picture comes with the answer, also when more was read after it', async () => {
     const picture = { assetId: 'a'.repeat(32), width: 2, height: 1 };
     const draw = reads(() => ({ content: [{ type: 'image', mimeType: 'image/png', data: 'AAAA' }] }));
