@@ -1,5 +1,5 @@
 import { hasRepeats } from '../checks.ts';
-import type { ActionName } from '../turns/action-names.ts';
+import { NATIVE_AGENTS } from './agent-interactions.ts';
 import { createCatalogContract, type SignedCatalog } from './catalog-contract.ts';
 import {
   FIRST_PARTY_AGENT_ID,
@@ -18,22 +18,6 @@ import {
   type WorkflowDefinition,
   workflowDefinitionSchema,
 } from './workflow-definition.ts';
-
-/** The agents that the desktop itself is. */
-export const NATIVE_ACTIONS = [
-  'mcp_connection',
-  'cookie_controls',
-  'form_assistance',
-  'writing_assistant',
-] as const satisfies readonly (ActionName | 'mcp_connection')[];
-
-/** How agents run, as far as this version knows. */
-export const AGENT_INTERACTIONS = [
-  'workflow',
-  'job_search_chat',
-  ...NATIVE_ACTIONS,
-] as const satisfies readonly (ActionName | 'workflow' | 'mcp_connection')[];
-export type AgentInteraction = (typeof AGENT_INTERACTIONS)[number];
 
 /** The agents that we publish ourselves. */
 export type AgentCatalog = SignedCatalog<'agents', AgentCatalogEntry>;
@@ -67,10 +51,10 @@ export interface AgentCatalogEntry {
 
 export type AgentEntrypoint =
   | { readonly type: 'workflow'; readonly workflowId: string }
-  | { readonly type: 'native'; readonly action: (typeof NATIVE_ACTIONS)[number] };
+  | { readonly type: 'native'; readonly action: (typeof NATIVE_AGENTS)[number] };
 
 export const workflowEntrypoint = record({ type: oneOf('workflow'), workflowId: identifier });
-const nativeEntrypoint = record({ type: oneOf('native'), action: oneOf(...NATIVE_ACTIONS) });
+const nativeEntrypoint = record({ type: oneOf('native'), action: oneOf(...NATIVE_AGENTS) });
 
 const contract = createCatalogContract<'agents', AgentCatalogEntry>({
   ...agentCatalogForm({ anyOf: [workflowEntrypoint, nativeEntrypoint] }, workflowDefinitionSchema),

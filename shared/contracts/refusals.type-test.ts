@@ -4,7 +4,7 @@ import type { BillingCapability } from '../ai/billing-capabilities.ts';
 import type { ReportedIssue } from '../ai/replies/forms.ts';
 import type { AIReply, UnreadReply, WrittenReply } from '../ai/replies/replies.ts';
 import type { HostMethodRows } from '../bridge/host-methods.ts';
-import type { AgentInteraction } from '../catalog/agent-catalog.ts';
+import type { AgentInteraction } from '../catalog/agent-interactions.ts';
 import { listOf, membersOf, type Unread } from '../checks.ts';
 import type { SocialPost } from '../text/social-sections.ts';
 import type { PendingTask, TaskExecution } from '../turns/execution.ts';

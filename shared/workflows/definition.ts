@@ -1,6 +1,6 @@
 // A workflow, which people know as an automation: a recording, a list of skill steps or a plain instruction.
 
-import type { AgentInteraction } from '../catalog/agent-catalog.ts';
+import type { AgentInteraction } from '../catalog/agent-interactions.ts';
 import type { WorkflowCatalogEntry, WorkflowConfirmation } from '../catalog/workflow-catalog.ts';
 import type { JsonRecord } from '../checks.ts';
 import type { RiskLevel } from '../risk-levels.ts';

@@ -1,6 +1,7 @@
 // The ready-made workflows and the built-in agents.
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import type { AgentCatalogEntry, AgentEntrypoint, AgentInteraction } from '#shared/catalog/agent-catalog.ts';
+import type { AgentCatalogEntry, AgentEntrypoint } from '#shared/catalog/agent-catalog.ts';
+import type { AgentInteraction } from '#shared/catalog/agent-interactions.ts';
 import type { WorkflowCatalogEntry } from '#shared/catalog/workflow-catalog.ts';
 import type { WorkflowDefinition } from '#shared/catalog/workflow-definition.ts';
 import type { WorkflowInputSchema } from '#shared/catalog/workflow-input-display.ts';

@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 
 import { updateVersionedStore, type VersionedStoreOptions } from '#common/storage/versioned-store.ts';
-import { AGENT_INTERACTIONS, type AgentCatalogEntry, NATIVE_ACTIONS } from '#shared/catalog/agent-catalog.ts';
+import type { AgentCatalogEntry } from '#shared/catalog/agent-catalog.ts';
+import { AGENT_INTERACTIONS, NATIVE_AGENTS } from '#shared/catalog/agent-interactions.ts';
 import { hasRepeats, isOneOf } from '#shared/checks.ts';
 import { riskRank } from '#shared/risk-levels.ts';
 import type { AgentInstallation, AgentListing, PublicAgent, ResolvedAgent } from '#shared/skills/contract.ts';
@@ -126,7 +127,7 @@ export function launchOf(
     kinds.every((kind) => ACTION_KINDS.includes(kind));
   if (!isKnown) return 'Requires a desktop update';
 
-  if (isOneOf(interaction, NATIVE_ACTIONS) || !workflow) {
+  if (isOneOf(interaction, NATIVE_AGENTS) || !workflow) {
     const isNative = entrypoint?.type === 'native' && entrypoint.action === interaction && !workflow;
     return isNative ? { nativeAction: entrypoint.action } : 'Unsupported agent interaction';
   }
