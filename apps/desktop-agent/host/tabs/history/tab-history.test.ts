@@ -20,6 +20,19 @@ test('a tab that gets its page back makes no new visit, and the next page is one
   expect((await history.store?.list())?.map(({ url }) => url)).toEqual([next]);
 });
 
+test('a deleted page stays deleted when its tab comes back and is sent on', async () => {
+  const history = createTabHistory(NO_OTHERS);
+  history.profileMember.enter?.({ data: await mkdtemp(join(tmpdir(), 'history-')) } as ProfileFolder);
+  const [bank, signIn] = ['https://bank.test/', 'https://bank.test/signin'];
+  const view = { state: { title: 'Sign in', history: { entries: [] } } };
+  const tab = { view, userVisible: true, returningTo: bank, currentUrl: signIn } as unknown as Tab;
+  history.listener.visited?.(tab, { url: signIn, httpStatus: 200 });
+  history.listener.requestLoaded?.(tab, { url: bank, title: 'My bank accounts' });
+  history.listener.visited?.(tab, { url: `${signIn}?step=1` });
+  await history.store?.flush();
+  expect(await history.store?.list()).toEqual([]);
+});
+
 test('an address that led elsewhere is found by the title of where it led', async () => {
   const history = createTabHistory(NO_OTHERS);
   history.profileMember.enter?.({ data: await mkdtemp(join(tmpdir(), 'history-')) } as ProfileFolder);

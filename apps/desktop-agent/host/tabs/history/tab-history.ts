@@ -44,6 +44,8 @@ interface Place {
   readonly isOwn: boolean;
   /** The person pressed something that led here. */
   readonly isChosen: boolean;
+  /** The tab got its page back, as after a start, and perhaps was sent on: nobody has visited anything. */
+  readonly isReturn: boolean;
   isPressed: boolean;
   /** What the page was called at the latest press. */
   titleAtPress: string;
@@ -120,9 +122,9 @@ export function createTabHistory(others: OtherTraces): TabHistory {
       const since = Date.now();
       const visitedAt = instead && left ? left.visitedAt : since;
       const isChosen = left?.isPressed === true;
-      const hasReturned = safeHistoryUrl(url) === safeHistoryUrl(tab.returningTo);
+      const isReturn = Boolean(tab.returningTo) || (isOwn && left?.isReturn === true && !left.isPressed);
       tab.returningTo = '';
-      const isRecorded = !hasReturned && !(isOwn && url === left?.url);
+      const isRecorded = !isReturn && !(isOwn && url === left?.url);
       // A page that asks to sign in first, say, isn't what the address is known for.
       if (left && isPassed(tab, left))
         note(tab, async (history) => history.updateTitle(left.url, await left.formerTitle));
@@ -130,7 +132,7 @@ export function createTabHistory(others: OtherTraces): TabHistory {
       if (isOwn && left && left.url !== url && since - left.pressedAt < LEADS_ON_MS)
         note(tab, (history) => history.updateTitle(left.url, left.titleAtPress));
       const formerTitle = Promise.resolve(store?.titleOf(url) ?? '').catch(() => '');
-      const place = { url, since, visitedAt, isOwn, isChosen, isRecorded, formerTitle };
+      const place = { url, since, visitedAt, isOwn, isChosen, isReturn, isRecorded, formerTitle };
       places.set(tab, {
         ...place,
         timesKept: timesKept(tab, url),
@@ -150,6 +152,7 @@ export function createTabHistory(others: OtherTraces): TabHistory {
     // An address that led elsewhere is found again by what was typed.
     requestLoaded(tab, { url, title: asked }) {
       const place = places.get(tab);
+      if (place?.isReturn) return;
       if (place) place.isAskedFor = true;
       if (safeHistoryUrl(url) === safeHistoryUrl(tab.currentUrl)) return;
       const firstTitle = asked === UNTITLED ? tab.view.state.title : asked;
