@@ -122,9 +122,15 @@ export interface ReturningPage extends Pick<PastPage, 'answersForm'> {
   readonly history?: PageHistory | undefined;
 }
 
+/** The same for the page of a tab that was closed. */
+export interface ReopenedPage extends ReturningPage {
+  /** What was left in the page, and written beside it, is kept under this id. */
+  readonly tabId?: string | undefined;
+}
+
 /** What is remembered of a closed tab, enough to open it again. */
 export interface ClosedTabSnapshot extends TabBelonging, SavedAppLaunch {
-  readonly returning: ReturningPage;
+  readonly returning: ReopenedPage;
   readonly url: string;
   readonly title: string;
   readonly backgroundRetention: BackgroundRetention | null;

@@ -1,11 +1,5 @@
 // Arguments and results of the browser's host methods.
-import type {
-  BackgroundRetention,
-  LinkDisposition,
-  PageListEntry,
-  ReturningPage,
-  TabState,
-} from './pages.ts';
+import type { BackgroundRetention, LinkDisposition, PageListEntry, ReopenedPage, TabState } from './pages.ts';
 import type { ViewBounds } from './surface.ts';
 
 /** Whose a tab is. What is left out stays as it is; null or the empty text takes it away. */
@@ -60,7 +54,7 @@ export interface CreatePageOptions extends NewPageOptions {
   /** With `activate` false: loads when it is first shown. */
   readonly deferLoad?: boolean | undefined;
   /** It comes back, and is no new visit. */
-  readonly returning?: ReturningPage | undefined;
+  readonly returning?: ReopenedPage | undefined;
   /** The page begins a sign-in, whose cookies must not be blocked. */
   readonly authentication?: boolean | undefined;
 }

@@ -198,6 +198,23 @@ test('what was filled in and read is there again after the application was kille
   await expect
     .poll(() => framedAgain.frameLocator('iframe').locator('textarea').inputValue(), PATIENTLY)
     .toBe('In a frame');
+
+  // Closed before the end, it can be had back with all that.
+  const { id = '' } = (await listed(second)).find(({ url }) => url.endsWith('/letter')) ?? {};
+  await (await second.firstWindow()).evaluate(
+    (id) => (globalThis as unknown as HostInPage).orvanBrowser.closePage(id),
+    id,
+  );
+  await second.quit();
+  const third = launch();
+  const stripAgain = await (await third.firstWindow()).page();
+  await stripAgain.getByRole('tab', { name: 'Frame' }).waitFor();
+  await stripAgain.keyboard.press('Control+Shift+T');
+  const reopened = await pageAt(third, '/letter');
+  await expect
+    .poll(() => read(reopened.mainFrame()), PATIENTLY)
+    .toEqual([' and AdaSam', 'Later', 'There', true, '', '', 'Dear Sam', 1234, 567]);
+  expect(kept()).not.toMatch(/hunter2|mine/);
 });
 
 test('after a quit each window has its own tabs again', async ({ launch }) => {

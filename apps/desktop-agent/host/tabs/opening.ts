@@ -256,9 +256,10 @@ export function createTabOpening(parts: {
       session.commitBrowserSessionTopology();
     else {
       // A new view is blank already; loading that again would only leave an entry in its history.
-      const { title, returning, authentication: signIn } = options;
-      if (returning && url !== BLANK_URL) {
-        parts.leftPages.reopens(tab, url);
+      const { title, returning: reopened, authentication: signIn } = options;
+      if (reopened && url !== BLANK_URL) {
+        const { tabId, ...returning } = reopened;
+        if (tabId) parts.leftPages.reopens(tab, tabId);
         tab.discardedPage = { url, title: shortText(title), faviconUrl: '', ...returning };
         navigation.restoreDiscardedBrowserView(tab);
       } else if (url !== BLANK_URL)

@@ -308,7 +308,7 @@ export function closedBrowserPageSnapshot(tab: Tab | MinimizedTabRecord): Closed
   return {
     url,
     title: title || untitledPageName(url),
-    returning: { answersForm, history },
+    returning: { answersForm, history, tabId: tab.id },
     backgroundRetention: tab.backgroundRetention,
     ...belongingOf(tab),
     ...savedAppOf(tab),

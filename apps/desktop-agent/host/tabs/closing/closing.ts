@@ -69,7 +69,7 @@ export function createTabClosing(parts: {
   readonly navigation: Pick<TabNavigation, 'beginBrowserViewNavigation'>;
   readonly listeners: Pick<TabListeners, 'tell'>;
   readonly session: TabSession;
-  readonly leftPages: Pick<LeftPages, 'reopens'>;
+  readonly leftPages: Pick<LeftPages, 'reopens' | 'forget'>;
   readonly workspace: Pick<WorkspaceWindows, 'contextOf'>;
   /** By the keys of the windows. */
   readonly conversations: () => KeptTasks;
@@ -99,7 +99,7 @@ export function createTabClosing(parts: {
     const closed = tab?.userVisible ? tab : store.minimizedRecord(pageId);
     if (!closed) return false;
     listeners.tell('closing', closed);
-    if (recordRecentlyClosed) remember(closed, how);
+    if (!recordRecentlyClosed || !remember(closed, how)) parts.leftPages.forget([pageId]);
     if (tab) parts.navigation.beginBrowserViewNavigation(tab);
     store.forget(pageId);
     session.commitBrowserSessionTopology();
@@ -134,15 +134,17 @@ export function createTabClosing(parts: {
     return answersForm ? 'replaced' : 'saved';
   }
 
+  /** False for one that can't be had back. */
   function remember(
     closed: Tab | MinimizedTabRecord,
     { closedAt = Date.now(), window }: ClosingOptions,
-  ): void {
-    if (closed.incognito || ('view' in closed && closed.internalDocument)) return;
+  ): boolean {
+    if (closed.incognito || ('view' in closed && closed.internalDocument)) return false;
     const snapshot = closedBrowserPageSnapshot(closed);
-    if (snapshot.url === BLANK_URL || !safeRestoredTabUrl(snapshot.url)) return;
+    if (snapshot.url === BLANK_URL || !safeRestoredTabUrl(snapshot.url)) return false;
     const wasMinimized = 'view' in closed ? closed.minimized : (closed.waiting?.minimized ?? true);
     list({ snapshot, closedAt, ...(window && { window: { ...window, wasMinimized } }) });
+    return true;
   }
 
   function list(...closed: readonly ClosedTab[]): void {
@@ -156,8 +158,13 @@ export function createTabClosing(parts: {
     keep(all.filter(isKept));
   }
 
-  /** The conversations of a window that nobody can open again any more would come back by themselves at a start. */
-  function keep(closed: readonly ClosedTab[]): void {
+  /**
+   * What was left in a page goes with its entry, unless that is being opened again. The conversations of a window that
+   * nobody can open again any more would come back by themselves at a start.
+   */
+  function keep(closed: readonly ClosedTab[], reopened?: ClosedTab): void {
+    const gone = session.recentlyClosed.filter((tab) => tab !== reopened && !closed.includes(tab));
+    parts.leftPages.forget(gone.flatMap(({ snapshot }) => snapshot.returning.tabId ?? []));
     const left = new Set(session.recentlyClosed.flatMap(({ window }) => window?.key ?? []));
     session.keepRecentlyClosed(closed);
     for (const { window } of closed) if (window) left.delete(window.key);
@@ -201,11 +208,11 @@ export function createTabClosing(parts: {
       ...withoutPage.map(({ id, spaceId, minimized }) => ({
         snapshot: { ...CONVERSATION, spaceId, taskOwnerId: id },
         closedAt,
-        window: { ...together, tabId: null, wasShown: false, wasMinimized: minimized },
+        window: { ...together, wasShown: false, wasMinimized: minimized },
       })),
     );
     for (const id of pageIds.toSorted((one, other) => order.indexOf(one) - order.indexOf(other)))
-      void closeBrowserPage(id, { closedAt, window: { ...together, tabId: id, wasShown: id === shownId } });
+      void closeBrowserPage(id, { closedAt, window: { ...together, wasShown: id === shownId } });
   }
 
   /** Those that nobody has opened again in another window meanwhile. */
@@ -246,7 +253,7 @@ export function createTabClosing(parts: {
         // The task may have got another tab since.
         if (store.ordered().some((tab) => tab.taskOwnerId === taskOwnerId)) record.taskOwnerId = null;
         store.addMinimized(record, window);
-        parts.leftPages.reopens(record, record.url);
+        parts.leftPages.reopens(record, record.id);
         return record;
       });
       session.keepRecentlyClosed(session.recentlyClosed.filter((tab) => !together.includes(tab)));
@@ -260,7 +267,10 @@ export function createTabClosing(parts: {
     const closed = closedAtIndex(index);
     if (!closed || !window || window.state.closed) return false;
     const snapshot = describe(closed, closedConversations()) ?? closed.snapshot;
-    keep(session.recentlyClosed.filter((other) => other !== closed));
+    keep(
+      session.recentlyClosed.filter((other) => other !== closed),
+      closed,
+    );
     parts.events.pushToWindow(window, 'orvan-browser:reopen-tab', snapshot);
     return true;
   }

@@ -234,7 +234,6 @@ test('a text comes back with the page whose process has died, and with a closed 
   await expect.poll(() => tab.history.entries.map(({ url }) => url)).toEqual([other, letter]);
 
   await stage.host.closePage(id);
-  await expect.poll(onDisk).not.toContain(IN_EDITOR);
   const answer = Promise.withResolvers<void>();
   answering = answer.promise;
   await stage.host.reopenRecentlyClosed(0);
@@ -244,6 +243,45 @@ test('a text comes back with the page whose process has died, and with a closed 
   answer.resolve();
   const again = await stage.loaded(letter);
   await expect.poll(() => again.view.evaluate('document.getElementById("field").value')).toBe(TEXT);
+
+  // Nobody can have it back any more.
+  await stage.host.closePage(again.id);
+  await expect.poll(onDisk).toContain('"closed": true');
+  expect(await onDisk()).toContain(TEXT);
+  await stage.host.removeHistory([letter]);
+  await expect.poll(onDisk).not.toContain(TEXT);
+});
+
+test('a slider that was moved comes back, and nobody is asked about it', async () => {
+  // Pages often set them by a script.
+  const player = `<!doctype html><title>Player</title><input type="range"><input type="range" id="volume"><input type="color">
+    <script>volume.value = 30</script>`;
+  await using site = await startTestSite({ '/player': player });
+  await using stage = await openTestTabs();
+  const window = await stage.openWindow();
+  const url = `${site.origin}/player`;
+  await stage.host.create({ url, bounds: TAB_AREA });
+  const tab = await stage.loaded(url);
+  const values = ({ view }: typeof tab) =>
+    view.evaluate('[...document.querySelectorAll("input")].map(({ value }) => value)');
+  await tab.view.focus();
+  for (const place of [0, 1]) {
+    await tab.view.evaluate(`document.querySelectorAll('input')[${place}].focus()`);
+    await tab.view.press({ key: 'ArrowRight' });
+  }
+  const moved = ['51', '31', '#000000'];
+  await expect.poll(() => values(tab)).toEqual(moved);
+  await expect.poll(() => tab.typedInto).toBe(true);
+  for (const end of ['closed', 'moved', 'replaced'] as const)
+    expect(await holdsTypedText(tab, end)).toBe(false);
+
+  const file = join(stage.profile.activeProfileRoot(), 'data', 'left-pages.json');
+  await expect.poll(() => readFile(file, 'utf8').catch(() => '')).toMatch(/"51".*"31"/s);
+  await stage.host.closePage(tab.id);
+  await stage.host.reopenRecentlyClosed(0);
+  await stage.host.create(stage.pushed(window, 'reopenTab')[0]);
+  const again = await stage.loaded(url);
+  await expect.poll(() => values(again)).toEqual(moved);
 });
 
 test('a text comes back with Back and Forward, also from another site, and not with a new visit', async () => {

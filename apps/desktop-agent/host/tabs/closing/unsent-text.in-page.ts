@@ -34,6 +34,8 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): Readonl
   const typedInto = new Map<HTMLElement, string>();
   /** The fields that are filled in again when somebody comes back to the document. */
   const kept = new WeakSet<HTMLElement>();
+  /** What stood in a field when the person came to it. */
+  const found = new WeakMap<HTMLElement, string>();
 
   const isField = (element: unknown) =>
     element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
@@ -43,7 +45,25 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): Readonl
     return (isField(element) ? element.value : element.innerText).trim();
   }
 
+  /** The engine gives a slider or a colour a value that its markup doesn't name. */
+  function firstTextIn(element: HTMLElement): string {
+    if (!isField(element)) return '';
+    const form = document.createElement('form');
+    const copy = element.cloneNode(true) as typeof element;
+    form.append(copy);
+    form.reset();
+    return textIn(copy);
+  }
+
+  /** Only writing is announced: a slider, a colour or a date just changes. */
+  function touched(event: Event): void {
+    const [element] = event.composedPath();
+    if (element instanceof HTMLInputElement) found.set(element, textIn(element));
+  }
+
   function isMissed(element: HTMLElement, end: DocumentEnd): boolean {
+    // Such as that of the volume.
+    if (element.matches('[type=range]')) return false;
     if (end !== 'closed' && end !== 'replaced' && kept.has(element)) return false;
     if (end === 'moved') return true;
     if (element.matches(SEARCHES)) return false;
@@ -92,7 +112,7 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): Readonl
     // All the entries of a list would look like a text.
     if (element instanceof HTMLSelectElement) return;
     if (event.type === 'beforeinput') note(element, textIn(element));
-    else note(element, isField(element) ? element.defaultValue.trim() : '');
+    else note(element, found.get(element) ?? firstTextIn(element));
   }
 
   /** Also without a form: Enter in a single line sends it. */
@@ -115,8 +135,9 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): Readonl
     for (const field of fields) {
       if (field.autocomplete !== 'off' && field.form?.autocomplete !== 'off') kept.add(field);
       // So what stands there now was written before.
-      if (navigation?.type === 'back_forward' && field.value !== field.defaultValue)
-        note(field, field.defaultValue.trim());
+      if (navigation?.type !== 'back_forward' || field.value === field.defaultValue) continue;
+      const before = firstTextIn(field);
+      if (textIn(field) !== before) note(field, before);
     }
   }
 
@@ -139,6 +160,7 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): Readonl
   const early = { capture: true, passive: true };
   addEventListener('beforeinput', written, early);
   addEventListener('input', written, early);
+  for (const type of ['pointerdown', 'keydown', 'focusin']) addEventListener(type, touched, early);
   addEventListener('keydown', keydown, early);
   addEventListener('submit', submit, early);
   // The engine fills them in after the event.

@@ -1,5 +1,5 @@
 // What people filled in and how far they had read comes back with a page that its process, its window, the engine or
-// the application took along, and with Back and Forward.
+// the application took along, with Back and Forward, and with a closed tab for as long as that can be had back.
 import { join } from 'node:path';
 
 import { logFailure } from '#common/storage/storage-trouble.ts';
@@ -21,7 +21,7 @@ import type { SecureStorage } from '../../profile/credentials/secure-storage.ts'
 import type { ProfileMember } from '../../profile/local-profile.ts';
 import { createTypedTextSaves } from '../../profile/typed-text-saves.ts';
 import { noteUnsentText } from '../closing/unsent-text.in-page.ts';
-import type { MinimizedTabRecord, Tab } from '../tab.ts';
+import type { Tab } from '../tab.ts';
 import type { TabListener } from '../tab-listeners.ts';
 import type { TabLookup } from '../tab-store.ts';
 import {
@@ -34,7 +34,6 @@ import {
 import { safeRestoredTabUrl } from './saved-session.ts';
 
 const MOST_LETTERS = 2_000_000;
-const MOST_CLOSED = 20;
 const LEFT: LeftPageChannel = 'orvan-browser-page:left';
 const STORE: VersionedStoreOptions<{ pages?: unknown; sealed?: unknown }> = {
   version: 1,
@@ -58,6 +57,8 @@ interface LeftPage {
 
 interface TabPages {
   readonly incognito: boolean;
+  /** The tab can only be had back. */
+  closed: boolean;
   /** What the page on screen tells. */
   present?: LeftPage | undefined;
   /** Those that the tab lost. One may have to wait until the person has signed in again. */
@@ -73,17 +74,15 @@ interface TabPages {
   at: number;
 }
 
-interface ClosedTab extends Pick<TabPages, 'lost' | 'past'> {
-  readonly url: string;
-}
-
 export interface LeftPages {
   readonly listener: TabListener;
   answerPages(ipc: AuthorizedIpcRegistrar): void;
   /** The tab's page is about to be loaded again without being left. */
   losesPage(tab: Tab): void;
-  /** The tab was made for a page that another had when it was closed. */
-  reopens(tab: Pick<Tab, 'id' | 'incognito'>, url: string): void;
+  /** The tab was made for the page of one that was closed. */
+  reopens(tab: Pick<Tab, 'id' | 'incognito'>, closedId: string): void;
+  /** Nobody can have these tabs back any more. */
+  forget(ids: readonly string[]): void;
   /** Only what is on screen stays. */
   forgetPast(): void;
   /** Before the saved tabs load. Later calls for the same profile do nothing. */
@@ -100,8 +99,6 @@ export function createLeftPages(parts: {
 }): LeftPages {
   const { store } = parts;
   const pagesOf = new Map<string, TabPages>();
-  /** Of closed tabs, the last one first. */
-  let closed: readonly ClosedTab[] = [];
   let file = '';
   /** Nothing is written over what has not been read. */
   let isRead = false;
@@ -109,29 +106,32 @@ export function createLeftPages(parts: {
   const saves = createTypedTextSaves({ write: save, tellPerson: parts.tellPerson });
 
   function entryOf({ id, incognito }: Pick<Tab, 'id' | 'incognito'>): TabPages {
-    const entry = pagesOf.get(id) ?? { incognito, lost: [], awaited: new Set(), past: new Map(), at: -1 };
+    const entry = pagesOf.get(id) ?? {
+      ...{ incognito, closed: false },
+      ...{ lost: [], awaited: new Set(), past: new Map(), at: -1 },
+    };
     pagesOf.set(id, entry);
     return entry;
   }
 
-  function losesPage(tab: Tab): void {
+  function losesPage(tab: Pick<Tab, 'id'>): void {
     const entry = pagesOf.get(tab.id);
     if (!entry?.present) return;
     entry.lost = [entry.present];
     entry.present = undefined;
   }
 
-  function forget(id: string): void {
-    if (pagesOf.delete(id)) saves.soon();
+  function forget(ids: readonly string[]): void {
+    if (ids.filter((id) => pagesOf.delete(id)).length > 0) saves.soon();
   }
 
-  function close(tab: Tab | MinimizedTabRecord): void {
-    const { id, incognito } = tab;
-    const { present, lost = [], past } = pagesOf.get(id) ?? {};
-    const pages = present ? [present] : lost;
-    const url = pages[0]?.url ?? addressOf('view' in tab ? tab.currentUrl : tab.url);
-    if (!incognito && past) closed = [{ url, lost: pages, past }, ...closed].slice(0, MOST_CLOSED);
-    forget(id);
+  /** Until nobody can have the tab back any more. */
+  function close({ id }: Pick<Tab, 'id'>): void {
+    const entry = pagesOf.get(id);
+    if (!entry) return;
+    losesPage({ id });
+    entry.closed = true;
+    saves.soon();
   }
 
   function follow(tab: Tab): void {
@@ -159,7 +159,7 @@ export function createLeftPages(parts: {
       entry.awaited.clear();
       entry.at = placeInHistory(tab);
       if (!isReturning) entry.past.delete(entry.at);
-      if (entry.lost.length === 0 && entry.past.size === 0) forget(tab.id);
+      if (entry.lost.length === 0 && entry.past.size === 0) forget([tab.id]);
       else saves.soon();
     });
     tab.view.on('navigated-in-page', ({ mainFrame }) => {
@@ -223,13 +223,14 @@ export function createLeftPages(parts: {
 
   function pagesToSave() {
     const saved = [...pagesOf].filter(([, { incognito }]) => !incognito);
-    const shown = saved.flatMap(([id, { present, lost }]) =>
-      [...lost, ...(present ? [present] : [])].map((page) => savedPage(id, page)),
+    const shown = saved.flatMap(([id, { present, lost, closed }]) =>
+      [...lost, ...(present ? [present] : [])].map((page) => ({ ...savedPage(id, page), closed })),
     );
-    const past = saved.flatMap(([id, entry]) =>
-      [...entry.past].map(([at, page]) => ({ ...savedPage(id, page), at })),
+    const past = saved.flatMap(([id, { past, closed }]) =>
+      [...past].map(([at, page]) => ({ ...savedPage(id, page), closed, at })),
     );
-    const all = [...shown, ...past];
+    // Where there isn't room for all, the open tabs come first.
+    const all = [...shown, ...past].toSorted((one, other) => Number(one.closed) - Number(other.closed));
     let room = MOST_LETTERS;
     return all.filter((page) => {
       room -= JSON.stringify(page).length;
@@ -252,11 +253,12 @@ export function createLeftPages(parts: {
     const saved = sealed
       ? parseJson((await parts.storage().decryptSecureString(Buffer.from(textOf(sealed), 'base64'))).text)
       : pages;
-    for (const { id, url, documents, at } of listOf(saved).map(membersOf)) {
+    for (const { id, url, documents, at, closed } of listOf(saved).map(membersOf)) {
       const entry = entryOf({ id: textOf(id), incognito: false });
       const found = Object.entries(membersOf(documents)).map(
         ([place, left]) => [place, leftFrom(left)] as const,
       );
+      entry.closed = closed === true;
       const page = { url: textOf(url), documents: new Map(found) };
       if (at === undefined) entry.lost = [...entry.lost, page];
       else entry.past.set(Number(at), page);
@@ -280,15 +282,16 @@ export function createLeftPages(parts: {
       });
     },
     losesPage,
-    reopens(tab, url) {
-      const page = closed.find((one) => one.url === addressOf(url));
-      if (page) pagesOf.set(tab.id, { ...entryOf(tab), lost: page.lost, past: page.past });
-      closed = closed.filter((one) => one !== page);
-      // Closing has taken it off the disk.
+    reopens(tab, closedId) {
+      const left = pagesOf.get(closedId);
+      if (!left) return;
+      pagesOf.delete(closedId);
+      pagesOf.set(tab.id, { ...entryOf(tab), lost: left.lost, past: left.past });
       saves.soon();
     },
+    forget,
     forgetPast() {
-      closed = [];
+      forget([...pagesOf].flatMap(([id, { closed }]) => (closed ? id : [])));
       for (const { past } of pagesOf.values()) past.clear();
       saves.soon();
     },
@@ -304,7 +307,6 @@ export function createLeftPages(parts: {
         file = join(data, 'left-pages.json');
         isRead = false;
         pagesOf.clear();
-        closed = [];
       },
     },
   } satisfies LeftPages);

@@ -189,7 +189,7 @@ export function recordOfClosed({ snapshot, window }: ClosedTab): MinimizedTabRec
   const { returning, ...page } = snapshot;
   return recordFor({
     ...{ ...page, ...returning },
-    ...{ tabId: window?.tabId ?? null, active: false, minimized: window?.wasMinimized === true },
+    ...{ tabId: returning.tabId ?? null, active: false, minimized: window?.wasMinimized === true },
   });
 }
 

@@ -10,6 +10,7 @@ import type {
   ClosedTabSnapshot,
   PageHistory,
   PastPage,
+  ReopenedPage,
   ReturningPage,
   SavedAppLaunch,
   TabBelonging,
@@ -68,8 +69,6 @@ export interface ClosedTab {
 export interface ClosedWithWindow {
   readonly bounds: Bounds;
   readonly key: string;
-  /** The tab has it again when the window is back: what was written beside its page is kept under it. */
-  readonly tabId: string | null;
   readonly wasShown: boolean;
   readonly wasMinimized: boolean;
 }
@@ -171,7 +170,8 @@ function sanitizeClosedTab(value: unknown): ClosedTab | undefined {
   const { bounds: given, wasShown, wasMinimized, key, tabId } = membersOf(window);
   const bounds = soundBounds(given);
   const { returning, ...page } = membersOf(snapshot);
-  const tab = sanitizeTab({ ...page, ...membersOf(returning) }, []);
+  // Earlier versions had the id only with the window.
+  const tab = sanitizeTab({ tabId, ...page, ...membersOf(returning) }, []);
   if (!tab || !Number.isSafeInteger(closedAt)) return undefined;
   if (tab.url === BLANK_URL && !(bounds && tab.taskOwnerId)) return undefined;
   const { url, title = '', answersForm, history, backgroundRetention } = tab;
@@ -179,7 +179,11 @@ function sanitizeClosedTab(value: unknown): ClosedTab | undefined {
     snapshot: {
       url,
       title,
-      returning: { answersForm, history } satisfies EveryMember<ReturningPage>,
+      returning: {
+        answersForm,
+        history,
+        tabId: tab.tabId ?? undefined,
+      } satisfies EveryMember<ReopenedPage>,
       backgroundRetention,
       ...belongingOf(tab),
       ...savedAppOf(tab),
@@ -187,7 +191,7 @@ function sanitizeClosedTab(value: unknown): ClosedTab | undefined {
     closedAt: Number(closedAt),
     ...(bounds && {
       window: {
-        ...{ bounds, key: keyFrom(key), tabId: durableTabId(tabId) },
+        ...{ bounds, key: keyFrom(key) },
         ...{ wasShown: wasShown === true, wasMinimized: wasMinimized === true },
       },
     }),

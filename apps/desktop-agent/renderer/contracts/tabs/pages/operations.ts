@@ -2,7 +2,7 @@ import type {
   BackgroundRetention,
   LinkDisposition,
   PageListEntry,
-  ReturningPage,
+  ReopenedPage,
   TabState,
   TabStateChange,
 } from '#shared/tabs/pages.ts';
@@ -70,7 +70,7 @@ export interface NewTabOptions extends PageBelongingOptions {
   readonly appSaveIntent?: AppSaveIntent;
   readonly openAssistant?: boolean;
   /** Only of a tab that was closed. */
-  readonly returning?: ReturningPage;
+  readonly returning?: ReopenedPage;
   readonly replaceTaskPresentation?: boolean;
   readonly preserveRequestedTabTitle?: boolean;
   readonly onCreated?: (pageId: string) => void;
