@@ -1,4 +1,5 @@
-import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { mapTexts } from '#shared/secrets/hide-secrets.ts';
 import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
@@ -56,16 +57,8 @@ function extrasOf(message: ConversationMessage, redact: Redact) {
     ...(image && { generatedImage: image }),
     ...(writtenFile && { writtenFile }),
     ...(retried && { retried: redact(retried) }),
-    ...(connectionCard && { connectionCard: redacted(connectionCard, redact) }),
+    ...(connectionCard && { connectionCard: mapTexts(connectionCard, redact) }),
   };
-}
-
-/** The same with every text in it redacted. */
-function redacted(value: unknown, redact: Redact): unknown {
-  if (typeof value === 'string') return redact(value);
-  if (Array.isArray(value)) return value.map((item) => redacted(item, redact));
-  if (!isRecord(value)) return value;
-  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, redacted(member, redact)]));
 }
 
 function savedSource(source: unknown, redact: Redact) {
