@@ -1,3 +1,4 @@
+import { cutWords } from '../../ai/told-words.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '../../checks.ts';
 import type { FeatureContextBudget } from './feature-context.ts';
 
@@ -41,19 +42,15 @@ export function compactWorkspaceHistory(
 }
 
 interface BrowserTaskContext {
-  readonly latestUserMessage?: unknown;
   readonly conversation?: unknown;
 }
 
+/** The person's newest message is what is to be done, and stays whole. */
 export function compactBrowserTaskContext<Context extends BrowserTaskContext>(
   context: Context,
   limits: FeatureContextBudget<'browserTask'>,
 ) {
-  return {
-    ...context,
-    latestUserMessage: textOf(context.latestUserMessage).slice(0, limits.latestMessageChars),
-    conversation: compactTextHistory(context.conversation, limits),
-  };
+  return { ...context, conversation: compactTextHistory(context.conversation, limits) };
 }
 
 function spokenMessages(items: unknown, limits: HistoryLimits, textIn: (item: JsonRecord) => unknown) {
@@ -63,7 +60,7 @@ function spokenMessages(items: unknown, limits: HistoryLimits, textIn: (item: Js
     .flatMap((item) => {
       const { role } = item;
       if (role !== 'user' && role !== 'assistant') return [];
-      const text = textOf(textIn(item)).trim().slice(0, limits.textChars);
+      const text = cutWords(textOf(textIn(item)).trim(), limits.textChars);
       return text ? [{ role, text, item } as const] : [];
     });
 }

@@ -38,24 +38,6 @@ export function compactOperationContext(facts: JsonRecord, limitsFor: FeatureCon
   return compact;
 }
 
-/** The request and the user's words in the facts of choosing a provider's tool. */
-export function compactProviderRequest<
-  Facts extends { readonly request?: unknown; readonly context?: unknown },
->(facts: Facts, limits: FeatureContextBudget<'provider'>): Facts {
-  const { request, context } = facts;
-  const cut = (text: string) => text.slice(0, limits.textChars);
-  return {
-    ...facts,
-    ...(typeof request === 'string' && { request: cut(request) }),
-    ...(isRecord(context) && {
-      context: {
-        ...context,
-        ...(typeof context.userRequest === 'string' && { userRequest: cut(context.userRequest) }),
-      },
-    }),
-  };
-}
-
 function isSomeText(value: unknown): boolean {
   return typeof value === 'string' && value !== '';
 }

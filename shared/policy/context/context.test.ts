@@ -7,11 +7,7 @@ import {
   compactTextHistory,
   compactWorkspaceHistory,
 } from './compact-history.ts';
-import {
-  compactOperationContext,
-  compactProviderRequest,
-  type FeatureContextLimits,
-} from './compact-operation.ts';
+import { compactOperationContext, type FeatureContextLimits } from './compact-operation.ts';
 import { compactAskPageEvidence, compactPageSnapshot } from './compact-page.ts';
 import { type FeatureContextKind, validateFeatureContext } from './feature-context.ts';
 import { currentPlayerFact, plannerContextFacts } from './planner-context.ts';
@@ -82,11 +78,11 @@ test('tells that music plays, not which', () => {
 });
 
 test('cuts a conversation before it sorts out what nobody said', () => {
-  const said = ['one', 'two', 'three'].map((text) => ({ role: 'user', text }));
+  const said = ['one', 'two words that are too many', 'three'].map((text) => ({ role: 'user', text }));
   const conversation = [...said, { role: 'system', text: 'x' }, { role: 'assistant', text: '  ' }];
-  expect(compactTextHistory(conversation, { messages: 4, textChars: 2 })).toEqual([
-    { role: 'user', text: 'tw' },
-    { role: 'user', text: 'th' },
+  expect(compactTextHistory(conversation, { messages: 4, textChars: 26 })).toEqual([
+    { role: 'user', text: 'two [… cut off here]' },
+    { role: 'user', text: 'three' },
   ]);
 });
 
@@ -202,16 +198,10 @@ test('asks for a budget only when the facts of an operation need it', () => {
   );
   expect(compact).toMatchObject({
     pageEvidence: { visibleText: 'x'.repeat(60_000), contextPartial: true },
-    context: { other: 1, taskContext: { conversation: [{ text: 'x'.repeat(2_000) }] } },
+    context: {
+      other: 1,
+      taskContext: { conversation: [{ text: expect.stringMatching(/^x+ \[… cut off here\]$/) }] },
+    },
   });
   expect(asked).toEqual(['pageSnapshot', 'askPage', 'browserTask']);
-});
-
-test('cuts the request and the words of the user for a provider', () => {
-  const facts = { request: 'request', context: { userRequest: 'words', messages: [] }, tools: [] };
-  expect(compactProviderRequest(facts, { messages: 1, textChars: 2 })).toEqual({
-    request: 're',
-    context: { userRequest: 'wo', messages: [] },
-    tools: [],
-  });
 });

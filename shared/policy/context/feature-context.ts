@@ -1,6 +1,6 @@
 import { type LimitsOf, limitsWithin } from '../../checks.ts';
 
-/** The most context of each kind that this build lets out to an AI operation. */
+/** The most context of each kind that this build lets out to an AI operation. What the person wants now is never cut. */
 const CEILINGS = {
   pageSnapshot: { visibleTextChars: 80_000, pageContentChars: 100_000 },
   imageDocument: { textChars: 24_000 },

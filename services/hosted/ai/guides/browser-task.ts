@@ -2,6 +2,7 @@
 
 import { createHash } from 'node:crypto';
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
+import { isSameMessage } from '#shared/ai/told-words.ts';
 import type { BrowserToolName } from '#shared/browser/task.ts';
 
 import { isRecord, type JsonRecord, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
@@ -105,7 +106,9 @@ function show({ context, canvasImages }: JsonRecord): JsonRecord {
   const { latestUserMessage, conversation, ...task } = membersOf(taskContext);
   const { status, tool, arguments: args, effect, message: purpose } = membersOf(proposal);
   const isShown = status === 'action' || status === 'blocked';
-  const said = listOf(conversation).filter((turn) => membersOf(turn).text !== latestUserMessage);
+  const said = listOf(conversation).filter(
+    (turn) => !isSameMessage(textOf(membersOf(turn).text), textOf(latestUserMessage)),
+  );
   const isUseful = (each: unknown) => !facts.readOnly || membersOf(each).name !== BATCH;
   return {
     task: withoutNothing({ ...task, conversation: said.length > 0 && said }),
@@ -236,6 +239,7 @@ status blocked, when it cannot be done here, or a value or choice is missing tha
   ],
   ...shared,
   keepWhole: ['tools', 'completionFeedback'],
+  mayQuote: true,
   withoutJson: answerInWords,
   finish: (written, { context }) => ({ result: proposalOf(written, membersOf(context)) }),
 });

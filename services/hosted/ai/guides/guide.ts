@@ -31,6 +31,8 @@ export interface Guide<Value, Made extends OperationResult = OperationResult> {
   readonly late?: readonly string[];
   /** Members, at any depth, that must not be shortened for a model with a small context. */
   readonly keepWhole?: readonly string[];
+  /** A long text may go somewhere as it stands. The model then only quotes where it begins and ends. */
+  readonly mayQuote?: true;
   /** A model that takes no pictures cannot do this at all. */
   readonly needsPictures?: true;
   /** A long text that was cut off is shown as far as it goes, and says so. */

@@ -70,6 +70,7 @@ export function planningGuide(question: OperationQuestion): OperationGuide<'plan
       // Those that come with the application were saved by nobody, and have actions of their own.
       savedApps: listOf(savedApps).filter((app) => membersOf(app).source !== 'built_in_workflow'),
     }),
+    mayQuote: true,
     withoutJson: () => LONG_ANSWER.reply,
     finish: (plan) => finishPlan(plan, facts, actions),
   });
@@ -85,7 +86,7 @@ function purpose(actions: readonly string[], facts: JsonRecord): string {
     mayAnswer(facts)
       ? `When one or two plain sentences from general knowledge or the conversation are the whole answer, give only answer. For anything longer, and for lists, code or formulas, plan ${ANSWER}: the text is written afterwards.`
       : `For whatever takes only words, plan ${ANSWER}: the text is written afterwards, with the open page, the screen and attached files at hand.`,
-    'Plan as few steps as will do, and everything that was asked. A text of more than a few lines that an action needs is written by a direct_answer step before it.',
+    'Plan as few steps as will do, and everything that was asked. A new text of more than a few lines that an action needs is written by a direct_answer step before it.',
     `The person is not shown the result of a step that a later step uses. When they ask to be told it too, end with a ${ANSWER} step that needs it and tells it.`,
     actions.includes(BROWSE)
       ? `You cannot look anything up. For current facts such as news, prices or weather plan ${BROWSE}, from a page that will tell.`

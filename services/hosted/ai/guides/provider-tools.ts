@@ -62,6 +62,7 @@ export const providerToolGuides = {
     show: showFacts,
     orders: ['request', 'goal', 'userRequest'],
     keepWhole: ['tools', 'proposedCall'],
+    mayQuote: true,
     finish: (written, facts) =>
       written.tool ? asFields({ ...written, tool: offered(written.tool, facts) }) : { result: { ok: false } },
   }),
@@ -119,6 +120,7 @@ export const providerToolGuides = {
     show: showFacts,
     orders: ['request', 'goal', 'userRequest'],
     keepWhole: ['tools', 'feedback', 'proposedCall'],
+    mayQuote: true,
     finish({ tool: name, ...step }, facts) {
       if (step.status === 'tool_call') return asFields({ ...step, tool: offered(name, facts) });
       if (!step.message?.trim()) throw new UnfitReply(`${step.status} needs a message for the person.`);
@@ -134,6 +136,7 @@ function showFacts({ context, tools, goal, ...facts }: JsonRecord): JsonRecord {
     completionFeedback: _,
     inputChoicesRendered: _shown,
     resourceDiscovery,
+    userRequest,
     ...rest
   } = membersOf(context);
   const advice = ADVICE[textOf(membersOf(plannerFeedback).kind)];
@@ -145,6 +148,7 @@ function showFacts({ context, tools, goal, ...facts }: JsonRecord): JsonRecord {
     ...(outcome !== facts.request && { goal: outcome }),
     ...(Array.isArray(tools) && { tools: toolLines(tools) }),
     ...facts,
+    ...(userRequest !== facts.request && { userRequest }),
     ...Object.fromEntries(Object.entries(rest).filter(([, value]) => !isEmpty(value))),
     ...(Boolean(requiredTool) && { requiredTool }),
     ...(advice && { feedback: { ...membersOf(plannerFeedback), advice } }),

@@ -4,6 +4,7 @@ import { brokenOff } from '#shared/text/growing-markdown.ts';
 import { answerFromPlan } from '../guides/answers.ts';
 import { type OperationGuide, UnfitReply } from '../guides/guide.ts';
 import { guideFor } from '../guides/guides.ts';
+import { withQuotedTexts } from '../guides/quoted-texts.ts';
 import type { AnswerOperation, OperationReply, OperationResult } from '../operation.ts';
 import {
   BrokenReply,
@@ -88,7 +89,8 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
       return new UnfitReply('It was cut off, because it is too long. Use fewer words.');
     }
     try {
-      return guide.finish(readReply(guide, isCutOff ? endedEarly(text, note) : text, facts), facts);
+      const written = readReply(guide, isCutOff ? endedEarly(text, note) : text, facts);
+      return guide.finish(guide.mayQuote ? withQuotedTexts(written, facts) : written, facts);
     } catch (error) {
       if (error instanceof UnfitReply) return error;
       throw error;

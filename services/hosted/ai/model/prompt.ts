@@ -1,9 +1,11 @@
 import { createHmac, randomBytes } from 'node:crypto';
 
+import { isSameMessage } from '#shared/ai/told-words.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { outline } from '../guides/form.ts';
 import { type OperationGuide, ORDERS } from '../guides/guide.ts';
+import { quotingRule } from '../guides/quoted-texts.ts';
 import type { ChatMessage } from './chat-model.ts';
 
 /** All that a model is shown for one operation. */
@@ -65,6 +67,7 @@ export function promptMessages(material: Material): ChatMessage[] {
     ...orders
       .filter((name) => !isEmpty(facts[name]))
       .map((name) => `The person's ${name}:\n${asText(facts[name])}`),
+    guide.mayQuote && quotingRule(facts),
     guide.prose
       ? '(Reply as your task says, in the person’s language.)'
       : '(Reply with the JSON object. What the person reads is in their language.)',
@@ -156,8 +159,8 @@ function earlierTurns({ conversationMessages, ...facts }: JsonRecord, orders: re
     return [{ role, content: cited.length > 0 ? `${words}\n\nSources: ${cited.join(' ')}` : words }];
   });
   const last = turns.at(-1);
-  const isAsked = orders.some((name) => textOf(facts[name]).trim() === last?.content);
-  return last?.role === 'user' && isAsked ? turns.slice(0, -1) : turns;
+  const isAsked = (words: string) => orders.some((name) => isSameMessage(words, textOf(facts[name]).trim()));
+  return last?.role === 'user' && isAsked(last.content) ? turns.slice(0, -1) : turns;
 }
 
 /** Many chat templates refuse turns that don't begin with the user and take turns. */

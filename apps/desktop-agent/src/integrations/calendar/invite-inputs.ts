@@ -1,5 +1,7 @@
 // Completes an invitation whose details are not in the request: from a mail, a file, the open page or an earlier draft.
+
 import type { AIReply } from '#shared/ai/replies/replies.ts';
+import { wordsWithin } from '#shared/ai/told-words.ts';
 import {
   isFilledText,
   isOneOf,
@@ -106,14 +108,14 @@ export function createInviteInputs(
     const conversation = conversationMessages
       .filter(({ role }) => isOneOf(role, ['user', 'assistant']))
       .slice(-12)
-      .map(({ role, text }) => ({ role, content: text.slice(0, 4000) }));
+      .map(({ role, text }) => ({ role, content: wordsWithin(text, 4000) }));
     const prepared = await extractCalendarInviteWorkflowInputs(
       { ...task, request: words.find((text) => isFilledText(text)) ?? JSON.stringify(provided) },
       {
         context: {
           task: provided,
           source,
-          originalRequest: textOf(task.originalCommand).slice(0, 16_000),
+          originalRequest: wordsWithin(textOf(task.originalCommand), 16_000),
           conversationMessages: conversation.length > 0 ? conversation : undefined,
         },
       },

@@ -1,6 +1,7 @@
 // A plan is one call. A read runs at once; whatever may change something is shown first, and runs once it is approved.
 
 import { createHash } from 'node:crypto';
+import { cutWords } from '#shared/ai/told-words.ts';
 import { type JsonRecord, textOf } from '#shared/checks.ts';
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -56,7 +57,7 @@ export function createProviderPlan(
     arguments: normalizedProviderArguments(call),
     summary: summary || named,
     risk: toolPolicyOf(connection, productPolicy).providerToolRisk(tool, call.arguments, goal?.effect),
-    request: message.slice(0, 4000),
+    request: message,
     goal: goal ?? null,
     source: task?.source ?? null,
   };
@@ -183,15 +184,16 @@ export async function tellResult(
   const kept = keptResult(result, '');
   const content = typeof kept === 'string' ? kept : JSON.stringify(kept);
   const output = { kind: 'document', title: tool.title || tool.name, content };
+  const fallback = cutWords(message, 4000);
   const summary = await ai
     .summarizeCompletedExecution({
       message: request,
       execution: { ok, action, output },
-      fallback: message.slice(0, 4000),
+      fallback,
       goal: textOf(goal?.outcome),
     })
     .catch(() => '');
-  return { ...execution, message: summary || message };
+  return { ...execution, message: summary && summary !== fallback ? summary : message };
 }
 
 function approvalChallenge(

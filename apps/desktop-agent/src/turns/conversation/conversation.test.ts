@@ -14,7 +14,7 @@ import {
 } from './pending-task.ts';
 import { sanitizeConversationMessages } from './sanitize-conversation.ts';
 
-const budget = () => ({ messages: 3, textChars: 10, sources: 2, actions: 1 });
+const budget = () => ({ messages: 3, textChars: 26, sources: 2, actions: 1 });
 
 test('the planner is told the latest words, their good sources and nothing secret', () => {
   const sources = [
@@ -25,12 +25,12 @@ test('the planner is told the latest words, their good sources and nothing secre
   const messages = [
     { role: 'user', text: 'dropped by the limit' },
     { role: 'system', text: 'no' },
-    { role: 'user', text: ' secret talk and more ', sources },
+    { role: 'user', text: ' secret talk and some more of it ', sources },
     { role: 'assistant', text: 'Look', sources, actions: [{ command: 'Buy secret' }, { command: 'More' }] },
   ];
   const redact = (value: unknown) => String(value ?? '').replace('secret', '***');
   expect(sanitizeConversationMessages(messages, budget, redact)).toEqual([
-    { role: 'user', text: '*** talk a' },
+    { role: 'user', text: '*** talk [… cut off here]' },
     {
       role: 'assistant',
       text: 'Look',
@@ -40,7 +40,7 @@ test('the planner is told the latest words, their good sources and nothing secre
   ]);
 });
 
-test('the planner is told whole what was decided, or not at all', () => {
+test('the planner is told whole what was decided, or not at all, and the newest however long it is', () => {
   const letter = (body: string) => {
     const approvalPreview = {
       kind: 'email_messages',
@@ -51,14 +51,14 @@ test('the planner is told whole what was decided, or not at all', () => {
   const roomy = () => ({ ...budget(), messages: 9, textChars: 600 });
   const said = [
     letter('Older'),
-    letter('Long '.repeat(90)),
-    letter('Newer'),
+    letter('Long '.repeat(1300)),
+    letter('Newest '.repeat(900)),
     { role: 'user', text: 'Again' },
   ];
   expect(sanitizeConversationMessages(said, roomy).map(({ text }) => text)).toEqual([
     'Review\nShown for approval: [{"recipient":"bob","body":"Older"}]',
     'Review',
-    'Review\nShown for approval: [{"recipient":"bob","body":"Newer"}]',
+    `Review\nShown for approval: [{"recipient":"bob","body":"${'Newest '.repeat(900)}"}]`,
     'Again',
   ]);
 });

@@ -1,3 +1,4 @@
+import { cutWords, withShown } from '#shared/ai/told-words.ts';
 import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { FeatureContextBudget } from '#shared/policy/context/feature-context.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
@@ -23,7 +24,7 @@ export function sanitizeConversationMessages(
   if (!Array.isArray(messages)) return [];
   const limits = budget();
   const newest = messages.slice(-limits.messages);
-  const shown = shownProposals(newest, limits.textChars / 2);
+  const shown = shownProposals(newest);
   return newest.flatMap((message, at) => saidMessage(membersOf(message), limits, redactText, shown[at]));
 }
 
@@ -31,15 +32,13 @@ function saidMessage(
   message: JsonRecord,
   limits: ConversationBudget,
   redactText: RedactText,
-  shown = '',
+  shown: unknown,
 ): SaidMessage[] {
   const { role } = message;
-  const said = redactText(message.text)
-    .trim()
-    .slice(0, limits.textChars - shown.length);
+  const said = cutWords(redactText(message.text).trim(), limits.textChars);
   if (!isOneOf(role, ['user', 'assistant'] as const) || !said) return [];
   if (role === 'user') return [{ role, text: said }];
-  const text = shown ? `${said}\n${shown}` : said;
+  const text = shown ? withShown(said, shown) : said;
 
   const sources = records(message.sources, limits.sources).flatMap((source) =>
     saidSource(source, redactText),

@@ -3,18 +3,25 @@ import { isRecord, type JsonRecord, listOf, membersOf, pick } from '#shared/chec
 const ROOM_CHARS = 6000;
 
 /**
- * Of each message what it had put before the person, once that is decided: "Try again" and "The same to Eva" mean just
- * that. What is too long isn't told: half a letter would be sent as if it were all of it. The newest ones come first.
+ * Of each message what it had put before the person, once that is decided: "Try again", "Save it after all" and "The
+ * same to Eva" mean just that. The newest one is told however long it is, and others while there is room: half a letter
+ * would be sent as if it were all of it.
  */
-export function shownProposals(messages: readonly unknown[], roomChars = ROOM_CHARS): string[] {
-  let room = Math.min(roomChars, ROOM_CHARS);
+export function shownProposals(messages: readonly unknown[]): unknown[] {
+  let room = ROOM_CHARS;
+  let isNewest = true;
   const newestFirst = messages.toReversed().map((message) => {
     const { shown } = membersOf(membersOf(message).decision);
     const content = contentOf(membersOf(shown).approvalPreview);
-    const text = content ? `Shown for approval: ${JSON.stringify(content)}` : '';
-    if (text.length > room) return '';
-    room -= text.length;
-    return text;
+    if (!content) return undefined;
+    if (isNewest) {
+      isNewest = false;
+      return content;
+    }
+    const { length } = JSON.stringify(content);
+    if (length > room) return undefined;
+    room -= length;
+    return content;
   });
   return newestFirst.toReversed();
 }

@@ -1,4 +1,5 @@
 // A run shows the exact invitation before it sends one, and then sends exactly that.
+import { wordsWithin } from '#shared/ai/told-words.ts';
 import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ReviewRow, WorkflowDefinition } from '#shared/workflows/contract.ts';
 import { externalOperationKey } from '../../execution/operation-key.ts';
@@ -123,8 +124,8 @@ export async function prepareWorkflowInputs(
     .map(membersOf)
     .filter(({ role, content }) => isOneOf(role, ['user', 'assistant']) && typeof content === 'string')
     .slice(-12)
-    .map(({ role, content }) => ({ role, content: textOf(content).slice(0, 4000) }));
-  const originalRequest = textOf(inputs.originalRequest).slice(0, 4000);
+    .map(({ role, content }) => ({ role, content: wordsWithin(textOf(content), 4000) }));
+  const originalRequest = wordsWithin(textOf(inputs.originalRequest), 16_000);
   const context = {
     ...(originalRequest && { originalRequest }),
     ...(conversationMessages.length > 0 && { conversationMessages }),

@@ -10,7 +10,7 @@ const policy = openTestPolicy({
   aiContext: {
     ...aiContext,
     planner: { ...aiContext.planner, toolsPerConnection: 1 },
-    provider: { messages: 1, textChars: 3 },
+    provider: { messages: 1, textChars: 22 },
     imageDocument: { textChars: 3 },
     workspace: { messages: 1, textChars: 3 },
     browserEvidence: { ...aiContext.browserEvidence, elements: 1 },
@@ -23,19 +23,19 @@ test.each<[AIOperation, unknown, unknown]>([
   [
     'selectProviderToolWithAI',
     {
-      request: 'request',
+      request: 'A request of many words, which stays whole',
       tools: [{ name: 'a' }, { name: 'b' }],
       context: {
         conversationMessages: [
           { role: 'user', text: 'old' },
-          { role: 'user', text: 'newer', id: 1 },
+          { role: 'user', text: 'new words, and many of them', id: 1 },
         ],
       },
     },
     {
-      request: 'req',
+      request: 'A request of many words, which stays whole',
       tools: [{ name: 'a' }],
-      context: { conversationMessages: [{ role: 'user', text: 'new' }] },
+      context: { conversationMessages: [{ role: 'user', text: 'new [… cut off here]' }] },
     },
   ],
   [

@@ -5,7 +5,6 @@ import { compactBrowserEvidence } from '#shared/policy/context/compact-browser-e
 import { compactTextHistory, compactWorkspaceHistory } from '#shared/policy/context/compact-history.ts';
 import {
   compactOperationContext,
-  compactProviderRequest,
   type FeatureContextLimits,
 } from '#shared/policy/context/compact-operation.ts';
 import { limitProviderPlannerTools } from '#shared/policy/evidence/planner-tools.ts';
@@ -54,10 +53,9 @@ function compactProviderFacts(
 ): JsonRecord {
   const { toolsPerConnection } = requireAIContextPolicy(policy).planner;
   const limits = limitsFor('provider');
-  const compact = compactProviderRequest<JsonRecord>(facts, limits);
-  const context = membersOf(compact.context);
+  const context = membersOf(facts.context);
   return {
-    ...compact,
+    ...facts,
     tools: limitProviderPlannerTools(facts.tools, toolsPerConnection),
     ...(Array.isArray(context.conversationMessages) && {
       context: { ...context, conversationMessages: compactTextHistory(context.conversationMessages, limits) },

@@ -1,6 +1,7 @@
 // What the planner is told before each step, and what it answers.
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import type { JsonRecord } from '#shared/checks.ts';
+import { compactTextHistory } from '#shared/policy/context/compact-history.ts';
 import type { ProviderToolDescriptor } from '#shared/providers/tools.ts';
 import { toolsForRequest } from '#shared/providers/tools-for-request.ts';
 import { requireAIContextPolicy, requireFeatureContext } from '../../../hosted/ai/context-budgets.ts';
@@ -110,16 +111,13 @@ export function providerUserInputFields({ task }: Segment): string[] {
   return [...new Set(fields.filter(Boolean))].slice(0, 20);
 }
 
-/** The conversation around a request, as far as the policy lets it go to the AI. */
+/** The conversation around a request, as far as the policy lets it go to the AI. What the person wants now is never cut. */
 export function providerPlannerContext(policy: ProductPolicy, context: ProviderTurnContext): JsonRecord {
-  const { messages, textChars } = requireFeatureContext(policy, 'provider');
+  const limits = requireFeatureContext(policy, 'provider');
   const { userRequest = '', activeUrl = null, completedOperations = [], proposedCall } = context;
-  const conversationMessages = (context.conversationMessages ?? [])
-    .slice(-messages)
-    .map(({ role, text }) => ({ role, text: text.trim().slice(0, textChars) }))
-    .filter(({ text }) => text);
+  const conversationMessages = compactTextHistory(context.conversationMessages, limits);
   return {
-    userRequest: userRequest.slice(0, textChars),
+    userRequest,
     activeUrl,
     ...(completedOperations.length > 0 && { completedOperations }),
     ...(proposedCall && { proposedCall }),

@@ -140,7 +140,7 @@ async function holdForApproval(segment: Segment, call: CheckedCall): Promise<End
   const { tools, task, transcript, toolCallCount } = segment;
   const plan = {
     ...createProviderPlan(tools, task, call, call.summary),
-    userRequest: (task.userRequest || task.message).slice(0, 4000),
+    userRequest: task.userRequest || task.message,
     unchecked: call.unchecked,
     sequence: { tools: task.tools, requestedSiteOrigin: task.requestedSiteOrigin, transcript, toolCallCount },
   };

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest';
+
+import { withShown } from '#shared/ai/told-words.ts';
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { answerWithModel } from '../model/model-answers.ts';
+import { startTestModel } from '../model/test-model.ts';
+
+const LETTER = `# Dear Eva,\n\nit’s about the “garden”.\n${'The hedge grows. '.repeat(400)}\n\n- Yours,\n- Tom!`;
+const ORDER = `Save this as a note:\n\n${LETTER}`;
+const tools = [
+  { name: 'add_note', inputSchema: { type: 'object', properties: { text: { type: 'string' } } } },
+];
+
+async function writtenNote(facts: JsonRecord, ...texts: readonly string[]) {
+  const calls = texts.map((text) => ({ tool: 'add_note', arguments: { text }, summary: 'A note' }));
+  const model = await startTestModel(...calls);
+  const answer = answerWithModel(model.settings);
+  const question = { operation: 'selectProviderToolWithAI', signal: new AbortController().signal } as const;
+  const { result } = membersOf(await answer({ ...question, facts: { tools, ...facts } }));
+  const told = model.asked.map(({ messages }) => JSON.stringify(messages));
+  return { text: membersOf(membersOf(result).arguments).text, told };
+}
+
+test.each([
+  ['its first and last words', '$quote Dear Eva, … Yours, - Tom'],
+  ['other quotation marks and blanks', '$quote Dear Eva, it\'s about the "garden" ... - Yours,\n- Tom!'],
+  ['no last words', '$quote Dear Eva, …'],
+])('a long text goes into an app word for word where a model quotes it by %s', async (_, quote) => {
+  const { text, told } = await writtenNote({ request: ORDER, context: { userRequest: ORDER } }, quote);
+  expect(text).toBe(LETTER);
+  expect(told[0]).toContain('$quote First five words');
+  expect(told[0]?.split('Save this as a note')).toHaveLength(2);
+});
+
+test('what was proposed before is quoted from the conversation, as it was shown', async () => {
+  const shown = [{ method: 'ACTION', path: 'Add a note', body: { text: LETTER } }];
+  const conversationMessages = [
+    { role: 'user', text: 'Write to Eva about the garden' },
+    { role: 'assistant', text: withShown('A note is ready for your review.', shown) },
+  ];
+  const facts = { request: 'Save it after all', context: { conversationMessages } };
+  expect((await writtenNote(facts, '$quote Dear Eva, … Tom!')).text).toBe(LETTER);
+});
+
+test('a model that misquotes is told so, and nothing is made up', async () => {
+  const { text, told } = await writtenNote(
+    { request: ORDER },
+    '$quote Dear Ada, … Tom',
+    '$quote Dear Eva, …',
+  );
+  expect(text).toBe(LETTER);
+  expect(told[1]).toContain('No text has these words: Dear Ada, … Tom');
+});
+
+test('where nothing is long, a model is told of no quotes', async () => {
+  const { text, told } = await writtenNote({ request: 'Note: buy milk' }, 'Buy milk');
+  expect(text).toBe('Buy milk');
+  expect(told[0]).not.toContain('$quote');
+});

@@ -1,0 +1,82 @@
+// Long texts that the person pasted, or that were proposed before, and that a reply uses as they stand. A model only
+// quotes where one begins and ends: writing all of it again takes minutes, and changes words.
+import { partsOf } from '#shared/ai/told-words.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { UnfitReply } from './guide.ts';
+
+const LONG_TEXT = 800;
+
+/** Where a text may be quoted from, what the person wants now coming first. */
+const SOURCES = [
+  ...['message', 'request', 'userRequest', 'latestUserMessage', 'instruction', 'proposedCall'],
+  ...['pendingTask', 'waiting', 'conversationMessages', 'conversation'],
+];
+
+/** Told only where there is a text to quote. */
+export function quotingRule(facts: JsonRecord): string {
+  if (!textsIn(facts).some(({ length }) => length > LONG_TEXT)) return '';
+  return 'A long text that the person pasted, or that was proposed before, is never written again where it goes somewhere as it stands, and never shortened. "$quote First five words … last five words", copied exactly and as the whole value of a member, stands for all of it; without the last words it goes on to its end.';
+}
+
+/** What the model wrote, with the whole texts in place of its quotes. */
+export function withQuotedTexts<Value>(written: Value, facts: JsonRecord): Value {
+  let texts: readonly string[] | undefined;
+  return expanded(written) as Value;
+
+  function expanded(value: unknown): unknown {
+    if (Array.isArray(value)) return value.map(expanded);
+    if (isRecord(value)) {
+      return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, expanded(member)]));
+    }
+    const [, quote] = (typeof value === 'string' && /^\s*\$quote\b[\s:]*([\s\S]*)$/.exec(value)) || [];
+    if (quote === undefined) return value;
+    texts ??= textsIn(facts);
+    for (const text of texts) {
+      const found = passageOf(text, quote);
+      if (found) return found;
+    }
+    throw new UnfitReply(
+      `No text has these words: ${quote.slice(0, 200)}. Copy its first words exactly, then " … ", then its last words.`,
+    );
+  }
+}
+
+/** All texts at these places, also those within what was shown for approval. Of the conversation the newest first. */
+function textsIn(facts: JsonRecord): string[] {
+  const places = [facts, membersOf(facts.context), membersOf(membersOf(facts.context).taskContext)];
+  return SOURCES.flatMap((name) =>
+    places.flatMap(({ [name]: value }) => {
+      if (!name.startsWith('conversation')) return stringsIn(value);
+      return listOf(value)
+        .toReversed()
+        .flatMap((message) => {
+          const { text, content } = membersOf(message);
+          const { said, shown } = partsOf(textOf(text || content));
+          return [...stringsIn(shown), said];
+        });
+    }),
+  );
+}
+
+function stringsIn(value: unknown): string[] {
+  if (typeof value === 'string') return [value];
+  return typeof value === 'object' ? Object.values(value ?? {}).flatMap(stringsIn) : [];
+}
+
+/** From the first words to the last, with the mark of a list or heading before them and the full stop behind them. */
+function passageOf(text: string, quote: string): string | undefined {
+  const [first = '', last = ''] = quote.split(/\s*(?:…|\.{3})\s*/, 2).map((words) => words.trim());
+  if (!first) return undefined;
+  const plain = withPlainQuotes(text);
+  const begins = new RegExp(`(?:^[ \\t]*[-*#>]+[ \\t]+)?${wordsOf(first)}`, 'im').exec(plain);
+  if (!begins) return undefined;
+  if (!last) return text.slice(begins.index).trimEnd();
+  const ends = [...plain.matchAll(new RegExp(`${wordsOf(last)}[\\p{L}\\p{N}]*[.!?…)]*`, 'giu'))].at(-1);
+  const end = ends ? ends.index + ends[0].length : 0;
+  return end > begins.index ? text.slice(begins.index, end) : undefined;
+}
+
+const wordsOf = (words: string) => withPlainQuotes(words).split(/\s+/).map(RegExp.escape).join('\\s+');
+
+/** As long as the text itself. */
+const withPlainQuotes = (text: string) => text.replace(/[‘’]/g, "'").replace(/[“”]/g, '"');

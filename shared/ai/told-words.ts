@@ -1,0 +1,38 @@
+// What was said in a conversation, as AI operations are told it: each message as text.
+import { parseJson } from '../parse-json.ts';
+
+const SHOWN = '\nShown for approval: ';
+const CUT_OFF = ' [… cut off here]';
+
+/** An answer, with what it had put before the person for approval. */
+export const withShown = (answer: string, shown: unknown) => `${answer}${SHOWN}${JSON.stringify(shown)}`;
+
+/** The words of a message, and what it had put before the person. */
+export function partsOf(told: string): { readonly said: string; readonly shown?: unknown } {
+  const at = told.lastIndexOf(SHOWN);
+  const shown = at < 0 ? undefined : parseJson(told.slice(at + SHOWN.length));
+  return shown === undefined ? { said: told } : { said: told.slice(0, at), shown };
+}
+
+/**
+ * The beginning of a long message, marked as such: half a letter would be taken for all of it. What was shown for
+ * approval is never cut.
+ */
+export function cutWords(told: string, mostChars: number): string {
+  const { said } = partsOf(told);
+  if (said.length <= mostChars) return told;
+  const beginning = said.slice(0, Math.max(0, mostChars - CUT_OFF.length)).replace(/\s+\S*$/, '');
+  return `${beginning.toWellFormed()}${CUT_OFF}${told.slice(said.length)}`;
+}
+
+/** The same for an operation that takes no longer texts at all. */
+export function wordsWithin(told: string, mostChars: number): string {
+  const cut = cutWords(told, mostChars);
+  return cut.length <= mostChars ? cut : cutWords(partsOf(told).said, mostChars);
+}
+
+/** Whether a message is this one, or the beginning of it. */
+export function isSameMessage(told: string, message: string): boolean {
+  if (!told.endsWith(CUT_OFF)) return told === message;
+  return message.startsWith(told.slice(0, -CUT_OFF.length));
+}
