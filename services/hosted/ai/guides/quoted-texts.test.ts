@@ -42,6 +42,19 @@ test('what was proposed before is quoted from the conversation, as it was shown'
   expect((await writtenNote(facts, '$quote Dear Eva, … Tom!')).text).toBe(LETTER);
 });
 
+test('a plan saves a pasted text in a file without writing it again', async () => {
+  const input = { path: 'eva.txt', content: '$quote Dear Eva, … Tom!' };
+  const model = await startTestModel({ steps: [{ action: 'create_workspace_file', input }] });
+  const { result } = membersOf(
+    await answerWithModel(model.settings)({
+      operation: 'planConversationTurn',
+      facts: { message: ORDER, actionCatalog: [{ action: 'create_workspace_file' }] },
+      signal: new AbortController().signal,
+    }),
+  );
+  expect(result).toMatchObject({ data: { task: { path: 'eva.txt', content: LETTER } } });
+});
+
 test('a model that misquotes is told so, and nothing is made up', async () => {
   const { text, told } = await writtenNote(
     { request: ORDER },
