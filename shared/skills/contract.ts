@@ -118,7 +118,8 @@ export interface SkillsContract extends AreaContract {
     'POST /api/personal-agents/admin-test?': Post<{ id: string; checksum: string }, WithDraft>;
     'POST /api/personal-agents/draft?': Post<{ agentId?: string | null }, WithDraft>;
     'POST /api/personal-agents/draft/update?': Post<
-      { draftId: string; profile: Partial<AgentProfile> },
+      /** `shown` has the same fields as they were when the person began to change them. */
+      { draftId: string; profile: Partial<AgentProfile>; shown?: Partial<AgentProfile> },
       WithDraft
     >;
     'POST /api/personal-agents/draft/turn?': Post<

@@ -155,8 +155,14 @@ export interface AskPages
 }
 
 export interface AgentBuilderChat {
-  /** Shows a draft's conversation, led by the welcome. */
-  showAgentBuilderDraft(draftId: string, messages: readonly { role?: string; text?: string }[]): void;
+  /** Shows a draft's conversation, led by the welcome. The agent is the saved one that the draft edits. */
+  showAgentBuilderDraft(
+    draftId: string,
+    messages: readonly { role?: string; text?: string }[],
+    agentId?: string | null,
+  ): void;
+  /** The draft was saved as this agent. What is typed and not sent waits for the next edit of it. */
+  leaveAgentBuilderDraft(agentId: string): void;
   runAgentBuilderAssistant(message: string): Promise<void>;
   /** The draft stays as it was before the message. */
   stopAgentBuilderAssistant(): void;

@@ -61,9 +61,13 @@ export interface AgentBuilderForm {
   readonly draft: PersonalAgentDraft;
   readonly busy: boolean;
   readonly error: string;
-  onUpdate(fields: Partial<AgentProfile>): Promise<unknown>;
-  onSave(fields: Partial<AgentProfile>): Promise<unknown>;
-  onPreview(message: string, fields: Partial<AgentProfile>): Promise<unknown>;
+  /** Fields that somebody else has changed since the person began to type there. */
+  readonly changedMeanwhile?: readonly string[];
+  /** With each key: the fields that were typed into, and what they were `shown` with before. */
+  onUpdate(fields: Partial<AgentProfile>, shown: Partial<AgentProfile>): unknown;
+  onLeave(): unknown;
+  onSave(): Promise<unknown>;
+  onPreview(message: string): Promise<unknown>;
   onDiscard?(): Promise<unknown>;
 }
 

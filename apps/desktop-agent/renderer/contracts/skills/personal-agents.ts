@@ -96,15 +96,18 @@ export interface PersonalAgentsFeature extends Observable<PersonalAgentsState> {
   /** What the builder says first. */
   welcome(draft?: PersonalAgentDraft | null): TaskResult | null;
 
-  update(fields: Partial<AgentProfile>): Promise<PersonalAgentDraft>;
+  /** Takes what is typed into the open draft, and what it was `shown` with there. It is written a moment later. */
+  update(fields: Partial<AgentProfile>, shown: Partial<AgentProfile>): void;
+  /** The fields are left: they show again what the draft holds. */
+  leave(): void;
   /** Has the draft changed as the message says. */
   turn(
     message: string,
     draftId?: string,
     options?: { readonly userMessageId?: string | null; readonly signal?: AbortSignal },
   ): Promise<TaskResult>;
-  save(fields?: Partial<AgentProfile>): Promise<SavedAgent>;
-  preview(message: string, fields?: Partial<AgentProfile>): Promise<unknown>;
+  save(): Promise<SavedAgent>;
+  preview(message: string): Promise<unknown>;
   /** False when the user thought better of it. */
   discard(draftId: string): Promise<boolean>;
 

@@ -29,9 +29,9 @@ export function createAgentPages(page: PageParts) {
       currentBrowserUrl: displayUrl,
     });
     browser.setBrowserPanelVisible(true);
-    const messages = 'messages' in found ? found.messages : null;
-    page.pageChat.showAgentBuilderDraft(found.id, messages ?? []);
-    page.assistant.setBrowserComposerOpen(messages !== null);
+    const draft = 'messages' in found ? found : null;
+    page.pageChat.showAgentBuilderDraft(found.id, draft?.messages ?? [], draft?.agentId);
+    page.assistant.setBrowserComposerOpen(draft !== null);
     document.documentElement.dataset.orvantaRouteReady = 'true';
     return true;
   }
@@ -48,6 +48,7 @@ export function createAgentPages(page: PageParts) {
       return found !== null && enterAgentBuilderBrowser(found);
     },
     finishBuilder(saved: AgentBuilderView): void {
+      if ('saved' in saved) page.pageChat.leaveAgentBuilderDraft(saved.saved.agent.id);
       page.assistant.setBrowserComposerOpen(false, { focus: false });
       document.title = 'agentName' in saved ? saved.agentName : 'Personal agent';
       feature('agentBuilderPage').render(saved);

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 
 import { type EveryMember, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { AgentAppearance, AgentProfile } from '#shared/skills/contract.ts';
+import { mergeItems, mergeText } from '#shared/text/merge-changes.ts';
 
 const LONGEST: Readonly<Record<Exclude<keyof AgentProfile, 'starters' | 'capabilityPolicy'>, number>> = {
   name: 160,
@@ -27,6 +28,27 @@ export function partialProfile(value: unknown): Partial<AgentProfile> {
     ...(Object.hasOwn(given, 'starters') && { starters: starters.slice(0, 4) }),
     capabilityPolicy: 'all',
   };
+}
+
+/**
+ * What the person and the Agent Builder have both made of a profile that was as `before`. An agent has one name: the
+ * person's.
+ */
+export function mergeProfiles(
+  before: Partial<AgentProfile>,
+  persons: Partial<AgentProfile>,
+  builders: Partial<AgentProfile>,
+): Partial<AgentProfile> {
+  const text = (field: 'description' | 'instructions' | 'boundaries') =>
+    mergeText(before[field] ?? '', persons[field] ?? '', builders[field] ?? '');
+  const isNamed = (persons.name ?? '') !== (before.name ?? '');
+  return partialProfile({
+    name: isNamed ? persons.name : builders.name,
+    description: text('description'),
+    instructions: text('instructions'),
+    boundaries: text('boundaries'),
+    starters: mergeItems(before.starters ?? [], persons.starters ?? [], builders.starters ?? []),
+  });
 }
 
 /** Throws unless every field is there. The order of the fields is part of a revision's checksum. */

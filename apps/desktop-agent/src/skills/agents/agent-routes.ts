@@ -69,8 +69,8 @@ export function personalAgentRoutes(tools: {
     'POST /api/personal-agents/draft?': answerWith(failed, async ({ agentId }) => ({
       draft: await agents.createDraft(textOf(agentId) || null),
     })),
-    'POST /api/personal-agents/draft/update?': answerWith(failed, async ({ draftId, profile }) => ({
-      draft: await agents.updateDraft(textOf(draftId), profile),
+    'POST /api/personal-agents/draft/update?': answerWith(failed, async ({ draftId, profile, shown }) => ({
+      draft: await agents.updateDraft(textOf(draftId), profile, shown),
     })),
     'POST /api/personal-agents/draft/turn?': answerWith(
       failed,

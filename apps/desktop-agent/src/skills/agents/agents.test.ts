@@ -106,6 +106,32 @@ test('a change that the Agent Builder was stopped at does not come into the draf
   expect(await list()).toMatchObject({ drafts: [{ profile, messages }] });
 });
 
+test('what the person types while the Agent Builder writes, and what that was told, both hold', async () => {
+  const { ask, newDraft, service } = await openAgents();
+  const { draftId } = await newDraft();
+  const told = { ...profile, name: 'Coach', instructions: `${profile.instructions} Never use slang.` };
+  const asked = Promise.withResolvers<void>();
+  const written = Promise.withResolvers<{ result: object }>();
+  service.reply('authorPersonalAgentWithAI', () => {
+    asked.resolve();
+    return written.promise;
+  });
+  const turn = ask('draft/turn', { draftId, message: 'No slang' });
+  await asked.promise;
+  const type = async (instructions: string, shown: string) =>
+    (await ask('draft/update', { draftId, profile: { instructions }, shown: { instructions: shown } })).draft;
+  const typed = `${profile.instructions} Be kind.`;
+  await type(typed, profile.instructions);
+  await ask('draft/update', { draftId, profile: { name: 'Ada' }, shown: { name: profile.name } });
+  written.resolve({ result: { status: 'ready', message: 'No slang any more.', profile: told } });
+  const both = { name: 'Ada', instructions: `${typed} Never use slang.` };
+  expect(await turn).toMatchObject({ draft: { profile: both } });
+  // The field still shows what was typed there alone.
+  expect(await type(`${typed} Be brief.`, typed)).toMatchObject({
+    profile: { instructions: `${typed} Be brief. Never use slang.` },
+  });
+});
+
 test('an agent is built, published, installed from the community, answers a turn and is removed', async () => {
   const { ask, list, post, service } = await openAgents();
   const draftId = (await ask('draft')).draft.id;
@@ -213,6 +239,7 @@ test('no save loses an edit or a revision', async () => {
 
   // As if the draft could not be removed after its first save.
   const rival = await newDraft(id);
+  expect((await ask('draft', { agentId: id })).draft.id).toBe(rival.draftId);
   const withRival = JSON.parse(await readFile(draftsFile, 'utf8'));
   withRival.drafts.push(...JSON.parse(unsaved.toString()).drafts);
   await writeFile(draftsFile, JSON.stringify(withRival));

@@ -8,7 +8,7 @@ import {
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
 import type { CommunityAgentCatalogEntry } from '#shared/catalog/community-agent-catalog.ts';
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { type JsonRecord, listOf, membersOf, pick, textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type {
   AgentSubmission,
@@ -25,7 +25,7 @@ import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { digest } from '../../hosted/digest.ts';
 import { PERSONAL_AGENT_GONE } from '../agents-and-skills.ts';
 import type { AgentConfiguration } from '../hosted/automation-client.ts';
-import { appearanceOf, cleanText, completeProfile, partialProfile } from './agent-profile.ts';
+import { appearanceOf, cleanText, completeProfile, mergeProfiles, partialProfile } from './agent-profile.ts';
 
 export interface PersonalAgentTools {
   readonly rootDir: string;
@@ -41,6 +41,9 @@ const KEPT_MESSAGES = 50;
 const MESSAGES_FOR_AUTHOR = 20;
 
 const now = () => new Date().toISOString();
+
+type Profile = PersonalAgentDraft['profile'];
+const unchanged = (profile: Profile) => profile;
 
 export type PersonalAgents = ReturnType<typeof createPersonalAgentService>;
 
@@ -61,11 +64,14 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
     return { id, source, ...found };
   }
 
-  /** Lays fields over the draft as it is now, so that what was typed meanwhile stays. */
-  function changeDraft(draftId: string, fields: unknown, said: readonly BuilderMessage[] = []) {
+  function changeDraft(
+    draftId: string,
+    change: (profile: Profile) => Profile,
+    said: readonly BuilderMessage[] = [],
+  ) {
     return drafts.change(draftId, (draft) => ({
       ...draft,
-      profile: { ...draft.profile, ...partialProfile(fields) },
+      profile: change(draft.profile),
       messages: [...draft.messages, ...said].slice(-KEPT_MESSAGES),
       updatedAt: now(),
     }));
@@ -107,13 +113,27 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
       const { icon, color } = base ?? appearanceOf(id);
       const profile =
         base?.profile ?? (initialProfile ? completeProfile(initialProfile) : partialProfile({}));
-      return drafts.put(() => ({
-        ...{ id, agentId, baseRevision: base?.revision ?? null, profile, icon, color },
-        ...{ messages: [], mode: 'build', createdAt: now(), updatedAt: now() },
-      }));
+      const baseRevision = base?.revision ?? null;
+      // Whoever edits an agent again goes on with what they had begun.
+      const isBegun = (draft: PersonalAgentDraft) =>
+        agentId !== null && draft.agentId === agentId && draft.baseRevision === baseRevision;
+      return drafts.put(
+        (all) =>
+          all.findLast(isBegun) ?? {
+            ...{ id, agentId, baseRevision, profile, icon, color },
+            ...{ messages: [], mode: 'build', createdAt: now(), updatedAt: now() },
+          },
+      );
     },
 
-    updateDraft: (draftId: string, fields: unknown) => changeDraft(draftId, fields),
+    /** `shown` is what the person has typed over: the Agent Builder or another window may have changed it since. */
+    updateDraft: (draftId: string, fields: unknown, shown?: unknown) =>
+      changeDraft(draftId, (profile) => {
+        const typed = partialProfile(fields);
+        const before = shown === undefined ? profile : partialProfile(shown);
+        const merged = mergeProfiles(before, { ...profile, ...typed }, profile);
+        return { ...profile, ...(pick(merged, Object.keys(typed)) as Profile) };
+      }),
 
     /** A message of a preview is only kept: the page then runs it as a turn of the draft. */
     async turn(draftId: string, message: unknown, mode: unknown = 'build') {
@@ -122,7 +142,7 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
       if (!text) throw new Error('Enter a message for the Agent Builder.');
       if (mode === 'preview') {
         return {
-          draft: await changeDraft(draftId, {}, [{ role: 'user', text, mode }]),
+          draft: await changeDraft(draftId, unchanged, [{ role: 'user', text, mode }]),
           preview: true as const,
         };
       }
@@ -133,13 +153,15 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
       const facts = { message: text, profile, messages: messages.slice(-MESSAGES_FOR_AUTHOR) };
       const reply = await tools.author(facts).catch((failure: unknown) => ({ failure }));
       // What was asked stays in the conversation. What it would have changed does not come.
-      if (getRequestCancellationSignal()?.aborted) await changeDraft(draftId, {}, said(stoppedAnswer()));
+      if (getRequestCancellationSignal()?.aborted)
+        await changeDraft(draftId, unchanged, said(stoppedAnswer()));
       throwIfRequestCancelled();
       if ('failure' in reply) throw reply.failure;
       if (reply.ok === false) throw new Error(textOf(reply.error) || 'Agent Builder is unavailable.');
       const draft = await changeDraft(
         draftId,
-        reply.profile,
+        // What was typed while the Agent Builder wrote stays.
+        (typed) => mergeProfiles(profile, typed, { ...profile, ...partialProfile(reply.profile) }),
         said(cleanText(reply.message, LONGEST_MESSAGE)),
       );
       return { status: textOf(reply.status), draft };

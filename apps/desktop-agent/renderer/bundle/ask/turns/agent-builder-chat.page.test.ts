@@ -41,3 +41,26 @@ test('what is typed, and what was sent and never answered, is in the field when 
   await vi.waitFor(() => expect(last.threads.get('').draft).toBe('And cheap'));
   vi.unstubAllGlobals();
 });
+
+test('what is typed when the agent is saved is in the field when it is edited again', async () => {
+  const kept = new Map<string, UnsentFieldTexts>();
+  vi.stubGlobal('orvanBrowser', {
+    keepUnsentFields: (form: string, fields: UnsentFieldTexts) => kept.set(form, fields),
+    readUnsentFields: async (form: string) => ({ ok: true, fields: kept.get(form) ?? {} }),
+  });
+  const threads = createThreadStore();
+  const chat = createAgentBuilderChat({ threads, view: { viewId: () => '' } } as PageThreadSources);
+  const typed = () => threads.get('').draft;
+  chat.showAgentBuilderDraft('first', []);
+  await vi.waitFor(() => expect(kept.size).toBe(1));
+  threads.patch('', { draft: 'Also desserts' });
+  chat.leaveAgentBuilderDraft('cook');
+  expect(typed()).toBe('');
+  for (const draftId of ['next', 'next again']) {
+    chat.showAgentBuilderDraft(draftId, [], 'cook');
+    await vi.waitFor(() => expect(kept.get(`agent-builder:${draftId}`)).toBeDefined());
+    expect(typed()).toBe(draftId === 'next' ? 'Also desserts' : '');
+    threads.patch('', { draft: '' });
+  }
+  vi.unstubAllGlobals();
+});

@@ -1,4 +1,4 @@
-import { textOf } from '#shared/checks.ts';
+import { isFilledText, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createStoppedTaskResult, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
 import { withTakenBack } from '#shared/tasks/unsent-text.ts';
@@ -35,8 +35,9 @@ export function createAgentBuilderChat({ view, threads }: PageThreadSources): Ag
   }
   threads.subscribe(keep);
 
-  async function putBack(threadId: string): Promise<void> {
+  async function putBack(threadId: string, agentThread: string): Promise<void> {
     const left = await unsentForms.read(threadId);
+    const beforeSave = agentThread ? await unsentForms.read(agentThread) : {};
     const viewId = view.viewId();
     const thread = threads.get(viewId);
     if (thread.threadId !== threadId || kept?.threadId === threadId) return;
@@ -44,13 +45,14 @@ export function createAgentBuilderChat({ view, threads }: PageThreadSources): Ag
     // Its answer may have come after the page had gone.
     const answered = thread.messages.findLast(({ role }) => role === 'user')?.text;
     const { asked: sent = '', draft = '' } = left;
-    const earlier = [answered && sent.endsWith(answered) ? '' : sent, draft];
+    const earlier = [beforeSave.draft, answered && sent.endsWith(answered) ? '' : sent, draft];
     // Whoever has begun to write again goes on at the end.
-    threads.patch(viewId, { draft: withTakenBack(earlier.filter(Boolean), thread.draft) });
+    threads.patch(viewId, { draft: withTakenBack(earlier.filter((text) => isFilledText(text)), thread.draft) });
+    if (beforeSave.draft) unsentForms.keep(agentThread, {});
   }
 
   return {
-    showAgentBuilderDraft(draftId, messages) {
+    showAgentBuilderDraft(draftId, messages, agentId) {
       const threadId = THREAD + draftId;
       const viewId = view.viewId();
       threads.patch(viewId, {
@@ -59,7 +61,15 @@ export function createAgentBuilderChat({ view, threads }: PageThreadSources): Ag
         task: null,
         messages: agentBuilderAssistantMessages(messages),
       });
-      void putBack(threadId);
+      void putBack(threadId, agentId ? THREAD + agentId : '');
+    },
+
+    leaveAgentBuilderDraft(agentId) {
+      const viewId = view.viewId();
+      const draft = withTakenBack(asked, threads.get(viewId).draft);
+      if (draft) unsentForms.keep(THREAD + agentId, { draft });
+      asked = [];
+      threads.patch(viewId, { draft: '' });
     },
 
     async runAgentBuilderAssistant(message) {

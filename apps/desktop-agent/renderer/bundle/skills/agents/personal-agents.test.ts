@@ -13,6 +13,8 @@ const agent = {
 };
 const draft = { id: 'draft-1', agentId: null, profile, messages: [] };
 
+vi.stubGlobal('window', new EventTarget());
+
 /** The store with a runtime that answers each path as told; `hold` keeps an answer back until it is called. */
 function openStore(answers: Record<string, unknown> = {}, confirms = true) {
   const known: Record<string, unknown> = {
@@ -21,7 +23,8 @@ function openStore(answers: Record<string, unknown> = {}, confirms = true) {
     ...answers,
   };
   const json = vi.fn(async (path: string, _options?: { body?: unknown }) => {
-    const answer = await known[path];
+    const told = known[path];
+    const answer = await (typeof told === 'function' ? told() : told);
     if (answer instanceof Error) throw answer;
     return answer;
   });
@@ -40,15 +43,16 @@ function openStore(answers: Record<string, unknown> = {}, confirms = true) {
   return { store, page, sent, known };
 }
 
-test('only what was changed in this window is written before a save', async () => {
+test('only what was typed in this window is written before a save', async () => {
   const { store, page, sent } = openStore({
     '/api/personal-agents/draft/update': { draft },
     '/api/personal-agents/save': { agent },
   });
   await store.open(draft as never);
-  await store.save({ ...profile, name: 'Spanish tutor' });
+  store.update({ name: 'Spanish tutor' }, profile);
+  await store.save();
   expect(sent('/api/personal-agents/draft/update')).toEqual([
-    { draftId: 'draft-1', profile: { name: 'Spanish tutor' } },
+    { draftId: 'draft-1', profile: { name: 'Spanish tutor' }, shown: { name: 'Tutor' } },
   ]);
   expect(page.finishBuilder).toHaveBeenCalledWith(expect.objectContaining({ agentName: 'Tutor' }));
   expect(store.snapshot()).toMatchObject({ activeDraft: null, busy: false, error: '' });
@@ -69,6 +73,33 @@ function objectsContaining(view: object) {
     Object.entries(view).map(([name, value]) => [name, expect.objectContaining(value)]),
   );
 }
+
+test('a field shows what is typed until it is left, and then what was changed meanwhile, too', async () => {
+  const written = ['i An AI', 'i Ana AI'];
+  const withInstructions = (instructions = '') => ({
+    ...{ ...draft, messages: [{ role: 'assistant', text: 'Added.' }] },
+    ...{ updatedAt: instructions, profile: { ...profile, instructions } },
+  });
+  const { store, page, sent } = openStore({
+    '/api/personal-agents/draft/update': () => ({ draft: withInstructions(written.shift()) }),
+    '/api/personal-agents/draft/turn': { draft: withInstructions('i An AI') },
+  });
+  const shown = () => store.snapshot().activeDraft?.profile.instructions;
+  await store.open({ ...draft, updatedAt: '' } as never);
+  store.update({ instructions: 'i An' }, profile);
+  await store.turn('Add AI');
+  store.update({ instructions: 'i Ana' }, { instructions: 'i An' });
+  expect(shown()).toBe('i Ana');
+  expect(page.renderBuilder).toHaveBeenLastCalledWith({
+    builder: expect.objectContaining({ changedMeanwhile: ['instructions'] }),
+  });
+  store.leave();
+  await vi.waitFor(() => expect(shown()).toBe('i Ana AI'));
+  expect(sent('/api/personal-agents/draft/update')).toMatchObject([
+    { profile: { instructions: 'i An' }, shown: { instructions: 'i' } },
+    { profile: { instructions: 'i Ana' }, shown: { instructions: 'i An' } },
+  ]);
+});
 
 test('a draft that could not be discarded is back, and the library says what failed', async () => {
   const { store } = openStore({ '/api/personal-agents/draft/delete': new Error('The disk is full.') });

@@ -1,9 +1,9 @@
-import { pick, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import { createSequence } from '#shared/sequence.ts';
 import type { AccountStatus } from '#shared/settings/account.ts';
-import type { AgentProfile, PersonalAgentDraft, SavedAgent } from '#shared/skills/contract.ts';
+import type { PersonalAgentDraft, SavedAgent } from '#shared/skills/contract.ts';
 import type { DialogOptions } from '../../../contracts/core/orvan-dialog.ts';
 import type {
   AgentBuilderView,
@@ -14,12 +14,14 @@ import type {
   PublisherIdentity,
 } from '../../../contracts/skills/personal-agents.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
+import { saveTypedLater, type TypedSave } from '../../core/typed-saves.ts';
 import {
   builderTurnResult,
   currentAgentRevision,
   personalAgentName,
   personalAgentRunContext,
 } from './agent-records.ts';
+import { type EditedDraft, editDraft } from './edited-draft.ts';
 import { keepLibraryFilter, pendingLibraryFilter } from './library-filter.ts';
 import { publishingReview } from './publishing-review.ts';
 
@@ -28,7 +30,10 @@ const FAILED = 'Personal agent request failed.';
 const DRAFT_GONE = 'This agent draft is no longer available.';
 const CHECKING: PublisherIdentity = { status: 'loading', verified: false, primaryEmail: '' };
 
-type Fields = Partial<AgentProfile>;
+/** No more than this much typing is lost with a page that dies. */
+const KEEP_EVERY_MS = 400;
+
+type Changes = NonNullable<ReturnType<EditedDraft['changes']>>;
 
 /** The one owner of what a page knows about the agents that people build. */
 export function createPersonalAgents(): PersonalAgentsFeature {
@@ -48,11 +53,13 @@ export function createPersonalAgents(): PersonalAgentsFeature {
   const refreshes = createEpoch();
   const identities = createEpoch();
   let configured: PersonalAgentsPage | null = null;
-  /** Drafts are written one change after the other, whatever becomes of each. */
-  const queueDraftWrite = createSequence();
-  /** The drafts that have taken the place of one that another window had saved. */
-  const successors = new Map<string, string>();
-  const latestId = (draftId: string) => successors.get(draftId) ?? draftId;
+  /** The open draft. */
+  let edited: EditedDraft | null = null;
+  let keeping: TypedSave | undefined;
+  /** What is typed waits for no answer of the Agent Builder, which may take long. */
+  const queueTyped = createSequence();
+  /** The Agent Builder changes a draft, and drafts are saved and deleted, one after the other. */
+  const queueOperation = createSequence();
 
   function page(): PersonalAgentsPage {
     if (!configured) throw new Error(STARTING);
@@ -117,54 +124,59 @@ export function createPersonalAgents(): PersonalAgentsFeature {
     if (activeDraft) configured?.renderBuilder(viewOf(activeDraft));
   }
 
-  /** An answer that concerns a draft which is no longer open changes nothing here. */
-  function takeDraft(draft: PersonalAgentDraft, draftId = draft.id): PersonalAgentDraft {
-    if (!activeDraftIs(draftId)) return draft;
-    patch({ activeDraft: draft, error: '' });
+  function showEdits(): void {
+    if (edited) patch({ activeDraft: edited.view() });
     showActiveDraft();
-    return draft;
   }
 
-  const writeFields = async (draftId: string, profile: Fields) => {
-    const body = { draftId, profile };
-    return (await page().api.json('/api/personal-agents/draft/update', { method: 'POST', body })).draft;
+  function openDraft(draft: PersonalAgentDraft | null): void {
+    if (edited?.changes()) void writeTyped().catch(tellNotKept);
+    edited = draft && editDraft(draft);
+    patch({ activeDraft: draft });
+  }
+
+  function forgetDraft(): void {
+    edited = null;
+    patch({ activeDraft: null });
+  }
+
+  /** An answer that concerns a draft which is no longer open changes nothing here. */
+  function takeDraft(draft: PersonalAgentDraft): void {
+    if (!edited || !activeDraftIs(draft.id)) return;
+    edited.take(draft);
+    patch({ error: '' });
+    showEdits();
+  }
+
+  const tellNotKept = (reason: unknown) => {
+    fail(reason, 'Your change could not be kept');
+    showActiveDraft();
   };
 
-  async function updateActiveDraft(fields: Fields, openedId = snapshot().activeDraft?.id) {
-    if (!openedId) throw new Error(DRAFT_GONE);
-    return queueDraftWrite(async () => {
-      const draftId = latestId(openedId);
-      const draft = await writeFields(draftId, fields).catch((reason) =>
-        writeAfterSave(draftId, fields, reason),
-      );
-      return takeDraft(draft, draftId);
+  /** Only what the person has typed is written, and what they typed it over: the rest may have been changed elsewhere. */
+  function writeTyped(): Promise<void> {
+    const own = edited;
+    return queueTyped(async () => {
+      const changes = own?.changes();
+      if (!own || !changes) return;
+      const draft = await writeFields(changes).catch((reason) => writeAfterSave(changes, reason));
+      own.written(changes.profile);
+      own.take(draft);
+      if (own === edited) showEdits();
     });
   }
 
+  const writeFields = async (body: Changes) =>
+    (await page().api.json('/api/personal-agents/draft/update', { method: 'POST', body })).draft;
+
   /** Another window may have saved the draft meanwhile. The change then begins the agent's next revision. */
-  async function writeAfterSave(
-    draftId: string,
-    fields: Fields,
-    reason: unknown,
-  ): Promise<PersonalAgentDraft> {
+  async function writeAfterSave(changes: Changes, reason: unknown): Promise<PersonalAgentDraft> {
     const { agents, drafts } = await list();
-    const saved = savedFrom(agents, draftId);
-    if (!saved || drafts.some(({ id }) => id === draftId)) throw reason;
+    const saved = savedFrom(agents, changes.draftId);
+    if (!saved || drafts.some(({ id }) => id === changes.draftId)) throw reason;
     const body = { agentId: saved.id };
     const { draft } = await page().api.json('/api/personal-agents/draft', { method: 'POST', body });
-    successors.set(draftId, draft.id);
-    return writeFields(draft.id, fields);
-  }
-
-  /**
-   * A form holds the whole profile as it was when this page last heard of it. Only what the user has changed here is
-   * written, because the rest may have been changed in another window.
-   */
-  async function writeChanges(draft: PersonalAgentDraft, fields: Fields = {}): Promise<PersonalAgentDraft> {
-    const changed = (Object.keys(fields) as (keyof AgentProfile)[]).filter(
-      (name) => JSON.stringify(fields[name]) !== JSON.stringify(draft.profile[name]),
-    );
-    return changed.length > 0 ? updateActiveDraft(pick(fields, changed) as Fields, draft.id) : draft;
+    return writeFields({ ...changes, draftId: draft.id });
   }
 
   function activeDraft(): PersonalAgentDraft {
@@ -178,7 +190,8 @@ export function createPersonalAgents(): PersonalAgentsFeature {
     if (active?.id === draftId) return active;
     const { agents = [], drafts = [], community = [] } = await list();
     const draft = drafts.find(({ id }) => id === draftId);
-    patch({ agents, drafts, community, error: '', activeDraft: draft ?? null });
+    patch({ agents, drafts, community, error: '' });
+    openDraft(draft ?? null);
     if (draft) return draft;
     const savedAgent = savedFrom(agents, draftId);
     const revision = savedAgent && currentAgentRevision(savedAgent);
@@ -194,7 +207,9 @@ export function createPersonalAgents(): PersonalAgentsFeature {
     return {
       builder: {
         ...{ draft: found, busy, error },
+        changedMeanwhile: edited?.changedMeanwhile() ?? [],
         onUpdate: feature.update,
+        onLeave: feature.leave,
         onSave: feature.save,
         onPreview: feature.preview,
         async onDiscard() {
@@ -256,12 +271,13 @@ export function createPersonalAgents(): PersonalAgentsFeature {
       runBusy('The draft could not be created', async () => {
         const body = { agentId };
         const { draft } = await page().api.json('/api/personal-agents/draft', { method: 'POST', body });
-        patch({ activeDraft: draft });
+        openDraft(draft);
         await page().launchBuilder(draft);
         return draft;
       }),
     async open(draft) {
-      patch({ activeDraft: draft, error: '' });
+      patch({ error: '' });
+      openDraft(draft);
       await page().launchBuilder(draft);
     },
     async select(draftId) {
@@ -275,7 +291,8 @@ export function createPersonalAgents(): PersonalAgentsFeature {
       return found;
     },
     close() {
-      patch({ activeDraft: null, error: '' });
+      patch({ error: '' });
+      openDraft(null);
       return refresh();
     },
     details: (draft = snapshot().activeDraft) => draft && viewOf(draft),
@@ -288,21 +305,26 @@ export function createPersonalAgents(): PersonalAgentsFeature {
       return builderTurnResult(draft, 'needs_input', text);
     },
 
-    async update(fields) {
-      try {
-        return await updateActiveDraft(fields);
-      } catch (reason) {
-        fail(reason, 'Your change could not be kept');
-        showActiveDraft();
-        throw reason;
-      }
+    update(fields, shown) {
+      edited?.type(fields, shown);
+      showEdits();
+      keeping ??= saveTypedLater(() => {
+        keeping = undefined;
+        return writeTyped().catch(tellNotKept);
+      }, KEEP_EVERY_MS);
+    },
+    leave() {
+      edited?.leave();
+      showEdits();
+      keeping?.now();
     },
     turn: (message, draftId = snapshot().activeDraft?.id ?? '', { userMessageId = null, signal } = {}) =>
       runBusy(
         'The Agent Builder could not answer',
         async () => {
           const { id } = await resolveDraftForBuilder(draftId);
-          const { status, draft } = await queueDraftWrite(() =>
+          await writeTyped().catch(tellNotKept);
+          const { status, draft } = await queueOperation(() =>
             page().api.json('/api/personal-agents/draft/turn', {
               method: 'POST',
               headers: userMessageId ? { 'x-orvan-user-message-id': userMessageId } : {},
@@ -316,26 +338,26 @@ export function createPersonalAgents(): PersonalAgentsFeature {
         },
         signal,
       ),
-    save: (fields) =>
+    save: () =>
       runBusy('The agent could not be saved', async () => {
-        const { id } = await writeChanges(activeDraft(), fields);
-        const { agent, draftId } = await queueDraftWrite(async () => {
-          const body = { draftId: latestId(id) };
+        const { agent, draftId } = await queueOperation(async () => {
+          await writeTyped();
+          const body = { draftId: activeDraft().id };
           return {
             ...body,
             ...(await page().api.json('/api/personal-agents/save', { method: 'POST', body })),
           };
         });
-        if (activeDraftIs(draftId)) patch({ activeDraft: null });
+        if (activeDraftIs(draftId)) openDraft(null);
         await refresh();
         page().finishBuilder(savedAgentView(agent));
         return agent;
       }),
-    preview: (message, fields) =>
+    preview: (message) =>
       runBusy('The preview could not start', async () => {
-        const { id } = await writeChanges(activeDraft(), fields);
-        const { draft } = await queueDraftWrite(() => {
-          const body = { draftId: latestId(id), message, mode: 'preview' } as const;
+        const { draft } = await queueOperation(async () => {
+          await writeTyped();
+          const body = { draftId: activeDraft().id, message, mode: 'preview' } as const;
           return page().api.json('/api/personal-agents/draft/turn', { method: 'POST', body });
         });
         takeDraft(draft);
@@ -343,18 +365,22 @@ export function createPersonalAgents(): PersonalAgentsFeature {
         return page().run(message, personalAgentRunContext(identity));
       }),
     async discard(draftId) {
-      // What was typed last may still be on its way into the draft.
-      const draft = await queueDraftWrite(async () => knownDraft(draftId));
+      const draft = await queueOperation(async () => knownDraft(draftId));
       if (draft && holdsText(draft) && !(await page().confirmOrvanAction(discardQuestion(draft))))
         return false;
       await runBusy('The draft could not be discarded', async () => {
         const { drafts: kept } = snapshot();
         patch({ drafts: kept.filter(({ id }) => id !== draftId) });
-        if (activeDraftIs(draftId)) patch({ activeDraft: null });
+        if (activeDraftIs(draftId)) forgetDraft();
         try {
-          const { drafts } = await queueDraftWrite(() =>
-            page().api.json('/api/personal-agents/draft/delete', { method: 'POST', body: { draftId } }),
-          );
+          const { drafts } = await queueOperation(async () => {
+            // What was typed last may still be on its way into the draft.
+            await queueTyped(async () => {});
+            return page().api.json('/api/personal-agents/draft/delete', {
+              method: 'POST',
+              body: { draftId },
+            });
+          });
           if (Array.isArray(drafts)) patch({ drafts });
         } catch (reason) {
           patch({ drafts: kept });

@@ -6,15 +6,15 @@ import type { AgentBuilderForm as AgentBuilderFormProps } from '../../../contrac
 import { Button } from '../../core/controls/button.tsx';
 import { dropSecondPress } from '../../core/controls/drop-second-press.ts';
 import { flushSync } from '../../core/flush-sync.ts';
-import { saveTypedLater, type TypedSave } from '../../core/typed-saves.ts';
 import { AgentAvatar } from '../agents/agent-icon.tsx';
 import './agent-builder.css';
 
 const LONGEST = { name: 160, description: 500, instructions: 16_000, boundaries: 4000 } as const;
 const LONGEST_STARTER = 240;
 const MOST_STARTERS = 4;
-/** No more than this much typing is lost with a page that dies. */
-const KEEP_EVERY_MS = 400;
+const EMPTY = { name: '', description: '', instructions: '', boundaries: '', starters: [] };
+const CHANGED_MEANWHILE =
+  'This was changed elsewhere while you typed. Both changes are kept, and shown when you leave the field.';
 
 type TextField = keyof typeof LONGEST;
 const TEXT_FIELDS = Object.keys(LONGEST) as TextField[];
@@ -39,87 +39,35 @@ function missingFrom(profile: Partial<AgentProfile>): string[] {
 }
 
 /** The details of an agent that is being built. What is typed is kept while the user types. */
-export function AgentBuilderForm({ draft, busy, error, onUpdate, ...actions }: AgentBuilderFormProps) {
-  const own = useRef<HTMLFormElement>(null);
+export function AgentBuilderForm({
+  draft,
+  busy,
+  error,
+  changedMeanwhile = [],
+  ...actions
+}: AgentBuilderFormProps) {
   const { profile } = draft;
-  const [typed, setTyped] = useState(profile);
-  const missing = missingFrom(typed);
+  const missing = missingFrom(profile);
   const isReady = missing.length === 0;
   const ignore = () => {};
-  const update = (fields: Partial<AgentProfile>) => onUpdate(fields).catch(ignore);
-
-  /** With what has been typed into the field that still has the focus. */
-  function shownProfile(): Partial<AgentProfile> {
-    const data = new FormData(own.current ?? undefined);
-    const texts = TEXT_FIELDS.map((field) => [field, String(data.get(field) ?? '')]);
-    return {
-      ...profile,
-      ...Object.fromEntries(texts),
-      starters: filled(data.getAll('starters').map(String)),
-    };
-  }
-
-  const edited = useRef(new Set<string>());
-  const keeping = useRef<TypedSave>(undefined);
-  /** Only what was typed here: the rest may be on its way from another window. */
-  function keepTyped(): Promise<unknown> | undefined {
-    keeping.current = undefined;
-    const changed = Object.entries(shownProfile()).filter(
-      ([name, typed]) =>
-        edited.current.has(name) &&
-        JSON.stringify(typed) !== JSON.stringify(profile[name as keyof AgentProfile]),
-    );
-    return changed.length > 0 ? update(Object.fromEntries(changed)) : undefined;
-  }
-  const keepLatest = useRef(keepTyped);
-  keepLatest.current = keepTyped;
-  function stopKeeping(): void {
-    keeping.current?.cancel();
-    keeping.current = undefined;
-  }
-  // Nothing that was typed for one draft may reach another.
-  useEffect(() => stopKeeping, [draft.id]);
-
-  function takeInput({ target }: Event): void {
-    edited.current.add((target as HTMLInputElement).name);
-    setTyped(shownProfile());
-    keeping.current ??= saveTypedLater(() => keepLatest.current(), KEEP_EVERY_MS);
-  }
-
-  // The fields take a change from elsewhere first.
-  useEffect(() => {
-    const later = setTimeout(() => setTyped(shownProfile()));
-    return () => clearTimeout(later);
-  }, [profile]);
+  const update = (fields: Partial<AgentProfile>) => void actions.onUpdate(fields, { ...EMPTY, ...profile });
 
   function save(event: SubmitEvent): void {
     event.preventDefault();
-    // A change that comes after a save would begin the next revision.
-    stopKeeping();
-    void actions.onSave(shownProfile()).catch(ignore);
-  }
-
-  function discard(): void {
-    stopKeeping();
-    void actions.onDiscard?.().catch(ignore);
-  }
-
-  function preview(): void {
-    stopKeeping();
-    const shown = shownProfile();
-    void actions.onPreview(shown.starters?.[0] ?? '', shown).catch(ignore);
+    void actions.onSave().catch(ignore);
   }
 
   const textField = (name: TextField, label: string, placeholder: string, rows?: number) => (
     <AgentBuilderField
       {...{ name, label, placeholder, rows }}
       value={profile[name] ?? ''}
-      onCommit={(text) => update({ [name]: text })}
+      isChangedMeanwhile={changedMeanwhile.includes(name)}
+      onType={(text) => update({ [name]: text })}
     />
   );
 
   return (
-    <form ref={own} className="agent-builder-form" onSubmit={save} onInput={takeInput}>
+    <form className="agent-builder-form" onSubmit={save} onFocusOut={actions.onLeave}>
       <header>
         <div>
           <small>Agent studio</small>
@@ -128,10 +76,19 @@ export function AgentBuilderForm({ draft, busy, error, onUpdate, ...actions }: A
           </span>
         </div>
         <div className="ui-actions">
-          <Button type="button" variant="quiet" disabled={busy} onClick={discard}>
+          <Button
+            type="button"
+            variant="quiet"
+            disabled={busy}
+            onClick={() => void actions.onDiscard?.().catch(ignore)}
+          >
             Discard
           </Button>
-          <Button type="button" disabled={busy || !isReady} onClick={preview}>
+          <Button
+            type="button"
+            disabled={busy || !isReady}
+            onClick={() => void actions.onPreview(profile.starters?.[0] ?? '').catch(ignore)}
+          >
             Preview
           </Button>
           <Button type="submit" variant="primary" disabled={busy || !isReady}>
@@ -168,7 +125,8 @@ export function AgentBuilderForm({ draft, busy, error, onUpdate, ...actions }: A
       >
         <ConversationStartersEditor
           starters={profile.starters ?? []}
-          onCommit={(starters) => update({ starters })}
+          onType={(starters) => update({ starters })}
+          onRemove={actions.onLeave}
         />
         <details>
           <summary>Capabilities and safeguards</summary>
@@ -212,14 +170,15 @@ interface FieldProps {
   /** One line that cannot grow, when left out. */
   readonly rows: number | undefined;
   readonly value: string;
-  readonly onCommit: (text: string) => void;
+  readonly isChangedMeanwhile: boolean;
+  readonly onType: (text: string) => void;
 }
 
-function AgentBuilderField({ name, label, placeholder, rows, value, onCommit }: FieldProps) {
+function AgentBuilderField({ name, label, placeholder, rows, value, ...props }: FieldProps) {
   const id = useId();
   const [text, setText] = useState(value);
   const given = useRef(value);
-  // What is being typed stays when the builder or another window changes the field meanwhile.
+  // What is typed may be ahead of what has come back.
   useEffect(() => {
     setText((typed) => (typed === given.current ? value : typed));
     given.current = value;
@@ -227,20 +186,25 @@ function AgentBuilderField({ name, label, placeholder, rows, value, onCommit }: 
 
   const field = {
     ...{ id, name, placeholder, value: text, maxLength: LONGEST[name], className: 'ui-field' },
-    onInput: (event: { currentTarget: { value: string } }) => setText(event.currentTarget.value),
-    onBlur: () => text.trim() !== value && onCommit(text),
+    onInput({ currentTarget: field }: { readonly currentTarget: { readonly value: string } }) {
+      setText(field.value);
+      props.onType(field.value);
+    },
   };
   return (
     <label htmlFor={id}>
       {label}
       {rows ? <textarea {...field} rows={rows} /> : <input {...field} type="text" />}
+      {props.isChangedMeanwhile && <small role="status">{CHANGED_MEANWHILE}</small>}
     </label>
   );
 }
 
 interface StartersProps {
   readonly starters: readonly string[];
-  readonly onCommit: (starters: readonly string[]) => void;
+  readonly onType: (starters: readonly string[]) => void;
+  /** Whoever had the keyboard is gone, without having left the field. */
+  readonly onRemove: () => unknown;
 }
 
 /** At least one row is always there to type into. */
@@ -251,7 +215,7 @@ const filled = (rows: readonly string[]) =>
     .filter(Boolean)
     .slice(0, MOST_STARTERS);
 
-function ConversationStartersEditor({ starters, onCommit }: StartersProps) {
+function ConversationStartersEditor({ starters, onType, onRemove }: StartersProps) {
   const given = JSON.stringify(starters);
   const [rows, setRows] = useState(rowsFor(starters));
   const before = useRef(given);
@@ -260,9 +224,9 @@ function ConversationStartersEditor({ starters, onCommit }: StartersProps) {
     before.current = given;
   }, [given]);
 
-  function commitChanges(): void {
-    const next = filled(rows);
-    if (JSON.stringify(next) !== given) onCommit(next);
+  function change(next: readonly string[]): void {
+    setRows(rowsFor(next));
+    onType(filled(next));
   }
 
   /** The next keys are for the new row. */
@@ -272,9 +236,8 @@ function ConversationStartersEditor({ starters, onCommit }: StartersProps) {
   }
 
   function remove(index: number): void {
-    const left = rows.toSpliced(index, 1);
-    setRows(rowsFor(left));
-    onCommit(filled(left));
+    change(rows.toSpliced(index, 1));
+    onRemove();
   }
 
   return (
@@ -289,8 +252,7 @@ function ConversationStartersEditor({ starters, onCommit }: StartersProps) {
             placeholder={index === 0 ? 'What can someone ask this agent?' : 'Another way to begin'}
             maxLength={LONGEST_STARTER}
             value={row}
-            onInput={(event) => setRows(rows.with(index, event.currentTarget.value))}
-            onBlur={commitChanges}
+            onInput={(event) => change(rows.with(index, event.currentTarget.value))}
           />
           {rows.length > 1 && (
             <button

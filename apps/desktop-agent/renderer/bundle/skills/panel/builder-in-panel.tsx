@@ -16,7 +16,7 @@ export function BuilderInPanel({ builder, isDisabled }: BuilderInPanelProps) {
 
   /** The draft must be the open one, on which the operations work. */
   const onDraft =
-    <Given extends readonly unknown[], Result>(work: (...given: Given) => Promise<Result>) =>
+    <Given extends readonly unknown[], Result>(work: (...given: Given) => Result | Promise<Result>) =>
     async (...given: Given) => {
       await agents.select(id);
       return work(...given);
@@ -28,6 +28,7 @@ export function BuilderInPanel({ builder, isDisabled }: BuilderInPanelProps) {
       busy={busy || isDisabled}
       error={error}
       onUpdate={onDraft(agents.update)}
+      onLeave={agents.leave}
       onSave={onDraft(agents.save)}
       onPreview={onDraft(agents.preview)}
       onDiscard={builder.onDiscard}
