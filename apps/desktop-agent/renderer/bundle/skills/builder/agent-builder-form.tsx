@@ -13,8 +13,7 @@ const LONGEST = { name: 160, description: 500, instructions: 16_000, boundaries:
 const LONGEST_STARTER = 240;
 const MOST_STARTERS = 4;
 const EMPTY = { name: '', description: '', instructions: '', boundaries: '', starters: [] };
-const CHANGED_MEANWHILE =
-  'This was changed elsewhere while you typed. Both changes are kept, and shown when you leave the field.';
+const CHANGED_MEANWHILE = 'Changed elsewhere, too. You see both when you leave the field.';
 
 type TextField = keyof typeof LONGEST;
 const TEXT_FIELDS = Object.keys(LONGEST) as TextField[];
@@ -185,7 +184,15 @@ function AgentBuilderField({ name, label, placeholder, rows, value, ...props }: 
   }, [value]);
 
   const field = {
-    ...{ id, name, placeholder, value: text, maxLength: LONGEST[name], className: 'ui-field' },
+    ...{
+      id,
+      name,
+      placeholder,
+      'aria-label': label,
+      value: text,
+      maxLength: LONGEST[name],
+      className: 'ui-field',
+    },
     onInput({ currentTarget: field }: { readonly currentTarget: { readonly value: string } }) {
       setText(field.value);
       props.onType(field.value);
@@ -193,9 +200,11 @@ function AgentBuilderField({ name, label, placeholder, rows, value, ...props }: 
   };
   return (
     <label htmlFor={id}>
-      {label}
+      {/* Beside the name: nothing may move under the pointer when it goes. */}
+      <span>
+        {label} {props.isChangedMeanwhile && <small role="status">{CHANGED_MEANWHILE}</small>}
+      </span>
       {rows ? <textarea {...field} rows={rows} /> : <input {...field} type="text" />}
-      {props.isChangedMeanwhile && <small role="status">{CHANGED_MEANWHILE}</small>}
     </label>
   );
 }
