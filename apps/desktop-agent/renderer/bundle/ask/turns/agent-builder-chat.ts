@@ -1,4 +1,4 @@
-import { isFilledText, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createStoppedTaskResult, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
 import { withTakenBack } from '#shared/tasks/unsent-text.ts';
@@ -45,9 +45,10 @@ export function createAgentBuilderChat({ view, threads }: PageThreadSources): Ag
     // Its answer may have come after the page had gone.
     const answered = thread.messages.findLast(({ role }) => role === 'user')?.text;
     const { asked: sent = '', draft = '' } = left;
-    const earlier = [beforeSave.draft, answered && sent.endsWith(answered) ? '' : sent, draft];
+    const wasAnswered = answered !== undefined && sent.endsWith(answered);
+    const earlier = [beforeSave.draft ?? '', wasAnswered ? '' : sent, draft].filter(Boolean);
     // Whoever has begun to write again goes on at the end.
-    threads.patch(viewId, { draft: withTakenBack(earlier.filter((text) => isFilledText(text)), thread.draft) });
+    threads.patch(viewId, { draft: withTakenBack(earlier, thread.draft) });
     if (beforeSave.draft) unsentForms.keep(agentThread, {});
   }
 
