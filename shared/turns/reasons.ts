@@ -46,6 +46,7 @@ export type Reason =
   | 'browser_navigation_required'
   | 'browser_no_progress'
   | 'browser_outcome_unverified'
+  | 'browser_page_awaits_approval'
   | 'browser_page_required'
   | 'browser_page_unsettled'
   | 'browser_preparation_incomplete'

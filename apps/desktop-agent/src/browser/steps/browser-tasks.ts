@@ -23,7 +23,13 @@ import { browserPreparationProgress } from '../execution/progress.ts';
 import { type BrowserOperationCoordinator, createBrowserPageLease } from '../locks/coordinator.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { BROWSER_PROTECTION_INSPECTION_TIMEOUT_MS } from '../safety/page-safety.ts';
-import { APPROVAL_STALE, browserApprovalPage, revokeApprovals, standingRequest } from '../task/approvals.ts';
+import {
+  APPROVAL_STALE,
+  browserApprovalPage,
+  isAwaitingApproval,
+  revokeApprovals,
+  standingRequest,
+} from '../task/approvals.ts';
 import { createBrokerDecision } from '../task/broker-decision.ts';
 import { isWorkedOn } from '../task/own-words.ts';
 import { runBrowserAutomationTask } from '../task/run-browser-task.ts';
@@ -49,6 +55,13 @@ export interface BrowserTaskTools {
 const AGREES =
   /^(?:(?:yes|yeah|yep|ok|okay|sure|fine|please|do|go|ahead|send|submit|approved?|confirm|order|book|buy|it|that|this|now|ja|gerne|bitte|mach|das|es|oui|sí|si|claro|vale)(?:[\s.,!]+|$))+$/i;
 
+const PAGE_WAITS = {
+  reason: 'browser_page_awaits_approval',
+  message:
+    'I haven’t begun this: on the same page, an earlier step still waits for your approval. Approve or discard that, then retry this.',
+  retryable: true,
+} as const;
+
 export async function startBrowserTask(
   tools: BrowserTaskTools,
   request: ActionRequest,
@@ -66,10 +79,13 @@ export async function startBrowserTask(
   const sends = typeof parameters.sends === 'boolean' ? parameters.sends && !readOnly : undefined;
   const agrees = AGREES.test(turn.message ?? '');
   const taskContext = taskFacts(tools, request, goesOn || agrees);
+  /** Only who changes what waits there may take its page. Anything else would end it before the person has decided. */
+  const mayTake = (page: Page) => turn.isContinued === true || !isAwaitingApproval(page);
   const runtime = request.runtime ?? (await (turn.resolveRuntime ?? tools.browser.getRuntime)());
   const { page, isThere } = await tools.pages.choose(runtime, url, {
     ...turn,
     goesOn,
+    mayTake,
     isBegun: (page) => Boolean(turn.pendingTask) && isWorkedOn(page, taskContext.latestUserMessage),
     isPartlySent: parameters.isPartlySent === true,
   });
@@ -83,6 +99,7 @@ export async function startBrowserTask(
     await lock.moveTo(page);
     const standing = isThere && agrees && standingRequest(page);
     if (standing) return standing;
+    if (!mayTake(page)) return { ok: false, action, ...PAGE_WAITS };
     if (!isThere) await revokeApprovals(page).then(() => openAddress(runtime, page, url));
     const draft = turn.applicationFill && !readOnly ? await tools.beginApplicationDraft?.(page) : undefined;
     if (draft && 'refusal' in draft) return { ok: false, action, message: draft.refusal };

@@ -34,6 +34,8 @@ export interface PageWish
   > {
   /** The task has waited for the user, with its page half done. */
   readonly goesOn?: boolean;
+  /** Whether a page of the conversation may be led elsewhere. */
+  readonly mayTake?: (page: Page) => boolean;
   /** Whether the same words, said again, have already brought a page to where it stands. */
   readonly isBegun?: (page: Page) => boolean;
   /** A part of it was sent from there, which loading the page anew could begin again. */
@@ -92,7 +94,8 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
       const showing = open.findLast((_, at) => areFree[at]);
       if (showing) return { page: showing, isThere };
 
-      const page = own ?? (await createPage(runtime, { owner: 'task' }));
+      const isFreeToGo = own && wish.mayTake?.(own) !== false;
+      const page = isFreeToGo ? own : await createPage(runtime, { owner: 'task' });
       owned.set(page, { taskId, leftAt: '' });
       return { page, isThere: false };
     },

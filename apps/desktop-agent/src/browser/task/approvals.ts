@@ -210,6 +210,12 @@ export function standingRequest(page: Page): TaskExecution | null {
   return (taskId && [...approvals.values()].find(isMeant)?.request) || null;
 }
 
+/** Whether a step waits there for the person, whoever has proposed it. */
+export function isAwaitingApproval(page: Page): boolean {
+  pruneApprovals();
+  return [...approvals.values()].some((approval) => approval.page === page);
+}
+
 /** The page on which a paused task can go on. */
 export function browserApprovalPage({ mcpApproval = '' }: PausedPlan): Page | null {
   pruneApprovals();

@@ -66,10 +66,11 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
     }
 
     const { planned } = plan;
-    const turn = onMeantTask(asked, planned);
+    const isContinued = planned.relationship === 'continue_pending';
+    const turn = { ...onMeantTask(asked, planned), isContinued };
     if (planned.refuses_pending) await turn.endRefusedTasks(planned);
     turn.onUnderstood(planned);
-    if (planned.relationship === 'continue_pending') {
+    if (isContinued) {
       resumeAITaskScope(turn.pendingTask?.aiTaskId);
       const goneOn = await turn.goOnWithRun(planned);
       if (goneOn) return goneOn;

@@ -72,6 +72,8 @@ export interface AgentTurnOptions extends BrowserLocks, TurnCallbacks {
 
   /** What the person was asked last; once the plan is made, what it goes on with. */
   readonly pendingTask: PendingTask | null;
+  /** Once the plan is made: whether it changes that task or goes on with it. */
+  readonly isContinued?: boolean;
   /** All that waits in the conversation, that task last. */
   readonly waiting: readonly WaitingTask[];
   readonly evidenceCache: EvidenceCache | null;
