@@ -1,3 +1,5 @@
+import type { TaskExecution } from './execution.ts';
+
 /**
  * How a step that was put before the person stands. Only one that waits can be approved or refused, and whatever it
  * has become after that is final. `failed` says that it was approved and did not reach its end; the task tells why.
@@ -77,4 +79,9 @@ export function endOfTask({ state, note }: Pick<ProposalStanding, 'state' | 'not
     ok: state === 'refused' || state === 'replaced' || isDone,
     retryable: state === 'expired' && !isDone,
   };
+}
+
+/** Whether a message could not be worked on yet, because a step waits for approval on the page that it needs. */
+export function waitsForDecision({ reason, retryable }: Partial<TaskExecution> = {}): boolean {
+  return reason === 'browser_page_awaits_approval' && !retryable;
 }

@@ -6,13 +6,14 @@ import { createFollowUpQueue } from './follow-up-queue.ts';
 function openQueue() {
   const sessions = new Map<string, TaskTabSession>([['a', { interactionEpoch: 0 }]]);
   const result: TaskResult = { status: 'completed' };
-  const state = { currentId: 'a', isWorking: true, isShown: true, result };
+  const state = { currentId: 'a', isWorking: true, isShown: true, isUndecided: false, result };
   const ran: string[] = [];
   const queue = createFollowUpQueue({
     task: {
       currentId: () => state.currentId,
       isShown: () => state.isShown,
       isWorking: () => state.isWorking,
+      isUndecided: () => state.isUndecided,
       session: (taskId) => sessions.get(taskId) ?? null,
       result: () => state.result,
     },
@@ -103,4 +104,18 @@ it.each([
   expect(queue.drain()).toBe(true);
   await settled();
   expect(ran).toEqual(['one']);
+});
+
+it('holds back only what needs the page of a step that waits for approval, until that is decided', async () => {
+  const { queue, state, ran } = openQueue();
+  queue.enqueue('a', 'order for Kim', {}, true);
+  queue.enqueue('a', 'no');
+  Object.assign(state, { isWorking: false, isUndecided: true });
+  queue.drain();
+  await settled();
+  expect([ran, queue.drain()]).toEqual([['no'], false]);
+  state.isUndecided = false;
+  queue.drain();
+  await settled();
+  expect(ran).toEqual(['no', 'order for Kim']);
 });

@@ -24,10 +24,15 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
     return isSeen(taskId) ? !asksInWords(result) : goesOnUnseen(result);
   }
 
+  function nextOf(taskId: string, { entries }: Waiting): QueuedFollowUp | undefined {
+    const isUndecided = task.isUndecided(taskId);
+    return entries.find(({ awaitsDecision }) => !awaitsDecision || !isUndecided);
+  }
+
   function drain(taskId: string | null = task.currentId()): boolean {
     const waiting = taskId ? waitingFor(taskId) : undefined;
     if (!taskId || !waiting || !mayRun(taskId, waiting)) return false;
-    if (waiting.draining || waiting.entries.length === 0) return false;
+    if (waiting.draining || !nextOf(taskId, waiting)) return false;
     if (task.isWorking(taskId)) {
       if (taskId === task.currentId()) view.queued(waiting.entries.length);
       return false;
@@ -39,8 +44,9 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
 
   async function runNext(taskId: string, waiting: Waiting): Promise<void> {
     const canRun = mayRun(taskId, waiting) && !task.isWorking(taskId);
-    const next = canRun ? waiting.entries.shift() : undefined;
+    const next = canRun ? nextOf(taskId, waiting) : undefined;
     if (next) {
+      waiting.entries.splice(waiting.entries.indexOf(next), 1);
       if (taskId === task.currentId()) view.running(waiting.entries.length);
       const options = { ...next.options, hasWaited: true, ...(!isSeen(taskId) && { taskId }) };
       // The turn shows its own failure.
@@ -51,12 +57,12 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
   }
 
   return Object.freeze({
-    enqueue(taskId: string, message: string, options: TaskTurnOptions = {}) {
+    enqueue(taskId: string, message: string, options: TaskTurnOptions = {}, awaitsDecision = false) {
       const session = task.session(taskId);
       if (isDisposed || !session) return false;
       const waiting = waitingFor(taskId) ?? { entries: [], draining: false };
       session.followUps = waiting;
-      waiting.entries.push({ message, options });
+      waiting.entries.push({ message, options, awaitsDecision });
       if (taskId === task.currentId()) view.queued(waiting.entries.length);
       return true;
     },

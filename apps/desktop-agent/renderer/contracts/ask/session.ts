@@ -75,6 +75,8 @@ export interface QueuedMessage {
   readonly options: AskTurnOptions;
   /** The page beside which it was typed, if it may be about one. */
   readonly url: string;
+  /** On that page something waits for the person's approval, and would be lost. */
+  readonly awaitsDecision?: boolean;
 }
 
 /** What Ask holds for one page view. */

@@ -30,10 +30,12 @@ export interface TaskPhaseSources {
 export interface QueuedFollowUp {
   readonly message: string;
   readonly options: TaskTurnOptions;
+  /** On its page something waits for the person's approval, and would be lost. */
+  readonly awaitsDecision?: boolean;
 }
 
 export interface FollowUpQueue {
-  enqueue(taskId: string, message: string, options?: TaskTurnOptions): boolean;
+  enqueue(taskId: string, message: string, options?: TaskTurnOptions, awaitsDecision?: boolean): boolean;
   drain(taskId?: string | null): boolean;
   /** What waits for the task, oldest first. */
   waiting(taskId: string): readonly QueuedFollowUp[];
@@ -52,6 +54,8 @@ export interface FollowUpQueueSources {
     /** False while a page covers the current task: its conversation on the page may then be out of date. */
     readonly isShown: () => boolean;
     readonly isWorking: (taskId: string) => boolean;
+    /** Whether a step of it waits for approval. */
+    readonly isUndecided: (taskId: string) => boolean;
     readonly session: (taskId: string) => TaskTabSession | null;
     /** How its last turn ended. */
     readonly result: (taskId: string) => TaskResult | null;

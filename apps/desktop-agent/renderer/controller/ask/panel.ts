@@ -120,6 +120,8 @@ export function createAskPanel(page: PageParts) {
 
   page.lifetime.add(session.threads.subscribe(follow));
   page.lifetime.add(browser.subscribe(follow));
+  // What has waited for a decision goes on.
+  page.lifetime.add(feature('proposals').subscribe(follow));
   page.lifetime.add(controls.subscribe('browser-assistant-panel', follow));
   page.lifetime.add(controls.subscribe('browser-assistant-workflow', follow));
   return Object.freeze({

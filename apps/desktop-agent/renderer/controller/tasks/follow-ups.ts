@@ -1,5 +1,6 @@
 import { membersOf } from '#shared/checks.ts';
 import { withTakenBack } from '#shared/tasks/unsent-text.ts';
+import { waitsForDecision } from '#shared/turns/proposal.ts';
 import type { FollowUpQueue } from '../../contracts/tasks/task-execution.ts';
 import type { TaskResult, TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
@@ -32,7 +33,7 @@ export async function askNext(
   // A card that has come back below a later question is not what a "no" is meant for.
   const heard = isWorking || !asksUser(task.currentExecution) ? approval?.onReply?.(message) : undefined;
   const mustWait = currentTaskId !== null && (heard || isWorking);
-  if (!mustWait) return page.turns.runAgentTurn(message, options);
+  if (!mustWait) return runTurn(page, message, options);
   const isQueued = page.followUps.enqueue(currentTaskId, message, options);
   void heard?.then((isAnswer) => {
     if (!isAnswer) return page.followUps.drain(currentTaskId);
@@ -42,6 +43,18 @@ export async function askNext(
       window.OrvanRenderer.surfaceState('taskComposer').patch('command', { placeholder: PRESS_BUTTON });
   });
   return isQueued;
+}
+
+/** What needs the page of a step that waits for approval is asked again after the decision. */
+async function runTurn(page: PageParts, message: string, options: TaskTurnOptions) {
+  const taskId = options.taskId ?? page.stores.task.snapshot().currentTaskId;
+  const result = await page.turns.runAgentTurn(message, options);
+  if (taskId && waitsForDecision(result?.execution)) {
+    page.followUps.enqueue(taskId, message, options, true);
+    // They may have decided by now.
+    page.followUps.drain(taskId);
+  }
+  return result;
 }
 
 /** What was approved in another window is no turn of this one. A question asked beside it would know nothing of it. */
@@ -167,6 +180,7 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
       currentId: () => task.snapshot().currentTaskId,
       isShown: () => page.browser.selectedTaskStays(),
       isWorking: (taskId) => isBusy(page, taskId),
+      isUndecided: (taskId) => feature('proposals').isWaiting(taskId),
       session: (taskId) => tabs.session(taskId),
       result: (taskId) => (tabs.get(taskId)?.snapshot?.result ?? null) as TaskResult | null,
     },
@@ -177,7 +191,7 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
         const taskId = options?.taskId ?? task.snapshot().currentTaskId;
         const before = view.statusEl.textContent;
         const tell = () => tellWhenUnseen(taskId, options?.displayMessage || message);
-        await page.turns.runAgentTurn(message, {
+        await runTurn(page, message, {
           ...options,
           onTaskCreated(id) {
             options?.onTaskCreated?.(id);

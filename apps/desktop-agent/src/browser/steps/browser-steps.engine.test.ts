@@ -128,6 +128,28 @@ test('who says yes to a step gets the same one again, and who names another page
   expect((await task(other, { ...beside, message: `Now on ${other}` })).url).toBe(other);
 });
 
+test('a new task leaves a page alone on which a step waits for approval, unless it changes that step', async () => {
+  const { service, task, approve } = await openSteps();
+  service.reply('browserMCPDecision', ({ facts }) => {
+    const { kind, context } = membersOf(facts);
+    if (kind !== 'step') return { result: { allowed: true, ready: true, effect: 'commit', reason: '' } };
+    const target = referenceOf(String(membersOf(context).snapshot), 'Send');
+    return { result: act('commit', 'browser_click', { target }) };
+  });
+  const [url, other] = [tabs.serve('<button>Send</button>'), tabs.serve('<button>Send</button>')];
+  const first = await task(url, { message: 'Order 2 for Bob' });
+  const [activeBrowserPage] = tabs.runtime.context.pages();
+  const beside = { activePageContext: true, activeBrowserPage, message: 'Order 7 for Kim' };
+  expect(await task(url, beside)).toMatchObject({ ok: false, reason: 'browser_page_awaits_approval' });
+  // Elsewhere it can begin at once, and the first page stays where it is.
+  expect((await task(other, { message: `Order 7 for Kim at ${other}` })).reason).toBe('permission_required');
+  expect(activeBrowserPage!.url()).toBe(url);
+
+  const changed = await task(url, { ...beside, isContinued: true });
+  expect(changed.reason).toBe('permission_required');
+  expect((await approve(first.sandboxPlan!.data!)).reason).toBe('browser_approval_stale');
+});
+
 test('a task that is asked for again in the same words goes on where its page stands', async () => {
   const { service, task } = await openSteps();
   service.reply('browserMCPDecision', { result: { status: 'blocked', effect: 'blocked', message: 'No' } });

@@ -25,8 +25,8 @@ import { readBrowserContext } from '../safety/bounded-read.ts';
 import { BROWSER_PROTECTION_INSPECTION_TIMEOUT_MS } from '../safety/page-safety.ts';
 import {
   APPROVAL_STALE,
+  awaitedOn,
   browserApprovalPage,
-  isAwaitingApproval,
   revokeApprovals,
   standingRequest,
 } from '../task/approvals.ts';
@@ -55,11 +55,17 @@ export interface BrowserTaskTools {
 const AGREES =
   /^(?:(?:yes|yeah|yep|ok|okay|sure|fine|please|do|go|ahead|send|submit|approved?|confirm|order|book|buy|it|that|this|now|ja|gerne|bitte|mach|das|es|oui|sí|si|claro|vale)(?:[\s.,!]+|$))+$/i;
 
-const PAGE_WAITS = {
-  reason: 'browser_page_awaits_approval',
-  message:
-    'I haven’t begun this: on the same page, an earlier step still waits for your approval. Approve or discard that, then retry this.',
-  retryable: true,
+/** Whoever asked in the same conversation is asked again by the page, once the person has decided. */
+const PAGE_AWAITS_APPROVAL = {
+  same_task: {
+    message:
+      'This has to wait: on the same page, an earlier step still needs your approval. I’ll begin once you have decided.',
+  },
+  other_task: {
+    message:
+      'I haven’t begun this: on the same page, a step of another task still needs your approval. Decide there, then retry this.',
+    retryable: true,
+  },
 } as const;
 
 export async function startBrowserTask(
@@ -80,12 +86,12 @@ export async function startBrowserTask(
   const agrees = AGREES.test(turn.message ?? '');
   const taskContext = taskFacts(tools, request, goesOn || agrees);
   /** Only who changes what waits there may take its page. Anything else would end it before the person has decided. */
-  const mayTake = (page: Page) => turn.isContinued === true || !isAwaitingApproval(page);
+  const awaited = (page: Page) => (turn.isContinued ? null : awaitedOn(page));
   const runtime = request.runtime ?? (await (turn.resolveRuntime ?? tools.browser.getRuntime)());
   const { page, isThere } = await tools.pages.choose(runtime, url, {
     ...turn,
     goesOn,
-    mayTake,
+    mayTake: (page) => !awaited(page),
     isBegun: (page) => Boolean(turn.pendingTask) && isWorkedOn(page, taskContext.latestUserMessage),
     isPartlySent: parameters.isPartlySent === true,
   });
@@ -99,7 +105,9 @@ export async function startBrowserTask(
     await lock.moveTo(page);
     const standing = isThere && agrees && standingRequest(page);
     if (standing) return standing;
-    if (!mayTake(page)) return { ok: false, action, ...PAGE_WAITS };
+    const whose = awaited(page);
+    if (whose)
+      return { ok: false, action, reason: 'browser_page_awaits_approval', ...PAGE_AWAITS_APPROVAL[whose] };
     if (!isThere) await revokeApprovals(page).then(() => openAddress(runtime, page, url));
     const draft = turn.applicationFill && !readOnly ? await tools.beginApplicationDraft?.(page) : undefined;
     if (draft && 'refusal' in draft) return { ok: false, action, message: draft.refusal };

@@ -210,10 +210,12 @@ export function standingRequest(page: Page): TaskExecution | null {
   return (taskId && [...approvals.values()].find(isMeant)?.request) || null;
 }
 
-/** Whether a step waits there for the person, whoever has proposed it. */
-export function isAwaitingApproval(page: Page): boolean {
+/** Whose step waits there for the person: the same task's, or another's. Null where none does. */
+export function awaitedOn(page: Page): 'same_task' | 'other_task' | null {
   pruneApprovals();
-  return [...approvals.values()].some((approval) => approval.page === page);
+  const approval = [...approvals.values()].find((each) => each.page === page);
+  if (!approval) return null;
+  return approval.taskId === currentBrowserExecutionOwner()?.taskId ? 'same_task' : 'other_task';
 }
 
 /** The page on which a paused task can go on. */

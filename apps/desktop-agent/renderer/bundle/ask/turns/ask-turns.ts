@@ -6,6 +6,7 @@ import { createStoppedTaskResult, isStoppedElsewhere, stoppedAnswer } from '#sha
 import { withTakenBack } from '#shared/tasks/unsent-text.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import { unfinishedAnswer } from '#shared/turns/interrupted.ts';
+import { waitsForDecision } from '#shared/turns/proposal.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type {
   AskSessionPage,
@@ -25,6 +26,7 @@ import {
   asksInWords,
   checkedExport,
   generatedImageForResult,
+  proposals,
   withDecisions,
   writtenFileOf,
 } from '../../tasks/contract.ts';
@@ -97,6 +99,7 @@ export function createAskTurns(
       scopes.finish(scope);
       if (result === WORKING) followFromRuntime(turn);
       else await settle(turn, resolved);
+      if (waitsForDecision(resolved.execution)) askAfterDecision(turn);
       return result;
     } catch (failure) {
       reportError(failure);
@@ -206,12 +209,23 @@ export function createAskTurns(
     }
   }
 
+  function askAfterDecision({ task, message, options }: AskTurn): void {
+    const viewId = threads.viewOf(task);
+    if (viewId === undefined) return;
+    const { queue } = threads.get(viewId);
+    const url = view.readablePageUrl(viewId);
+    const again = { command: message, options: { ...options, newSession: false }, url, awaitsDecision: true };
+    threads.patch(viewId, { queue: [...queue, again] });
+  }
+
   /** Whoever has followed a link since meant the page before, and decides anew. The agent's own steps are no such move. */
   function meantForOtherPages(viewId: string): readonly QueuedMessage[] {
     const { task, queue } = threads.get(viewId);
     if (task?.browserState?.id === viewId) return [];
     return queue.filter(
-      ({ options, url }) =>
+      ({ options, url, awaitsDecision }) =>
+        // What was approved may have led the page on.
+        !awaitsDecision &&
         options.activePageContext &&
         !options.suppressInitialUserMessage &&
         url !== view.readablePageUrl(viewId),
@@ -233,9 +247,11 @@ export function createAskTurns(
       takeBack(viewId, handedBack);
       feature('toast').show(PAGE_LEFT);
     }
-    const [next, ...rest] = threads.get(viewId).queue;
+    const left = threads.get(viewId).queue;
+    const isUndecided = task !== null && (proposals.isWaiting(task.id) || proposals.isRunning(task.id));
+    const next = left.find(({ awaitsDecision }) => !awaitsDecision || !isUndecided);
     if (!next) return false;
-    threads.patch(viewId, { queue: rest });
+    threads.patch(viewId, { queue: left.filter((message) => message !== next) });
     void runTurn(beginTurn(viewId, next.command, next.options));
     return true;
   }
