@@ -82,6 +82,6 @@ export function endOfTask({ state, note }: Pick<ProposalStanding, 'state' | 'not
 }
 
 /** Whether a message could not be worked on yet, because a step waits for approval on the page that it needs. */
-export function waitsForDecision({ reason, retryable }: Partial<TaskExecution> = {}): boolean {
-  return reason === 'browser_page_awaits_approval' && !retryable;
+export function waitsForDecision(execution: Partial<TaskExecution> | null | undefined): boolean {
+  return execution?.reason === 'browser_page_awaits_approval' && !execution.retryable;
 }
