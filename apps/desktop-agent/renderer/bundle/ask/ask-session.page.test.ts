@@ -210,21 +210,24 @@ test('a follow-up is asked about its own page while another one is on screen, bu
 test('an order whose page waits for an approval is sent again after the decision, and a "no" before it', async () => {
   const { session, send, turns } = openSession();
   const order = await send('Order 7 for Kim');
-  const threadId = session.thread().threadId;
+  const { threadId } = session.thread();
   const proposal = { approvalToken: 'bob', threadId, turnId: '', privateSession: false, note: null };
   proposals.hear({ ...proposal, state: 'waits' });
+  await session.runAssistantTask('No', ON_PAGE);
+  // As the panel does, at the first moment.
+  session.threads.subscribe(() => void session.drainBrowserAssistantFollowUps());
   const execution = { ok: false, reason: 'browser_page_awaits_approval' };
   order.answer({ ok: false, status: 'blocked', assistantMessage: 'This has to wait.', execution });
   await order.done;
+  await vi.waitUntil(() => turns.length === 2, { interval: 1 });
+  turns[1]!.answer({ ok: true, status: 'completed', assistantMessage: 'All right.' });
+  await vi.waitUntil(() => session.thread().task?.status === 'completed', { interval: 1 });
   expect([session.drainBrowserAssistantFollowUps(), session.thread().queue.length]).toEqual([false, 1]);
 
-  const no = await send('No');
   proposals.hear({ ...proposal, state: 'refused' });
-  no.answer({ ok: true, status: 'completed', assistantMessage: 'All right.' });
-  await no.done;
   expect(session.drainBrowserAssistantFollowUps()).toBe(true);
   await vi.waitUntil(() => turns.length === 3, { interval: 1 });
-  expect(turns[2]!.body).toMatchObject({ message: 'Order 7 for Kim' });
+  expect(turns.map(({ body }) => body.message)).toEqual(['Order 7 for Kim', 'No', 'Order 7 for Kim']);
 });
 
 test('a follow-up is no answer to a question that came after it', async () => {

@@ -97,9 +97,10 @@ export function createAskTurns(
       const resolved = result === WORKING ? result : await page.billing.resolveAskBillingResult(result);
       // Only now may the view show what others have added: from here on it holds this answer, too.
       scopes.finish(scope);
+      // What is queued behind it begins as soon as it has settled.
+      if (waitsForDecision(resolved.execution)) askAfterDecision(turn);
       if (result === WORKING) followFromRuntime(turn);
       else await settle(turn, resolved);
-      if (waitsForDecision(resolved.execution)) askAfterDecision(turn);
       return result;
     } catch (failure) {
       reportError(failure);
