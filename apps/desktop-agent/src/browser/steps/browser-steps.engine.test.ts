@@ -124,7 +124,7 @@ test('who says yes to a step gets the same one again, and who names another page
   const beside = { activePageContext: true, activeBrowserPage };
   const again = await task(url, { ...beside, message: 'Yes, send it!' });
   expect([again.permission, decisions]).toEqual([asked.permission, ['step', 'review']]);
-  expect((await task(other, { ...beside, message: 'Go on there' })).url).toBe(url);
+  expect((await task(other, { ...beside, message: 'Go on there', isContinued: true })).url).toBe(url);
   expect((await task(other, { ...beside, message: `Now on ${other}` })).url).toBe(other);
 });
 

@@ -19,7 +19,8 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
     return {
       isAlive,
       isVisible: output.isVisible,
-      hasQueuedMessage: () => page.followUps.waiting(taskId).length > 0,
+      // What itself waits for the decision has been understood, and changes nothing here.
+      hasQueuedMessage: () => page.followUps.waiting(taskId).some(({ awaitsDecision }) => !awaitsDecision),
       tell,
       retireActions(approvalToken) {
         if (output.isVisible()) return retireShownActions(page, approvalToken);
