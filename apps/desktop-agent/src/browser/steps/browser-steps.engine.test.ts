@@ -140,7 +140,11 @@ test('a new task leaves a page alone on which a step waits for approval, unless 
   const first = await task(url, { message: 'Order 2 for Bob' });
   const [activeBrowserPage] = tabs.runtime.context.pages();
   const beside = { activePageContext: true, activeBrowserPage, message: 'Order 7 for Kim' };
-  expect(await task(url, beside)).toMatchObject({ ok: false, reason: 'browser_page_awaits_approval' });
+  const waits = { ok: false, reason: 'browser_page_awaits_approval' };
+  const whole = await task(url, { ...beside, isOneStep: true });
+  expect([whole.reason, whole.retryable]).toEqual([waits.reason, undefined]);
+  // Asked again as a whole, a longer message would have its other steps done twice.
+  expect(await task(url, beside)).toMatchObject({ ...waits, retryable: true });
   // Elsewhere it can begin at once, and the first page stays where it is.
   expect((await task(other, { message: `Order 7 for Kim at ${other}` })).reason).toBe('permission_required');
   expect(activeBrowserPage!.url()).toBe(url);

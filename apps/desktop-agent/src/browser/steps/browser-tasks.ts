@@ -55,15 +55,20 @@ export interface BrowserTaskTools {
 const AGREES =
   /^(?:(?:yes|yeah|yep|ok|okay|sure|fine|please|do|go|ahead|send|submit|approved?|confirm|order|book|buy|it|that|this|now|ja|gerne|bitte|mach|das|es|oui|sí|si|claro|vale)(?:[\s.,!]+|$))+$/i;
 
-/** Whoever asked in the same conversation is asked again by the page, once the person has decided. */
 const PAGE_AWAITS_APPROVAL = {
-  same_task: {
+  /** The window asks it again. */
+  soon: {
     message:
       'This has to wait: on the same page, an earlier step still needs your approval. I’ll begin once you have decided.',
   },
+  same_task: {
+    message:
+      'I haven’t begun this: on the same page, an earlier step still needs your approval. Decide that first, then ask for this again.',
+    retryable: true,
+  },
   other_task: {
     message:
-      'I haven’t begun this: on the same page, a step of another task still needs your approval. Decide there, then retry this.',
+      'I haven’t begun this: on the same page, a step of another task still needs your approval. Decide there, then ask for this again.',
     retryable: true,
   },
 } as const;
@@ -106,8 +111,10 @@ export async function startBrowserTask(
     const standing = isThere && agrees && standingRequest(page);
     if (standing) return standing;
     const whose = awaited(page);
-    if (whose)
-      return { ok: false, action, reason: 'browser_page_awaits_approval', ...PAGE_AWAITS_APPROVAL[whose] };
+    if (whose) {
+      const answer = PAGE_AWAITS_APPROVAL[whose === 'same_task' && turn.isOneStep ? 'soon' : whose];
+      return { ok: false, action, reason: 'browser_page_awaits_approval', ...answer };
+    }
     if (!isThere) await revokeApprovals(page).then(() => openAddress(runtime, page, url));
     const draft = turn.applicationFill && !readOnly ? await tools.beginApplicationDraft?.(page) : undefined;
     if (draft && 'refusal' in draft) return { ok: false, action, message: draft.refusal };

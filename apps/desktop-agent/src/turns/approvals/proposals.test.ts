@@ -125,6 +125,27 @@ test('a page that works on a correction of its step has not let it expire', asyn
   expect(await stateOf(proposals, other.approvalToken)).toBe('expired');
 });
 
+test('a page is let go once its step is replaced by one elsewhere, and not when the same step is shown again', async () => {
+  const letGo: string[] = [];
+  onTestFinished(
+    onRefusedApproval(async (mcpApproval) => {
+      letGo.push(mcpApproval);
+      return 'unchanged';
+    }),
+  );
+  const proposals = start();
+  const onPage = (scope: string, mcpApproval: string) => {
+    const sandboxPlan = { mcpApproval } as unknown as SandboxBrowserPlan;
+    return testStep(scope, { plans: { ...testStep('').plans, sandboxPlan } });
+  };
+  const first = onPage('Order eggs here', 'here');
+  await proposals.propose(first);
+  await proposals.propose(first);
+  expect(letGo).toEqual([]);
+  await proposals.propose(onPage('Order eggs there', 'there'), [first.pendingTask as PendingTask]);
+  expect(letGo).toEqual(['here']);
+});
+
 test('a step takes the place of its like and of what its task had proposed before, and of nothing else', async () => {
   const proposals = start();
   const propose = async (...given: Parameters<Proposals['propose']>) =>

@@ -192,11 +192,18 @@ export function createProposals(options: ProposalsOptions): Proposals {
     };
     const proposal = { standing, step };
     proposals.push(proposal);
-    for (const earlier of replaced) await end(earlier, 'replaced');
+    for (const earlier of replaced) await endReplaced(earlier, step);
     await save(threadId).catch(logFailure);
     endInTime(proposal);
     tell(standing);
     return { standing, isRepeated: isAskedAgain };
+  }
+
+  /** A page that the newer step has left would else be held for one that nobody can approve any more. */
+  async function endReplaced(earlier: WaitingProposal, { plans }: ProposedStep): Promise<void> {
+    const { mcpApproval } = earlier.step.plans.sandboxPlan ?? {};
+    await end(earlier, 'replaced');
+    if (mcpApproval && mcpApproval !== plans.sandboxPlan?.mcpApproval) await undoRefusedApproval(mcpApproval);
   }
 
   function endInTime(proposal: Proposal): void {

@@ -1,4 +1,4 @@
-import { isOneOf } from '#shared/checks.ts';
+import { isOneOf, listOf } from '#shared/checks.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { isPlainNo } from '#shared/turns/plain-no.ts';
@@ -67,7 +67,8 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
 
     const { planned } = plan;
     const isContinued = planned.relationship === 'continue_pending';
-    const turn = { ...onMeantTask(asked, planned), isContinued };
+    const isOneStep = listOf(planned.task_plan?.steps).length < 2;
+    const turn = { ...onMeantTask(asked, planned), isContinued, isOneStep };
     if (planned.refuses_pending) await turn.endRefusedTasks(planned);
     turn.onUnderstood(planned);
     if (isContinued) {

@@ -74,6 +74,8 @@ export interface AgentTurnOptions extends BrowserLocks, TurnCallbacks {
   readonly pendingTask: PendingTask | null;
   /** Once the plan is made: whether it changes that task or goes on with it. */
   readonly isContinued?: boolean;
+  /** Whether the message asks for one thing. Asked again as a whole, any other would have a part of it done twice. */
+  readonly isOneStep?: boolean;
   /** All that waits in the conversation, that task last. */
   readonly waiting: readonly WaitingTask[];
   readonly evidenceCache: EvidenceCache | null;
