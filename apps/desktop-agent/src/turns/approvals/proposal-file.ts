@@ -13,6 +13,8 @@ export interface Proposal {
   step: ProposedStep | null;
   /** The person has approved it, which waits for a message of theirs to be understood. */
   isPressed?: boolean;
+  /** The person has said no, in a message that is still being understood. It holds if the process ends now. */
+  isRefused?: boolean;
   /** What to tell if the process ends now: the step is done, and its task goes on. */
   confirmed?: string;
 }
@@ -37,9 +39,10 @@ export const proposalFile: VersionedStoreOptions<ThreadProposals> = {
 /** A copy that may lie on the disk. */
 export function storedThread({ proposals, pendingTask }: ThreadProposals, threadId: string): ThreadProposals {
   return {
-    proposals: proposals.map(({ standing, step, confirmed }) => ({
+    proposals: proposals.map(({ standing, step, isRefused, confirmed }) => ({
       standing: step ? { ...standing, note: null } : standing,
       step: step && storedStep(step, threadId),
+      ...(isRefused && { isRefused }),
       ...(confirmed && { confirmed }),
     })),
     ...(pendingTask !== undefined && { pendingTask: pendingTask && storedTask(pendingTask, threadId) }),

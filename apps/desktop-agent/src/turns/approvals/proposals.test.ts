@@ -95,12 +95,34 @@ test('a no is final, also after a restart', async () => {
   expect(await stateOf(proposals, approvalToken)).toBe('refused');
 });
 
+test('a plain no holds also when the process ends before it is understood, and only for what was asked last', async () => {
+  const before = start();
+  const steps = [testStep('Mail Bob'), testStep('Mail Kim')];
+  const tokens: string[] = [];
+  for (const step of steps) tokens.push((await before.propose(step)).standing.approvalToken);
+  await before.keepPendingTask('thread-1', steps[1]!.pendingTask);
+  const states = (proposals: Proposals) => Promise.all(tokens.map((token) => stateOf(proposals, token)));
+
+  // Understood, it is the turn that refuses.
+  before.hear('thread-1', 'No').end(true);
+  before.hear('thread-1', 'No, at 6 and with Ann');
+  await before.keepPendingTask('thread-1', steps[1]!.pendingTask);
+  expect(await states(start())).toEqual(['waits', 'waits']);
+
+  before.hear('thread-1', 'No, thanks');
+  await before.keepPendingTask('thread-1', steps[1]!.pendingTask);
+  const proposals = start();
+  expect(await states(proposals)).toEqual(['waits', 'refused']);
+  expect(await proposals.readPendingTask('thread-1')).toEqual(steps[0]!.pendingTask);
+  expect(await start().readPendingTask('thread-1')).toEqual(steps[0]!.pendingTask);
+});
+
 test('a page that the next message works on ends what was approved there, and does not have it planned anew', async () => {
   const proposals = start();
   const sandboxPlan = { mcpApproval: 'page' } as unknown as SandboxBrowserPlan;
   const step = testStep('Join with 6 eggs', { plans: { ...testStep('').plans, sandboxPlan } });
   const { approvalToken } = (await proposals.propose(step)).standing;
-  const reply = proposals.hear('thread-1');
+  const reply = proposals.hear('thread-1', 'Make it 6');
   const taken = proposals.take(approvalToken);
   await expect.poll(() => changes.at(-1)?.note).toContain('This waits');
   reply.isAbout([step.pendingTask].flatMap((task) => task ?? []));
@@ -118,7 +140,7 @@ test('a page that works on a correction of its step has not let it expire', asyn
   const step = testStep('Order 6 eggs', { plans: plans('eggs') });
   const corrected = (await proposals.propose(step)).standing;
   const other = (await proposals.propose(testStep('Order milk', { plans: plans('milk') }))).standing;
-  proposals.hear('thread-1').isAbout([structuredClone(step.pendingTask) as PendingTask]);
+  proposals.hear('thread-1', 'Make it 6').isAbout([structuredClone(step.pendingTask) as PendingTask]);
   await proposals.withdrawPage('eggs');
   await proposals.withdrawPage('milk');
   expect(await stateOf(proposals, corrected.approvalToken)).toBe('replaced');

@@ -7,6 +7,7 @@ import { scheduleQuietly } from '#common/schedule.ts';
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
 import type { PendingTask, PermissionRequest } from '#shared/turns/execution.ts';
+import { isPlainNo } from '#shared/turns/plain-no.ts';
 import type {
   ProposalChange,
   ProposalDraft,
@@ -38,7 +39,7 @@ export interface Proposals {
     continuedTasks?: readonly PendingTask[],
   ): Promise<{ readonly standing: ProposalStanding; readonly isRepeated: boolean }>;
   /** A message of the person begins to be worked on. It may change what waits, so an approval waits for it. */
-  hear(threadId: string): Reply;
+  hear(threadId: string, message: string): Reply;
   /** Whether the person has pressed "Approve" for this very step while their message was being understood. */
   isPressed(threadId: string, permission: PermissionRequest): boolean;
   /** The step, as long as it waits. */
@@ -151,9 +152,13 @@ export function createProposals(options: ProposalsOptions): Proposals {
     if (kept.length === 0 && !pendingTask) return rm(fileOf(threadId), { force: true }).catch(logFailure);
     const thread = { proposals: kept, pendingTask };
     threads.set(threadId, thread);
-    // The next message must not go on with what has perhaps happened.
-    if (kept.some(({ standing }) => standing.state === 'runs'))
+    const refused = kept.filter(({ isRefused }) => isRefused);
+    for (const proposal of refused) await end(proposal, 'refused', settled);
+    // The next message must not go on with what has perhaps happened, or was refused.
+    if (refused.length > 0 || kept.some(({ standing }) => standing.state === 'runs')) {
       thread.pendingTask = proposedTasksOf(thread).at(-1) ?? null;
+      await save(threadId).catch(logFailure);
+    }
     for (const proposal of kept) {
       const { state } = proposal.standing;
       if (state === 'runs') await end(proposal, proposal.confirmed ? 'done' : 'unknown', settled);
@@ -292,6 +297,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
     proposal.standing = { ...standing, state, settledAt, note: isBrokenOff || note };
     proposal.step = null;
     delete proposal.confirmed;
+    delete proposal.isRefused;
     return true;
   }
 
@@ -348,7 +354,24 @@ export function createProposals(options: ProposalsOptions): Proposals {
     withdraw,
     resetThread,
 
-    hear: replies.begin,
+    hear(threadId, message) {
+      const reply = replies.begin(threadId);
+      const { proposals = [], pendingTask = null } = threads.get(threadId) ?? {};
+      const refused = isPlainNo(message) ? proposals.filter(isWaiting).filter(belongsTo(pendingTask)) : [];
+      if (refused.length === 0) return reply;
+      const note = (isRefused: boolean) => {
+        for (const proposal of refused) if (isWaiting(proposal)) proposal.isRefused = isRefused;
+        void save(threadId).catch(logFailure);
+      };
+      note(true);
+      return {
+        isAbout: reply.isAbout,
+        end(isDone) {
+          note(false);
+          reply.end(isDone);
+        },
+      };
+    },
 
     isPressed(threadId, permission) {
       const key = buildPermissionKey(permission);

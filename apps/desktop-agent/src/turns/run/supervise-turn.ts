@@ -56,7 +56,7 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
     const keepDraft = privateSession ? undefined : keepDrafts(threadId, turnId);
     const answer = createAnswerStream({ execution, clock, pushProgress, keepDraft }, services);
     const { signal } = execution.controller;
-    const reply = services.proposals.hear(threadId);
+    const reply = services.proposals.hear(threadId, request.message);
     return { request, threadId, turnId, privateSession, execution, signal, thread, clock, answer, reply };
   }
 
