@@ -11,6 +11,9 @@ import { repairReplies } from './repair-replies.ts';
 /** Reports and searches take their time. Whatever the server tells of its progress gives it as much again. */
 export const CALL_TIMEOUT_MS = 240_000;
 
+/** A server without a sign-in may never answer at the addresses where others describe theirs. */
+const METADATA_TIMEOUT_MS = 6000;
+
 const TRANSPORT_STAGES = new Map([
   ['initialize', 'initialize'],
   ['notifications/initialized', 'initialized'],
@@ -22,8 +25,17 @@ export function baseFetch({ publicNetworkOnly }: ProviderConnection): FetchLike 
   return publicNetworkOnly ? publicFetch : reviewedFetch;
 }
 
-const publicFetch: FetchLike = (url, init) =>
-  publicMcpFetch(url, init, methodOf(init) === 'tools/call' ? CALL_TIMEOUT_MS : undefined);
+const publicFetch: FetchLike = (url, init) => {
+  const isCall = methodOf(init) === 'tools/call';
+  return publicMcpFetch(
+    url,
+    init,
+    isCall ? CALL_TIMEOUT_MS : isMetadata(url, init) ? METADATA_TIMEOUT_MS : undefined,
+  );
+};
+
+const isMetadata = (url: string | URL, init: RequestInit | undefined) =>
+  (init?.method ?? 'GET') === 'GET' && new URL(url).pathname.includes('/.well-known/');
 
 /** The MCP method of a post. */
 function methodOf(init: RequestInit | undefined): string {
@@ -31,10 +43,8 @@ function methodOf(init: RequestInit | undefined): string {
 }
 
 /** A reviewed provider may keep its OAuth metadata on another host. Those requests carry no secret. */
-const reviewedFetch: FetchLike = (url, init) => {
-  const isMetadata = (init?.method ?? 'GET') === 'GET' && new URL(url).pathname.includes('/.well-known/');
-  return fetch(url, isMetadata && init?.redirect !== 'error' ? { ...init, redirect: 'follow' } : init);
-};
+const reviewedFetch: FetchLike = (url, init) =>
+  fetch(url, isMetadata(url, init) && init?.redirect !== 'error' ? { ...init, redirect: 'follow' } : init);
 
 /** Some servers route by ordinary cookies, or keep their own sessions in them. */
 export function mcpCookieFetch(request: FetchLike, jar: CookieJar): FetchLike {

@@ -30,7 +30,7 @@ async function open(options?: McpServerOptions) {
 test.each([true, false])(
   'a server without OAuth is used without a sign-in (sessions: %s)',
   async (keepsSessions) => {
-    const { server, client, connection } = await open({ keepsSessions });
+    const { internet, server, client, connection } = await open({ keepsSessions });
     const site = { ...connection, oauth: { externalAuthorization: true } };
     expect(await client.listProviderTools(site, { redirectUrl: REDIRECT_URL })).toMatchObject({
       server: { name: 'notes', version: '1.2.3' },
@@ -42,6 +42,14 @@ test.each([true, false])(
     await client.callProviderTool(site, 'add_note', ['no', 'record'], { redirectUrl: REDIRECT_URL });
     expect(server.calls).toEqual([{ name: 'add_note', arguments: {} }]);
     expect(server.methods.filter((method) => method === 'server/discover')).toHaveLength(1);
+
+    // The next launch knows that, and looks for no sign-in again.
+    const lookups = () => internet.requests.filter((request) => request.includes('.well-known')).length;
+    const before = lookups();
+    const restarted = createClientInMemory({ onStop: onTestFinished, records: client.records });
+    const known = { ...site, state: 'connected', tools: [{ name: 'add_note' }] } as typeof site;
+    expect((await restarted.listProviderTools(known, { redirectUrl: REDIRECT_URL })).tools).toHaveLength(2);
+    expect([before > 0, lookups()]).toEqual([true, before]);
   },
 );
 

@@ -1,5 +1,6 @@
 // The one road to a connection's tools. It chooses between Google's servers, GitHub's device grant and plain MCP,
 // and puts every operation into the connection's queue.
+import { isOneOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { isProviderConnected, type ProviderConnection } from '#shared/providers/connection.ts';
 import type {
@@ -20,6 +21,7 @@ import type { GoogleProviderAccess, UncleanedToolResult } from '../neighbours.ts
 import { type OAuthRecords, sanitizePreferences } from '../oauth/oauth-records.ts';
 import type { DiscoverMcpOAuthRelay } from '../oauth/relay.ts';
 import { createSignIns } from '../oauth/sign-ins.ts';
+import { failureReason } from '../sites/connection-failures.ts';
 import type {
   KnownConnection,
   ProviderCallOptions,
@@ -110,13 +112,17 @@ export function createProviderToolClient(collaborators: ToolClientOptions): Prov
     redirectUrl: string,
   ): Promise<ProviderToolResult | null> {
     if (sessions.isConnected(connection) || (await hasProviderAuthorization(connection))) return null;
+    // One that has worked without a sign-in says itself when it wants one.
+    const { authorizationEstablishedAt } = await records.read(connection);
+    if (isProviderConnected(connection) && !authorizationEstablishedAt) return null;
     try {
       return await signIns.begin(connection, redirectUrl);
     } catch (error) {
       const { discoveryState } = await records.read(connection);
       const wasGuess =
         !discoveryState?.authorizationServerMetadata &&
-        ['RegistrationRejectedError', 'SyntaxError', 'ZodError'].includes(String(mcpFailure(error).name));
+        (['RegistrationRejectedError', 'SyntaxError', 'ZodError'].includes(String(mcpFailure(error).name)) ||
+          isOneOf(failureReason(error), ['network', 'timeout']));
       if (!wasGuess && !/HTTP (404|5\d\d)\b|invalid OAuth error response/i.test(errorMessage(error)))
         throw error;
       // A 401 may yet name the real authorisation server.

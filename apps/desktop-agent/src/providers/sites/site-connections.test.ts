@@ -8,6 +8,7 @@ import { PRIVATE_HOST } from '../testing/divert-tls.ts';
 import { serveMcp } from '../testing/mcp-server.ts';
 import { serveOAuth } from '../testing/oauth-server.ts';
 import { openTestProviders } from '../testing/open-test-providers.ts';
+import type { Site } from '../testing/test-internet.ts';
 import { createSiteMcpConnections } from './site-connections.ts';
 import { siteMcpDescriptor } from './site-store.ts';
 
@@ -181,13 +182,16 @@ test.for([401, 404])(
   },
 );
 
-test('a server that needs no sign-in is connected, though it breaks when asked for one', async () => {
+test.each<[string, Site]>([
+  ['breaks', (_, response) => response.writeHead(500).end()],
+  ['hangs up', (_, response) => response.destroy()],
+])('a server that needs no sign-in is connected, though it %s when asked for one', async (_, trouble) => {
   const { internet, providers } = await open();
   const server = serveMcp({
     ...internet,
     serve: (host, site) =>
       internet.serve(host, (request, response) =>
-        request.url === '/mcp' ? site(request, response) : response.writeHead(500).end(),
+        request.url === '/mcp' ? site(request, response) : trouble(request, response),
       ),
   });
   expect(await providers.sites.connectDirect(server.endpoint)).toMatchObject({ state: 'connected' });
