@@ -1,5 +1,6 @@
 import type { ReplyForms } from '../ai/replies/forms.ts';
 import { isOneOf, listOf, membersOf, type UnreadMembers } from '../checks.ts';
+import { mergeText } from '../text/merge-changes.ts';
 import { normalizeHost } from '../web/site-hosts.ts';
 
 export const SITE_ANSWERS = ['approve', 'reject'] as const;
@@ -50,14 +51,19 @@ export function cookieSettingsSnapshot({ enabled, consent, blockCookies }: Cooki
 /** What the Cookies agent answers, unchecked. */
 export type WrittenCookieSettings = UnreadMembers<ReplyForms['interpretCookieInstruction']['data']>;
 
-/** The changes that the Cookies agent's answer states, and no others. */
+/**
+ * The changes that the Cookies agent's answer states, and no others. The person may have changed the settings since it was
+ * told them.
+ */
 export function cookieSettingsPatch(
+  told: CookieControlsSettings,
   current: CookieControlsSettings,
   said: WrittenCookieSettings,
 ): CookieControlsPatch {
   const consent: CookieControlsPatch['consent'] = {};
   if (isOneOf(said.answer, CONSENT_ANSWERS)) consent.answer = said.answer;
-  if (typeof said.policy === 'string') consent.policy = said.policy;
+  if (typeof said.policy === 'string')
+    consent.policy = mergeText(told.consent.policy, current.consent.policy, said.policy);
   for (const { host, answer } of listOf(said.siteRules).map(membersOf)) {
     const site = cookieSiteHost(host);
     if (!site || !isOneOf(answer, [...SITE_ANSWERS, 'remove'] as const)) continue;

@@ -13,6 +13,7 @@ import {
 import { type EveryMember, withoutAbsent } from '#shared/checks.ts';
 import type { JobSearchInputs } from '#shared/jobs/job-search.ts';
 import { normalizePreferenceItems, type PreferenceLimits } from '#shared/jobs/job-search-preferences.ts';
+import { mergeItems, mergeText } from '#shared/text/merge-changes.ts';
 import {
   composeJobSearchPreferences,
   normalizeJobSearchPreferences,
@@ -93,13 +94,11 @@ export function mergeWishes(
   const [before, after, now] = [shown, wanted, known].map((inputs) =>
     normalizeJobSearchPreferences(inputs, limits),
   ) as [Normalized, Normalized, Normalized];
-  const items = (name: 'roles' | 'locations') => {
-    const added = after[name].filter((item) => !before[name].includes(item));
-    const kept = now[name].filter((item) => after[name].includes(item) || !before[name].includes(item));
-    return normalizePreferenceItems([...kept, ...added], limits);
-  };
+  const items = (name: 'roles' | 'locations') =>
+    normalizePreferenceItems(mergeItems(before[name], now[name], after[name]), limits);
   const hasNewBackground = shown.experience !== wanted.experience || shown.resumeId !== wanted.resumeId;
-  const { resumeId, experience } = hasNewBackground ? wanted : known;
+  const { resumeId } = hasNewBackground ? wanted : known;
+  const [told, typed, other] = [shown, wanted, known].map(({ experience = '' }) => experience) as Texts;
   const { linkedinUrl } = shown.linkedinUrl === wanted.linkedinUrl ? known : wanted;
   const parts = {
     roles: items('roles'),
@@ -111,19 +110,13 @@ export function mergeWishes(
     ...parts,
     preferences,
     resumeId,
-    experience,
+    experience: mergeText(told, typed, other) || undefined,
     linkedinUrl,
   } satisfies EveryMember<JobSearchInputs>);
 }
 
 type Normalized = ReturnType<typeof normalizeJobSearchPreferences>;
-
-/** Two changes of one text stand side by side. */
-function mergeText(shown: string, wanted: string, known: string): string {
-  if (shown === wanted) return known;
-  const rest = known.startsWith(shown) ? known.slice(shown.length).replace(/^[\s;,.]+/, '') : known;
-  return wanted.includes(rest) ? wanted : [wanted, rest].filter(Boolean).join('; ');
-}
+type Texts = [string, string, string];
 
 function hasBackground(inputs: JobSearchInputs): boolean {
   return Boolean(selectedResumeId(inputs) ?? inputs.experience?.trim());

@@ -74,8 +74,9 @@ test('a stored security code goes when it is no longer wanted, and a refusal kee
   });
 });
 
-test('what is typed while the details are saved stays, and can be saved next', async () => {
-  const { savePersonalDetails } = await open();
+test('what is typed while the details are saved stays, as does what another window has saved', async () => {
+  const details: Partial<PersonalDetails> = {};
+  const { savePersonalDetails } = await open(details);
   const saving = Promise.withResolvers<PersonalDetails>();
   savePersonalDetails.mockReturnValueOnce(saving.promise);
   await press('Manage personal details');
@@ -86,8 +87,11 @@ test('what is typed while the details are saved stays, and can be saved next', a
       field('City')?.dispatchEvent(new InputEvent('input', { bubbles: true }));
     });
   await write('Linz');
+  Object.assign(details, { email: 'ada@example.test' });
   await press('Save personal details');
   await write('Linz-Urfahr');
+  await vi.waitFor(() => expect(savePersonalDetails).toHaveBeenCalled());
+  expect(savePersonalDetails.mock.lastCall?.[0]).toMatchObject({ city: 'Linz', email: 'ada@example.test' });
   saving.resolve(savePersonalDetails.mock.lastCall?.[0] as PersonalDetails);
   const save = () => [...document.querySelectorAll('button')].find(({ type }) => type === 'submit');
   await vi.waitFor(() => expect(save()?.disabled).toBe(false));

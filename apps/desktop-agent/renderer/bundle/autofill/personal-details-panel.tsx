@@ -198,7 +198,9 @@ function usePersonalDetails() {
     setSaved(false);
     const saving = unsaved;
     try {
-      const saved = await host?.savePersonalDetails?.(details);
+      // The rest may have been changed in another window.
+      const newest = await host?.getPersonalDetails?.();
+      const saved = newest && (await host?.savePersonalDetails?.({ ...newest, ...saving }));
       if (!saved) throw new Error(NOT_SAVED);
       // What was typed meanwhile is still to be saved.
       if (unsaved === saving) {

@@ -2,7 +2,12 @@
 import { isOneOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
-import type { JobSearchChatRequest, JobSearchState, PreferenceField } from '#shared/jobs/job-search.ts';
+import type {
+  JobSearchChatRequest,
+  JobSearchInputs,
+  JobSearchState,
+  PreferenceField,
+} from '#shared/jobs/job-search.ts';
 import type {
   JobSearchChatController,
   JobSearchChatSources,
@@ -100,12 +105,13 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
 
     return {
       onChoice,
-      async onSave(field, value) {
-        await save(field, value, state, owner.taskId);
+      async onSave(field, value, shown) {
+        const inputs = shown === undefined ? state.inputs : { ...state.inputs, [field]: shown };
+        const { experience = value } = await save(field, value, { ...state, inputs }, owner.taskId);
         const isAwaited = field === 'experience' && isOneOf(state.stage, ['preferences', 'background']);
         if (!isAwaited || !isCurrent() || task.hasPendingTurn(owner.taskId)) return;
         // The agent still asks for what a search needs, and goes on.
-        void runTurn(`Update my professional background to:\n${value}`, { state }, owner.taskId);
+        void runTurn(`Update my professional background to:\n${experience}`, { state }, owner.taskId);
       },
       async onUpload(file) {
         const limits = await api.json('/api/config/product-policy/resumeProcessing').catch(() => null);
@@ -148,7 +154,7 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
     value: string | readonly string[],
     state: JobSearchState,
     taskId: string,
-  ): Promise<void> {
+  ): Promise<JobSearchInputs> {
     const reply = await request({ state, preferenceUpdates: { [field]: value }, taskId });
     const { inputs = {} } = reply.execution?.jobSearchState ?? {};
     const isRefused =
@@ -157,6 +163,7 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
       inputs.linkedinUrl === state.inputs.linkedinUrl;
     if (!reply.ok || isRefused) throw new Error(reply.assistantMessage);
     await refresh();
+    return inputs;
   }
 
   async function showResume(resumeId: string | undefined): Promise<void> {

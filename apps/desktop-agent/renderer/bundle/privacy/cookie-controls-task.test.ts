@@ -51,6 +51,24 @@ test.each([
   expect(updateCookieControls.mock.calls).toEqual(patch ? [[patch]] : []);
 });
 
+test('a policy that was saved while the agent thought about another change stays', async () => {
+  const policies = ['', 'Reject all.'];
+  const updateCookieControls = vi.fn(async () => SETTINGS);
+  const getCookieControls = async () => ({
+    ...SETTINGS,
+    consent: { ...SETTINGS.consent, policy: policies.shift() ?? '' },
+  });
+  const turn = cookieControlsTask.createTurn({
+    bridge: { getCookieControls, updateCookieControls },
+    apiRequest: (async () =>
+      Response.json({ ok: true, result: { ...understood, policy: 'Accept on banks.' } })) as ApiRequest,
+  });
+  const context = { taskId: 'task', streamTurnId: 'turn', onAnswerDelta() {} };
+  await turn({ message: 'Accept on banks' }, new AbortController().signal, context);
+  const both = { consent: { policy: 'Reject all. Accept on banks.' } };
+  expect(updateCookieControls.mock.calls).toEqual([[both]]);
+});
+
 test('a stopped turn changes nothing', async () => {
   const { answer, updateCookieControls } = instruct({ ...understood, enabled: false }, AbortSignal.abort());
   await expect(answer).rejects.toMatchObject({ name: 'AbortError' });

@@ -61,10 +61,11 @@ async function followInstruction(
   userMessageId: string | undefined,
 ): Promise<string | null> {
   if (!bridge?.getCookieControls || !bridge.updateCookieControls) return null;
+  const told = await bridge.getCookieControls();
   const response = await apiRequest('/api/cookies/instruction', {
     method: 'POST',
     headers: userMessageId ? { 'x-orvan-user-message-id': userMessageId } : {},
-    body: { message, current: cookieSettingsSnapshot(await bridge.getCookieControls()) },
+    body: { message, current: cookieSettingsSnapshot(told) },
     signal,
   });
   const answer = await response.json();
@@ -73,7 +74,7 @@ async function followInstruction(
   if (said.understood !== true) return said.reply;
 
   // The user may have used the controls meanwhile.
-  const patch = cookieSettingsPatch(await bridge.getCookieControls(), said);
+  const patch = cookieSettingsPatch(told, await bridge.getCookieControls(), said);
   signal.throwIfAborted();
   if (Object.keys(patch).length === 0) return said.reply;
   await bridge.updateCookieControls(patch);

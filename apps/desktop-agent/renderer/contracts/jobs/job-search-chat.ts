@@ -65,7 +65,8 @@ export interface JobSearchView {
   readonly state: Partial<JobSearchState> & { readonly scheduleError?: boolean };
   readonly statusOverride?: string;
   onChoice(choice: string, label: string, details?: ChoiceDetails): Promise<unknown>;
-  onSave(field: PreferenceField, value: string | readonly string[]): Promise<unknown>;
+  /** `shown` is the text that the person began from: it may have changed since. */
+  onSave(field: PreferenceField, value: string | readonly string[], shown?: string): Promise<unknown>;
   onUpload(file: File): Promise<unknown>;
   /** `view_resume`, or whatever changes the background. */
   onAction(action: string): Promise<unknown>;

@@ -33,7 +33,8 @@ export interface AgentPanel {
   readonly status?: string;
   readonly fields: readonly AgentPanelField[];
   readonly schedule?: AgentPanelSchedule;
-  onSave(fieldId: string, value: string | readonly string[]): Promise<unknown>;
+  /** `shown` is the text that the person began from: it may have changed since. */
+  onSave(fieldId: string, value: string | readonly string[], shown?: string): Promise<unknown>;
   onAction(actionId: string): Promise<unknown>;
   onResumeUpload?(file: File): Promise<unknown>;
   onSchedule?(choiceId: string, timing?: JobSearchTiming): Promise<unknown>;

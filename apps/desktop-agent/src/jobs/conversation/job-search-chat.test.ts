@@ -136,12 +136,19 @@ test('wishes changed in the panel and by a message at the same time all hold, al
   await ask({ taskId, choice: 'weekly' });
   const { jobSearchState: state } = (await ask({ taskId, choice: 'confirm' })).execution;
 
-  understand({ action: 'update_profile', locations: ['Paris', 'Rome', 'Oslo'], preferencesExtra: 'Remote' });
+  const told = { locations: ['Paris', 'Rome', 'Oslo'], preferencesExtra: 'Remote' };
+  understand({ action: 'update_profile', ...told, experience: 'Designed shops. Led a team.' });
   await ask({ taskId, message: 'Remote, and in Oslo, too' });
   // The panel still shows what was there before the message.
-  const preferenceUpdates = { locations: ['Paris', 'Bergen'], preferencesExtra: 'No travel' };
+  const preferenceUpdates = {
+    ...{ locations: ['Paris', 'Bergen'], preferencesExtra: 'No travel' },
+    experience: 'Designed shops. Speaks German.',
+  };
   await post('/api/job-search/chat', { taskId, state, preferenceUpdates });
-  const both = { locations: ['Paris', 'Oslo', 'Bergen'], preferencesExtra: 'No travel; Remote' };
+  const both = {
+    ...{ locations: ['Paris', 'Oslo', 'Bergen'], preferencesExtra: 'No travel; Remote' },
+    experience: 'Designed shops. Speaks German. Led a team.',
+  };
   expect(await scheduled()).toMatchObject({ cadence: 'weekly', roles: ['Designer'], ...both });
   await ask({ taskId, choice: 'edit_preferences' });
   expect(inputs()).toMatchObject(both);
@@ -149,7 +156,7 @@ test('wishes changed in the panel and by a message at the same time all hold, al
   startAfresh();
   await ask({ taskId: 'another' });
   await ask({ taskId: 'another', preferenceUpdates: { locations: ['Lyon'] } });
-  expect(await scheduled()).toMatchObject({ locations: ['Lyon'], experience: 'Designed shops.' });
+  expect(await scheduled()).toMatchObject({ locations: ['Lyon'], experience: both.experience });
 });
 
 test('a message that the person has stopped changes no wish', async () => {

@@ -80,8 +80,8 @@ test('nothing is lost by a save or an edit', async () => {
   expect(asked).toContain('user-r');
   expect(asked).not.toContain('my diary');
 
-  expect(await edit({ id, command: 'Look up', name: 'Renamed' })).toMatchObject({
-    name: 'Renamed',
+  expect(await edit({ id, name: 'Renamed' })).toMatchObject({
+    ...{ name: 'Renamed', command: 'Look up' },
     contextUrl: 'https://shop.example/a',
     steps: [{ skillId: 'read' }],
   });

@@ -104,10 +104,11 @@ export function createUserWorkflows({ rootDir, productPolicy, skills }: UserWork
     getUserWorkflow: async (id: string) => (await listUserWorkflows()).find((one) => one.id === id) ?? null,
     saveUserWorkflow,
 
-    /** Saves the input as a workflow of its own when the id is unknown. */
+    /** What the changes leave out stays. Saves them as a workflow of its own when the id is unknown. */
     async updateUserWorkflow(given: string, changes: SaveInput): Promise<WorkflowDefinition> {
       const id = requireId(given);
-      const input = await check(changes, changes.command);
+      const known = (await listUserWorkflows()).find((one) => one.id === id);
+      const input = await check(changes, changes.command ?? known?.command);
       const edited = await changeOne(id, (current, stored) => editedRecord(stored, current, input));
       return edited ?? saveUserWorkflow(changes);
     },

@@ -67,7 +67,7 @@ test('the agent is introduced while it is off, and turned on with one press', as
   expect(find<HTMLFieldSetElement>('[aria-label="Cookie agent settings"]').disabled).toBe(true);
   expect(find('[aria-label="Show website privacy insights"]').matches(':enabled')).toBe(true);
   await act(() => button('Enable Cookie Agent').click());
-  expect(updateCookieControls.mock.calls).toEqual([[{ enabled: true }]]);
+  await vi.waitFor(() => expect(updateCookieControls.mock.calls).toEqual([[{ enabled: true }]]));
   // Banners need AI, which needs the person's permission first.
   await vi.waitFor(() => expect(button('Allow access')).toBeTruthy());
   await act(() => button('Allow access').click());
@@ -118,7 +118,27 @@ test('a policy that was not saved is there when the panel is shown again', async
   );
   expect(policy().value).toBe('Reject all.');
   await act(() => button('Save policy').click());
-  expect(updateCookieControls.mock.lastCall).toEqual([{ consent: { policy: 'Reject all.' } }]);
+  const saved = [{ consent: { policy: 'Reject all.' } }];
+  await vi.waitFor(() => expect(updateCookieControls.mock.lastCall).toEqual(saved));
+});
+
+test('what was told in the conversation, or changed in another window, stays when the panel saves', async () => {
+  const { store, updateCookieControls } = await open({ ...OFF, enabled: true });
+  await act(() => {
+    const policy = find<HTMLTextAreaElement>('[aria-label="Custom policy"]');
+    policy.value = 'Reject all.';
+    policy.dispatchEvent(new Event('input', { bubbles: true }));
+  });
+  await updateCookieControls({ consent: { policy: 'Accept on banks.', sites: { 'b.example': 'approve' } } });
+  await act(() => void store.reload());
+  await vi.waitFor(() => expect(find('[role="status"]')?.textContent).toContain('Saving keeps both'));
+  await act(() => button('Save policy').click());
+  await updateCookieControls({ consent: { sites: { 'c.example': 'approve' } } });
+  await store.addSiteRule('d.example', 'reject');
+  expect(store.snapshot().settings?.consent).toMatchObject({
+    policy: 'Reject all. Accept on banks.',
+    sites: { 'c.example': 'approve', 'd.example': 'reject' },
+  });
 });
 
 test('a rule that is half-written is there again after a restart', async () => {
@@ -141,6 +161,7 @@ test('a rule that is half-written is there again after a restart', async () => {
   await act(() => void store.setActive(true));
   await vi.waitFor(() => expect([site().value, answer().value]).toEqual(['shop.example', 'approve']));
   await act(() => site().form?.requestSubmit());
-  expect(updateCookieControls.mock.lastCall?.[0].consent?.sites).toMatchObject({ 'shop.example': 'approve' });
+  const sent = () => updateCookieControls.mock.lastCall?.[0].consent?.sites;
+  await vi.waitFor(() => expect(sent()).toMatchObject({ 'shop.example': 'approve' }));
   expect(site().value).toBe('');
 });

@@ -99,7 +99,7 @@ export function CookieAgentPanel({
           <>
             <fieldset aria-label="Cookie agent settings" disabled={isOff}>
               <CookieBlockingCard store={store} settings={settings} />
-              <CookieBannersCard key={settings.consent.policy} store={store} settings={settings} />
+              <CookieBannersCard store={store} settings={settings} />
             </fieldset>
             <CookieNoticesCard store={store} settings={settings} />
             <fieldset aria-label="Cookie agent activity" disabled={isOff}>
@@ -205,7 +205,8 @@ function blockingText(enabled: boolean, level: ProtectionLevel): string {
 
 function CookieBannersCard({ store, settings }: CardProps) {
   const { answer, policy, sites } = settings.consent;
-  const text = useObservableStore<CookieStoreState>(store).policyDraft ?? policy;
+  const { policyDraft, policyShown } = useObservableStore<CookieStoreState>(store);
+  const text = policyDraft ?? policy;
   const rules = Object.entries(sites).sort(([one], [other]) => one.localeCompare(other));
   return (
     <section className="ui-card">
@@ -233,6 +234,9 @@ function CookieBannersCard({ store, settings }: CardProps) {
           value={text}
           onInput={(event) => store.writePolicy(event.currentTarget.value)}
         />
+        {policyDraft !== null && policyShown !== policy && (
+          <p role="status">The saved policy has changed since you began to write. Saving keeps both.</p>
+        )}
         <Button variant="primary" disabled={text.trim() === policy} onClick={() => store.setPolicy(text)}>
           Save policy
         </Button>

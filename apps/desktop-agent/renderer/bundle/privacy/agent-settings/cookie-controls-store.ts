@@ -11,6 +11,7 @@ import {
   type SiteAnswer,
 } from '#shared/privacy/cookie-settings.ts';
 import { createSequence } from '#shared/sequence.ts';
+import { mergeText } from '#shared/text/merge-changes.ts';
 import type { ApiRequest } from '../../../contracts/globals/api.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
 import { unsentForms } from '../../core/unsent-fields.ts';
@@ -24,6 +25,8 @@ export interface CookieStoreState {
   readonly history: readonly CookieAgentActivity[];
   /** What the person writes and has not saved yet. The panel goes with its tab. */
   readonly policyDraft: string | null;
+  /** The saved policy that they began from. */
+  readonly policyShown: string;
   /** For the next site that gets a rule. */
   readonly ruleAnswer: SiteAnswer;
   /** Whether the agent may use AI, for which it needs secure storage. */
@@ -39,6 +42,7 @@ const COOKIE_STORE_DEFAULTS: CookieStoreState = Object.freeze({
   settings: null,
   history: [],
   policyDraft: null,
+  policyShown: '',
   ruleAnswer: 'reject',
   aiAccess: 'unknown',
   aiAccessError: '',
@@ -65,7 +69,7 @@ export function createCookieControlsStore({
     immutableKeys: ['settings'],
   });
   let disposed = false;
-  /** Changes go one after the other, so that each is made to what the one before it left. */
+  /** Changes go one after the other, each made to what holds then: the agent and other windows change settings, too. */
   const inTurn = createSequence();
 
   function change(
@@ -73,7 +77,8 @@ export function createCookieControlsStore({
     isKept: (settings: CookieControlsSettings) => boolean = () => true,
   ): Promise<boolean> {
     return inTurn(async () => {
-      const patch = disposed ? undefined : make(store.snapshot().settings);
+      const newest = await bridge.getCookieControls?.().catch(() => undefined);
+      const patch = disposed ? undefined : make(newest?.consent ? newest : store.snapshot().settings);
       if (!patch) return false;
       const settings = await bridge.updateCookieControls?.(patch).catch(() => undefined);
       if (disposed) return false;
@@ -121,10 +126,10 @@ export function createCookieControlsStore({
 
   /** From before the application ended. */
   async function readDrafts(): Promise<void> {
-    const { policyDraft } = await unsentForms.read(UNSENT_POLICY);
+    const { policyDraft, policyShown = '' } = await unsentForms.read(UNSENT_POLICY);
     const { ruleAnswer } = await unsentForms.read(UNSENT_RULE);
     if (disposed) return;
-    if (policyDraft && store.snapshot().policyDraft === null) store.patch({ policyDraft });
+    if (policyDraft && store.snapshot().policyDraft === null) store.patch({ policyDraft, policyShown });
     if (isOneOf(ruleAnswer, SITE_ANSWERS)) store.patch({ ruleAnswer });
   }
 
@@ -167,15 +172,24 @@ export function createCookieControlsStore({
     setAnswer: (answer: CookieControlsSettings['consent']['answer']) =>
       change(() => (isOneOf(answer, CONSENT_ANSWERS) ? { consent: { answer } } : undefined)),
     writePolicy(policyDraft: string): void {
-      store.patch({ policyDraft });
-      unsentForms.keep(UNSENT_POLICY, { policyDraft });
+      const { policyDraft: before, settings } = store.snapshot();
+      const { policyShown } = store.patch({
+        policyDraft,
+        ...(before === null && { policyShown: settings?.consent.policy ?? '' }),
+      });
+      unsentForms.keep(UNSENT_POLICY, { policyDraft, policyShown });
     },
     async setPolicy(policy: string): Promise<boolean> {
-      const saved = await change(() => ({ consent: { policy: textOf(policy) } }));
+      const saved = await change((settings) => {
+        const { policyShown } = store.snapshot();
+        return {
+          consent: { policy: mergeText(policyShown, policy, settings?.consent.policy ?? policyShown) },
+        };
+      });
       if (saved && store.snapshot().policyDraft === policy) {
         store.patch({ policyDraft: null });
         unsentForms.keep(UNSENT_POLICY, {});
-      }
+      } else if (saved) store.patch({ policyShown: policy });
       return saved;
     },
     setProtectionLevel: (level: ProtectionLevel) =>

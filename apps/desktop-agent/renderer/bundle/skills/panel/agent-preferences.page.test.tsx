@@ -93,10 +93,11 @@ test('what stands half-written in a panel is there again when the panel is', asy
   await write(editor(), 'Half and more');
   resolve();
   await vi.waitFor(() => expect(button('Apply changes')).toBeTruthy());
-  expect(onSave.mock.calls).toEqual([['about', 'Half']]);
+  expect(onSave.mock.calls).toEqual([['about', 'Half', 'Old']]);
   expect(editor().value).toBe('Half and more');
   await act(() => button('Apply changes')?.click());
   await vi.waitFor(() => expect(editor()).toBeNull());
+  expect(onSave.mock.lastCall).toEqual(['about', 'Half and more', 'Half']);
 });
 
 test('a text that could not be saved stays in its editor, also when the agent’s state changes', async () => {
@@ -125,7 +126,7 @@ test('only a text that the agent can do without is emptied', async () => {
     });
     await act(() => find('Edit About').click());
     await type(document.querySelector('textarea') as never, ' ');
-    expect(onSave.mock.calls).toEqual(canBeEmptied ? [['about', '']] : []);
+    expect(onSave.mock.calls).toEqual(canBeEmptied ? [['about', '', 'Old']] : []);
   }
 });
 

@@ -16,7 +16,7 @@ export function usePanelDraft<Draft>(panel: PanelDescriptor, name: string) {
   const key = form + name;
   const draft = useObservableStore(drafts)[key] as Draft | undefined;
 
-  function change(next: (draft: Draft | undefined) => Draft | undefined): void {
+  function change(next: (draft: Draft | undefined) => Draft | undefined): Draft | undefined {
     const { [key]: before, ...others } = drafts.snapshot();
     const after = next(before as Draft | undefined);
     const all = after === undefined ? others : { ...others, [key]: after };
@@ -25,6 +25,7 @@ export function usePanelDraft<Draft>(panel: PanelDescriptor, name: string) {
       (entry): entry is [string, string] => entry[0].startsWith(form) && typeof entry[1] === 'string',
     );
     if (keepsDrafts) unsentForms.keep(form, Object.fromEntries(texts));
+    return after;
   }
 
   async function readKept(): Promise<void> {

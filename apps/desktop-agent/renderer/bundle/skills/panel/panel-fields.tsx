@@ -29,12 +29,14 @@ export function PanelField(props: FieldProps) {
 function TextField({ field, panel, updates }: FieldProps) {
   const { id, label, value, emptyLabel, maxLength = LONGEST_TEXT } = field;
   const [draft, change] = usePanelDraft<string>(panel, id);
+  const [shown, keepShown] = usePanelDraft<string>(panel, `${id}: shown`);
   const box = useRef<HTMLTextAreaElement>(null);
   const text = textOf(value);
   const canBeEmptied = field.canBeEmptied === true && text !== '';
 
   function open(): void {
     updates.clearError();
+    keepShown(() => text);
     flushSync(() => change(() => text));
     box.current?.focus();
   }
@@ -42,15 +44,18 @@ function TextField({ field, panel, updates }: FieldProps) {
   function cancel(): void {
     updates.clearError();
     change(() => undefined);
+    keepShown(() => undefined);
   }
 
   async function apply(event: SubmitEvent): Promise<void> {
     event.preventDefault();
     const typed = draft?.trim();
     if (typed === undefined || (typed === '' && !canBeEmptied)) return;
-    const isApplied = await updates.run(() => panel.onSave?.(id, typed));
+    const isApplied = await updates.run(() => panel.onSave?.(id, typed, shown));
     // What was written meanwhile is still to be applied.
-    if (isApplied) change((newest) => (newest === draft ? undefined : newest));
+    if (!isApplied) return;
+    const newer = change((newest) => (newest === draft ? undefined : newest));
+    keepShown(() => (newer === undefined ? undefined : typed));
   }
 
   return (

@@ -19,7 +19,6 @@ interface ScheduleProps extends Pick<FieldProps, 'panel' | 'updates'> {
   readonly schedule: AgentPanelSchedule;
 }
 
-/** What the editor holds until it is sent. */
 interface ScheduleDraft {
   readonly cadence: string;
   readonly time: string;
@@ -29,7 +28,8 @@ interface ScheduleDraft {
 
 /** When the agent works by itself. */
 export function PanelSchedule({ schedule, panel, updates }: ScheduleProps) {
-  const [draft, change] = usePanelDraft<ScheduleDraft>(panel, 'schedule');
+  /** What was changed in the editor and isn't sent. The rest follows the schedule. */
+  const [draft, change] = usePanelDraft<Partial<ScheduleDraft>>(panel, 'schedule');
   const [wasEditing] = useState(draft !== undefined);
   const { status, timingLabel, nextRunAt, lastRunAt, value, choices = [], editableTime, note } = schedule;
   const isDisabled = updates.isBlocked || schedule.disabled;
@@ -79,19 +79,14 @@ export function PanelSchedule({ schedule, panel, updates }: ScheduleProps) {
             (draft ? (
               <AgentScheduleEditor
                 cadences={cadencesOf(schedule)}
-                draft={draft}
+                draft={{ ...savedSchedule(schedule), ...draft }}
                 isDisabled={isDisabled}
-                onChange={(changes) => change((newest = draft) => ({ ...newest, ...changes }))}
+                onChange={(changes) => change((newest) => ({ ...newest, ...changes }))}
                 onCancel={() => change(() => undefined)}
                 onSchedule={choose}
               />
             ) : (
-              <Button
-                type="button"
-                size="compact"
-                disabled={isDisabled}
-                onClick={() => change(() => savedSchedule(schedule))}
-              >
+              <Button type="button" size="compact" disabled={isDisabled} onClick={() => change(() => ({}))}>
                 Set time
               </Button>
             ))}

@@ -129,7 +129,7 @@ export function createInspection(
     try {
       await api.json('/api/workflows/update', {
         method: 'POST',
-        body: { id: workflow.id ?? '', command: workflow.command, contextUrl, ...(host && domain) },
+        body: { id: workflow.id ?? '', contextUrl, ...(host && domain) },
       });
       await sources.onSaved();
     } catch (failure) {
