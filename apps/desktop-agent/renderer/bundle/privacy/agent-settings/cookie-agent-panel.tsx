@@ -234,12 +234,16 @@ function CookieBannersCard({ store, settings }: CardProps) {
           value={text}
           onInput={(event) => store.writePolicy(event.currentTarget.value)}
         />
-        {policyDraft !== null && policyShown !== policy && (
-          <p role="status">The saved policy has changed since you began to write. Saving keeps both.</p>
-        )}
-        <Button variant="primary" disabled={text.trim() === policy} onClick={() => store.setPolicy(text)}>
-          Save policy
-        </Button>
+        <div className="ui-actions">
+          <Button variant="primary" disabled={text.trim() === policy} onClick={() => store.setPolicy(text)}>
+            Save policy
+          </Button>
+          {policyDraft !== null && policyShown !== policy && (
+            <span role="status">
+              The saved policy has changed since you began to write. Saving keeps both.
+            </span>
+          )}
+        </div>
       </Part>
       <Part
         title="Site rules"
