@@ -1,5 +1,6 @@
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { ProposalChange } from '#shared/turns/proposal.ts';
 import type { ApiRequest } from '../../globals/api.ts';
 import type { ActionButton } from '../conversation/conversation.ts';
 import type { TaskHistoryServices } from '../conversation/operations.ts';
@@ -14,6 +15,8 @@ export interface ApprovedTask {
   tell(text: string): void;
   /** What the step's message offered is decided: it says so instead. */
   retireActions(approvalToken: string): void;
+  /** Ends the task with what was decided elsewhere. False when it does not end with that, or has already. */
+  settle(change: ProposalChange): boolean;
   commit(result: TaskResult): void;
   /** Shows the task at work on the step of this token, and lets the user stop it, until the returned function is called. */
   beginStep(approvalToken: string): () => void;

@@ -6,7 +6,7 @@ import type { PageParts } from '../../page-parts.ts';
 import { askNext } from '../follow-ups.ts';
 import { hasPendingTurn } from '../pending-turn.ts';
 import { captureOutcome } from './decided-outcome.ts';
-import { showDecision, withSavedDecision } from './decided-proposals.ts';
+import { settleTask, showDecision, withSavedDecision } from './decided-proposals.ts';
 
 const TURN_CHECK_MS = 50;
 
@@ -26,6 +26,7 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
         if (output.isVisible()) return retireShownActions(page, approvalToken);
         output.store((snapshot) => withSavedDecision(snapshot, approvalToken));
       },
+      settle: (change) => settleTask(page, change),
       commit,
       beginStep: (approvalToken) => beginStep(taskId, approvalToken, output.isProjected),
     };

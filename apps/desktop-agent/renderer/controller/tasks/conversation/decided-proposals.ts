@@ -99,13 +99,13 @@ export function withSavedDecision(snapshot: TaskTabSnapshot, approvalToken: stri
   return decision ? { ...snapshot, messages: messages.with(asked, { ...message, decision }) } : snapshot;
 }
 
-/** A task whose question was answered elsewhere, or not in time, no longer waits. */
-function settleTask(page: PageParts, change: ProposalChange): void {
+/** A task whose question was answered elsewhere, or not in time, no longer waits. Tells whether that was so. */
+export function settleTask(page: PageParts, change: ProposalChange): boolean {
   const { threadId, approvalToken } = change;
   const { result } = page.stores.tabs.get(threadId)?.snapshot ?? {};
   const execution = abandonedStep(change, result);
   // The answer of the turn or of the approved step is what the task ends with.
-  if (!execution || waitingToken(result) !== approvalToken || hasPendingTurn(page, threadId)) return;
+  if (!execution || waitingToken(result) !== approvalToken || hasPendingTurn(page, threadId)) return false;
   page.outputs.commitResult(page.outputs.capture(threadId), {
     ok: execution.ok === true,
     mode: 'agent_turn',
@@ -113,6 +113,7 @@ function settleTask(page: PageParts, change: ProposalChange): void {
     assistantMessage: execution.message,
     execution,
   });
+  return true;
 }
 
 /**

@@ -15,6 +15,7 @@ function createConversation(status: number, reply: object | null) {
     hasQueuedMessage: vi.fn(() => false),
     tell: vi.fn(),
     retireActions: vi.fn(),
+    settle: vi.fn(() => false),
     commit: vi.fn(),
     beginStep: () => () => undefined,
   };
@@ -48,18 +49,21 @@ test('an approved step is asked for once, and told as it ended', async () => {
   );
 });
 
-test.each(['done', 'refused', 'unknown'])(
-  'a step that is %s already is told so, and never planned anew',
-  async (state) => {
-    const note = 'This was decided elsewhere.';
-    const reply = { ok: false, reason: 'approval_expired', error: 'Expired.', proposal: { state, note } };
-    const { press, answer, runAgentTurn, task } = createConversation(400, reply);
-    answer();
-    await press().done;
-    expect(task.tell).toHaveBeenCalledExactlyOnceWith(note);
-    expect(runAgentTurn).not.toHaveBeenCalled();
-  },
-);
+test.each([
+  ['done', 1],
+  ['unknown', 1],
+  // Its card says it, and the task that it ends.
+  ['refused', 0],
+])('a step that is %s already is told so once, and never planned anew', async (state, count) => {
+  const note = 'This was decided elsewhere.';
+  const reply = { ok: false, reason: 'approval_expired', error: 'Expired.', proposal: { state, note } };
+  const { press, answer, runAgentTurn, task } = createConversation(400, reply);
+  answer();
+  await press().done;
+  expect(task.settle).toHaveBeenCalledExactlyOnceWith(reply.proposal);
+  expect(task.tell.mock.calls).toEqual(Array(count).fill([note]));
+  expect(runAgentTurn).not.toHaveBeenCalled();
+});
 
 test('an expired approval has its task planned anew', async () => {
   const error = 'Approval request is invalid or expired.';

@@ -4,7 +4,8 @@ import type { Reason } from '#shared/turns/reasons.ts';
 import type { ApprovalSources } from '../../../../contracts/tasks/answers/chat-action-approval.ts';
 import type { ActionButton } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
-import { DECIDED, grantPendingApproval, reviseCalendarInvitation, UNCONFIRMED } from './pending-approval.ts';
+import { grantPendingApproval, reviseCalendarInvitation, UNCONFIRMED } from './pending-approval.ts';
+import { proposals } from './proposals.ts';
 
 const LOST = 'I could not recover the approved task. Please start the task again.';
 const UNREADABLE = 'This review could not be read. Request a fresh review.';
@@ -66,9 +67,12 @@ export function createGrantPermissionAndRetry(sources: ApprovalSources) {
     if (granted.ok) {
       task.retireActions(token);
       task.commit(approvedResult(granted.execution, granted.command || command));
-    } else if (granted.reason === DECIDED) {
+    } else if (granted.proposal) {
+      // The news of it may still be on its way to this window, and must not be told twice.
+      proposals.hear(granted.proposal);
       task.retireActions(token);
-      task.tell(granted.error);
+      const isTold = task.settle(granted.proposal) || granted.proposal.state === 'refused';
+      if (!isTold) task.tell(granted.error);
     } else if (granted.reason === UNCONFIRMED) {
       task.retireActions(token);
       task.commit(unconfirmedResult(granted.reason, granted.error));

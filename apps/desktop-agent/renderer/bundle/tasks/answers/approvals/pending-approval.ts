@@ -17,11 +17,14 @@ const UNCONFIRMED_MESSAGE =
 export type ApprovalOutcome =
   /** It still waits, and the card says why. */
   | { readonly busy: true }
-  | { readonly ok: false; readonly reason: Reason; readonly error: string }
+  | {
+      readonly ok: false;
+      readonly reason: Reason;
+      readonly error: string;
+      /** How it stands, if it was decided already, here or elsewhere: asking for it again is not meant. */
+      readonly proposal?: ProposalChange;
+    }
   | { readonly ok: true; readonly command?: string; readonly execution: Partial<TaskExecution> };
-
-/** Of a step that was decided already, here or elsewhere: asking for it again is not meant. */
-export const DECIDED = 'approval_decided';
 
 const inFlight = new Set<string>();
 
@@ -50,9 +53,11 @@ function outcomeOf(status: number, isSuccess: boolean, reply: Record<string, unk
     reply.reason === EXPIRED ||
     reply.code === 'APPROVAL_EXPIRED' ||
     (status === 400 && /approval request is invalid or expired/i.test(error));
-  const { state, note } = membersOf(reply.proposal);
+  const proposal = membersOf(reply.proposal) as Partial<ProposalChange>;
+  const { state, note } = proposal;
   if (isExpired && state === 'waits') return { busy: true };
-  if (isExpired && state && state !== 'expired') return refusal(DECIDED, textOf(note));
+  if (isExpired && state && state !== 'expired')
+    return refusal('approval_decided', textOf(note), proposal as ProposalChange);
   if (isExpired) return refusal(EXPIRED, error);
 
   if (!isSuccess || reply.ok !== true) {
@@ -87,8 +92,8 @@ export async function refuseProposal(
   }
 }
 
-function refusal(reason: Reason, error: string): ApprovalOutcome {
-  return { ok: false, reason, error };
+function refusal(reason: Reason, error: string, proposal?: ProposalChange): ApprovalOutcome {
+  return { ok: false, reason, error, ...(proposal && { proposal }) };
 }
 
 /** The token that approves the step which an execution waits with; empty when it waits with none. */
