@@ -107,6 +107,8 @@ export interface PastPage {
   readonly title: string;
   /** It answered a form that was sent, and without that the site may say something else. */
   readonly answersForm?: boolean | undefined;
+  /** What its scripts keep with it, as the shell tells it. */
+  readonly state?: string | undefined;
 }
 
 /** The pages that a tab has been on. */

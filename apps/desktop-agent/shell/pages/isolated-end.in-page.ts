@@ -16,6 +16,7 @@ export interface IsolatedEndSettings {
 
 /** What the shell's own scripts in this world get beside the connection. */
 export interface IsolatedEnd extends PageConnection {
+  readonly codec: ValueCodec;
   /** Speaks with the end in the page's own world without the page noticing; undefined when there is none. */
   pageEnd(): EventTarget | undefined;
   /** Listens on the window for good: `document.open()`, with which editors fill their frames, drops all listeners. */
@@ -158,6 +159,7 @@ export function createIsolatedEnd(
   }).observe(document, { childList: true });
 
   return {
+    codec,
     mainFrame: window === window.top,
     pageEnd: () => page,
     listen(type, listener, options) {

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
 
-import { WAS_PASSWORD } from '#shared/browser/sensitive-fields.ts';
+import { isSecretField, WAS_PASSWORD } from '#shared/browser/sensitive-fields.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { KeyRule, PageScript } from '../types/index.ts';
 import { createIsolatedEnd, type IsolatedEndSettings } from './isolated-end.in-page.ts';
+import { tellKeptState } from './kept-state.in-page.ts';
 import { hideKeptKeys, type KeyboardLoan, PRESSED_AGAIN, watchKeys } from './keys.in-page.ts';
 import { observePage } from './observer.in-page.ts';
 import { createPageEnd } from './page-end.in-page.ts';
@@ -15,6 +16,7 @@ export const WORLD = 'orvanta';
 
 export const KEY_CHANNEL = 'shell:key';
 export const PAGE_CHANNEL = 'shell:page';
+export const STATE_CHANNEL = 'shell:kept-state';
 
 /** Where a page keeps the place at which it last saw the pointer. */
 export const POINTER = 'seenPointer';
@@ -56,6 +58,7 @@ export function pageProgram(scripts: readonly PageScript[]): { isolated: string;
       (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)}, ${JSON.stringify(names.keyboardLoan)}, ${PRESSED_AGAIN}, ${shortcutKey});
       (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)}, () => { ${KEEP_KEYS_FOR_FRAME} });
       (${markPastPasswords})(end, ${JSON.stringify(WAS_PASSWORD)});
+      (${tellKeptState})(end, ${JSON.stringify(STATE_CHANNEL)}, ${isSecretField});
       ${calls('isolated', 'end')}
     }`,
     page: `{
@@ -65,6 +68,12 @@ export function pageProgram(scripts: readonly PageScript[]): { isolated: string;
       ${calls('page', 'connection')}
     }`,
   };
+}
+
+/** Gives the next document at this address what the page had kept with its place, before any script of its own runs. */
+export function keptStateProgram(url: string, state: string): string {
+  const message = `event ${STATE_CHANNEL}\n${JSON.stringify([url, state])}`;
+  return `${names.receiver}(${JSON.stringify(message)})`;
 }
 
 export function keyRulesProgram(rules: readonly KeyRule[]): string {

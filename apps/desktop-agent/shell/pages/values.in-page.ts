@@ -31,6 +31,8 @@ export function createValueCodec(base64: Base64): ValueCodec {
     if (typeof value !== 'object') throw new TypeError(`A ${typeof value} cannot be sent.`);
     if (isArray(value)) return value.map(pack);
     if (value instanceof Date) return marked('date', value.getTime());
+    if (value instanceof Map) return marked('map', pack([...value]));
+    if (value instanceof Set) return marked('set', pack([...value]));
     if (value instanceof ArrayBuffer) return marked('bytes', base64.encode(new Uint8Array(value)));
     if (ArrayBuffer.isView(value))
       return marked('bytes', base64.encode(new Uint8Array(value.buffer, value.byteOffset, value.byteLength)));
@@ -59,6 +61,8 @@ export function createValueCodec(base64: Base64): ValueCodec {
     if (kind === 'number') return Number(value);
     if (kind === 'bigint') return BigInt(value);
     if (kind === 'date') return new Date(value);
+    if (kind === 'map') return new Map(unpack(value) as [unknown, unknown][]);
+    if (kind === 'set') return new Set(unpack(value) as unknown[]);
     if (kind === 'bytes') return base64.decode(value);
     if (kind === 'error') return Object.assign(new Error(value[1]), { name: value[0] });
     return unpackRecord(value);

@@ -6,6 +6,7 @@ test.each([
   ['nothing, as a value and inside', [undefined, { a: undefined }]],
   ['numbers that JSON lacks', [Number.NaN, Number.POSITIVE_INFINITY, -0, 12345678901234567890n]],
   ['dates and bytes', [new Date(5), new Uint8Array([0, 255, 7])]],
+  ['maps and sets', [new Map([['a', new Date(5)]]), new Set([undefined])]],
   ['records that look like marked values', { $: 'bytes', value: 'AAAA' }],
   ['a record that looks like a wrapped one', { $: 'record', value: { $: 'undefined' } }],
 ])('%s arrive as what they were', (_, value) => {

@@ -51,6 +51,8 @@ export interface HistoryEntry {
   readonly title: string;
   /** The page is what the site answered to a form that was sent: loading it again sends the form again, or misses it. */
   readonly answersForm?: boolean | undefined;
+  /** What the page keeps with the entry for its scripts, in the shell's own form. */
+  readonly state?: string | undefined;
 }
 
 export interface NavigationRequest {

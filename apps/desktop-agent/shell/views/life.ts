@@ -2,6 +2,7 @@ import type { EngineSession, Payload } from '../engine/connection.ts';
 import { ignoreGone } from '../engine/errors.ts';
 import type { ConsoleLine, LoadFailure } from '../types/index.ts';
 import { isFirstAddress, type LiveView } from './live-view.ts';
+import type { Arrival } from './past.ts';
 
 /** A page that is well makes way for the next document at once. */
 const MAKES_WAY_WITHIN_MS = 5_000;
@@ -27,9 +28,9 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     else event();
   }
 
-  function readHistory(url: string, isNew = false): void {
+  function readHistory(arrival: Pick<Arrival, 'url' | 'isNew' | 'isDocument'>): void {
     const former = live.historyKnown;
-    const reading = untilHistoryShows(url, isNew)
+    const reading = untilHistoryShows(arrival)
       .catch(ignoreGone)
       .then(() => former);
     live.historyKnown = reading;
@@ -39,11 +40,12 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   }
 
   /** The page tells that it is there a moment before the engine has moved on in its history. */
-  async function untilHistoryShows(url: string, isNew: boolean): Promise<void> {
+  async function untilHistoryShows(arrival: Pick<Arrival, 'url' | 'isNew' | 'isDocument'>): Promise<void> {
+    const { url } = arrival;
     const answersForm = formAnswer !== '' && withoutFragment(url) === formAnswer;
     for (let tries = 0; tries < 15; tries++) {
       // While the page changes processes the engine refuses the question.
-      const isThere = await live.past.arrive({ url, answersForm, isNew }).catch(() => false);
+      const isThere = await live.past.arrive({ ...arrival, answersForm }).catch(() => false);
       // A page may have given itself the next address meanwhile, which has a reading of its own.
       if (isThere || state.current.closed || state.current.url !== url) return;
       await new Promise((resolve) => setTimeout(resolve, 3 + tries * 3));
@@ -129,7 +131,11 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     if (isMain(id)) {
       state.change({ url: unreachableUrl ?? `${url}${urlFragment}`, title: '', icons: [], crashed: false });
       formAnswer = method === 'POST' ? withoutFragment(state.current.url) : '';
-      readHistory(state.current.url, formAnswer !== '' && hasOwnEntry);
+      readHistory({
+        url: state.current.url,
+        isNew: formAnswer !== '' && hasOwnEntry,
+        isDocument: !unreachableUrl,
+      });
     }
     // The engine puts up an error page of its own; the failure has been told by then.
     if (unreachableUrl) return void errorPages.add(loaderId);
@@ -140,7 +146,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     if (!frame) return;
     if (isMain(frameId)) {
       state.change({ url });
-      readHistory(url);
+      readHistory({ url, isNew: false, isDocument: false });
     }
     tell(() => events.emit('navigated-in-page', { url, frame, mainFrame: isMain(frameId) }));
   });

@@ -1,4 +1,7 @@
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import { ignoreGone } from '../engine/errors.ts';
+import type { KeptState } from '../pages/kept-state.in-page.ts';
+import { keptStateProgram, STATE_CHANNEL, WORLD } from '../pages/page-program.ts';
 import type { HistoryEntry, ViewHistory } from '../types/index.ts';
 import { isFirstAddress, type LiveView } from './live-view.ts';
 
@@ -13,6 +16,8 @@ export interface Past {
   read(): Promise<ViewHistory>;
   /** The same for a page that has just come. False while the engine doesn't have it as the current one. */
   arrive(page: Arrival): Promise<boolean>;
+  /** The document tells what it keeps with an entry; null when it has just begun. */
+  keep(state: KeptState | null): void;
   goTo(index: number): Promise<boolean>;
   /** Takes over a whole history whose current entry is the page that the engine shows, or will load next. */
   inherit(history: ViewHistory): Promise<void>;
@@ -23,6 +28,8 @@ export interface Arrival {
   readonly answersForm: boolean;
   /** It has an entry of its own, perhaps after one of the same address. */
   readonly isNew: boolean;
+  /** A document has come with it, and no error page of the engine's. */
+  readonly isDocument: boolean;
 }
 
 export function createPast(live: () => LiveView): Past {
@@ -33,7 +40,14 @@ export function createPast(live: () => LiveView): Past {
   let isReturning = false;
   /** The engine's entries whose pages answer a form. */
   const answers = new Set<number>();
+  /** What pages keep with the engine's entries. */
+  const states = new Map<number, string | undefined>();
+  /** What the present document has told of its places, and the one where it is. */
+  let told = new Map<number, string | undefined>();
+  let latest: KeptState | null = null;
   let presentId: number | undefined;
+  /** The next document at its address gets what the page had kept. */
+  let returning: (Pick<HistoryEntry, 'url' | 'state'> & { stop(): void }) | undefined;
 
   async function readEngine() {
     const { entries, currentIndex } = await live().session.send('Page.getNavigationHistory');
@@ -47,22 +61,56 @@ export function createPast(live: () => LiveView): Past {
 
   const read = async () => update(await readEngine());
 
-  async function arrive({ url, answersForm, isNew }: Arrival): Promise<boolean> {
+  async function arrive({ url, answersForm, isNew, isDocument }: Arrival): Promise<boolean> {
     const engine = await readEngine();
     const present = engine.own[engine.index];
     if (present?.url !== url || (isNew && present.id === presentId)) return false;
-    presentId = present.id;
+    if (returning?.url === url) states.set(present.id, returning.state);
+    if (isDocument) {
+      presentId = present.id;
+      returning?.stop();
+    }
     if (answersForm) answers.add(present.id);
     else answers.delete(present.id);
     update(engine);
     return true;
   }
 
+  function keep(kept: KeptState | null): void {
+    latest = kept;
+    if (!kept) {
+      told = new Map();
+      return;
+    }
+    if (kept.isNew) for (const place of told.keys()) if (place > kept.place) told.delete(place);
+    told.set(kept.place, kept.state);
+    settle(kept).catch(ignoreGone);
+  }
+
+  /** The page tells a moment before the engine has moved on in its history. */
+  async function settle(kept: KeptState): Promise<void> {
+    for (let tries = 0; tries < 10 && latest === kept; tries++) {
+      const engine = await readEngine();
+      const present = engine.own[engine.index];
+      if (latest !== kept) return;
+      if (present?.url === kept.url && !(kept.isNew && present.id === presentId)) {
+        presentId = present.id;
+        for (const [place, state] of told) {
+          const entry = engine.own[engine.index + place - kept.place];
+          if (entry) states.set(entry.id, state);
+        }
+        update(engine);
+        return;
+      }
+      await new Promise((resolve) => setTimeout(resolve, 3 + tries * 3));
+    }
+  }
+
   function update({ own, index }: Awaited<ReturnType<typeof readEngine>>): ViewHistory {
-    const described = own.map(({ id, url, title }) => ({
-      ...{ url, title },
-      ...(answers.has(id) && { answersForm: true }),
-    }));
+    const described = own.map(({ id, url, title }) => {
+      const state = states.get(id);
+      return { url, title, ...(answers.has(id) && { answersForm: true }), ...(state && { state }) };
+    });
     const shown = own.length > 0 || !awaited ? described : [awaited];
     const entries = [...before, ...shown, ...after];
     const current = before.length + (own.length > 0 ? index : shown.length - 1);
@@ -83,18 +131,46 @@ export function createPast(live: () => LiveView): Past {
     if (!target) return true;
     if (target.answersForm) return false;
     isReturning = true;
-    await live()
+    await returnState(target);
+    const { ok } = await live()
       .view.load(target.url)
       .finally(() => (isReturning = false));
+    if (ok && returning) {
+      // It was only another place in the same document.
+      live().frames.main.send(STATE_CHANNEL, returning.url, returning.state);
+      returning.stop();
+    }
     await inherit({ entries, current: index });
     return true;
+  }
+
+  async function returnState({ url, state }: HistoryEntry): Promise<void> {
+    returning?.stop();
+    if (!state) return;
+    const { session } = live();
+    const source = keptStateProgram(url, state);
+    const added = session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: WORLD });
+    returning = {
+      ...{ url, state },
+      stop() {
+        returning = undefined;
+        added
+          .then(({ identifier }) => session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }))
+          .catch(ignoreGone);
+      },
+    };
+    await added;
   }
 
   async function inherit({ entries, current }: ViewHistory): Promise<void> {
     before = entries.slice(0, Math.max(0, current));
     after = entries.slice(current + 1);
     awaited = entries[current];
-    await live().session.send('Page.resetNavigationHistory');
+    const isBlank = ['', BLANK_URL].includes(live().state.current.url);
+    await Promise.all([
+      awaited && isBlank && returnState(awaited),
+      live().session.send('Page.resetNavigationHistory'),
+    ]);
     await read();
     live().events.emit('history', undefined);
   }
@@ -105,6 +181,7 @@ export function createPast(live: () => LiveView): Past {
     },
     read,
     arrive,
+    keep,
     goTo,
     inherit,
   });

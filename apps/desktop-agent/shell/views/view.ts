@@ -189,8 +189,8 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     if (left.zoom !== 1) await view.setZoom(left.zoom);
     if (left.muted) await view.setMuted(true);
     if (left.url === '') return { reloaded: true };
-    await view.load(left.url);
     await live.past.inherit(history);
+    await view.load(left.url);
     if (scrolled) await live.frames.main.call(restoreScroll, [scrolled]).catch(() => {});
     return { reloaded: true };
   }

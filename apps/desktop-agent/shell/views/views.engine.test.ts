@@ -4,6 +4,8 @@ import { startTestShell, type TestShell } from '../testing/test-shell.ts';
 import { startTestSite, type TestSite } from '../testing/test-site.ts';
 import type { PageDialog, PageView, ShellWindow, ViewEvents } from '../types/index.ts';
 
+const IN_PAGE = { world: 'page' } as const;
+
 let started: TestShell;
 let site: TestSite;
 let window: ShellWindow;
@@ -36,6 +38,10 @@ beforeAll(async () => {
         '%PDF-1.1\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Kids[]/Count 0>> endobj',
       );
     },
+    '/steps': `<input type="password"><script>
+      window.step = history.state;
+      addEventListener('popstate', ({ state }) => { window.step = state; });
+    </script>`,
     '/text': '<p>One two <b>t</b>wo</p><p>TWO</p><iframe srcdoc="two"></iframe><p hidden>two</p>',
     '/written': `<meta charset="utf-8"><p>(at your
         <b> option</b>) any later version. Don’t panic: the town&nbsp;hall</p><p>has a Café and a cafe\u0301, a
@@ -364,6 +370,44 @@ test('a view goes to another window with its history', async () => {
   await other.close();
   expect(page.view.state.closed).toBe(true);
 });
+
+test('what a page keeps with its places in the history is there again in another window, but no password', async () => {
+  await using page = await openView();
+  const { view } = page;
+  const step = () => view.call(() => (globalThis as { step?: unknown }).step, [], IN_PAGE);
+  const kept = async () => view.state.history.entries.map(({ state }) => state && JSON.parse(state));
+  await view.load(`${site.origin}/steps`);
+  await view.call(takeSteps, [], IN_PAGE);
+  await expect.poll(kept).toEqual([{ step: 1 }, { step: 2 }, undefined, { step: 4 }]);
+  const back = next(view, 'navigated-in-page');
+  await view.goToEntry(1);
+  await back;
+
+  const other = await started.shell.windows.open({ title: 'Other', page: { partition: 'ui' } });
+  await view.moveTo(other);
+  expect(await step()).toEqual({ step: 2 });
+  expect(await kept()).toEqual([{ step: 1 }, { step: 2 }, undefined, { step: 4 }]);
+  await view.goBack();
+  expect(await step()).toEqual({ step: 1 });
+  await view.goToEntry(3);
+  // In the same document.
+  await expect.poll(step).toEqual({ step: 4 });
+  // Nobody else gets it.
+  await view.load(`${site.origin}/steps?other`);
+  expect(await step()).toBeNull();
+  await other.close();
+});
+
+/** Runs in the page. */
+function takeSteps(): void {
+  history.replaceState({ step: 1 }, '');
+  history.pushState({ step: 2 }, '');
+  const field = document.querySelector('input') as HTMLInputElement;
+  field.value = 'correct "horse"';
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+  history.pushState({ step: 3, form: { login: field.value } }, '', '#signed-in');
+  history.pushState({ step: 4 }, '', '#done');
+}
 
 test('a view goes with the window that it was just moving to', async () => {
   await using page = await openView();

@@ -2,10 +2,11 @@ import { collectAtRest } from '../engine/collect-at-rest.ts';
 import type { EngineSession } from '../engine/connection.ts';
 import { ignoreGone } from '../engine/errors.ts';
 import type { ElementPermission, EngineAccess, SharedKeys } from '../internals.ts';
+import type { KeptState } from '../pages/kept-state.in-page.ts';
 import type { ReportedKey } from '../pages/keys.in-page.ts';
 import type { MessageHub } from '../pages/messages.ts';
 import type { PageReport } from '../pages/observer.in-page.ts';
-import { KEY_CHANNEL, PAGE_CHANNEL } from '../pages/page-program.ts';
+import { KEY_CHANNEL, PAGE_CHANNEL, STATE_CHANNEL } from '../pages/page-program.ts';
 import type { Frame, PageView, ShellWindow, ViewOptions, Views, Windows } from '../types/index.ts';
 import type { FrameReport } from '../windows/frame-page.in-page.ts';
 import type { OwnWindow } from '../windows/window.ts';
@@ -84,6 +85,8 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     const live = views.get(view.id);
     if (live) hearPage(live, frame, report as PageReport);
   });
+
+  hub.on(STATE_CHANNEL, ({ view }, kept) => views.get(view.id)?.past.keep(kept as KeptState | null));
 
   function byTarget(targetId: string): LiveView | undefined {
     return [...views.values()].find((live) => live.targetId === targetId);

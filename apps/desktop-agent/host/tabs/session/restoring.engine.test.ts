@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 
 import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
+import type { Tab } from '../contract.ts';
 import { openTestTabs, sendForm, TAB_AREA, type TestTabs } from '../testing/open-test-tabs.ts';
 import type { BrowserSessionState } from './saved-session.ts';
 
@@ -77,11 +78,18 @@ test('saved tabs are listed at once, keep their places and spaces, and are never
 });
 
 test('a tab comes back between the pages it was on, and one of our own pages as what it was', async () => {
-  await using site = await startTestSite();
+  const tellsState = '<script>document.title = JSON.stringify(history.state)</script>';
+  await using site = await startTestSite({ '/first': tellsState, '/second': tellsState });
   await using stage = await openTestTabs({ uiOrigin: site.origin });
   const { host, tabs } = stage;
   const at = (path: string) => ({ url: `${site.origin}${path}`, title: '' });
-  const history = { entries: [at('/first'), at('/second'), at('/third')], current: 1 };
+  const [first, second] = [1, 2].map((step) => ({ state: JSON.stringify({ step }) }));
+  const history = {
+    entries: [{ ...at('/first'), ...first }, { ...at('/second'), ...second }, at('/third')],
+    current: 1,
+  };
+  /** The page's scripts have found what they had kept. */
+  const hasState = (tab: Tab, kept = first) => expect.poll(() => tab.view.state.title).toBe(kept?.state);
   const own = { tabId: 'own', url: 'orvanta://history' };
   const session = { version: 5, tabs: [{ tabId: 'steps', ...at('/second'), history }, own] };
   await mkdir(dirname(sessionFile(stage)), { recursive: true });
@@ -96,16 +104,17 @@ test('a tab comes back between the pages it was on, and one of our own pages as 
   await expect.poll(() => site.requests.some(({ url }) => url?.includes('route=history'))).toBe(true);
 
   await show('steps');
-  await stage.loaded(at('/second').url);
+  await hasState(await stage.loaded(at('/second').url), second);
   await host.navigate({ id: 'steps', action: 'back' });
-  await stage.loaded(at('/first').url);
+  await hasState(await stage.loaded(at('/first').url));
   await host.closePage('steps');
   await host.reopenRecentlyClosed(0);
   const [closed] = stage.pushed(window, 'reopenTab');
   const { id } = await host.create(closed);
-  await stage.loaded(at('/first').url);
+  await hasState(await stage.loaded(at('/first').url));
   await host.navigate({ id, action: 'forward' });
   const again = await stage.loaded(at('/second').url);
+  await hasState(again, second);
   expect(tabs.browserViewState(again)).toMatchObject({ canGoBack: true, canGoForward: true });
   const savedTabs = async () => (await saved(stage)).tabs;
   await expect.poll(savedTabs).toMatchObject([own, { history: { current: 1 } }]);

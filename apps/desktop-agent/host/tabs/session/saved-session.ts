@@ -2,6 +2,8 @@
 import { randomUUID } from 'node:crypto';
 
 import { type EveryMember, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
+import { withoutSecrets } from '#shared/secrets/secret-members.ts';
 import { removeSecretParameters } from '#shared/secrets/secret-parameters.ts';
 import { BLANK_URL, isInternalUrl, isWebUrl } from '#shared/tabs/addresses.ts';
 import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
@@ -31,6 +33,9 @@ import {
 
 const LONGEST_TAB_ID = 240;
 const LONGEST_FAVICON_URL = 8_192;
+/** Every save writes them all. */
+const LONGEST_STATE = 20_000;
+const MOST_JUDGED = 500;
 /** That many steps back, and as many forward, outlast the tab's page. */
 const MOST_STEPS = 20;
 
@@ -207,7 +212,7 @@ function durableTabId(value: unknown): string | null {
 /** Those that have been looked at: most tabs have gone nowhere since the last save. */
 const safeHistories = new WeakMap<object, PageHistory | null>();
 
-/** Its web pages, by the same rule as the tabs' addresses. Null when there is nowhere to go. */
+/** Its web pages, by the same rule as the tabs' addresses. Null when it tells no more than the tab's address does. */
 function safeHistory(value: unknown): PageHistory | null {
   const given = membersOf(value);
   const known = safeHistories.get(given);
@@ -218,18 +223,34 @@ function safeHistory(value: unknown): PageHistory | null {
   const before = safe(entries.slice(0, Math.max(0, place))).slice(-MOST_STEPS);
   const after = safe(entries.slice(place + 1)).slice(0, MOST_STEPS);
   const all = [...before, safeEntry(entries[place]), ...after];
-  const history = all.length > 1 ? { entries: all, current: before.length } : null;
+  const leadsSomewhere = all.length > 1 || all.some(({ state }) => state);
+  const history = leadsSomewhere ? { entries: all, current: before.length } : null;
   safeHistories.set(given, history);
   return history;
 }
 
 function safeEntry(value: unknown): PageHistory['entries'][number] {
-  const { url, title, answersForm } = membersOf(value);
+  const { url, title, answersForm, state } = membersOf(value);
   return withoutAbsent({
     url: safeRestoredTabUrl(url),
     title: shortText(title),
     answersForm: answersForm === true || undefined,
+    state: safeState(textOf(state)),
   } satisfies EveryMember<PastPage>);
+}
+
+/** Whether they hold no secret. Looking takes long, and most have been in the last save already. */
+const judgedStates = new Map<string, boolean>();
+
+/** All of it or nothing: a part could mislead the page. */
+function safeState(text: string): string | undefined {
+  if (!text || text.length > LONGEST_STATE) return undefined;
+  if (judgedStates.size > MOST_JUDGED) judgedStates.clear();
+  const known = judgedStates.get(text);
+  const state = known === undefined && parseJson(text);
+  const isSafe = known ?? JSON.stringify(withoutSecrets(state)) === JSON.stringify(state);
+  judgedStates.set(text, isSafe);
+  return isSafe ? text : undefined;
 }
 
 /**

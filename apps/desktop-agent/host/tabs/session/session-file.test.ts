@@ -48,9 +48,12 @@ test('only sound tabs are kept, and each space goes on naming its own', () => {
         url: 'orvanta://history/',
         history: {
           entries: [
-            { url: 'https://me:pw@b.example/?access_token=x&password=y', title: 'B' },
+            {
+              ...{ url: 'https://me:pw@b.example/?access_token=x&password=y', title: 'B' },
+              state: '{"login":{"password":"x"}}',
+            },
             { url: 'file:///gone.html' },
-            { url: 'https://shown.example/' },
+            { url: 'https://shown.example/', state: '{"step":1}' },
             { url: 'javascript:0' },
           ],
           current: 2,
@@ -96,7 +99,7 @@ test('only sound tabs are kept, and each space goes on naming its own', () => {
       history: {
         entries: [
           { url: 'https://b.example/', title: 'B' },
-          { url: 'https://shown.example/', title: '' },
+          { url: 'https://shown.example/', title: '', state: '{"step":1}' },
         ],
         current: 1,
       },
