@@ -57,6 +57,8 @@ export const UI_PREFERENCES = {
   defaultBrowserPromptState: {},
   defaultBrowserRewardNotices: { longest: 100_000 },
 
+  /** Left, top, width, height, and whether it was maximized. */
+  firstWindowPlace: { accept: matching(/^(?:-?\d{1,6},){2}(?:\d{1,6},){2}[01]$/) },
   lastWorkspaceTaskId: {},
   /** The tasks in each window's strip. */
   openTaskTabs: { longest: 100_000, whole: true },

@@ -144,13 +144,9 @@ export function create(host: Host): HostArea<Tabs> {
     engineIsLost: () => !shell.application.engine,
   });
   const restoring = createTabRestoring({ ...ground, views, pageList, navigation });
-  const history = createTabHistory({
-    clear() {
-      closing.forgetRecentlyClosed();
-      leftPages.forgetPast();
-      navigation.forgetPastPages();
-    },
-    remove: closing.forgetRecentlyClosed,
+  const history = createTabHistory((urls) => {
+    closing.forgetRecentlyClosed(urls);
+    navigation.forgetPastPages(urls);
   });
 
   const discarding = createMemoryPressureReclaimer({ ...ground, pageList });

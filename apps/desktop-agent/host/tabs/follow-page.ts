@@ -74,7 +74,10 @@ function followNavigations(tab: Tab, { pageList, listeners, internalDocuments }:
     showOwnDocument(url);
     handleNavigation({ httpStatus });
   });
-  view.on('history', () => pageList.emitState(tab));
+  view.on('history', () => {
+    pageList.emitState(tab);
+    pageList.emitOpenBrowserPages();
+  });
   view.on('navigated-in-page', ({ mainFrame }) => {
     if (mainFrame && loadState.isCurrentDocument()) handleNavigation({});
   });

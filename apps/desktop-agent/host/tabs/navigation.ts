@@ -7,9 +7,11 @@ import { nextBrowserZoom } from '#shared/tabs/zoom.ts';
 import type { Dialogs, LoadResult, Partitions } from '#shell/types/index.ts';
 import type { DocumentEnd } from './closing/unsent-text.in-page.ts';
 import { holdsTypedText } from './closing/unsent-text.ts';
+import { historyWithout, pagesAt } from './history/past-pages.ts';
 import { ABORTED_LOAD } from './load/load-state.ts';
 import type { LocalFiles } from './local-files.ts';
 import type { PageList } from './page-list.ts';
+import type { LeftPages } from './session/left-pages.ts';
 import { fetchSourceDocument, sourceViewTarget, VIEW_SOURCE } from './source-view.ts';
 import {
   historyAt,
@@ -89,8 +91,11 @@ export interface TabNavigation {
   /** False when the reload could not start. The person is asked before it costs them anything. */
   reloadBrowserPage(tab: Tab, mode?: ReloadMode): Promise<boolean>;
   browserPageZoom(tab: Tab, action: ZoomAction): Promise<TabState>;
-  /** The tabs stay where they are, and Back and Forward lead nowhere. Private ones keep what goes with them anyway. */
-  forgetPastPages(): void;
+  /**
+   * The tabs stay where they are, and Back and Forward lead to none of these addresses; nowhere when they are left out.
+   * Private ones keep what goes with them anyway.
+   */
+  forgetPastPages(urls?: readonly unknown[]): void;
 }
 
 export function createTabNavigation(parts: {
@@ -100,6 +105,7 @@ export function createTabNavigation(parts: {
   readonly partitions: Partitions;
   readonly localFiles: Pick<LocalFiles, 'servedUrl'>;
   readonly dialogs: Pick<Dialogs, 'message'>;
+  readonly leftPages: Pick<LeftPages, 'movePast'>;
   /** A secure page of the site has opened before. */
   readonly isKnownSecure: (url: URL) => Promise<boolean>;
 }): TabNavigation {
@@ -370,16 +376,24 @@ export function createTabNavigation(parts: {
     return pageList.browserViewState(tab);
   }
 
-  function forgetPastPages(): void {
-    const tabs = store.all().filter(({ incognito }) => !incognito);
-    for (const { view } of tabs) {
-      const { entries, current } = view.state.history;
-      const shown = entries.slice(current, current + 1);
-      view.continueHistory({ entries: shown, current: 0 }).catch(() => {});
+  function forgetPastPages(urls?: readonly unknown[]): void {
+    const isGone = pagesAt(urls);
+    for (const { id, incognito, view, discardedPage } of store.all()) {
+      if (incognito) continue;
+      const left = historyWithout(isGone, view.state.history);
+      if (left) view.continueHistory(left.history).catch(() => {});
+      if (discardedPage) shorten(id, discardedPage, isGone);
+      else if (left) parts.leftPages.movePast(id, left.places);
     }
-    const records = store.minimizedRecords().filter(({ incognito }) => !incognito);
-    for (const retained of [...tabs.map(({ discardedPage }) => discardedPage), ...records])
-      if (retained) Object.assign(retained, { history: undefined });
+    for (const record of store.minimizedRecords()) if (!record.incognito) shorten(record.id, record, isGone);
+    pageList.emitOpenBrowserPages();
+  }
+
+  function shorten(id: string, page: RetainedPage, isGone: (url: string) => boolean): void {
+    const left = historyWithout(isGone, page.history);
+    if (!left) return;
+    parts.leftPages.movePast(id, left.places);
+    Object.assign(page, { history: left.history });
   }
 
   return Object.freeze({

@@ -7,6 +7,7 @@ import { createShellCommands, type OfferedCommands } from './commands/commands.t
 import { createKeyRouter, type Shortcut } from './commands/key-router.ts';
 import type { AppWindows } from './contract.ts';
 import { ensureMacOSDockVisibility } from './dock.ts';
+import { createFirstWindowPlace } from './first-window-place.ts';
 import { answerInternalActions } from './internal-actions.ts';
 import { followLaunches } from './launch/follow-launches.ts';
 import { createLaunchQueue, routeBrowserDeepLink } from './launch/launch-queue.ts';
@@ -37,6 +38,11 @@ export function create(host: Host): HostArea<AppWindows> {
     listeners,
     tabs: tabsOfWindows(() => areas.tabs, shell.dialogs),
     onboarding,
+    firstPlace: createFirstWindowPlace({
+      registry: workspace.registry,
+      preferences: host.preferences,
+      showsOnboarding: () => listeners.ask('showsOnboarding') === true,
+    }),
     mayClose: (window) => areas.downloads.mayClose(window),
     title: settings.orvanProductName,
     theme: host.theme,

@@ -8,15 +8,18 @@ import type { Bounds, Dialogs, PageScript, Screens, ShellWindow, Size, Windows }
 import { hostLog } from '../app/host-log.ts';
 import type { Theme } from '../app/theme.ts';
 import type { Tabs } from '../tabs/contract.ts';
+import type { FirstWindowPlace } from './first-window-place.ts';
 import type { OnboardingWindowPresentation } from './onboarding-window.ts';
 import { bringTab, mayMoveAll } from './tear-off/tab-moves.ts';
 import {
   atMost,
   FULL_WINDOW_MIN_SIZE,
+  geometryIn,
   keepWindowOnDisplay,
   mainWindowGeometry,
   onboardingWindowGeometry,
   type WindowGeometry,
+  workAreaMatching,
 } from './window-geometry.ts';
 import type { WindowListeners } from './window-listeners.ts';
 import type { WorkspaceWindows } from './workspace-windows.ts';
@@ -75,6 +78,7 @@ export function createShellWindows(parts: {
   /** Whether nothing else but its tabs is lost with the window, or the person wants to lose it. */
   readonly mayClose: (window: ShellWindow) => Promise<boolean>;
   readonly onboarding: OnboardingWindowPresentation;
+  readonly firstPlace: FirstWindowPlace;
   readonly title: string;
   readonly theme: Pick<Theme, 'appWindowBackground' | 'newWindowBackground'>;
   /** Run before the UI's own scripts. */
@@ -96,6 +100,7 @@ export function createShellWindows(parts: {
   async function createWindow(options?: SecondaryWindowOptions): Promise<ShellWindow> {
     const window = await (options ? openSecondary(options) : openPrimary());
     registry.register(window);
+    parts.firstPlace.follow(window);
     if (!options) workspace.activateWorkspaceWindow(window);
     tabs.opened(window);
     // Whoever presses again meanwhile gets no second question.
@@ -112,14 +117,18 @@ export function createShellWindows(parts: {
 
   async function openPrimary(): Promise<ShellWindow> {
     const asCard = listeners.ask('showsOnboarding');
-    const geometryOn = asCard ? onboardingWindowGeometry : mainWindowGeometry;
-    const assumed = geometryOn(screens.primary.workArea);
+    const left = asCard ? undefined : parts.firstPlace.read();
+    const usualOn = asCard ? onboardingWindowGeometry : mainWindowGeometry;
+    const assumed = left ? geometryIn(left.bounds, left.bounds) : usualOn(screens.primary.workArea);
     const window = await open(assumed, parts.inBackground ? 'hidden' : 'focused');
 
-    // The display is only known once a first window is there.
+    // The displays are only known once a first window is there.
     const { workArea } = screens.primary;
-    const geometry = geometryOn(workArea);
-    if (!isDeepStrictEqual(geometry, assumed)) correctGeometry(window, geometry).catch(() => {});
+    const geometry = left
+      ? geometryIn(left.bounds, workAreaMatching(screens, left.bounds))
+      : usualOn(workArea);
+    if (left?.maximized || !isDeepStrictEqual(geometry, assumed))
+      correctGeometry(window, geometry, left?.maximized).catch(() => {});
     if (asCard) parts.onboarding.openedAsCard(window, mainWindowGeometry(workArea));
     keepWindowOnDisplay(window, screens);
     return window;
@@ -253,8 +262,14 @@ export function tabsOfWindows(tabs: () => Tabs, dialogs: Pick<Dialogs, 'message'
   };
 }
 
-async function correctGeometry(window: ShellWindow, { bounds, minSize }: WindowGeometry): Promise<void> {
+async function correctGeometry(
+  window: ShellWindow,
+  { bounds, minSize }: WindowGeometry,
+  maximized = false,
+): Promise<void> {
   await window.setMinSize(minSize);
   if (!window.state.visible) await new Promise((resolve) => window.on('shown', resolve));
-  if (!window.state.maximized) await window.setBounds(bounds);
+  if (window.state.maximized) return;
+  await window.setBounds(bounds);
+  if (maximized) await window.maximize();
 }

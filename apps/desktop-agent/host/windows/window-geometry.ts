@@ -38,6 +38,11 @@ export function fitWindowBounds(bounds: Bounds, workArea: Bounds): Bounds {
   };
 }
 
+/** That of an ordinary window that was left at these bounds. */
+export function geometryIn(bounds: Bounds, workArea: Bounds): WindowGeometry {
+  return { bounds: fitWindowBounds(bounds, workArea), minSize: atMost(FULL_WINDOW_MIN_SIZE, workArea) };
+}
+
 export function atMost(size: Size, limit: Size): Size {
   return { width: Math.min(size.width, limit.width), height: Math.min(size.height, limit.height) };
 }

@@ -1,12 +1,13 @@
 import { isIntegerWithin } from '#shared/checks.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
-import { type RecentlyClosedEntry, safeHistoryUrl } from '#shared/tabs/history.ts';
+import type { RecentlyClosedEntry } from '#shared/tabs/history.ts';
 import type { KeptTasks } from '#shared/tabs/kept-tasks.ts';
 import { type ClosedTabSnapshot, spaceOfPage } from '#shared/tabs/pages.ts';
 import { taskAddress } from '#shared/tasks/task-address.ts';
 import type { Bounds, Dialogs, ShellWindow } from '#shell/types/index.ts';
 import type { HostEvents } from '../../bridge/host-events.ts';
 import type { WorkspaceWindows } from '../../windows/contract.ts';
+import { historyWithout, pagesAt } from '../history/past-pages.ts';
 import type { TabNavigation } from '../navigation.ts';
 import type { PageList } from '../page-list.ts';
 import type { PageViews } from '../page-views.ts';
@@ -48,7 +49,10 @@ export interface TabClosing {
   pagesClosed(pageIds: readonly string[], window: ShellWindow, heir?: ShellWindow): void;
   /** Of all windows, the one closed last first. */
   recentlyClosed(): readonly RecentlyClosedEntry[];
-  /** Those with one of these addresses, as the history or this list gives it; all when left out. */
+  /**
+   * Those with one of these addresses, as the history or this list gives it; all when left out. The others forget that
+   * they have been there.
+   */
   forgetRecentlyClosed(urls?: readonly unknown[]): void;
   /** Has the window's page open one of them again. False, and it stays on the list, when it cannot be sent. */
   reopenRecentlyClosed(window: ShellWindow | undefined, index: number): boolean;
@@ -69,7 +73,7 @@ export function createTabClosing(parts: {
   readonly navigation: Pick<TabNavigation, 'beginBrowserViewNavigation'>;
   readonly listeners: Pick<TabListeners, 'tell'>;
   readonly session: TabSession;
-  readonly leftPages: Pick<LeftPages, 'reopens' | 'forget'>;
+  readonly leftPages: Pick<LeftPages, 'reopens' | 'forget' | 'movePast'>;
   readonly workspace: Pick<WorkspaceWindows, 'contextOf'>;
   /** By the keys of the windows. */
   readonly conversations: () => KeptTasks;
@@ -234,6 +238,16 @@ export function createTabClosing(parts: {
     return task && { ...snapshot, title: task.title, url: taskAddress(task.id) };
   }
 
+  /** Back and Forward lead to none of these pages from it any more. */
+  function withoutPast(closed: ClosedTab, isGone: (url: string) => boolean): ClosedTab {
+    const { returning } = closed.snapshot;
+    const left = historyWithout(isGone, returning.history);
+    if (!left) return closed;
+    parts.leftPages.movePast(returning.tabId ?? '', left.places);
+    const snapshot = { ...closed.snapshot, returning: { ...returning, history: left.history } };
+    return { ...closed, snapshot };
+  }
+
   function closedAtIndex(index: number): ClosedTab | undefined {
     const { recentlyClosed } = session;
     return isIntegerWithin(index, 0, recentlyClosed.length - 1) ? recentlyClosed[index] : undefined;
@@ -290,18 +304,15 @@ export function createTabClosing(parts: {
     },
     forgetRecentlyClosed(urls?: readonly unknown[]) {
       const conversations = closedConversations();
-      const gone = new Set(urls?.map(listedUrl));
-      const isLeft = (closed: ClosedTab) => !gone.has(listedUrl(describe(closed, conversations)?.url));
-      keep(urls ? session.recentlyClosed.filter(isLeft) : []);
+      const isGone = pagesAt(urls);
+      keep(session.recentlyClosed.filter((closed) => !isGone(describe(closed, conversations)?.url)));
+      session.keepRecentlyClosed(session.recentlyClosed.map((closed) => withoutPast(closed, isGone)));
       session.commitBrowserSessionTopology();
     },
     reopenRecentlyClosed,
     reopenClosedWindow,
   });
 }
-
-/** The history leaves secrets out of its addresses, and has none of conversations. */
-const listedUrl = (url: unknown) => safeHistoryUrl(url) || url;
 
 function closedTogether(tab: ClosedTab, other: ClosedTab | undefined): boolean {
   return tab === other || Boolean(tab.window && other?.window && tab.closedAt === other.closedAt);

@@ -318,6 +318,49 @@ test('a text comes back with Back and Forward, also from another site, and not w
   await expect.poll(text).toBe(TEXT);
 });
 
+test.each(['open', 'closed'])(
+  'a page that is deleted from the history goes from where an %s tab leads back, with its text',
+  async (tabIs) => {
+    await using site = await startTestSite({ '/letter': LETTER, '/note': LETTER });
+    await using stage = await openTestTabs();
+    const window = await stage.openWindow();
+    stage.tabs.restoreBrowserSessionState(window);
+    const data = join(stage.profile.activeProfileRoot(), 'data');
+    const onDisk = async () => {
+      const files = ['left-pages.json', 'browser-session.json'].map((name) => join(data, name));
+      return (await Promise.all(files.map((file) => readFile(file, 'utf8').catch(() => '')))).join();
+    };
+    const at = (path: string) => `${site.origin}${path}`;
+    const [letter, note, other] = [at('/letter'), at('/note'), at('/other')];
+    const { id } = await stage.host.create({ url: letter, bounds: TAB_AREA });
+    for (const url of [letter, note, other]) {
+      await stage.host.open({ id, url });
+      const { view } = await stage.loaded(url);
+      if (url === other) continue;
+      await view.focus();
+      await view.evaluate('document.getElementById("field").focus()');
+      await view.insertText(`About ${url}`);
+      await expect.poll(onDisk).toContain(`About ${url}`);
+    }
+    if (tabIs === 'closed') await stage.host.closePage(id);
+    await expect.poll(onDisk).toContain(`"url": "${letter}"`);
+    await stage.host.removeHistory([letter]);
+    await expect.poll(onDisk).not.toContain(letter);
+
+    if (tabIs === 'closed') {
+      await stage.host.reopenRecentlyClosed(0);
+      await stage.host.create(stage.pushed(window, 'reopenTab')[0]);
+    }
+    const tab = await stage.loaded(other);
+    await stage.tabs.navigateBrowserPage(tab, 'back');
+    await stage.loaded(note);
+    await expect
+      .poll(() => tab.view.evaluate('document.getElementById("field").value'))
+      .toBe(`About ${note}`);
+    expect(stage.tabs.browserViewState(tab)).toMatchObject({ canGoBack: false, canGoForward: true });
+  },
+);
+
 test('whoever ends the application keeps a single word, and is asked about it in an answer to a form, which can’t load again', async () => {
   const form = '<!doctype html><title>Order</title><form><input autofocus><input type="password"></form>';
   await using site = await startTestSite({ '/order': form });

@@ -7,7 +7,7 @@ import type { ProfileFolder } from '../../profile/local-profile.ts';
 import type { Tab } from '../tab.ts';
 import { createTabHistory } from './tab-history.ts';
 
-const NO_OTHERS = { clear() {}, remove() {} };
+const NO_OTHERS = () => {};
 
 test('a tab that gets its page back makes no new visit, and the next page is one', async () => {
   const history = createTabHistory(NO_OTHERS);

@@ -65,13 +65,8 @@ const timesKept = (tab: Tab, url: string) =>
 /** Not so when the page has put another address in its place. */
 const isKept = (tab: Tab, left: Place) => timesKept(tab, left.url) >= left.timesKept;
 
-/** What else tells where the person has been. */
-export interface OtherTraces {
-  clear(): void;
-  remove(urls: readonly unknown[]): void;
-}
-
-export function createTabHistory(others: OtherTraces): TabHistory {
+/** `forgetElsewhere` deals with what else tells that the person has been at these addresses; at any when left out. */
+export function createTabHistory(forgetElsewhere: (urls?: readonly unknown[]) => void): TabHistory {
   let store: NavigationHistoryStore | undefined;
   const places = new WeakMap<Tab, Place>();
 
@@ -177,11 +172,11 @@ export function createTabHistory(others: OtherTraces): TabHistory {
       };
     });
     ipc.handle('orvan-browser:history-clear', async () => {
-      others.clear();
+      forgetElsewhere();
       return { ok: (await store?.clear()) ?? false };
     });
     ipc.handle('orvan-browser:history-remove', async (_, urls) => {
-      others.remove(listOf(urls));
+      forgetElsewhere(listOf(urls));
       return { ok: store !== undefined, removed: (await store?.remove(listOf(urls))) ?? 0 };
     });
   }

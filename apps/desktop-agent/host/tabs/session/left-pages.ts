@@ -83,8 +83,8 @@ export interface LeftPages {
   reopens(tab: Pick<Tab, 'id' | 'incognito'>, closedId: string): void;
   /** Nobody can have these tabs back any more. */
   forget(ids: readonly string[]): void;
-  /** Only what is on screen stays. */
-  forgetPast(): void;
+  /** Of the tab's history only these places are left, in this order. */
+  movePast(id: string, places: readonly number[]): void;
   /** Before the saved tabs load. Later calls for the same profile do nothing. */
   read(): Promise<void>;
   /** Settles when everything is on the disk. */
@@ -290,9 +290,16 @@ export function createLeftPages(parts: {
       saves.soon();
     },
     forget,
-    forgetPast() {
-      forget([...pagesOf].flatMap(([id, { closed }]) => (closed ? id : [])));
-      for (const { past } of pagesOf.values()) past.clear();
+    movePast(id, places) {
+      const entry = pagesOf.get(id);
+      if (!entry) return;
+      const former = new Map(entry.past);
+      entry.past.clear();
+      for (const [place, before] of places.entries()) {
+        const page = former.get(before);
+        if (page) entry.past.set(place, page);
+      }
+      entry.at = places.indexOf(entry.at);
       saves.soon();
     },
     async read() {

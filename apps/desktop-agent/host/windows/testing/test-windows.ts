@@ -21,6 +21,7 @@ export function createTestWindows(parts: Pick<Parts, 'windows' | 'screens'> & Pa
     },
     mayClose: async () => true,
     onboarding: createOnboardingWindowPresentation(parts.screens),
+    firstPlace: { read: () => undefined, follow() {} },
     title: 'Orvanta',
     theme: { appWindowBackground: () => '#ffffff', newWindowBackground: () => ({}) },
     pageScripts: () => [],
