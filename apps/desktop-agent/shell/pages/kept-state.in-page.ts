@@ -1,4 +1,5 @@
 import type { IsolatedEnd } from './isolated-end.in-page.ts';
+import type { PageEnd } from './page-end.in-page.ts';
 
 /** What a page keeps with a place in its history, by `pushState` and `replaceState`. */
 export interface KeptState {
@@ -34,14 +35,16 @@ export function tellKeptState(
   const secrets = new Map<Element, string>();
 
   function encodedState(): string | undefined {
-    if (history.state === null) return undefined;
-    try {
-      const text = end.codec.encode(history.state);
-      const holds = (secret: string) => secret !== '' && text.includes(JSON.stringify(secret).slice(1, -1));
-      return text.length > MOST_LETTERS || [...secrets.values()].some(holds) ? undefined : text;
-    } catch {
-      return undefined;
-    }
+    const page = end.pageEnd();
+    let text = '';
+    const hear = (event: Event) => {
+      text = (event as CustomEvent<string>).detail;
+    };
+    page?.addEventListener('state', hear);
+    page?.dispatchEvent(new CustomEvent('state-wanted'));
+    page?.removeEventListener('state', hear);
+    const holds = (secret: string) => secret !== '' && text.includes(JSON.stringify(secret).slice(1, -1));
+    return text.length > MOST_LETTERS || [...secrets.values()].some(holds) ? undefined : text || undefined;
   }
 
   end.listen(
@@ -63,9 +66,30 @@ export function tellKeptState(
   });
   end.on(channel, (url, state) => {
     if (location.href !== url) return;
-    history.replaceState(end.codec.decode(state as string), '');
+    const kept = end.codec.decode(state as string);
+    history.replaceState(kept, '');
     // Where only the place in the document has changed its scripts run already, and have heard of one without a state.
-    dispatchEvent(new PopStateEvent('popstate', { state: history.state }));
+    dispatchEvent(new PopStateEvent('popstate', { state: kept }));
   });
   end.send(channel, null);
+}
+
+/**
+ * Reads the state for the other world. Once that one had asked the engine itself, the page would be told of the state
+ * before.
+ */
+export function readKeptState({ node, codec }: PageEnd): void {
+  const PageEvent = CustomEvent;
+  const { apply } = Reflect;
+  const read = Object.getOwnPropertyDescriptor(History.prototype, 'state')?.get as () => unknown;
+
+  function encoded(): string {
+    const state = apply(read, history, []);
+    try {
+      return state === null ? '' : codec.encode(state);
+    } catch {
+      return '';
+    }
+  }
+  node.listen('state-wanted', () => void node.dispatch(new PageEvent('state', { detail: encoded() })));
 }

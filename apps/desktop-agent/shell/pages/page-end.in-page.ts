@@ -61,6 +61,7 @@ export function createPageEnd(greeting: string, createCodec: (base64: Base64) =>
   document.dispatchEvent(new MouseEvent(greeting, { relatedTarget: node }));
 
   return {
+    codec,
     node: { dispatch, listen },
     connection: {
       mainFrame: window === window.top,
@@ -86,6 +87,7 @@ export function createPageEnd(greeting: string, createCodec: (base64: Base64) =>
 }
 
 export interface PageEnd {
+  readonly codec: ValueCodec;
   readonly connection: PageConnection;
   /** The way to the isolated end, for the shell's own scripts. */
   readonly node: {

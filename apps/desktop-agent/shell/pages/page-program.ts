@@ -4,7 +4,7 @@ import { isSecretField, WAS_PASSWORD } from '#shared/browser/sensitive-fields.ts
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { KeyRule, PageScript } from '../types/index.ts';
 import { createIsolatedEnd, type IsolatedEndSettings } from './isolated-end.in-page.ts';
-import { tellKeptState } from './kept-state.in-page.ts';
+import { readKeptState, tellKeptState } from './kept-state.in-page.ts';
 import { hideKeptKeys, type KeyboardLoan, PRESSED_AGAIN, watchKeys } from './keys.in-page.ts';
 import { observePage } from './observer.in-page.ts';
 import { createPageEnd } from './page-end.in-page.ts';
@@ -64,6 +64,7 @@ export function pageProgram(scripts: readonly PageScript[]): { isolated: string;
     page: `{
       const end = (${createPageEnd})(${JSON.stringify(names.greeting)}, ${createValueCodec});
       (${hideKeptKeys})(end);
+      (${readKeptState})(end);
       const connection = end.connection;
       ${calls('page', 'connection')}
     }`,

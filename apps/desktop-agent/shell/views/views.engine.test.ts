@@ -377,7 +377,7 @@ test('what a page keeps with its places in the history is there again in another
   const step = () => view.call(() => (globalThis as { step?: unknown }).step, [], IN_PAGE);
   const kept = async () => view.state.history.entries.map(({ state }) => state && JSON.parse(state));
   await view.load(`${site.origin}/steps`);
-  await view.call(takeSteps, [], IN_PAGE);
+  expect(await view.call(takeSteps, [], IN_PAGE)).toEqual([1, 2, 3, 4]);
   await expect.poll(kept).toEqual([{ step: 1 }, { step: 2 }, undefined, { step: 4 }]);
   const back = next(view, 'navigated-in-page');
   await view.goToEntry(1);
@@ -398,15 +398,22 @@ test('what a page keeps with its places in the history is there again in another
   await other.close();
 });
 
-/** Runs in the page. */
-function takeSteps(): void {
+/** Runs in the page. Gives what the page itself finds after each step. */
+function takeSteps(): unknown[] {
+  const found: unknown[] = [];
+  const find = () => found.push(history.state.step);
   history.replaceState({ step: 1 }, '');
+  find();
   history.pushState({ step: 2 }, '');
+  find();
   const field = document.querySelector('input') as HTMLInputElement;
   field.value = 'correct "horse"';
   field.dispatchEvent(new Event('input', { bubbles: true }));
   history.pushState({ step: 3, form: { login: field.value } }, '', '#signed-in');
+  find();
   history.pushState({ step: 4 }, '', '#done');
+  find();
+  return found;
 }
 
 test('a view goes with the window that it was just moving to', async () => {
