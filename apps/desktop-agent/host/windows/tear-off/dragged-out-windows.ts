@@ -74,7 +74,8 @@ export function createDraggedOutWindows(parts: {
   }
 
   async function bringToFront(window: ShellWindow): Promise<void> {
-    workspace.activateWorkspaceWindow(window);
+    // A window that had the keyboard before the drag ended may tell of no second focus.
+    workspace.windowFocused(window);
     await window.show({ focus: true });
     setTimeout(() => window.state.focused || window.focus().catch(() => {}), FOCUS_RETRY_MS).unref();
   }
