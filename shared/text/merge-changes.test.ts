@@ -10,13 +10,19 @@ test.each([
     'each added something',
     `${before} Be brief`,
     `${before} Never use nuts.`,
-    `${before} Be brief; Never use nuts.`,
+    `${before} Never use nuts. Be brief`,
   ],
   [
     'in different places',
     'Cook for two.\nKeep it cheap. Ask before you shop. Be brief.',
     'Hello.\nCook for two.\n- No nuts.\nKeep it cheap.',
-    'Hello.\nCook for two.\n- No nuts.\nKeep it cheap. Be brief.',
+    'Hello. Cook for two.\n- No nuts.\nKeep it cheap. Be brief.',
+  ],
+  [
+    'what follows an abbreviation or a number stays with it',
+    `${before} Avoid e.g. nuts. Be brief.`,
+    `${before}\n1. Ask for wishes, e.g. soup.\n2. Wait.`,
+    `${before} Avoid e.g. nuts. Be brief.\n1. Ask for wishes, e.g. soup.\n2. Wait.`,
   ],
   [
     'one sentence is written anew by both',
@@ -30,7 +36,7 @@ test.each([
 });
 
 test('texts without spaces and full stops are merged, too', () => {
-  expect(mergeText('一。', '一。二。', '一。三。')).toBe('一。二。三。');
+  expect(mergeText('一。', '一。二。', '一。三。')).toBe('一。三。二。');
   expect(mergeText('', 'No travel', 'Remote')).toBe('No travel; Remote');
 });
 

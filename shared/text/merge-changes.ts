@@ -11,35 +11,43 @@ export function mergeItems<Item>(
   return [...kept, ...other.filter((item) => !before.includes(item) && !first.includes(item))];
 }
 
-/** A sentence or a line, with the space before it. */
-const PASSAGE = /\s*\S.*?(?:[.!?;](?=\s)|[。！？；]|(?=\n)|$)/gu;
+/** The number or the dash of a list's item. */
+const MARK = String.raw`(?:(?:[\p{L}\d]{1,2}[.)]|[-*•])\s+)?`;
+/** A sentence or a line, with the space before it. No sentence begins with a small letter, as what follows "e.g." does. */
+const PASSAGE = new RegExp(
+  String.raw`\s*${MARK}\S.*?(?:[.!?](?=\s+[^\s\p{Ll}])|;(?=\s)|[。！？；]|(?=\n)|$)`,
+  'gu',
+);
 const passagesOf = (text: string): readonly string[] => text.trimEnd().match(PASSAGE) ?? [];
-const wordsOf = (passage: string) => passage.trim().replace(/[.!?;。！？；]+$/u, '');
+const FRAME = new RegExp(`^${MARK}|[.!?;。！？；]+$`, 'gu');
+const beginsLine = (passage: string) => /^\s*\n/.test(passage);
+const wordsOf = (passage: string) => passage.trim().replace(FRAME, '');
 
 /** Both changes of one text, by sentences and lines. What both have written anew stands side by side. */
 export function mergeText(before: string, first: string, other: string): string {
   if (first === other || other.trim() === before.trim()) return first;
   if (first.trim() === before.trim()) return other;
-  const [known, own, others] = [before, first, other].map((text) => passagesOf(text).map(wordsOf)) as [
-    string[],
-    string[],
-    string[],
-  ];
-  const isNew = (words: string) => !known.includes(words) && !own.some((one) => one.startsWith(words));
+  const known = passagesOf(before).map(wordsOf);
+  const others = passagesOf(other).map(wordsOf);
+  const own = passagesOf(first).map(wordsOf);
   const merged = passagesOf(first).filter((_, at) => others.includes(own[at]!) || !known.includes(own[at]!));
-  const added = passagesOf(other);
-  // From the end, so that each finds the one that comes after it.
-  for (let at = added.length - 1; at >= 0; at -= 1) {
-    if (!isNew(others[at]!)) continue;
-    const next = merged.findIndex((passage) => wordsOf(passage) === others[at + 1]);
-    if (next < 0) merged.push(added[at]!);
-    else merged.splice(next, 1, added[at]!, added[at + 1]!);
+  for (const [at, passage] of passagesOf(other).entries()) {
+    const words = others[at]!;
+    if (known.includes(words) || own.some((one) => one.startsWith(words))) continue;
+    const placeOf = (neighbour: string | undefined) => merged.findIndex((one) => wordsOf(one) === neighbour);
+    const last = placeOf(others[at - 1]);
+    const next = placeOf(others[at + 1]);
+    let place = last >= 0 ? last + 1 : next >= 0 ? next : merged.length;
+    // A new line parts no other one.
+    while (last >= 0 && beginsLine(passage) && place < merged.length && !beginsLine(merged[place]!))
+      place += 1;
+    merged.splice(place, 0, passage);
   }
   return merged.reduce(joined, '');
 }
 
 function joined(text: string, passage: string): string {
   if (text === '') return passage.trimStart();
-  if (/^\s*\n/.test(passage) || /[。！？；]$/u.test(text)) return text + passage;
+  if (beginsLine(passage) || /[。！？；]$/u.test(text)) return text + passage;
   return `${text}${/\p{P}$/u.test(text) ? '' : ';'} ${passage.trimStart()}`;
 }
