@@ -39,7 +39,7 @@ test.runIf(wordpress)(
       JSON.parse(
         await site.php('echo json_encode(wp_list_pluck(get_posts(), "post_content", "post_title"));'),
       );
-    const approve = window.getByRole('button', { name: /^(Approve|Publish)/ }).last();
+    const approve = window.getByRole('button', { name: 'Publish post' });
     await approve.waitFor(PATIENT);
     expect(await posts()).not.toHaveProperty('Launch &amp; party');
     await approve.click();
