@@ -69,6 +69,12 @@ test('what is typed into a new tab before its page exists is kept, and opens in 
   await shownAddress().toBe('two pears');
   await address.press('Escape');
   expect(await address.inputValue()).toBe(`${site.origin}/first`);
+
+  // What an agent closes is closed like any other tab, and can be had back.
+  await (await tabAt(application, '/second')).close();
+  await expect.poll(() => titles(page), PATIENT).toEqual(['New tab', 'First']);
+  await page.keyboard.press('Control+Shift+T');
+  await selected(page, '/second');
 });
 
 test('a page that fails or crashes shows its card, and comes back when it works again', async ({

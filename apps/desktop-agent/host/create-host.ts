@@ -106,6 +106,7 @@ export function createHost(
       const tab = areas.tabs.forView(view);
       return !tab || tab.taskOwnerId !== null || areas.tabs.mayLeavePage(tab);
     },
+    close: (view) => areas.tabs.closePageIn(view),
   });
   const processes = createProcesses({
     installation,

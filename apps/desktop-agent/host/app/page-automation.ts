@@ -15,15 +15,16 @@ export function createPageAutomation(options: {
   readonly isOwnPage: (view: PageView) => boolean;
   /** Before an agent takes a page elsewhere: false when the person wants to keep what they typed there. */
   readonly mayLeave: (view: PageView) => boolean | Promise<boolean>;
+  readonly close: (view: PageView) => Promise<unknown>;
 }): PageAutomation {
-  const { automation, port, isOwnPage, mayLeave } = options;
+  const { automation, port, isOwnPage, mayLeave, close } = options;
   let url = '';
 
   async function open(): Promise<void> {
     if (port === null) return;
     const secret = randomBytes(24).toString('base64url');
     const openAt = (wanted: number) =>
-      automation.open({ port: wanted, secret, offers: (view) => !isOwnPage(view), mayLeave });
+      automation.open({ port: wanted, secret, offers: (view) => !isOwnPage(view), mayLeave, close });
     // Nobody has looked whether the port is free, and the runtime is told the address anyway.
     const endpoint = await openAt(port).catch(() => openAt(0));
     url = endpoint.url;

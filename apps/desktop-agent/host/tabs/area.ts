@@ -122,13 +122,14 @@ export function create(host: Host): HostArea<Tabs> {
   const keyboard = createTabKeyboard({ store, navigation });
   const showing = createTabShowing({ ...ground, coordinators, pageList, navigation, keyboard });
   const arranging = createTabArranging({ ...ground, pageList });
+  const closeTab = (tab: Tab) => (tab.userVisible ? closing.closeBrowserPage(tab.id) : views.removeTab(tab));
   const links = createTabLinks({
     ...ground,
     views,
     pageList,
     arranging,
     diagnostics,
-    closeTab: (tab) => (tab.userVisible ? closing.closeBrowserPage(tab.id) : views.removeTab(tab)),
+    closeTab,
   });
   const opening = createTabOpening({ ...ground, views, spare, pageList, navigation, showing, arranging });
   const closing = createTabClosing({
@@ -210,6 +211,10 @@ export function create(host: Host): HostArea<Tabs> {
     tabEvents,
     resolveInternalDocument: internalDocuments.resolve,
     pageIdOf: (view) => store.forView(view)?.id,
+    async closePageIn(view) {
+      const tab = store.forView(view);
+      await (tab ? closeTab(tab) : view.close());
+    },
     get internalDocuments() {
       const isUi = ({ internalDocument: shown }: Tab) => shown !== null && shown.kind !== 'passwords';
       return store.all().flatMap((tab) => (isUi(tab) ? [tab.view] : []));

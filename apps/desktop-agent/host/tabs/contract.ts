@@ -64,6 +64,8 @@ export interface Tabs
   conversations(): KeptTasks;
   /** The tab whose page the view shows. */
   pageIdOf(view: PageView): string | undefined;
+  /** Closes its tab, as a page that closes itself does, or the view alone if it is none's. */
+  closePageIn(view: PageView): Promise<void>;
   /** The views of tabs that show the UI, in tab order, of every window. The password manager is a page apart. */
   readonly internalDocuments: readonly PageView[];
   /**

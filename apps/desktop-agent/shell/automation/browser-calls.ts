@@ -10,6 +10,7 @@ export interface BrowserHost {
   follow(): Promise<void>;
   /** Opens a page and answers its target. */
   open(url: string): Promise<string>;
+  close(view: PageView): Promise<unknown>;
   /** One more session for the browser as a whole, beside the client's first one. */
   addSession(): string;
   endSession(sessionId: string): Promise<void>;
@@ -40,13 +41,7 @@ export const browserCalls: Partial<Record<string, BrowserCall>> = {
   'Target.detachFromTarget': (host, { sessionId }) => host.endSession(String(sessionId)),
   'Target.createTarget': async (host, { url }) => ({ targetId: await host.open(String(url ?? '')) }),
   'Target.closeTarget': async (host, { targetId }) => {
-    await closePage(host.byTarget(targetId));
+    await host.close(host.byTarget(targetId));
     return { success: true };
   },
 };
-
-/** A window does not live without its own page. */
-export async function closePage(view: PageView): Promise<void> {
-  if (view.window.page === view) await view.window.close();
-  else await view.close();
-}

@@ -102,8 +102,10 @@ export function createClient(parts: ClientParts): Client {
       finish?.();
       tellReply(reply);
     };
-    if (own) settle(() => own({ view, params, keyboard, sessions, mayLeave, pass }), answer);
-    else if (isForPages(method)) {
+    if (own) {
+      const close = () => host.close(view);
+      settle(() => own({ view, params, keyboard, sessions, mayLeave, close, pass }), answer);
+    } else if (isForPages(method)) {
       // Not awaited: answers have to keep their place among the events.
       try {
         link.forward(method, link.contexts.translate(method, params), answer);
@@ -219,6 +221,11 @@ export function createClient(parts: ClientParts): Client {
       await announce(view);
       if (url && url !== 'about:blank') void view.load(url).catch(ignoreGone);
       return view.targetId;
+    },
+    async close(view: PageView) {
+      // A window does not live without its own page.
+      if (view.window.page === view) await view.window.close();
+      else await (options.close?.(view) ?? view.close());
     },
     addSession() {
       const sessionId = `browser-${browserSessions.size}`;

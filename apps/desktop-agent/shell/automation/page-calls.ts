@@ -1,6 +1,5 @@
 import type { PageSessions } from '../internals.ts';
 import type { PageView } from '../types/index.ts';
-import { closePage } from './browser-calls.ts';
 import type { Params } from './client.ts';
 import type { Keyboard } from './keyboard.ts';
 
@@ -11,6 +10,7 @@ export interface PageCallRequest {
   readonly sessions: PageSessions;
   /** False when the person wants to keep what they have in the page. */
   readonly mayLeave: () => Promise<boolean>;
+  readonly close: () => Promise<unknown>;
   /** Lets the engine do it. */
   readonly pass: () => Promise<unknown>;
 }
@@ -24,7 +24,7 @@ export const pageCalls: Partial<Record<string, PageCall>> = {
     return pass();
   },
   'Page.reload': ({ view, params }) => view.reload({ ignoreCache: params.ignoreCache === true }),
-  'Page.close': ({ view }) => closePage(view),
+  'Page.close': ({ close }) => close(),
   // The person decides what they look at.
   'Page.bringToFront': () => {},
   async 'Page.captureScreenshot'({ view, pass }) {

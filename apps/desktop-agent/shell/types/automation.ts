@@ -17,6 +17,8 @@ export interface AutomationOptions {
   readonly offers: (view: PageView) => boolean;
   /** Asked before the library takes a page elsewhere in which it has written nothing itself. */
   readonly mayLeave?: (view: PageView) => boolean | Promise<boolean>;
+  /** Closes a page that the library closes, where more has to end than its view. */
+  readonly close?: (view: PageView) => Promise<unknown>;
   /** Makes the view when the library opens a page; without it the library cannot. */
   readonly newView?: () => ViewOptions | Promise<ViewOptions>;
 }
