@@ -135,7 +135,8 @@ async function searchProjects(session: JiraApiSession, filter: JsonRecord = {}) 
 export async function listJiraProjectsWithApi(session: JiraApiSession): Promise<TaskExecution> {
   const { reply, projects } = await searchProjects(session);
   const ok = reply.ok && projects.length > 0;
-  const none = `Jira API did not return any accessible projects${reply.ok ? '' : ` (${statusPhrase(reply)})`}.`;
+  const status = reply.ok ? '' : ` (${statusPhrase(reply)})`;
+  const none = explained(reply, `Jira API did not return any accessible projects${status}.`);
   const providerStatus = reply.status;
   return { ok, source, projects, providerStatus, message: ok ? projectsSentence(projects) : none };
 }
@@ -155,7 +156,8 @@ export async function searchJiraIssueAssigneeWithApi(
       ? byKey
       : await find(`text ~ "${query.replace(/[\\"]/g, '\\$&')}" ORDER BY updated DESC`);
   if (!reply.ok) {
-    const message = `Jira API lookup failed (${statusPhrase(reply)}). Check the saved Jira integration credentials.`;
+    const failure = `Jira API lookup failed (${statusPhrase(reply)}). Check the saved Jira integration credentials.`;
+    const message = explained(reply, failure);
     const api = { status: reply.status, statusText: reply.statusText };
     return { ok: false, source, query, message, api, providerStatus: reply.status };
   }
@@ -236,10 +238,15 @@ function refused(
     ok: false,
     reason: isOneOf(reply.status, [401, 403]) ? withoutAccess : 'provider_error',
     providerStatus: reply.status,
-    message: told || `Jira could not ${deed} (${statusPhrase(reply, 'error')}).`,
+    message: told || explained(reply, `Jira could not ${deed} (${statusPhrase(reply, 'error')}).`),
   };
 }
 
 function statusPhrase({ status, statusText }: JiraApiResponse, withoutReason = ''): string {
-  return `${status || 'network'} ${statusText || withoutReason}`.trim();
+  return `${status} ${statusText || withoutReason}`.trim();
+}
+
+/** Without any reply, neither the credentials nor a status say what to do. */
+function explained({ status }: JiraApiResponse, failure: string): string {
+  return status === 0 ? 'Jira could not be reached. Check your connection, then try again.' : failure;
 }

@@ -39,7 +39,7 @@ test('a credential is checked, never given back, and then answers questions', as
 
   jira.interfere('hang up');
   const lost = await turn('jira_issue_lookup', 'read', { url_or_query: 'login' });
-  expect(lost.message).toContain('Jira API lookup failed (network');
+  expect(lost.message).toBe('Jira could not be reached. Check your connection, then try again.');
   expect(lost.outcomeUnknown).toBeUndefined();
 });
 
