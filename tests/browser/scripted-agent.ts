@@ -48,8 +48,11 @@ export interface Script {
 export function scriptAgent(service: Service, { url, task, effect, moves, review }: Script): void {
   service.reply('planConversationTurn', ({ facts }) => {
     const outcome = membersOf(facts).message;
-    const plan = { action: 'sandboxed_browser_steps', task: { url_or_query: url, ...task }, effect, outcome };
-    return { result: { ok: true, data: conversationPlan({ status: 'ready', ...plan }) } };
+    const data = conversationPlan({
+      ...{ status: 'ready', action: 'sandboxed_browser_steps', effect, outcome },
+      task: { url_or_query: url, ...task },
+    });
+    return { result: { ok: true, data } };
   });
 
   let next = 0;

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 
 import type { JsonRecord } from '#shared/checks.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import { findBrowser } from '#shell/find-browser.mjs';
 import {
   CODEX_THREAD,
@@ -26,7 +27,7 @@ const press = (ui: Page, name: string | RegExp) =>
   ui.getByRole('button', { name, exact: true }).last().click(PATIENT);
 const says = (ui: Page, text: string) => ui.locator('#messages').getByText(text).first().waitFor(PATIENT);
 
-function plan(service: HostedService, action: string, task: JsonRecord = {}): void {
+function plan(service: HostedService, action: ActionName, task: JsonRecord = {}): void {
   const data = conversationPlan({ status: 'ready', action, effect: 'state_change', task });
   service.reply('planConversationTurn', { result: { ok: true, data } });
 }

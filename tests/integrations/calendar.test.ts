@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import { localDateKey } from '#shared/integrations/calendar.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { accessibilityFindings } from '../../apps/desktop-agent/renderer/testing/accessibility.ts';
 import {
@@ -32,7 +33,7 @@ test('a task asks for the calendar and goes on by itself, the widget shows the d
 }) => {
   const internet = await openTestInternet();
   const google = await serveGoogle(internet);
-  const plan = (action: string, effect: string, task: Record<string, unknown>) =>
+  const plan = (action: ActionName, effect: string, task: Record<string, unknown>) =>
     service.reply('planConversationTurn', {
       result: { ok: true, data: conversationPlan({ status: 'ready', action, effect, task }) },
     });

@@ -1,5 +1,6 @@
 import { glob, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { answeredPlan, conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import { said, say } from '../fixture/conversation.ts';
@@ -7,7 +8,7 @@ import { expect, test } from '../fixture/test.ts';
 import { openAddress } from '../skills/agents-page.ts';
 import { speakTo } from './microphone.ts';
 
-const planned = (action: string, task: Record<string, unknown>, effect = 'navigate') => ({
+const planned = (action: ActionName, task: Record<string, unknown>, effect = 'navigate') => ({
   result: { ok: true, data: conversationPlan({ status: 'ready', action, task, effect }) },
 });
 

@@ -6,7 +6,7 @@ import {
 } from '#shared/ai/planned-answer.ts';
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
-import type { ActionId } from '#shared/turns/action-definitions.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { ExecutionRoute, PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 import type { OperationResult } from './operation.ts';
 
@@ -22,7 +22,7 @@ export type PlanResult = OperationResult<WrittenReply<'planConversationTurn'>>;
 /** What a turn is about to do, with the members that the application reads of it. */
 export interface ConversationPlan {
   readonly status: 'ready' | 'needs_input' | 'chat' | 'unsupported';
-  readonly action: string;
+  readonly action: ActionName;
   /** What the action needs to know. */
   readonly task?: JsonRecord;
   readonly service?: unknown;
@@ -67,7 +67,7 @@ export function answeredPlan(facts: unknown, text: string, more: PlanMembers = {
   const answer = text.trim();
   const data = conversationPlan({
     status: 'ready',
-    action: 'direct_answer' satisfies ActionId,
+    action: 'direct_answer',
     details: { ...more, inline_answer: answer },
   });
   const inlineResult: PlannedAnswer = {

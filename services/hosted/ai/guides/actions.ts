@@ -30,7 +30,10 @@ const PLANNED_EFFECTS: Readonly<Record<ActionEffect, ActionGuide['effect']>> = {
 /** They read nothing but the conversation. */
 const OF_CONVERSATION: readonly ActionId[] = ['direct_answer', 'get_current_time', 'export_conversation_pdf'];
 
-const TOLD: Readonly<Record<Exclude<PlannableActionId, 'unsupported'>, string>> = {
+/** What a model may plan. */
+export type GuidedAction = Exclude<PlannableActionId, 'unsupported'>;
+
+const TOLD: Readonly<Record<GuidedAction, string>> = {
   direct_answer:
     'Answer or write in words: from general knowledge, the conversation, attached files, the open page or earlier steps. description: only as one of several steps, what to write, in the person’s language.',
   get_current_time: 'Tell the time. timeZone: an IANA name, when another place is meant.',
@@ -109,6 +112,10 @@ const TOLD: Readonly<Record<Exclude<PlannableActionId, 'unsupported'>, string>> 
 export const ACTION_GUIDES: ReadonlyMap<string, ActionGuide> = new Map(
   Object.entries(TOLD).map(([action, told]) => [action, { told, effect: plannedEffect(action) }]),
 );
+
+export function isGuided(action: string): action is GuidedAction {
+  return ACTION_GUIDES.has(action);
+}
 
 function plannedEffect(action: string): ActionGuide['effect'] {
   if (isOneOf(action, OF_CONVERSATION)) return 'none';

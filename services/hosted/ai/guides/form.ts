@@ -62,7 +62,7 @@ export function status<const Value extends string>(...values: readonly Value[]):
 }
 
 /** A choice among values that the prompt lists elsewhere. The model reads `title` in place of a second list. */
-export function choiceAmong(title: string, values: readonly string[]): Form<string> {
+export function choiceAmong<Value extends string>(title: string, values: readonly Value[]): Form<Value> {
   return { ...choice(...values), title };
 }
 

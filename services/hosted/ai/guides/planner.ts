@@ -8,7 +8,6 @@ import {
   validateTaskPlan,
 } from '#shared/tasks/task-plan.ts';
 import { type ActionId, isReadByOthers } from '#shared/turns/action-definitions.ts';
-import { actionFrom } from '#shared/turns/action-names.ts';
 import { beginsWithNo } from '#shared/turns/plain-no.ts';
 import { siteName } from '#shared/web/site-name.ts';
 import {
@@ -20,7 +19,7 @@ import {
 } from '../conversation-plan.ts';
 import { saysNothing } from '../model/fit-form.ts';
 import type { OperationQuestion } from '../operation.ts';
-import { ACTION_GUIDES, type Effect } from './actions.ts';
+import { ACTION_GUIDES, type Effect, type GuidedAction, isGuided } from './actions.ts';
 import { claimsDeed } from './claims.ts';
 import {
   choice,
@@ -47,13 +46,13 @@ type Step = NonNullable<Plan['steps']>[number];
 const ANSWER = 'direct_answer' satisfies ActionId;
 const BROWSE = 'sandboxed_browser_steps' satisfies ActionId;
 /** The person's own mail and calendar, unless they name another app: the one whose page is open is not meant. */
-const OF_OWN_ACCOUNT: readonly ActionId[] = ['send_email', 'send_email_batch', 'get_calendar_meetings'];
+const OF_OWN_ACCOUNT: readonly GuidedAction[] = ['send_email', 'send_email_batch', 'get_calendar_meetings'];
 
 /** Plans with the actions that the application offers this time. */
 export function planningGuide(question: OperationQuestion): OperationGuide<'planConversationTurn'> {
   const facts = membersOf(question.facts);
   const offered = listOf(facts.actionCatalog).map((entry) => textOf(membersOf(entry).action));
-  const actions = [...new Set([ANSWER, ...offered])].filter((action) => ACTION_GUIDES.has(action));
+  const actions = [...new Set([ANSWER, ...offered])].filter(isGuided);
   const isPossible = ({ reply }: Example<Plan>) =>
     (mayAnswer(facts) || !reply.answer) &&
     (reply.steps ?? []).every(({ action }) => actions.includes(action));
@@ -81,7 +80,7 @@ function mayAnswer({ activePageContext, screenContext, availableAttachments }: J
   return !activePageContext && !screenContext && listOf(availableAttachments).length === 0;
 }
 
-function purpose(actions: readonly string[], facts: JsonRecord): string {
+function purpose(actions: readonly GuidedAction[], facts: JsonRecord): string {
   const rules = [
     mayAnswer(facts)
       ? `When one or two plain sentences from general knowledge or the conversation are the whole answer, give only answer. For anything longer, and for lists, code or formulas, plan ${ANSWER}: the text is written afterwards.`
@@ -119,7 +118,7 @@ function purpose(actions: readonly string[], facts: JsonRecord): string {
 }
 
 /** Has only the members that can apply to this turn. */
-function planForm(actions: readonly string[], facts: JsonRecord) {
+function planForm(actions: readonly GuidedAction[], facts: JsonRecord) {
   const open = actions.filter((action) => ACTION_GUIDES.get(action)?.effect === 'depends');
   const step = record({
     'id?': told(remark, 'A short name, when a later step needs this one.'),
@@ -325,7 +324,7 @@ function wordsOf({ steps = [], answer = '', question = '', cannot = '' }: Plan) 
 
 const asks = (question: string) => /[?？؟;]/.test(question);
 
-function finishPlan(written: Plan, facts: JsonRecord, actions: readonly string[]): PlanResult {
+function finishPlan(written: Plan, facts: JsonRecord, actions: readonly GuidedAction[]): PlanResult {
   const plan = isOneOfSeveral(facts) ? asOfSeveral(written) : written;
   const { answer, question, cannot } = wordsOf(plan);
   const steps = (plan.steps ?? []).map((step) => withKnownNames(withAppLabel(step, facts)));
@@ -541,7 +540,7 @@ function taskPlan(steps: readonly Step[], goal: string, actionIds: readonly stri
       }
       return {
         id: stepId(index),
-        capability: actionFrom(action),
+        capability: action,
         input,
         dependsOn,
         approvalRequired: effectOf(step) === 'state_change',

@@ -18,7 +18,7 @@ test('a mail is sent once after its approval, and reads back as it was reviewed'
   const plan = {
     action: 'send_email',
     task: { recipient: ' Bob@Example.com', subject, body: 'Första raden\n.\n第二行' },
-  };
+  } as const;
   const signIn = await turn(plan);
   expect(signIn).toMatchObject({ reason: 'google_workspace_login_required', requiredPermissions: ['gmail'] });
   await comeBack(await server.consent(signIn.url));

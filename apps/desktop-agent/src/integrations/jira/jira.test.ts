@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 
+import type { JsonRecord } from '#shared/checks.ts';
 import type { ProviderToolDescriptor } from '#shared/providers/tools.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import { openTestApps } from '../testing/open-test-apps.ts';
 import { JIRA, serveJira } from '../testing/test-jira.ts';
 import { getYesterdaySprintProgressWithApi, type SummarizeSprint } from './api-operations.ts';
@@ -43,7 +45,7 @@ test('a credential is checked, never given back, and then answers questions', as
   expect(lost.outcomeUnknown).toBeUndefined();
 });
 
-test.each([
+test.each<[ActionName, JsonRecord, object]>([
   [
     'create_jira_issue',
     { project: 'WEB', summary: 'Slow', description: 'Very' },
@@ -65,7 +67,7 @@ test.each([
   expect(await turn(action, 'state_change', task)).toMatchObject({ reason: 'permission_required' });
 });
 
-test.each([
+test.each<[ActionName, JsonRecord, { label: string; value: string }]>([
   [
     'create_jira_issue',
     {

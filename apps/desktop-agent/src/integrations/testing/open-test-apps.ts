@@ -1,4 +1,5 @@
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { conversationPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
 import { openTestProviders } from '../../providers/testing/open-test-providers.ts';
@@ -16,7 +17,7 @@ export async function openTestApps() {
   return {
     ...runtime,
     send,
-    turn(action: string, effect: string, task: JsonRecord = {}, message = 'Do it') {
+    turn(action: ActionName, effect: string, task: JsonRecord = {}, message = 'Do it') {
       const data = conversationPlan({ status: 'ready', action, effect, outcome: 'Do it', task });
       service.reply('planConversationTurn', { result: { ok: true, data } });
       return send(message);

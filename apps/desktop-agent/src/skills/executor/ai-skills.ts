@@ -1,5 +1,6 @@
 // Skills that are one question to the hosted AI, and need no page.
 
+import type { ReplyForms } from '#shared/ai/replies/forms.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import {
   type JsonRecord,
@@ -30,13 +31,16 @@ import type { SkillExecutionResult } from '../skills-for-workflows.ts';
 export type AISkillTools = Pick<RuntimeServices, 'ai' | 'productPolicy'>;
 
 interface AISkill {
-  ask(inputs: JsonRecord, tools: AISkillTools): Promise<JsonRecord>;
+  ask(inputs: JsonRecord, tools: AISkillTools): Promise<SkillReply>;
   /** Without an output of its own, the data is the output. */
-  present(data: JsonRecord, tools: AISkillTools, reply: JsonRecord): Presented | Promise<Presented>;
+  present(data: JsonRecord, tools: AISkillTools, reply: SkillReply): Presented | Promise<Presented>;
 }
 
+/** What the replies of all these operations have in common. */
+type SkillReply = { readonly [Name in 'ok' | 'data' | 'error']?: unknown };
+
 /** Holds `present` to the data that `ask` gets. */
-function skillOf<Reply extends { readonly data?: unknown }>(skill: {
+function skillOf<Reply extends SkillReply>(skill: {
   ask(inputs: JsonRecord, tools: AISkillTools): Promise<Reply>;
   present(
     data: NonNullable<Reply['data']> extends Unread<infer Data> ? UnreadMembers<Data> : JsonRecord,
@@ -158,11 +162,13 @@ export async function executeBackendSkill(
   };
 }
 
+type Research = ReplyForms['researchPublicEntitiesWithAI']['data'];
+
 /** Research takes long, so the log tells how long and what came of it. */
-async function logged<Reply extends JsonRecord>(event: string, asking: Promise<Reply>): Promise<Reply> {
+async function logged<Reply extends SkillReply>(event: string, asking: Promise<Reply>): Promise<Reply> {
   const begin = Date.now();
   const reply = await asking;
-  const { results, sources } = membersOf(reply.data);
+  const { results, sources } = membersOf(reply.data as Unread<Research>);
   const counts = { results: listOf(results).length, sources: listOf(sources).length };
   console.info(event, {
     ok: reply.ok === true,

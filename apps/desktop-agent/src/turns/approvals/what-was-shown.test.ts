@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
 import {
   answeredPlan,
   type ConversationPlan,
@@ -186,7 +187,7 @@ test.each<[string, JsonRecord, string[]]>([
     const mark = mail?.subject === 'New' ? ', corrected' : '';
     if (mail) shown[textOf(membersOf(permission).approvalToken)] = `${mail.body}${mark}`;
   }
-  const write = (task: JsonRecord) => ({ action: 'send_email', effect: 'state_change', task });
+  const write = (task: JsonRecord) => ({ action: 'send_email', effect: 'state_change', task }) as const;
   for (const name of ['Ada', 'Bob'])
     await say(write({ recipient: BOB, subject: name, body: `Dear ${name}` }));
 
@@ -354,9 +355,9 @@ test.for([false, true])(
       if (!isWritten) proposed.push(membersOf(membersOf(context).proposedCall).arguments);
       return { result: { ok: true, ...(isWritten ? done() : call('add_note', { text })) } };
     });
-    const app = { action: 'sandboxed_browser_steps', service: 'mcp.example.com' };
+    const app = { action: 'sandboxed_browser_steps', service: 'mcp.example.com' } as const;
     const task = { url_or_query: 'https://mcp.example.com/' };
-    const step = (id: string, capability: string, input: JsonRecord) => ({
+    const step = (id: string, capability: ActionName, input: JsonRecord) => ({
       ...{ id, capability, input, dependsOn: [], verification: id, approvalRequired: true },
     });
     const steps = [
@@ -384,7 +385,7 @@ test('who approved a step that has perhaps failed reads what was not begun after
   service.reply('selectProviderToolStepWithAI', {
     result: { ok: true, ...call('add_note', { text: 'Tea' }) },
   });
-  const step = (id: string, capability: string, input: JsonRecord) => ({
+  const step = (id: string, capability: ActionName, input: JsonRecord) => ({
     ...{ id, capability, input, dependsOn: [], verification: id, approvalRequired: true },
   });
   const note = {
@@ -472,7 +473,7 @@ test('who stops once the app has confirmed a change is told that it was made', a
 test('who agrees in words to an invitation is told what to press', async () => {
   const { turn } = await openTestGoogle(['calendar']);
   const task = { title: 'Lunch', attendees: [BOB], startsAt: '2027-03-01 12:00', durationMinutes: 60 };
-  const invite = { action: 'send_calendar_invite', task: { ...task, timeZone: 'Europe/Oslo' } };
+  const invite = { action: 'send_calendar_invite', task: { ...task, timeZone: 'Europe/Oslo' } } as const;
   await turn(invite);
   const agreed = await turn({ ...invite, details: { relationship: 'continue_pending' } });
   expect(agreed.message).toContain('Press the button below to go ahead.');
@@ -480,7 +481,7 @@ test('who agrees in words to an invitation is told what to press', async () => {
 
 test('who says yes and presses the button, too, gets it once', async () => {
   const { turn, approve, post, service, server } = await openTestGoogle(['gmail']);
-  const mail = { action: 'send_email', task: { recipient: BOB, subject: 'Tea', body: 'Tea' } };
+  const mail = { action: 'send_email', task: { recipient: BOB, subject: 'Tea', body: 'Tea' } } as const;
   const asked = await turn(mail);
   let approved: Promise<unknown> | undefined;
   service.reply('planConversationTurn', async () => {

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonRecord } from '#shared/checks.ts';
+import { actionFrom } from '#shared/turns/action-names.ts';
 import { answeredPlan, conversationPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
 import { refusal } from '../../browser/reading/page-source.ts';
 import { createFakePage } from '../../testing/fake-browser.ts';
@@ -76,7 +77,7 @@ test('a task that lacks something is asked about, and goes on with the reply', a
 
 test('an action that nobody here knows is declined', async () => {
   const { say, plan } = await openTestCore();
-  plan({ status: 'ready', action: 'fold_laundry' });
+  plan({ status: 'ready', action: actionFrom('fold_laundry') });
   const execution = { ok: false, reason: 'unsupported' };
   expect(await say('Fold the laundry')).toMatchObject({ ok: false, status: 'blocked', execution });
 });

@@ -48,7 +48,8 @@ test.each<[string, JsonRecord, string, string?]>([
     // In another window, while this is planned.
     if (status === 'completed') await resume(waiting, approval(waiting));
     expect(facts).toMatchObject({ pendingTask: { action: 'create', text: 'Hi' } });
-    const [action, task] = ['create_workspace_file', { path: 'note.txt', content: 'Hello' }];
+    const action = 'create_workspace_file';
+    const task = { path: 'note.txt', content: 'Hello' };
     return {
       result: {
         ok: true,
