@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 
+import { parseReply } from '../ai/replies/replies.ts';
+import { membersOf } from '../checks.ts';
 import { httpsJobUrl, sourcedJobCandidates, uniqueJobCandidates } from './job-candidates.ts';
 
 const job = {
@@ -11,13 +13,14 @@ const job = {
 const sources = [{ url: 'https://AIR.example/Jobs/1/?ref=x' }, { url: 'http://air.example/jobs/2' }];
 const sourceUrls = ['https://air.example/jobs/1', 'https://uncited.example/'];
 
+const sourced = (data: object) =>
+  sourcedJobCandidates(membersOf(parseReply('researchJobListingsWithAI', { data }).data));
+
 test('keeps jobs whose application page is cited', () => {
   const research = { jobs: [{ ...job, sourceUrls }], sources };
-  expect(sourcedJobCandidates(research)).toEqual([
-    { ...job, sourceUrls, evidence: ['https://air.example/jobs/1'] },
-  ]);
+  expect(sourced(research)).toEqual([{ ...job, sourceUrls, evidence: ['https://air.example/jobs/1'] }]);
   const asText = { results: [{ value: JSON.stringify(job), sourceUrls }, { value: '{' }], sources };
-  expect(sourcedJobCandidates(asText)).toHaveLength(1);
+  expect(sourced(asText)).toHaveLength(1);
 });
 
 test.each([
@@ -27,7 +30,7 @@ test.each([
   [{ company: '' }],
   [{ sourceUrls: ['https://uncited.example/'] }],
 ])('drops a job that is not proven or not wanted: %j', (changes) => {
-  expect(sourcedJobCandidates({ jobs: [{ ...job, sourceUrls, ...changes }], sources })).toEqual([]);
+  expect(sourced({ jobs: [{ ...job, sourceUrls, ...changes }], sources })).toEqual([]);
 });
 
 test('tells the same job by what it is or where one applies', () => {

@@ -1,4 +1,6 @@
-import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf } from '../checks.ts';
+import type { FoundJob } from '../ai/replies/forms.ts';
+import type { ReplyData } from '../ai/replies/replies.ts';
+import { isOneOf, listOf, membersOf, textOf, type Unread, type UnreadMembers } from '../checks.ts';
 import { parseJson } from '../parse-json.ts';
 import { parseSecureUrl } from '../web/web-url.ts';
 
@@ -7,7 +9,6 @@ export interface JobCandidate {
   readonly title?: unknown;
   readonly company?: unknown;
   readonly location?: unknown;
-  readonly [extra: string]: unknown;
 }
 
 export interface SourcedJobCandidate extends JobCandidate {
@@ -15,8 +16,10 @@ export interface SourcedJobCandidate extends JobCandidate {
   readonly evidence: readonly string[];
 }
 
+export type JobResearch = ReplyData<'researchJobListingsWithAI'>;
+
 interface ResearchRow {
-  readonly job: unknown;
+  readonly job: Unread<Partial<FoundJob>> | undefined;
   readonly sourceUrls: readonly unknown[];
 }
 
@@ -25,31 +28,29 @@ export function httpsJobUrl(value: unknown): string | null {
 }
 
 /** Job records of a research reply, which come as records or as JSON texts. */
-export function jobResearchRows(research: unknown = {}): ResearchRow[] {
-  const { jobs, results } = membersOf(research);
+export function jobResearchRows({ jobs, results }: JobResearch): ResearchRow[] {
   if (Array.isArray(jobs)) {
-    return jobs.map((job) => ({ job, sourceUrls: listOf(membersOf(job).sourceUrls) }));
+    return listOf(jobs).map((job) => ({ job, sourceUrls: listOf(membersOf(job).sourceUrls) }));
   }
   return listOf(results).flatMap((entry) => {
     const { value, sourceUrls } = membersOf(entry);
-    const job = parseJson(textOf(value));
+    const job = parseJson(textOf(value)) as ResearchRow['job'];
     return job === undefined ? [] : [{ job, sourceUrls: listOf(sourceUrls) }];
   });
 }
 
 /** The jobs whose application page the research really cites: a model may make up an address, not a source. */
-export function sourcedJobCandidates(research: unknown): SourcedJobCandidate[] {
+export function sourcedJobCandidates(research: JobResearch): SourcedJobCandidate[] {
   const cited = new Set(
-    listOf(membersOf(research).sources).flatMap((source) =>
-      httpsUrls([membersOf(source).url]).map(comparable),
-    ),
+    listOf(research.sources).flatMap((source) => httpsUrls([membersOf(source).url]).map(comparable)),
   );
   return jobResearchRows(research).flatMap(({ job, sourceUrls }) => {
-    const applyUrl = httpsJobUrl(membersOf(job).applyUrl);
+    const members = membersOf(job);
+    const applyUrl = httpsJobUrl(members.applyUrl);
     const evidence = httpsUrls(sourceUrls).filter((url) => cited.has(comparable(url)));
-    if (!isRecord(job) || !applyUrl || !isWanted(job)) return [];
+    if (!applyUrl || !isWanted(members)) return [];
     if (!evidence.some((url) => comparable(url) === comparable(applyUrl))) return [];
-    return [{ ...job, applyUrl, evidence }];
+    return [{ ...members, applyUrl, evidence }];
   });
 }
 
@@ -69,7 +70,7 @@ export function uniqueJobCandidates<Candidate extends JobCandidate>(
   return unique.slice(0, limit);
 }
 
-function isWanted({ meetsPreferences, title, company }: JsonRecord): boolean {
+function isWanted({ meetsPreferences, title, company }: UnreadMembers<FoundJob>): boolean {
   return isOneOf(meetsPreferences, [true, 'true', 1, '1']) && Boolean(title) && Boolean(company);
 }
 

@@ -1,5 +1,5 @@
 // What of the job search needs no language model, for whoever has connected none.
-import type { ReplyForms } from '#shared/ai/replies/forms.ts';
+import type { FoundStrength, ReplyForms } from '#shared/ai/replies/forms.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import type { AreaAnswer } from '../ai/operation.ts';
 
@@ -22,10 +22,8 @@ export const readProfile: AreaAnswer<'extractPageEntitiesWithAI'> = async (quest
   const { capability, page } = membersOf(question.facts);
   if ('result' in thought || capability !== 'job_search.profile') return thought;
   const lines = textOf(membersOf(page).visibleText).matchAll(/^\[(\d+)\] (.+)$/gm);
-  const entities = Array.from(lines, ([, number, line]) => ({
-    name: line,
-    context: line,
-    evidence: `[${number}]`,
-  }));
+  const entities = Array.from(lines, ([, number, line = '']) => {
+    return { name: line, context: line, evidence: `[${number}]` } satisfies FoundStrength;
+  });
   return { result: { ok: true, data: { entities, contactProfile: [] } } };
 };

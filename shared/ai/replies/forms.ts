@@ -18,11 +18,28 @@ type Source = { readonly title: string; readonly url: string };
 type WrittenStep = Pick<WorkflowStep, 'id' | 'skillId' | 'inputs' | 'forEach'> &
   Required<Pick<WorkflowStep, 'name'>>;
 
-/** What is found out about a listing. The rest of it comes back as it was sent. */
+/** A listing with what is found out about it. What else it holds comes back as it was sent. */
 export interface FoundJob {
+  readonly title?: unknown;
+  readonly company?: unknown;
+  readonly location?: unknown;
+  readonly salary?: unknown;
+  readonly applyUrl?: unknown;
   /** How well it fits, from 0 to 100. */
   readonly score: number;
   readonly experienceRequired?: string | undefined;
+  readonly meetsPreferences?: unknown;
+  /** The pages that show it. */
+  readonly sourceUrls?: Texts;
+  /** Whether it is still open, where that was looked up. */
+  readonly verification?: { readonly status: string };
+}
+
+/** A strength from a résumé, with the numbers of the lines that show it or their very words. */
+export interface FoundStrength {
+  readonly name: string;
+  readonly context?: string;
+  readonly evidence: string;
 }
 
 /** The details of an invitation with nothing left open. The runtime takes no others. */
@@ -156,6 +173,10 @@ export interface ReplyForms {
   }>;
   researchJobListingsWithAI: Data<{
     jobs: readonly Partial<FoundJob>[];
+    /** The jobs as JSON texts, where there are no records. */
+    results?: readonly { value: string; sourceUrls: Texts }[];
+    /** What each job is worth, where they don't say it themselves. */
+    candidates?: readonly Pick<FoundJob, 'applyUrl' | 'score'>[];
     sources?: readonly Source[];
     unresolved?: readonly { reason: string }[];
   }> & { readonly coverage?: readonly SourceCoverage[] };

@@ -1,6 +1,7 @@
 // What the person wrote is evidence. What the AI says about it counts only where it cites or quotes that text.
 import { normalizePassage } from '#shared/ai/evidence/candidate-profile.ts';
-import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import type { FoundStrength } from '#shared/ai/replies/forms.ts';
+import { listOf, membersOf, type Unread } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { list, whole } from '#shared/shapes.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
@@ -14,11 +15,12 @@ export interface EvidenceDocument {
   readonly text: string;
 }
 
-/** With whatever else the AI said about it. */
-export type ResumeStrength = JsonRecord & {
+export interface ResumeStrength {
+  readonly name?: unknown;
+  readonly context?: unknown;
   readonly evidence: string;
   readonly evidencePassages?: readonly number[];
-};
+}
 
 export const MAX_RESUME_EVIDENCE_CHARS = 30_000;
 const MOST_CITATIONS = 10;
@@ -45,7 +47,9 @@ export function verifiedResumeStrengths(entities: unknown, { passages }: Evidenc
   const isCitation = list(whole(passages.length, 1), MOST_CITATIONS, 1);
   return listOf(entities).flatMap((entity): ResumeStrength[] => {
     // Citations are those that were verified here, never those that the entity brings along.
-    const { evidencePassages: _claimed, ...strength } = membersOf(entity);
+    const { evidencePassages: _claimed, ...strength } = membersOf(
+      entity as Unread<FoundStrength & ResumeStrength>,
+    );
     if (!strength.name || typeof strength.evidence !== 'string') return [];
     const cited = parseJson(strength.evidence);
     if (!Array.isArray(cited)) {

@@ -1,26 +1,25 @@
 // One research turn over all sources, and what of its answer can be offered to the person.
 
-import type { FoundJob } from '#shared/ai/replies/forms.ts';
-import type { AIReply, ReplyData } from '#shared/ai/replies/replies.ts';
-import type { JsonRecord } from '#shared/checks.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
 import {
   isFilledText,
   isIntegerWithin,
   isNumberWithin,
-  isRecord,
+  type JsonRecord,
   listOf,
   membersOf,
+  type Unread,
 } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
-import { httpsJobUrl, jobResearchRows, uniqueJobCandidates } from '#shared/jobs/job-candidates.ts';
+import {
+  httpsJobUrl,
+  type JobResearch,
+  jobResearchRows,
+  uniqueJobCandidates,
+} from '#shared/jobs/job-candidates.ts';
 import type { JobLead, JobSearchProgress, SourceCoverage } from '#shared/jobs/job-search.ts';
 
-/** Nobody has checked what they hold. */
-type JobResearch = {
-  readonly [Name in keyof ReplyData<'researchJobListingsWithAI'> | 'results' | 'candidates']?: unknown;
-};
-
-type Ranked = { readonly [Name in keyof FoundJob | 'applyUrl']?: unknown };
+type Reply = AIReply<'researchJobListingsWithAI'>;
 
 export interface JobResearchOutcome extends FailureFacts {
   readonly ok: boolean;
@@ -34,30 +33,23 @@ const MOST_SOURCES = 30;
 
 /** Asks once, because all sources share the candidate and the ranking. Never fails. */
 export async function researchJobSources<Request>(
-  research: (request: Request) => Promise<unknown>,
+  research: (request: Request) => Promise<Reply>,
   request: Request,
   onProgress: (progress: JobSearchProgress) => void = () => {},
 ): Promise<JobResearchOutcome> {
   onProgress({ phase: 'source', source: SOURCE, status: 'searching' });
-  const answer = await research(request).then(usableAnswer, (error: unknown) => ({
-    ok: false,
-    error: errorMessage(error) || 'Live job research failed.',
-    ...failureFacts(error),
-  }));
+  const answer = await research(request).then(
+    usableAnswer,
+    (error: unknown): Reply => ({
+      ok: false,
+      error: errorMessage(error) || 'Live job research failed.',
+      ...failureFacts(error),
+    }),
+  );
   const ok = answer.ok === true;
   onProgress({ phase: 'source', source: SOURCE, status: ok ? 'completed' : 'unavailable' });
-  if (!ok) {
-    const unresolved = [{ reason: 'Live job research unavailable.' }];
-    const data = { results: [], sources: [], unresolved };
-    return { ok, error: membersOf(answer).error, ...failureFacts(answer), coverage: [], data };
-  }
-  const { data, coverage } = answer as AIReply<'researchJobListingsWithAI'>;
-  const { sources, unresolved } = membersOf(data);
-  return {
-    ok,
-    coverage: readCoverage(coverage),
-    data: { ...membersOf(data), sources: listOf(sources), unresolved: listOf(unresolved) },
-  };
+  if (!ok) return { ok, error: answer.error, ...failureFacts(answer), coverage: [], data: {} };
+  return { ok, coverage: readCoverage(answer.coverage), data: membersOf(answer.data) };
 }
 
 export interface FailureFacts {
@@ -76,19 +68,18 @@ export function failureFacts(failure: unknown): FailureFacts {
   };
 }
 
-function usableAnswer(answer: unknown): JsonRecord {
-  if (!isRecord(answer)) return { ok: false, code: 'RESEARCH_RESULT_INVALID' };
-  const { jobs, results } = membersOf(answer.data as JobResearch);
+function usableAnswer(answer: Reply): Reply & FailureFacts {
+  const { jobs, results } = membersOf(answer.data);
   const isUsable = answer.ok !== true || Array.isArray(jobs) || Array.isArray(results);
   return isUsable ? answer : { ...answer, ok: false, code: 'RESEARCH_RESULT_INVALID' };
 }
 
 /** For display only, and all or nothing: a list that contradicts itself says nothing about any source. */
-function readCoverage(value: unknown): SourceCoverage[] {
-  const rows = listOf(value);
-  const names = new Set(rows.map((row) => membersOf(row).source));
+function readCoverage(value: Reply['coverage']): readonly SourceCoverage[] {
+  const rows: readonly unknown[] = listOf(value);
+  const names = new Set(listOf(value).map((row) => membersOf(row).source));
   const isSound = (row: unknown): row is SourceCoverage => {
-    const { source, available, candidates } = membersOf(row);
+    const { source, available, candidates } = membersOf(row as Unread<SourceCoverage>);
     return isFilledText(source, 160) && isIntegerWithin(candidates, 0, 1000) && available === candidates > 0;
   };
   return rows.length <= MOST_SOURCES && names.size === rows.length && rows.every(isSound) ? rows : [];
@@ -97,15 +88,14 @@ function readCoverage(value: unknown): SourceCoverage[] {
 /** The jobs that can be applied for over a safe link, each once, as the research ranked them. */
 export function jobLeads(data: JobResearch, limit: number): JobLead[] {
   const ranked = new Map<unknown, unknown>();
-  for (const { applyUrl, score } of listOf(data.candidates).map((one): Ranked => membersOf(one))) {
+  for (const { applyUrl, score } of listOf(data.candidates).map(membersOf)) {
     if (!ranked.has(applyUrl)) ranked.set(applyUrl, score);
   }
   const leads = jobResearchRows(data).flatMap(({ job }): JobLead[] => {
     const { verification: _, ...row } = membersOf(job);
     const applyUrl = httpsJobUrl(row.applyUrl);
     if (!applyUrl || !row.title || !row.company) return [];
-    const { score: own }: Ranked = row;
-    const score = ranked.get(applyUrl) ?? own;
+    const score = ranked.get(applyUrl) ?? row.score;
     return [{ ...row, applyUrl, score: isNumberWithin(score, 0, 100) ? score : null }];
   });
   return uniqueJobCandidates(leads, limit);

@@ -1,6 +1,7 @@
 // The answer of a search as Markdown. What it shows of the research came from outside, so all of it is escaped.
 import { interpolateAgentText } from '#shared/agent-text.ts';
-import { isNumberWithin, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { FoundJob } from '#shared/ai/replies/forms.ts';
+import { isNumberWithin, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { JobLead } from '#shared/jobs/job-search.ts';
 import type { JobSearchPresentation } from '#shared/jobs/job-search-presentation.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
@@ -48,7 +49,7 @@ export function formatUnverifiedJobs(
   limit?: number,
 ): string {
   const rows = listOf(jobs)
-    .map(membersOf)
+    .map((job) => membersOf(job as Unread<FoundJob>))
     .filter(({ verification }) => membersOf(verification).status === 'unknown')
     .slice(0, limit)
     .flatMap(({ title, company, location, applyUrl }) => {
