@@ -1,7 +1,7 @@
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 
-import { matches, membersOf, textOf } from '../checks.ts';
+import { matches, membersOf, textOf, type Unread, type UnreadMembers } from '../checks.ts';
 import { anything, filledText, list, oneOf, optional, record, type Shape, text } from '../shapes.ts';
 
 export const PLANNED_ANSWER_SCHEMA_VERSION = 1;
@@ -50,17 +50,17 @@ export function validPlannedAnswer(
   message: string,
   conversation: readonly unknown[] = [],
 ): boolean {
-  const { requestHash } = membersOf(value);
+  const answer = membersOf(value as Unread<PlannedAnswer>);
   return (
     isPlannedAnswer(value) &&
-    requestHash === plannedAnswerRequestHash(message) &&
-    isBoundToConversation(membersOf(value), message, conversation)
+    answer.requestHash === plannedAnswerRequestHash(message) &&
+    isBoundToConversation(answer, message, conversation)
   );
 }
 
 /** The first version knows only the message, so it counts only where nothing else was said. */
 function isBoundToConversation(
-  { schemaVersion, contextHash }: Record<string, unknown>,
+  { schemaVersion, contextHash }: UnreadMembers<PlannedAnswer>,
   message: string,
   conversation: readonly unknown[],
 ): boolean {
@@ -79,7 +79,8 @@ const isPlannedAnswer = record({
   requestHash: text(),
   contextHash: optional(text()),
   result: (result) => {
-    const researched = membersOf(result).source === 'planner_researched';
+    const { source, data } = membersOf(result as Unread<PlannedAnswer['result']>);
+    const researched = source === 'planner_researched';
     return record({
       ok: oneOf(true),
       source: oneOf('planner_inline', 'planner_researched'),
@@ -92,7 +93,7 @@ const isPlannedAnswer = record({
         requires_current_data: oneOf(researched),
         result_format: oneOf('text', 'other'),
         followUpSuggestions: list(anything, 0),
-        sources: researched ? isSourceList(membersOf(membersOf(result).data).answer) : list(anything, 0),
+        sources: researched ? isSourceList(membersOf(data).answer) : list(anything, 0),
       } satisfies Checks<PlannedAnswer['result']['data']>),
     } satisfies Checks<PlannedAnswer['result']>)(result);
   },

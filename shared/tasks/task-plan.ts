@@ -13,7 +13,6 @@ export interface TaskPlan {
   goal: string;
   /** In any order: what runs first follows from the dependencies. */
   steps: TaskPlanStep[];
-  [extra: string]: unknown;
 }
 
 export interface TaskPlanStep {
@@ -23,11 +22,12 @@ export interface TaskPlanStep {
   approvalRequired: boolean;
   /** By what the result is judged complete. */
   verification: string;
+  /** What it does to the world, where a plan says so. */
+  goal?: unknown;
   /** Steps whose outputs it needs. */
   dependsOn: string[];
   /** May refer to the outputs of those steps. */
   input: JsonRecord;
-  [extra: string]: unknown;
 }
 
 export interface TaskPlanOptions {

@@ -1,7 +1,7 @@
 import type { ReplyForms } from '../ai/replies/forms.ts';
-import { isFilledText, listOf, membersOf } from '../checks.ts';
+import { isFilledText, listOf, membersOf, type Unread } from '../checks.ts';
 import { record, type Shape, whole } from '../shapes.ts';
-import { MOST_POSTS, MOST_SECTIONS, type WrittenPost } from './social-sections.ts';
+import { MOST_POSTS, MOST_SECTIONS, type SocialReply, type WrittenPost } from './social-sections.ts';
 
 const MOST_IMAGES = 6;
 
@@ -30,8 +30,8 @@ export function resolveSocialImagePlan(content: unknown, plan: unknown): Written
 }
 
 function postAt(content: unknown, { sectionIndex, postIndex }: Reference): WrittenPost | null {
-  const section = listOf(membersOf(content).sections)[sectionIndex];
+  const section = listOf(membersOf(content as Unread<SocialReply>).sections)[sectionIndex];
   const post = listOf(membersOf(section).posts)[postIndex];
   const { required, prompt } = membersOf(membersOf(post).visual);
-  return required && isFilledText(prompt) ? (post as WrittenPost) : null;
+  return required && isFilledText(prompt) ? (post as unknown as WrittenPost) : null;
 }

@@ -11,7 +11,7 @@ export interface SocialSection {
 
 /** As the AI writes it, with the picture that is drawn for it afterwards. */
 export type WrittenPost = SocialReply['sections'][number]['posts'][number] & { imageDataUrl?: string };
-type SocialReply = ReplyForms['repurposeSocialContentWithAI']['data'];
+export type SocialReply = ReplyForms['repurposeSocialContentWithAI']['data'];
 
 /** As it came or was saved. */
 export type SocialPost = Unread<WrittenPost>;
@@ -21,7 +21,9 @@ export const MOST_POSTS = 6;
 
 /** The sections of a content result, also of one saved when there were only two channels. */
 export function socialSections(content: unknown = {}): SocialSection[] {
-  const { sections, linkedinPosts, xPosts } = membersOf(content);
+  const { sections, linkedinPosts, xPosts } = membersOf(
+    content as Unread<SocialReply & { linkedinPosts: unknown; xPosts: unknown }>,
+  );
   const offered = Array.isArray(sections)
     ? sections
     : [

@@ -157,7 +157,9 @@ const Proposal = record({
   source_requests: maybe(record({ public_research: anything, private_read: anything })),
   context_resolution: maybe(record({ evidence_basis: text })),
   saved_workflow_id: text,
-  provider_selection: maybe(record({ confidence: anything })),
+  provider_selection: maybe(
+    record({ confidence: anything, connection_id: anything, provider_label: anything }),
+  ),
   execution_route: nameOf<ExecutionRoute>(),
   route_recommendation: maybe(record({ route: text, reason: text, policy_version: anything })),
 });

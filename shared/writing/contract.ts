@@ -1,3 +1,4 @@
+import type { AIReply } from '../ai/replies/replies.ts';
 import type { AreaContract, Done } from '../contracts/area-contract.ts';
 import type {
   EditorCommandMessage,
@@ -26,11 +27,23 @@ export interface WritingContract extends AreaContract {
   routes: {
     'POST /api/writing/rewrite': {
       body: WritingRewriteFacts;
-      /** The operation's answer, which nobody has checked, or `ok` false with a `failure`. */
-      result: { readonly ok: true; readonly result: unknown };
+      result: { readonly ok: true; readonly result: RewriteReply };
     };
   };
 }
+
+/** Why a text was not rewritten. Nothing of the text or of the service's words gets into it. */
+export type WritingFailure =
+  | { readonly kind: 'unauthorized' | 'unavailable' }
+  | {
+      readonly kind: 'quota';
+      readonly scope: 'daily' | 'burst' | 'service';
+      readonly retryAfterSeconds?: number;
+    };
+
+/** The operation's answer, which nobody has checked, or why there is none. */
+export type RewriteReply =
+  AIReply<'rewriteWritingWithAI'> | { readonly ok: false; readonly failure: WritingFailure };
 
 export const WRITING_LANGUAGE_VARIANTS = Object.freeze(['en-US', 'en-GB', 'en-IN'] as const);
 export type WritingLanguageVariant = (typeof WRITING_LANGUAGE_VARIANTS)[number];

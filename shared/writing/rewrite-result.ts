@@ -1,5 +1,6 @@
 // Judges what the model made of a text. An answer that doesn't pass is refused, never repaired.
-import { isOneOf, isRecord, matches } from '../checks.ts';
+import type { AIReply } from '../ai/replies/replies.ts';
+import { isOneOf, matches, membersOf, type Unread } from '../checks.ts';
 import { keepsSecrets } from '../secrets/hide-secrets.ts';
 import {
   hasForbiddenCharacters,
@@ -98,7 +99,11 @@ export function checkWritingRewriteResult(
   if (!validWritingRewriteText(source) || !isOneOf(action, WRITING_REWRITE_ACTIONS)) {
     return fault('invalid_request');
   }
-  const { text: written, subject: offered, ...others } = isRecord(answer) ? answer : {};
+  const {
+    text: written,
+    subject: offered,
+    ...others
+  } = membersOf(answer as Unread<AIReply<'rewriteWritingWithAI'>['data']>);
   const hasSubject = offered !== undefined && offered !== null && offered !== '';
   if (typeof written !== 'string' || Object.keys(others).length > 0) return fault('invalid_shape');
   if (hasSubject && (action !== 'format_email' || typeof offered !== 'string')) return fault('invalid_shape');

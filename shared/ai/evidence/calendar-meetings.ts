@@ -1,5 +1,6 @@
 import { isFilledText, matches, membersOf, textOf } from '../../checks.ts';
 import { distinct, list, record, type Shape, text, whole } from '../../shapes.ts';
+import type { UnreadReply } from '../replies/replies.ts';
 
 /** An entry of a calendar page as it stands there. The page's own ids never leave the device. */
 export interface CalendarPageEvent {
@@ -30,7 +31,7 @@ export function projectCalendarBrowserMeetings(
   reply: unknown,
   events: readonly CalendarPageEvent[],
 ): CalendarMeeting[] {
-  const { meetings } = membersOf(reply);
+  const { meetings } = membersOf(reply as UnreadReply<'extractCalendarBrowserMeetings'>);
   if (!Array.isArray(meetings) || meetings.length > MOST_EVENTS) {
     throw new Error('Invalid Calendar evidence result.');
   }

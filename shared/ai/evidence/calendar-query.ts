@@ -1,4 +1,4 @@
-import { isIntegerWithin, isOneOf, membersOf } from '../../checks.ts';
+import { isIntegerWithin, isOneOf, membersOf, type Unread } from '../../checks.ts';
 
 /** The next meeting, or the meetings of a day. */
 export interface CalendarQuery {
@@ -8,7 +8,7 @@ export interface CalendarQuery {
 }
 
 export function validateCalendarQuery(value: unknown): CalendarQuery {
-  const { scope, dayOffset } = membersOf(value);
+  const { scope, dayOffset } = membersOf(value as Unread<CalendarQuery>);
   if (!isOneOf(scope, ['next', 'day'] as const) || !isIntegerWithin(dayOffset, 0, 30)) {
     throw new Error('Explicit calendar scope and day offset are required.');
   }

@@ -85,7 +85,12 @@ export interface Refusal {
  * reply, and the runtime, which checks whatever it reads.
  */
 export interface ReplyForms {
-  planConversationTurn: Data<JsonRecord> & { readonly inlineResult?: PlannedAnswer };
+  planConversationTurn: Data<JsonRecord> & {
+    readonly inlineResult?: PlannedAnswer;
+    readonly source?: string;
+    /** How a page of the application was found that the person named. */
+    readonly internalRouteResolution?: string;
+  };
   browserMCPDecision: BrowserDecision;
   /** What the picture will be billed as. */
   imageOptions: { billingCapability: (typeof IMAGE_CAPABILITIES)[number] };

@@ -11,12 +11,12 @@ import {
   type EveryMember,
   isFilledText,
   isOneOf,
-  isRecord,
   type JsonRecord,
   listOf,
   matches,
   membersOf,
   textOf,
+  type Unread,
 } from '#shared/checks.ts';
 import { supportedMeetingPageUrl } from '#shared/meetings/meeting-page.ts';
 import type { MeetingNote, MeetingSection } from '#shared/meetings/note.ts';
@@ -143,18 +143,18 @@ function titleAndRole({ title, role }: JsonRecord) {
 
 /** None at all when one of them is not as it should be. */
 function readSections(summary: unknown): MeetingSection[] {
-  const sections = listOf(Array.isArray(summary) ? summary : membersOf(summary).sections);
+  const { sections: named } = membersOf(summary as Unread<Pick<MeetingNote, 'sections'>>);
+  const sections = listOf((Array.isArray(summary) ? summary : named) as typeof named).map(membersOf);
   const isValid =
     sections.length <= 8 &&
     sections.every(
-      (section) =>
-        isRecord(section) &&
-        isFilledText(section.title, 100) &&
-        Array.isArray(section.items) &&
-        section.items.length <= 30 &&
-        section.items.every((item) => typeof item === 'string' && item.length <= 10_000),
+      ({ title, items }) =>
+        isFilledText(title, 100) &&
+        Array.isArray(items) &&
+        items.length <= 30 &&
+        items.every((item) => typeof item === 'string' && item.length <= 10_000),
     );
-  return isValid ? (sections as MeetingSection[]).map(({ title, items }) => ({ title, items })) : [];
+  return isValid ? sections.map(({ title, items }) => ({ title, items }) as MeetingSection) : [];
 }
 
 function readNote(value: unknown): MeetingNote[] {

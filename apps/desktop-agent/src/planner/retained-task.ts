@@ -1,6 +1,6 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import { parseTaskPlanInput, type TaskPlan, type TaskPlanStep } from '#shared/tasks/task-plan.ts';
-import { actionFrom } from '#shared/turns/action-names.ts';
+import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 
@@ -33,7 +33,8 @@ export function retainedTask(pending: PendingTask | null): PlannedTask | null {
 /** A task that an app left waiting, as the action that leads back to the app. */
 export function resumableTask<Task extends PlannedTask>(task: Task): Task {
   const { action, pendingStep } = task;
-  if (action === 'connected_provider_action') return { ...task, action: 'sandboxed_browser_steps' };
+  if (action === 'connected_provider_action')
+    return { ...task, action: 'sandboxed_browser_steps' satisfies ActionName };
   if (!pendingStep?.task) return task;
   return { ...task, pendingStep: { ...pendingStep, task: resumableTask(pendingStep.task) } };
 }

@@ -1,6 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
-import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
+import {
+  isRecord,
+  type JsonRecord,
+  listOf,
+  membersOf,
+  textOf,
+  type Unread,
+  type UnreadMembers,
+} from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { compactWorkspaceHistory } from '#shared/policy/context/compact-history.ts';
 import type { EvidenceCache } from '#shared/turns/execution.ts';
@@ -185,7 +194,9 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
           contractVersion: 1,
         })),
       });
-    const reply = await ask().catch((error): JsonRecord => ({ reason: errorMessage(error) }));
+    const reply = await ask().catch(
+      (error): AIReply<'planWorkspaceToolStepWithAI'> => ({ reason: errorMessage(error) }),
+    );
     throwIfRequestCancelled();
     const { ok, status, tool, reason, assistant_message: message } = reply;
     const said = (otherwise: string) => textOf(message || reason || otherwise);
@@ -212,13 +223,14 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
 }
 
 /** A run as it was kept with its proposal, which only the runtime can write. */
-function heldRun({ goal, cwd, transcript, shown }: JsonRecord): PausedRun | undefined {
+function heldRun({ goal, cwd, transcript, shown }: UnreadMembers<PausedRun>): PausedRun | undefined {
   if (!isRecord(shown)) return undefined;
-  const step = { tool: textOf(shown.tool), arguments: membersOf(shown.arguments) };
+  const { tool, arguments: given } = membersOf(shown as Unread<Step>);
+  const step = { tool: textOf(tool), arguments: membersOf(given) };
   return {
     goal: textOf(goal),
     cwd: textOf(cwd),
-    transcript: listOf(transcript) as TranscriptEntry[],
+    transcript: listOf<unknown>(transcript) as TranscriptEntry[],
     shown: step,
   };
 }

@@ -22,7 +22,7 @@ export const createWritingRouteHandler: RouteFactory = ({ ai, hostedServices }) 
       // The person has just pressed the button, perhaps before anything else ever needed the service.
       const result = await ensureHostedAccess(hostedServices, { interactive: true }).then(
         () => withRequestCancellation(request.signal, () => ai.rewriteWritingWithAI(facts)),
-        (error) => ({ ok: false, failure: writingFailure(error) }),
+        (error) => ({ ok: false, failure: writingFailure(error) }) as const,
       );
       sendJson(reply, 200, { ok: true, result });
     },

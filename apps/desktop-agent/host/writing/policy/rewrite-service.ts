@@ -1,5 +1,7 @@
 // Sends one text to be rewritten, when the person really asked for it, and judges what comes back.
-import { isRecord, membersOf, withoutAbsent } from '#shared/checks.ts';
+
+import { isRecord, membersOf, type Unread, withoutAbsent } from '#shared/checks.ts';
+import type { RouteAt, RouteResult } from '#shared/contracts/routes.ts';
 import type { WritingFieldMetadata } from '#shared/writing/editor.ts';
 import type { RewriteFailure } from '#shared/writing/panel.ts';
 import { validWritingRewriteFacts, type WritingRewriteFacts } from '#shared/writing/rewrite-facts.ts';
@@ -112,11 +114,12 @@ function denied(reason: string, category = ''): WritingRewriteOutcome {
 }
 
 function outcomeOf(facts: WritingRewriteFacts, answer: unknown): WritingRewriteOutcome {
-  const { ok, result } = membersOf(answer);
+  const { ok, result } = membersOf(answer as Unread<RouteResult<RouteAt<'POST', '/api/writing/rewrite'>>>);
   if (ok !== true || !isRecord(result)) return { status: 'unavailable' };
-  if (result.ok !== true) return failureOf(result.failure);
+  const { ok: isRewritten, failure, data } = membersOf(result);
+  if (isRewritten !== true) return failureOf(failure);
 
-  const { text, subject } = membersOf(result.data);
+  const { text, subject } = membersOf(data);
   const written = subject === undefined || subject === null ? { text } : { text, subject };
   const checked = checkWritingRewriteResult(facts.text, facts.action, written, facts);
   // What may not go out may not come in, either.

@@ -34,7 +34,7 @@ export async function generateConversationImage(
     };
   }
 
-  let image: JsonRecord;
+  let image: Awaited<ReturnType<GenerateImage>>;
   try {
     image = await generate({ prompt, profile: 'conversation' });
   } catch (error) {

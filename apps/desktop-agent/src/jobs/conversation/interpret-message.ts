@@ -1,6 +1,8 @@
 // What the person's own words ask for. The AI's reading is checked before anything follows from it.
+
 import type { ReplyForms } from '#shared/ai/replies/forms.ts';
-import { isOneOf, isRecord, type JsonRecord, pick } from '#shared/checks.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
+import { isOneOf, isRecord, membersOf, pick, type Unread } from '#shared/checks.ts';
 import type { JobSearchState } from '#shared/jobs/job-search.ts';
 import { compactJobSearchContext, type JobSearchMessage } from '#shared/jobs/job-search-context.ts';
 import type { JobSearchTiming } from '#shared/jobs/job-search-controls.ts';
@@ -79,8 +81,12 @@ export function compactJobSearchConversation(
   return compactJobSearchContext(conversation, jobSearch);
 }
 
-function verifiedTurn(written: JsonRecord, stage: unknown, limits: PreferenceLimits): JobSearchTurn {
-  const turn = Object.fromEntries(Object.entries(written).filter(([, value]) => value !== null));
+function verifiedTurn(
+  written: AIReply<'interpretJobSearchTurnWithAI'>,
+  stage: unknown,
+  limits: PreferenceLimits,
+): JobSearchTurn {
+  const turn: object = Object.fromEntries(Object.entries(written).filter(([, value]) => value !== null));
   if (!isTurn(turn, limits)) throw new Error('Invalid job-search interpretation.');
   const { action, scheduleOptions } = turn;
   if (isOneOf(action, ['confirm', 'cancel']) && stage !== 'confirm_schedule') {
@@ -93,10 +99,7 @@ function verifiedTurn(written: JsonRecord, stage: unknown, limits: PreferenceLim
   return { ...turn, scheduleOptions: timing };
 }
 
-function isTurn(
-  turn: JsonRecord,
-  { items, itemChars, textChars }: PreferenceLimits,
-): turn is JsonRecord & JobSearchTurn {
+function isTurn(turn: object, { items, itemChars, textChars }: PreferenceLimits): turn is JobSearchTurn {
   const texts = optional(list(filledText(itemChars), items));
   const always = { action: oneOf(...ACTIONS), message: text(), scheduleOptions: optional(isRecord) };
   const profile = {
@@ -108,6 +111,6 @@ function isTurn(
   } satisfies Record<Exclude<keyof Written, keyof typeof always>, Shape>;
   return record({
     ...always,
-    ...(isOneOf(turn.action, PROFILE_ACTIONS) && profile),
+    ...(isOneOf(membersOf(turn as Unread<Written>).action, PROFILE_ACTIONS) && profile),
   })(turn);
 }

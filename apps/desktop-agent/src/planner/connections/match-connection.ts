@@ -1,5 +1,6 @@
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import { providerIdentity } from '#shared/policy/execution-policy.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 
 /** A connected app, by the names under which a request may mean it. */
 export interface ConnectedApp {
@@ -13,7 +14,7 @@ export interface ConnectedApp {
 /** The one connection that the planner chose, if it was sure. */
 export function selectedConnectedMcp(
   connections: readonly ConnectedApp[],
-  selection: JsonRecord | null | undefined,
+  selection: PlannedTurn['provider_selection'] | null,
 ): ConnectedApp | null {
   if (selection?.confidence !== 'exact') return null;
   const id = textOf(selection.connection_id).trim();

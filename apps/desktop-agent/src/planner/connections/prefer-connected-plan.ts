@@ -1,4 +1,4 @@
-import { isFilledText, isOneOf, type JsonRecord, listOf, textOf } from '#shared/checks.ts';
+import { isFilledText, isOneOf, listOf, textOf } from '#shared/checks.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { actionDefinition } from '../action-catalog.ts';
 import { plannedAction } from '../planned-action.ts';
@@ -15,7 +15,7 @@ export interface ConnectedPlanContext {
   /** Belongs to the site that is open. */
   readonly activeConnection?: ConnectedApp | null;
   /** What the planner says of the connection to use. */
-  readonly providerSelection?: JsonRecord | null;
+  readonly providerSelection?: PlannedTurn['provider_selection'] | null;
 }
 
 const BROWSER_ACTION = 'sandboxed_browser_steps';
@@ -101,7 +101,10 @@ export function preferConnectedMcpPlan(planned: PlannedTurn, context: ConnectedP
   }
 }
 
-function mayUseConnection(planned: PlannedTurn, selection: JsonRecord | null | undefined): boolean {
+function mayUseConnection(
+  planned: PlannedTurn,
+  selection: PlannedTurn['provider_selection'] | null,
+): boolean {
   const { status, task_plan, requires_private_data, request_kind } = planned;
   const isPublic =
     requires_private_data === false && isOneOf(request_kind, ['information', 'chat', 'current_time']);

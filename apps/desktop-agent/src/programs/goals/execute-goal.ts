@@ -1,4 +1,4 @@
-import type { ReplyData } from '#shared/ai/replies/replies.ts';
+import type { AIReply, ReplyData } from '#shared/ai/replies/replies.ts';
 import { validateScoreWeights } from '#shared/catalog/score-weights.ts';
 import { type JsonRecord, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
@@ -93,7 +93,7 @@ async function executeGoal(
   /** `answer` is the planner's, and null for a program that was stored. */
   async function tryProgram(
     program: ReplyData<'planDynamicApiCode'>,
-    answer: JsonRecord | null,
+    answer: AIReply<'planDynamicApiCode'> | null,
   ): Promise<Attempt> {
     if (program.provider !== definition.id)
       return { feedback: { kind: 'provider_mismatch', expectedProvider: definition.id } };
@@ -118,7 +118,7 @@ async function executeGoal(
   async function judge(
     plan: DynamicApiPlan,
     result: ProgramResult | null,
-    answer: JsonRecord | null,
+    answer: AIReply<'planDynamicApiCode'> | null,
   ): Promise<Attempt> {
     if (!result) return { result };
     // The approval keeps the secret of an API that is not built in, and never shows it.
@@ -204,7 +204,7 @@ async function openProgramCache(
   const stored = await readWorkflowProgram(rootDir, key).catch(() => null);
   return {
     stored: typeof stored?.requiresNumericOutcome === 'boolean' ? stored : null,
-    async keep(plan: DynamicApiPlan, answer: JsonRecord | null) {
+    async keep(plan: DynamicApiPlan, answer: AIReply<'planDynamicApiCode'> | null) {
       await saveWorkflowProgram(rootDir, answer ? keyFor(answer.policyRevision) : key, plan).catch(() => {});
       return key && { program: { definitionHash, reused: !answer } };
     },

@@ -8,6 +8,7 @@ import {
   membersOf,
   textOf,
   type Unread,
+  type UnreadMembers,
 } from '#shared/checks.ts';
 import { isBrowserPlanRisk } from '#shared/risk-levels.ts';
 import { normalizeDesktopCapabilities } from '#shared/tasks/desktop-capabilities.ts';
@@ -19,22 +20,23 @@ import {
 
 type Operation = (typeof REMOTE_BROWSER_PLAN_ACTIONS)[number];
 type StepFields = Partial<BrowserPlanStep>;
+type ReceivedStep = UnreadMembers<BrowserPlanStep>;
 
 /** A step that says one of these is not for a plan from outside. */
 const SENSITIVE_TERM = /password|passwd|secret|token|otp|credit|card|cvv|cvc|iban/i;
 
 const cut = (value: unknown, longest: number) => textOf(value).slice(0, longest);
 const refusal = (what: string) => new Error(`Workflow API returned ${what}`);
-const resume = ({ resumeId }: JsonRecord) => ({ resumeId: cut(resumeId, 80) || 'latest' });
-const selected = ({ selector }: JsonRecord) => (selector ? { selector: cut(selector, 500) } : {});
-const target = (step: JsonRecord) => ({
+const resume = ({ resumeId }: ReceivedStep) => ({ resumeId: cut(resumeId, 80) || 'latest' });
+const selected = ({ selector }: ReceivedStep) => (selector ? { selector: cut(selector, 500) } : {});
+const target = (step: ReceivedStep) => ({
   ...selected(step),
   ...(Boolean(step.label) && { label: cut(step.label, 200) }),
   ...(Boolean(step.placeholder) && { placeholder: cut(step.placeholder, 200) }),
 });
 
 /** What is kept of each operation. Everything else that a step says is dropped. */
-const FIELDS: Readonly<Record<Operation, (step: JsonRecord, domain: string) => StepFields>> = {
+const FIELDS: Readonly<Record<Operation, (step: ReceivedStep, domain: string) => StepFields>> = {
   goto(step, domain) {
     const url = new URL(textOf(step.url));
     if (!isInside(url, domain)) throw refusal('a step outside its domain');
@@ -61,7 +63,7 @@ const FIELDS: Readonly<Record<Operation, (step: JsonRecord, domain: string) => S
 export function validatePlan(value: unknown, expectedDomain: string, activeUrl = ''): SandboxBrowserPlan {
   const plan = membersOf(value as Unread<SandboxBrowserPlan>);
   if (!Array.isArray(plan.steps)) throw refusal('an invalid plan');
-  const received = plan.steps.map(membersOf);
+  const received = listOf(plan.steps).map(membersOf);
   if (received.length < 1 || received.length > MAX_BROWSER_PLAN_STEPS) throw refusal('an invalid step count');
   if (received.some(({ op }) => typeof op !== 'string')) throw refusal('an invalid plan');
   const { risk } = plan;
@@ -91,7 +93,7 @@ export function validatePlan(value: unknown, expectedDomain: string, activeUrl =
   };
 }
 
-function keptStep(step: JsonRecord, risk: BrowserPlanRisk, domain: string): BrowserPlanStep {
+function keptStep(step: ReceivedStep, risk: BrowserPlanRisk, domain: string): BrowserPlanStep {
   const { op } = step;
   if (!isOneOf(op, REMOTE_BROWSER_PLAN_ACTIONS)) throw refusal('an unsupported operation');
   const effect = browserStepEffect({ op, effect: textOf(step.effect) }, risk);

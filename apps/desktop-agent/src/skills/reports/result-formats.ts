@@ -70,7 +70,7 @@ type Shown = Research & { readonly displayNotice?: string };
 export function formatPublicResearchResult(
   data: UnreadMembers<Shown & { readonly display?: Shown }>,
 ): string {
-  const shown = membersOf(data.display ?? data);
+  const shown: UnreadMembers<Shown> = data.display ? membersOf(data.display) : data;
   const results = listOf(shown.results).map(membersOf);
   const unresolved = listOf(shown.unresolved).map(membersOf);
   const sources = listOf(shown.sources).map(membersOf);

@@ -1,6 +1,6 @@
 // Composed workflows as the work of a turn: one that is saved under the turn's very words, or one put together for it.
 import type { ReplyForms } from '#shared/ai/replies/forms.ts';
-import { membersOf, textOf, type UnreadMembers } from '#shared/checks.ts';
+import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { AgentTurnResult, PlanStep } from '#shared/turns/result.ts';
 import type { WorkflowDefinition, WorkflowRun, WorkflowStepRun } from '#shared/workflows/contract.ts';
 import { redactSensitiveWorkflowOutputs } from '#shared/workflows/redaction.ts';
@@ -75,12 +75,12 @@ async function capturePageContext({ browserAutomation, browserWork }: Services, 
     .catch(() => null);
 }
 
-type Composition = ReplyForms['composeWorkflowWithAI']['data'];
+type ComposedWorkflow = ReplyForms['composeWorkflowWithAI']['data']['workflow'] &
+  Pick<WorkflowDefinition, 'inputs' | 'confirmation'>;
 
 /** Of what the AI wrote only the steps and inputs count: their risks, and so the approvals, come from the skills. */
 function composedWorkflow(value: unknown, skills: readonly object[]): WorkflowDefinition | null {
-  const { id, name, steps: written }: UnreadMembers<Composition['workflow']> = membersOf(value);
-  const { inputs, confirmation } = membersOf(value);
+  const { id, name, steps: written, inputs, confirmation } = membersOf(value as Unread<ComposedWorkflow>);
   const steps = normalizeWorkflowSteps(written);
   if (!id || steps.length === 0 || steps.length > MOST_STEPS) return null;
   const { message, timing } = membersOf(confirmation);

@@ -1,7 +1,7 @@
 import { type CalendarQuery, validateCalendarQuery } from '#shared/ai/evidence/calendar-query.ts';
 import type { SettledInvite } from '#shared/ai/replies/forms.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
-import { isOneOf, isRecord, type JsonRecord, pick } from '#shared/checks.ts';
+import { isOneOf, isRecord, type JsonRecord, pick, type UnreadMembers } from '#shared/checks.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import { calendarSchedulingContext, localTime } from '../../../integrations/calendar-scheduling.ts';
 import type { AskOperation } from './ask-operation.ts';
@@ -78,7 +78,7 @@ export function createCalendarOperations(ask: AskOperation): CalendarOperations 
 /** The service may settle the details of an invitation, and nothing else. */
 function isInvite(value: unknown): value is JsonRecord {
   if (!isRecord(value)) return false;
-  const { action, conflictPolicy, ...details } = value;
+  const { action, conflictPolicy, ...details }: UnreadMembers<SettledInvite> = value;
   return (
     actionFrom(action) === 'send_calendar_invite' &&
     isOneOf(conflictPolicy, [undefined, 'warn', 'block']) &&

@@ -1,5 +1,6 @@
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
-import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
+import { listOf, membersOf } from '#shared/checks.ts';
 import { plannerContextFacts } from '#shared/policy/context/planner-context.ts';
 import { calendarSchedulingContext, localTime } from '../../../integrations/calendar-scheduling.ts';
 import { connectionDomainsFromContexts } from '../../../planner/connection-domains.ts';
@@ -18,7 +19,7 @@ export type ConversationPlanFacts = Omit<
 >;
 
 export interface ConversationPlanning {
-  planConversationTurn(facts: ConversationPlanFacts): Promise<JsonRecord>;
+  planConversationTurn(facts: ConversationPlanFacts): Promise<AIReply<'planConversationTurn'>>;
 }
 
 export interface ConversationPlanTools {

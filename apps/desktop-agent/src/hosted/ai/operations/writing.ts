@@ -1,21 +1,10 @@
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
-import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { pick } from '#shared/checks.ts';
 import { failureFacts } from '#shared/coded-error.ts';
+import type { RewriteReply, WritingFailure } from '#shared/writing/contract.ts';
 import type { AskOperation } from './ask-operation.ts';
 
-/** Why a text was not rewritten. Nothing of the text or of the service's words gets into it. */
-export type WritingFailure =
-  | { readonly kind: 'unauthorized' | 'unavailable' }
-  | {
-      readonly kind: 'quota';
-      readonly scope: 'daily' | 'burst' | 'service';
-      readonly retryAfterSeconds?: number;
-    };
-
-export type RewriteWriting = (
-  facts: AIOperationFacts<'rewriteWritingWithAI'>,
-) => Promise<AIReply<'rewriteWritingWithAI'> | { readonly ok: false; readonly failure: WritingFailure }>;
+export type RewriteWriting = (facts: AIOperationFacts<'rewriteWritingWithAI'>) => Promise<RewriteReply>;
 
 const STYLE = ['locale', 'language', 'perspective', 'tone', 'length', 'instruction', 'room'] as const;
 

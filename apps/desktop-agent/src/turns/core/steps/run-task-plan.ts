@@ -95,7 +95,7 @@ export function taskPlanProgress(record: unknown): TaskPlanProgress | null {
   if (!isRecord(taskPlan)) return null;
   return {
     // It is checked as a whole before it runs.
-    taskPlan: taskPlan as TaskPlan,
+    taskPlan: taskPlan as unknown as TaskPlan,
     outputs: membersOf(outputs),
     completedOutputs: membersOf(completedOutputs),
     originalCommand: textOf(originalCommand),
