@@ -21,7 +21,7 @@ const SETTLED_ANSWERS = {
     const { timeZone } = membersOf(schedulingContext);
     const defaults = withoutAbsent({ durationMinutes: 30, timeZone } satisfies Partial<SettledInvite>);
     const invite = { ...defaults, ...membersOf(task), action: 'send_calendar_invite' satisfies ActionId };
-    return { result: { ok: true, task: { ...invite, conflictPolicy: 'warn' } } };
+    return { result: { ok: true, task: { ...invite, conflictPolicy: 'warn' } satisfies SettledInvite } };
   },
   imageOptions: ({ quality }) => ({
     result: {

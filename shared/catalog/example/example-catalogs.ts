@@ -1,4 +1,5 @@
 import type { AgentCatalogEntry } from '../agent-catalog.ts';
+import type { AgentInteraction } from '../agent-interactions.ts';
 import type { CatalogSource } from '../catalog-contract.ts';
 import type { CommunityAgentCatalogEntry } from '../community-agent-catalog.ts';
 import type { WorkflowCatalogEntry } from '../workflow-catalog.ts';
@@ -18,7 +19,7 @@ const jobSearchAgent: AgentCatalogEntry = {
   hint: 'Tell it what kind of role you would like.',
   availability: 'available',
   preinstalled: true,
-  interaction: 'job_search_chat',
+  interaction: 'job_search_chat' satisfies AgentInteraction,
   requiredCapabilities: ['job_search.chat.v1'],
   secondaryActions: [{ id: 'results', label: 'Show results', kind: 'job_search_results' }],
   entrypoint: { type: 'workflow', workflowId: 'orvanta.job_search.run' },
@@ -47,7 +48,7 @@ const cookieAgent: AgentCatalogEntry = {
   hint: 'Choose once, and never see a banner again.',
   availability: 'available',
   preinstalled: true,
-  interaction: 'cookie_controls',
+  interaction: 'cookie_controls' satisfies AgentInteraction,
   requiredCapabilities: [],
   secondaryActions: [],
   entrypoint: { type: 'native', action: 'cookie_controls' },
@@ -66,7 +67,7 @@ const travelAgent: AgentCatalogEntry = {
   hint: 'We are still working on this one.',
   availability: 'coming_soon',
   preinstalled: false,
-  interaction: 'workflow',
+  interaction: 'workflow' satisfies AgentInteraction,
   requiredCapabilities: ['workflow.launch.v1'],
   secondaryActions: [],
 };

@@ -1,4 +1,5 @@
 import { textOf } from '#shared/checks.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import {
   anyRecord,
   choice,
@@ -185,8 +186,10 @@ const NEEDED = {
   startsAt: 'When should it start?',
 } as const;
 
+const INVITE = 'send_calendar_invite' satisfies ActionId;
+
 function finishInvite({ question, ...inputs }: Written<typeof inviteForm>) {
-  const envelope = { schemaVersion: 1, capability: 'send_calendar_invite', ok: true } as const;
+  const envelope = { schemaVersion: 1, capability: INVITE, ok: true } as const;
   const guests = (inputs.attendees ?? []).join(', ');
   const fields = (['title', 'attendees', 'startsAt'] as const).filter(
     (name) => !textOf(name === 'attendees' ? guests : inputs[name]).trim(),

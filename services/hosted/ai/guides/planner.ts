@@ -357,7 +357,10 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly GuidedAc
   if (namesake && !isQuestion) {
     throw new UnfitReply(
       `Several of mcpConnections are called ${namesake}. Give the label of the one that the person means as service, or ask it in question.`,
-      { ...written, question: `Which one do you mean, ${labelsOf(namesake, facts).join(' or ')}?` },
+      {
+        ...written,
+        question: `Which one do you mean, ${labelsOf(namesake, facts).join(' or ')}?`,
+      } satisfies Plan,
     );
   }
   // Only one action can wait for the person. A longer task is planned anew when they have answered.
@@ -377,19 +380,19 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly GuidedAc
     if (isOneOfSeveral(facts)) {
       throw new UnfitReply(
         'replaces is missing. Which ids in waiting does this take the place of? [] when it comes beside them.',
-        { ...written, replaces: [] },
+        { ...written, replaces: [] } satisfies Plan,
       );
     }
     throw new UnfitReply(
       'relationship is missing. Does this take the place of pendingTask ("continue_pending"), or come beside it ("new_task")?',
-      { ...plan, relationship: 'new_task' },
+      { ...plan, relationship: 'new_task' } satisfies Plan,
     );
   }
   const isPart = steps.filter(({ action }) => action !== ANSWER).length < open;
   if (isPart && !dropsRest && !plan.keepsRest) {
     throw new UnfitReply(
       `${open} steps of the taskPlan that waits are still to be done, and not all of them are in steps. Give all that the person still wants. If they no longer want the others, set drops_rest to true.`,
-      { ...written, keepsRest: true },
+      { ...written, keepsRest: true } satisfies Plan,
     );
   }
   // A control character is what JSON has left of a formula: such an answer is written again, as prose.
@@ -443,8 +446,8 @@ function asOfSeveral(plan: Plan): Plan {
   const { replaces, refuses = [] } = plan;
   return {
     ...plan,
-    ...(replaces && { relationship: replaces.length > 0 ? 'continue_pending' : 'new_task' }),
-    ...(refuses.length > 0 && { refuses_pending: true }),
+    relationship: replaces ? (replaces.length > 0 ? 'continue_pending' : 'new_task') : plan.relationship,
+    refuses_pending: refuses.length > 0 || plan.refuses_pending,
   };
 }
 

@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { Form } from '../guides/form.ts';
 import { hasDependentSteps, type OperationGuide, UnfitReply } from '../guides/guide.ts';
 import { bareText, withoutLabel } from './bare-text.ts';
@@ -20,7 +21,7 @@ export function readReply(guide: OperationGuide, reply: string, facts: JsonRecor
   const written = readProse(form, prose, standsAlone ? said : withoutWrapping(said), own);
   const text = textOf(written[prose]);
   if (showsText && parseJson(unfenced(text)) instanceof Object && !speaksOfJson(facts)) {
-    const insisted = text.includes('direct_answer') ? undefined : written;
+    const insisted = text.includes('direct_answer' satisfies ActionId) ? undefined : written;
     throw new UnfitReply('It is JSON. Write the text itself, as the person is to read it.', insisted);
   }
   return standsAlone ? { ...written, [prose]: bareText(text, own) } : written;

@@ -1,4 +1,5 @@
 import type { AIOperation } from '#shared/ai/operations.ts';
+import type { Answer } from '#shared/ai/replies/answers.ts';
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
@@ -65,23 +66,24 @@ function planPlainly(facts: JsonRecord): PlanResult {
   return refusedPlan(NO_MODEL);
 }
 
-function quote(
-  message: unknown,
-  sources: readonly unknown[],
-): OperationResult<WrittenReply<'answerWithOpenAI'>> {
+type Quotation = WrittenReply<'answerWithOpenAI'>;
+type Source = Answer['data']['sources'][number];
+
+function quote(message: unknown, sources: readonly unknown[]): OperationResult<Quotation> {
   const passages = quoteWithPages(textOf(message), sources.map(textIn).join('\n'));
   const accepted = passages.length > 0;
   const answer = accepted ? passages.map((passage) => `> ${passage}`).join('\n\n') : NO_MODEL;
   const pages = sources.map(membersOf).filter(({ url }) => /^https?:/.test(textOf(url)));
   const quoted = accepted
-    ? pages.map(({ title, url }) => ({ title: textOf(title ?? url), url: textOf(url) }))
+    ? pages.map(({ title, url }): Source => ({ title: textOf(title ?? url), url: textOf(url) }))
     : [];
   return {
     result: {
       ok: true,
       source: 'quotation',
       acceptance: { accepted },
-      ...(!accepted && { completion: { status: 'incomplete', message: answer } }),
+      ...(!accepted &&
+        ({ completion: { status: 'incomplete', message: answer } } satisfies Partial<Quotation>)),
       data: {
         answer,
         needs_input: false,
