@@ -26,6 +26,9 @@ describe('an address is one whatever stands around it', () => {
     ['://example.com/a', 'https://example.com/a'],
     ['192.168.1.5 :8080', 'http://192.168.1.5:8080'],
     ['papers/taxes.pdf', 'http://papers/taxes.pdf'],
+    ['my_app.corp:8080/jobs', 'https://my_app.corp:8080/jobs'],
+    ['build-01.dc2/jobs?id=1', 'https://build-01.dc2/jobs?id=1'],
+    ['app.web3:9000', 'https://app.web3:9000'],
   ])('%j opens %j', (text, url) => expect(sorted(text)).toMatchObject({ kind: 'page', url }));
 });
 
@@ -44,6 +47,11 @@ test.each([
   'tel:110',
   'data:text/html,taxes',
   'http://nas/a http://nas/b',
+  'jdbc:mysql://10.0.0.5:3306/taxes of ann',
+  'jdbc:oracle:thin:@db.corp:1521:taxes',
+  'a:b:c://nas/taxes',
+  '[fe80::1%25eth0]:3000/taxes',
+  'http://[fe80::1%eth0]/taxes',
 ])('%j is neither opened nor searched for', (text) => expect(sorted(text).kind).toBe('private'));
 
 test.each([
@@ -53,6 +61,10 @@ test.each([
   'node.js',
   'index.html',
   'React/Vue.js',
+  'numpy.float64',
+  'gpt-3.5-turbo/gpt-4',
+  'v1.2/v1.3',
+  'app.js:1234',
   'ImportError: numpy.core',
   'bash: /usr/bin/foo: No such file or directory',
   'error:404',

@@ -45,9 +45,11 @@ const FILE_NAME = new RegExp(
 /** Texts that name a private place and no page, whatever their words are. */
 const PRIVATE: readonly RegExp[] = [
   // Another program's address, with a host or without.
-  /^[a-z][a-z0-9+.-]*:(?:https?:)?\/\/\S+$/i,
+  /^(?:[a-z][a-z0-9+.-]*:)+\/\/\S+$/i,
   /^(?!https?:)[a-z][a-z0-9+.-]*:\/\/[^\s/]+\/\S/i,
-  /^(?:mailto|tel|sms|data|blob|javascript|magnet|geo|sips?|xmpp|urn|callto|facetime|view-source):\S/i,
+  /^(?:mailto|tel|sms|data|blob|javascript|magnet|geo|sips?|xmpp|urn|callto|facetime|jdbc|view-source):\S/i,
+  // A machine behind one of this computer's own connections: "[fe80::1%eth0]:3000".
+  /^\[?fe80:[\da-f:]+%\w\S*$/i,
   // A folder that another machine shares: "\\nas\photos", "//nas/photos", "nas:/srv/photos", "git@nas:me/notes.git".
   /^(?:\\\\[^\s\\](?:[^\s\\]|\\\S)|\/\/[^\s/]+\/|[\p{L}\d][\p{L}\d._-]+:\/[^\s/]|[^\s/?#@:]+@(?=[^\s:]*\p{L})[^\s/?#@:]+:(?!\d)\S)/iu,
   // A file that only a program which knows the folder can find: "../taxes.pdf", "$HOME/taxes.pdf".
@@ -67,6 +69,9 @@ const LOCAL_HOST =
  * so "my_list.append" is none.
  */
 const DOMAIN = /^(?:[\p{L}\p{M}\p{N}_-]+\.)*[\p{L}\p{M}\p{N}-]+\.(?:[\p{L}\p{M}]{2,}|xn--[a-z0-9-]+)\.?$/iu;
+/** With a port or a path it's no word: "my_app.corp:8080", "build.dc2/jobs". */
+const MACHINE_OF_DOMAIN =
+  /^(?:[\p{L}\p{M}\p{N}_-]+\.)+\p{L}[\p{L}\p{M}\p{N}_-]+(?::\d{2,5}(?=[/\\?#]|$)|[/\\])/iu;
 /** "router/", "nas:5000/photos", "[::1]:3000": a box at home. In "error:404" stands no port that anybody uses. */
 const OWN_MACHINE =
   /^(?:(?=[^\s/:]*\p{L})[\p{L}\p{N}_-]+(?::(?:80|443|\d{4,5})(?=[?#]|$)|:\d{2,5}[/\\]|\/$)|\[[\da-f:.]+\](?=[:/?#]|$))/iu;
@@ -136,7 +141,7 @@ function sortBareText(typed: string, isAddressBox: boolean): TypedText {
   const scheme = SCHEME_WITH_HOST.exec(text)?.[1]?.toLowerCase();
   const url = scheme && !/\s/.test(text) && (scheme === 'orvanta' ? internalAddress(text) : webAddress(text));
   if (url) return { kind: 'page', url };
-  if (PRIVATE.some((form) => form.test(text))) return { kind: 'private', text };
+  if (PRIVATE.some((form) => form.test(text) || form.test(typed))) return { kind: 'private', text };
   // A password may have blanks, but "todo:write to ann@example.com" has none.
   const hasBlanks = /\s/.test(typed);
   if (scheme || /\s/.test(isAddressBox ? text : typed)) return WORDS;
@@ -179,7 +184,8 @@ function addressWithoutScheme(typed: string): string {
   const text = authority + named.slice(written.length);
   const host = authority.replace(/:\d*$/, '');
   const isLocal = LOCAL_HOST.test(host) || OWN_MACHINE.test(text);
-  if (!isLocal && (!DOMAIN.test(host) || FILE_NAME.test(host))) return '';
+  const isDomain = DOMAIN.test(host) || MACHINE_OF_DOMAIN.test(text);
+  if (!isLocal && (!isDomain || FILE_NAME.test(host))) return '';
   const url = `${isLocal ? 'http' : 'https'}://${text}`;
   return URL.canParse(url) ? url : '';
 }

@@ -80,7 +80,7 @@ export function normalizeBrowserUrl(value: unknown): string {
 
 /** Files and addresses are none of a search engine's business. */
 export function maySearchFor(typed: string): boolean {
-  return sortTypedText(typed, { isAddressBox: true }).kind !== 'private';
+  return typed !== 'about:blank' && sortTypedText(typed, { isAddressBox: true }).kind !== 'private';
 }
 
 export function webSearchUrl(text: string): string {
@@ -91,7 +91,8 @@ export function chatGptQuestionUrl(text: string): string {
   return CHATGPT_QUESTION + encodeURIComponent(withoutSecrets(text));
 }
 
-function withoutSecrets(text: string): string {
+/** What of a typed text others may learn. */
+export function withoutSecrets(text: string): string {
   const told = maskTypedSecrets(withoutCredentials(text)).replaceAll(MASK, '');
   // Whoever searches for nothing but an address wants just that.
   return withoutLocalAddresses(told).trim() || told;

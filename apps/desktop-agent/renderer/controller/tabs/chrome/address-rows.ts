@@ -12,6 +12,7 @@ import {
   maySearchFor,
   typedBrowserUrl,
   webSearchUrl,
+  withoutSecrets,
 } from '../../../page/utilities/url-utils.ts';
 import {
   type RankedWebsite,
@@ -117,7 +118,11 @@ export function createAddressSuggester(page: PageParts): AddressSuggester {
       directSuggestion: direct ? { source: 'direct', url: direct } : null,
       searchSuggestion:
         text && maySearchFor(text)
-          ? { source: 'search', url: webSearchUrl(text), title: `Search Google for “${text}”` }
+          ? {
+              source: 'search',
+              url: webSearchUrl(text),
+              title: `Search Google for “${withoutSecrets(text)}”`,
+            }
           : null,
       limit: text ? 5 : 4,
     }).map(suggestionRow);
@@ -173,13 +178,25 @@ export function withActionRows(rows: readonly AddressSuggestion[], typed: string
   });
   const query = withoutCredentials(typed);
   if (!query) return expanded;
-  const detail = `“${query}”`;
   const chatUrl = chatGptQuestionUrl(query);
   return expanded.toSpliced(
     expanded.findIndex(({ source }) => source === 'search') + 1 || expanded.length,
     0,
-    { source: 'orvanta', title: brandText('Ask {{BRAND_NAME}}'), detail, sourceLabel: 'AI', url: '', query },
-    { source: 'chatgpt', title: 'Ask ChatGPT', detail, sourceLabel: 'ChatGPT', url: chatUrl },
+    {
+      source: 'orvanta',
+      title: brandText('Ask {{BRAND_NAME}}'),
+      detail: `“${query}”`,
+      sourceLabel: 'AI',
+      url: '',
+      query,
+    },
+    {
+      source: 'chatgpt',
+      title: 'Ask ChatGPT',
+      detail: `“${withoutSecrets(query)}”`,
+      sourceLabel: 'ChatGPT',
+      url: chatUrl,
+    },
   );
 }
 
