@@ -30,3 +30,39 @@ test('what was typed while another tab came on screen is for that one', async ()
   expect(last.view.receiveTyping).not.toBeCalled();
   expect(next.view.receiveTyping).toBeCalled();
 });
+
+test('what is typed while a page gets the keyboard for its new document is kept until it is known for whom it is', async () => {
+  let keeps = false;
+  const page = {
+    state: { focused: true },
+    focus: async () => {},
+    async receiveTyping(_first: undefined, decided: Promise<void>) {
+      keeps = true;
+      await decided;
+    },
+    call: async () => keeps,
+  };
+  const window = { page } as unknown as ShellWindow;
+  let committed = (_: { mainFrame: boolean }) => {};
+  const receiveTyping = vi.fn(async () => true);
+  const view = {
+    window,
+    state: { url: 'http://a.test/', responsive: true, visible: true },
+    on: (name: string, hear: typeof committed) => {
+      if (name === 'committed') committed = hear;
+      return () => {};
+    },
+    call: async () => 0,
+    receiveTyping,
+  };
+  const tab = { view } as unknown as Tab;
+  let isAwaited = true;
+  const keyboard = createTabKeyboard({
+    store: { selectedIn: () => tab },
+    navigation: { awaitsDocument: () => isAwaited },
+  });
+  await keyboard.focusTab(tab);
+  isAwaited = false;
+  committed({ mainFrame: true });
+  await expect.poll(() => receiveTyping.mock.calls.length).toBe(1);
+});

@@ -54,7 +54,8 @@ export function createTabKeyboard({
     const isWaiting = () =>
       store.selectedIn(window) === tab && view.state.visible && window.page.state.focused;
     await view.call(nextFrame, [], { timeoutMs: FIRST_FRAME_MS }).catch(() => {});
-    if (isWaiting() && (await window.page.call(isAtRest, [])) && isWaiting()) await focusTab(tab);
+    // Whoever opens the next tab just now types its address already.
+    if (isWaiting()) await returnToTab(tab);
   }
 
   async function returnToTab(tab: Tab): Promise<void> {

@@ -197,6 +197,7 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
   const { strokes, keepers } = typing;
   // Its answer comes after all that it has told.
   const hearFramePage = () => to.own.link.call(() => {}).catch(ignoreGone);
+  let keptSince = Number.NEGATIVE_INFINITY;
   try {
     let isOver = false;
     while (!isOver) {
@@ -207,6 +208,11 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
       await Promise.all([hearFramePage(), to.awaitsDocument || ask(to, 'true')]);
       if (!isLatest()) return;
       for (let next = strokes.shift(); next; next = strokes.shift()) {
+        // Whoever types faster than the machine can follow must not get ahead of what still waits.
+        if (performance.now() - keptSince > KEYBOARD_LIMIT_MS.within / 2) {
+          keptSince = performance.now();
+          void ask(to, keepKeysProgram(KEYBOARD_LIMIT_MS.within));
+        }
         await pressKey(to, next, 'again');
         // One that was missed is pressed once more before the next. One that leads on takes the next along.
         await Promise.all([hearFramePage(), mayLeadOn(next) && ask(to, AFTER_PAGE)]);
