@@ -29,6 +29,7 @@ describe('an address is one whatever stands around it', () => {
     ['my_app.corp:8080/jobs', 'https://my_app.corp:8080/jobs'],
     ['build-01.dc2/jobs?id=1', 'https://build-01.dc2/jobs?id=1'],
     ['app.web3:9000', 'https://app.web3:9000'],
+    ['my_app.corp/My jobs', 'https://my_app.corp/My%20jobs'],
   ])('%j opens %j', (text, url) => expect(sorted(text)).toMatchObject({ kind: 'page', url }));
 });
 
@@ -50,6 +51,7 @@ test.each([
   'jdbc:mysql://10.0.0.5:3306/taxes of ann',
   'jdbc:oracle:thin:@db.corp:1521:taxes',
   'a:b:c://nas/taxes',
+  'smb:\\\\nas\\papers\\My taxes',
   '[fe80::1%25eth0]:3000/taxes',
   'http://[fe80::1%eth0]/taxes',
 ])('%j is neither opened nor searched for', (text) => expect(sorted(text).kind).toBe('private'));

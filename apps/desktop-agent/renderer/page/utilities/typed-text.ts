@@ -45,8 +45,8 @@ const FILE_NAME = new RegExp(
 /** Texts that name a private place and no page, whatever their words are. */
 const PRIVATE: readonly RegExp[] = [
   // Another program's address, with a host or without.
-  /^(?:[a-z][a-z0-9+.-]*:)+\/\/\S+$/i,
-  /^(?!https?:)[a-z][a-z0-9+.-]*:\/\/[^\s/]+\/\S/i,
+  /^(?:[a-z][a-z0-9+.-]*:)+[\\/]{2}\S+$/i,
+  /^(?!https?:)[a-z][a-z0-9+.-]*:[\\/]{2}[^\s\\/]+[\\/]\S/i,
   /^(?:mailto|tel|sms|data|blob|javascript|magnet|geo|sips?|xmpp|urn|callto|facetime|jdbc|view-source):\S/i,
   // A machine behind one of this computer's own connections: "[fe80::1%eth0]:3000".
   /^\[?fe80:[\da-f:]+%\w\S*$/i,
@@ -85,7 +85,7 @@ const FILE_ON_OWN_MACHINE = new RegExp(
  * "node.js/express" and "B.Sc/M.Sc" name none.
  */
 const ADDRESS_BEFORE_BLANK =
-  /^(?:https?:\/\/[^\s/?#]+[/?#]|[^\s/?#:]+:\S+@[^\s/?#@]+[/?#]\S|(?:[^\s/?#@]+@)?(?:(?:(?:[a-z\d-]+\.)*localhost|\d+(?:\.\d+){3}|\[[\da-f:.]+\])(?::\d+)?|www\.[^\s/?#]+|[^\s/?#:]+\.(?:local|lan|internal|home\.arpa)(?::\d+)?|(?=[^\s/?#:]*\p{L})[^\s/?#:]+:\d{2,5}|(?:[\p{L}\p{M}\p{N}-]+\.)*[\p{L}\p{M}\p{N}-]{2,}\.(?!js\/)[\p{L}\p{M}]{2,}(?::\d+)?(?=\/))[/?#](?!\d+\s)\S)/iu;
+  /^(?:https?:\/\/[^\s/?#]+[/?#]|[^\s/?#:]+:\S+@[^\s/?#@]+[/?#]\S|(?:[^\s/?#@]+@)?(?:(?:(?:[a-z\d-]+\.)*localhost|\d+(?:\.\d+){3}|\[[\da-f:.]+\])(?::\d+)?|www\.[^\s/?#]+|[^\s/?#:]+\.(?:local|lan|internal|home\.arpa)(?::\d+)?|(?=[^\s/?#:]*\p{L})[^\s/?#:]+:\d{2,5}|(?:[\p{L}\p{M}\p{N}_-]+\.)*[\p{L}\p{M}\p{N}_-]{2,}\.(?!js\/)[\p{L}\p{M}]{2,}(?::\d+)?(?=\/))[/?#](?!\d+\s)\S)/iu;
 /** "admin@nas:5000": the name of whoever signs in there. An e-mail address has no port, and "lunch@12:30" names no host. */
 const NAME_BEFORE_HOST =
   /^[^\s/?#@:]+@(?=(?:\d+(?:\.\d+){3}|\[[\da-f:.]+\]|(?=[^\s/?#@:]*\p{L})[^\s/?#@:]+(?=:))(?::\d{2,5})?(?:[/?#]|$))/iu;
