@@ -30,6 +30,21 @@ test('an agent is built in conversation, saved, and used', async ({ application,
   await builder.keyboard.press('Enter');
   await builder.getByRole('region', { name: 'Conversation' }).getByText('Here is your tutor.').waitFor();
   await builder.getByText('Ready to save').waitFor();
+  // A wish that is told holds beside what is typed into the same field meanwhile.
+  const answered = Promise.withResolvers<void>();
+  const author = '/ai/operations/authorPersonalAgentWithAI';
+  service.interfere(author, { after: answered.promise });
+  const profile = { instructions: `${tutor.instructions} Never use slang.` };
+  service.reply('authorPersonalAgentWithAI', { result: { status: 'ready', message: 'No slang.', profile } });
+  await chat.fill('No slang');
+  await builder.keyboard.press('Enter');
+  await vi.waitUntil(() => service.requestsTo(author).length === 2, 60_000);
+  const instructions = builder.getByLabel('Working instructions');
+  await instructions.fill(`${tutor.instructions} Be kind.`);
+  answered.resolve();
+  await builder.getByText('Changed elsewhere, too.').waitFor();
+  await builder.keyboard.press('Tab');
+  await expect.poll(() => instructions.inputValue()).toBe(`${profile.instructions} Be kind.`);
   // What is typed is kept before the field is left.
   await builder.getByLabel('Agent name').fill('Spanish tutor');
   const drafts = () =>
