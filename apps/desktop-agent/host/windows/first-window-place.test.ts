@@ -35,6 +35,8 @@ test('the first window comes back where it was, as far as the display still reac
   await vi.runAllTimersAsync();
   const again = await start();
   await vi.runAllTimersAsync();
+  // The engine may have it so from the beginning.
+  Object.defineProperty(again, 'normalBounds', { value: { x: 0, y: 0, width: 0, height: 0 } });
   expect(again.state).toMatchObject({ bounds: moved, maximized: true });
   await again.restore();
   await vi.runAllTimersAsync();

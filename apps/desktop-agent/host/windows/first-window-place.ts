@@ -29,10 +29,18 @@ export function createFirstWindowPlace(parts: {
   const { registry, preferences } = parts;
   let cancel = () => {};
 
+  function read(): WindowPlace | undefined {
+    const text = preferences.getUiPreference('firstWindowPlace') ?? '';
+    const [x = 0, y = 0, width = 0, height = 0, maximized] = text.split(',').map(Number);
+    return width && height ? { bounds: { x, y, width, height }, maximized: maximized === 1 } : undefined;
+  }
+
   function save(): void {
     const window = registry.primary;
     if (!window || window.state.closed || window.state.minimized || parts.showsOnboarding()) return;
-    const { x, y, width, height } = window.normalBounds;
+    // One that the engine has opened maximized has had no others yet.
+    const bounds = window.normalBounds.width > 0 ? window.normalBounds : read()?.bounds;
+    const { x, y, width, height } = bounds ?? window.state.bounds;
     const text = [x, y, width, height, Number(window.state.maximized)].join();
     try {
       if (text !== preferences.getUiPreference('firstWindowPlace'))
@@ -48,11 +56,7 @@ export function createFirstWindowPlace(parts: {
   }
 
   return {
-    read() {
-      const text = preferences.getUiPreference('firstWindowPlace') ?? '';
-      const [x = 0, y = 0, width = 0, height = 0, maximized] = text.split(',').map(Number);
-      return width && height ? { bounds: { x, y, width, height }, maximized: maximized === 1 } : undefined;
-    },
+    read,
     follow(window) {
       for (const change of ['moved', 'resized', 'maximized', 'restored', 'closed'] as const)
         window.on(change, saveSoon);
