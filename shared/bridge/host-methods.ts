@@ -199,6 +199,11 @@ export const HOST_METHODS = {
   reorderPages: { channel: 'orvan-browser:reorder-pages', takes: ['asIs'], internal: false },
   zoom: { channel: 'orvan-browser:zoom', takes: ['asIs'], internal: false },
   openDevTools: { channel: 'orvan-browser:open-devtools', takes: ['text'], internal: false },
+  keepTypedAddress: {
+    channel: 'orvan-browser:keep-typed-address',
+    takes: ['text', 'text'],
+    internal: false,
+  },
   minimizePage: { channel: 'orvan-browser:minimize-page', takes: ['asIs'], internal: false },
   askToLeavePages: { channel: 'orvan-browser:ask-to-leave-pages', takes: ['asIs'], internal: false },
   closePage: { channel: 'orvan-browser:close-page', takes: ['asIs'], internal: false },

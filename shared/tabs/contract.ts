@@ -94,6 +94,8 @@ export interface TabsContract extends AreaContract {
     setActiveSpace(spaceId: string | null): ActiveSpaceResult;
     setPageSpace(id: string, spaceId: string | null): PageResult;
     setPageTaskOwner(id: string, taskOwnerId: string | null): PageResult;
+    /** What stands unfinished in the address box while this tab is shown; the empty text for nothing. */
+    keepTypedAddress(id: string, text: string): Done;
     /** Refused for the selected tab, a task's and an internal document. */
     minimizePage(id: string): PagesResult;
     /** Finds the tab of a music service's player, for the caller to select. */

@@ -98,6 +98,8 @@ export interface PageListEntry extends TabBelonging, SavedAppLaunch {
   readonly authentication?: boolean;
   /** It shows one of the application's own pages. */
   readonly internal?: boolean;
+  /** What the person has typed into the address box for it, and not opened. */
+  readonly typedAddress?: string | undefined;
   /** Only of a minimized tab without a page. */
   readonly backgroundRetention?: BackgroundRetention | null;
 }

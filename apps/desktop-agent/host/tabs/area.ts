@@ -223,6 +223,7 @@ export function create(host: Host): HostArea<Tabs> {
     awaitedWindows: session.awaitedWindows,
     otherWindowKeys: session.otherWindowKeys,
     conversations,
+    keepTypedAddress: session.keepTypedAddress,
     windowIsBack: session.windowIsBack,
     attachWindow,
   } satisfies Tabs);

@@ -51,7 +51,14 @@ export interface Tabs
     TabMinimizing,
     TabDiscarding,
     Pick<TabRestoring, 'restoreBrowserSessionState'>,
-    Pick<TabSession, 'suspendBrowserSessionSaves' | 'awaitedWindows' | 'otherWindowKeys' | 'windowIsBack'>,
+    Pick<
+      TabSession,
+      | 'suspendBrowserSessionSaves'
+      | 'awaitedWindows'
+      | 'otherWindowKeys'
+      | 'windowIsBack'
+      | 'keepTypedAddress'
+    >,
     Pick<PageViews, 'createBrowserView' | 'removeTab' | 'reviveMinimizedBrowserPage'>,
     Pick<TabLinks, 'presentLinkedBrowserPage' | 'openLinkFromInternalPage'>,
     Pick<SpareView, 'scheduleBrowserViewPoolRefill'> {

@@ -229,6 +229,10 @@ function answerListMethods(ipc: MainIpc, scope: CallScope): void {
     ...tabs.setActiveSpace(scope.window(), spaceId),
     pages: pages(),
   }));
+  ipc.handle('orvan-browser:keep-typed-address', (_, id, text) => {
+    tabs.keepTypedAddress(textOf(id), textOf(text));
+    return { ok: true };
+  });
   ipc.handle('orvan-browser:set-page-space', (_, id, spaceId) => changed(tabs.setPageSpace(id, spaceId), id));
   ipc.handle('orvan-browser:set-page-task-owner', (_, id, owner) =>
     changed(tabs.assignBrowserViewTaskOwner(id, owner), id),

@@ -90,6 +90,7 @@ export function createPageList(parts: {
       mediaProvider: tab.incognito ? null : mediaProviderForUrl(url),
       internal: tab.internalDocument !== null,
       lastActivatedAt: tab.lastActivatedAt,
+      ...(tab.typedAddress && { typedAddress: tab.typedAddress }),
     };
   }
 
@@ -167,6 +168,7 @@ export function minimizedPageState(record: MinimizedTabRecord): PageListEntry {
     incognito,
     backgroundRetention,
     lastActivatedAt,
+    ...(record.typedAddress && { typedAddress: record.typedAddress }),
     ...belongingOf(record),
     ...savedAppOf(record),
     minimized: record.waiting?.minimized ?? true,

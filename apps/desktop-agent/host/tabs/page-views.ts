@@ -222,6 +222,7 @@ export function createPageViews(parts: {
         userVisible: true,
         minimized: record.waiting?.minimized,
       });
+      tab.typedAddress = record.typedAddress ?? '';
       if (url === BLANK_URL) return tab;
       tab.discardedPage = { url, title, faviconUrl, answersForm, history };
       tab.faviconUrl = faviconUrl;
@@ -270,6 +271,7 @@ function firstMetadata(options: BrowserViewOptions, partition: string): TabMetad
     arrival: null,
     resourceDocumentEpoch: 0,
     typedInto: false,
+    typedAddress: '',
     losesText: false,
     returningTo: '',
     returningTitle: '',

@@ -82,6 +82,8 @@ export interface TabMetadata extends TabOwnership {
   arrival: PromiseWithResolvers<void> | null;
   /** Counts the documents of the main frame. */
   resourceDocumentEpoch: number;
+  /** Typed into the address box for it, and not opened. */
+  typedAddress: string;
   /** The page tells that the person has begun to write in it. */
   typedInto: boolean;
   /** When it was about to be left it told that a text of the person's goes with it. */
@@ -124,6 +126,7 @@ export interface MinimizedTabRecord extends RetainedPage {
   readonly savedAppId?: string | undefined;
   readonly savedAppAccountId?: string | undefined;
   readonly lastActivatedAt: number;
+  readonly typedAddress?: string | undefined;
   /** It has come back from the saved session, is listed like any tab, and will be this when its view has been made. */
   readonly waiting?: { readonly minimized: boolean; readonly deferred: boolean };
 }
@@ -206,7 +209,7 @@ export function minimizedPageRecord(
     ...belongingOf(tab),
     taskOwnerId: null,
     ...savedAppOf(tab),
-  } satisfies EveryMember<Omit<MinimizedTabRecord, keyof SavedAppLaunch | 'waiting'>>;
+  } satisfies EveryMember<Omit<MinimizedTabRecord, keyof SavedAppLaunch | 'waiting' | 'typedAddress'>>;
 }
 
 export function browserPageTitle(tab: Tab): string {

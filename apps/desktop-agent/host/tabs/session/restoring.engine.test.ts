@@ -130,6 +130,26 @@ test('a tab comes back between the pages it was on, and one of our own pages as 
     .toMatchObject({ canGoBack: false, canGoForward: false });
 });
 
+test('a new tab comes back with what was typed into the address box for it, and not without', async () => {
+  await using stage = await openTestTabs();
+  const { host } = stage;
+  const window = await stage.openWindow();
+  stage.tabs.restoreBrowserSessionState(window);
+  await host.create({ url: 'about:blank', addressEntry: true });
+  const { id } = await host.create({ url: 'about:blank', addressEntry: true });
+  await host.keepTypedAddress(id, 'half a wor');
+  await expect.poll(() => savedIds(stage).catch(() => [])).toEqual([id]);
+
+  await window.destroy();
+  await stage.openWindow();
+  const typed = async () => (await host.listPages()).pages.map((page) => [page.id, page.typedAddress]);
+  await expect.poll(typed).toEqual([[id, 'half a wor']]);
+  await host.show({ id, resumeOverlay: true }).catch(() => {});
+  await expect.poll(() => stage.tabs.get(id)?.typedAddress).toBe('half a wor');
+  await host.keepTypedAddress(id, '');
+  await expect.poll(() => savedIds(stage)).toEqual([]);
+});
+
 test('a form’s answer in the past of a tab that came back is loaded only when the person wants that', async () => {
   await using site = await startTestSite({ '/letter': '<!doctype html><textarea id="letter"></textarea>' });
   await using stage = await openTestTabs();

@@ -205,6 +205,7 @@ function recordFor(saved: SessionTabRecord): MinimizedTabRecord {
     ...record,
     title: title || untitledPageName(url),
     taskOwnerId: saved.taskOwnerId,
+    typedAddress: saved.typedAddress,
     backgroundRetention: saved.backgroundRetention ?? backgroundRetentionForKnownProvider(url),
     // A minimized saved app goes on working out of sight.
     waiting: { minimized, deferred: deferred && !minimized },

@@ -33,6 +33,7 @@ import {
 
 const LONGEST_TAB_ID = 240;
 const LONGEST_FAVICON_URL = 8_192;
+const LONGEST_TYPED = 2_000;
 /** Every save writes them all. */
 const LONGEST_STATE = 20_000;
 const MOST_JUDGED = 500;
@@ -50,6 +51,8 @@ export interface SessionTabRecord extends TabBelonging, SavedAppLaunch, Returnin
   /** Kept only for a minimized tab. */
   readonly faviconUrl?: string;
   readonly active: boolean;
+  /** Typed for it into the address box, and not opened. */
+  readonly typedAddress?: string | undefined;
   readonly backgroundRetention: BackgroundRetention | null;
 }
 
@@ -160,6 +163,7 @@ function sanitizeTab(value: unknown, earlier: readonly SessionTabRecord[]): Sess
     history: history ?? undefined,
     faviconUrl: deferred && minimized ? shortText(tab.faviconUrl, LONGEST_FAVICON_URL) : undefined,
     active: tab.active === true && !minimized && !earlier.some(({ active }) => active),
+    typedAddress: shortText(tab.typedAddress, LONGEST_TYPED) || undefined,
     spaceId: spaceIdFrom(tab.spaceId),
     launchContextSpaceId: spaceIdFrom(tab.launchContextSpaceId),
     backgroundRetention: backgroundRetentionFrom(tab.backgroundRetention),

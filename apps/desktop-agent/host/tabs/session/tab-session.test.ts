@@ -107,6 +107,9 @@ test('a tab stays the selected one while its window shows an error or the tasks 
     otherWindows: [{ selectedId: 'c' }],
   });
   expect(session.returningTabOf(second)).toBe('c');
+  // A new tab shows it, too.
+  cover(second, 'home', 'd');
+  expect(session.returningTabOf(second)).toBe('d');
   // Home is a tab of the UI's own.
   cover(second, 'home', '__orvanta_home__');
   expect(session.returningTabOf(second)).toBe('');

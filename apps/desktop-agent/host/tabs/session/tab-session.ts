@@ -32,6 +32,8 @@ export interface TabSession {
   /** The pages are about to go: saves them, and nothing after. When the save fails, so does this, changing nothing. */
   checkpointBrowserSessionForShutdown(): void;
   suspendBrowserSessionSaves(): void;
+  /** What stands unfinished in the address box while the tab is shown. */
+  keepTypedAddress(tabId: string, text: string): void;
   readonly isSuspended: boolean;
   /** Hands over what the file holds, and lets saving begin when all of that has been put back. */
   resumeWith(putBack: (saved: BrowserSessionState) => void): void;
@@ -80,9 +82,9 @@ export function createTabSession(parts: {
   /** The strip has it selected, also while the UI has something else in the place of its page. */
   function selectedTabIdOf(window: ShellWindow): string {
     const { documentKind = '', committedTabId = '' } = parts.surfaceOf(window)?.presentation ?? {};
-    // Its card for a page in trouble, or a view such as the tasks.
+    // Its card for a page in trouble, a view such as the tasks, or what a new tab shows.
     const isCovered =
-      ['error', 'workspace'].includes(documentKind) &&
+      ['error', 'workspace', 'home'].includes(documentKind) &&
       store.ordered().some(({ id }) => id === committedTabId);
     return workspace.selectedPageIdOf(window) || (isCovered ? committedTabId : '');
   }
@@ -202,6 +204,12 @@ export function createTabSession(parts: {
       suspendBrowserSessionSaves();
     },
     suspendBrowserSessionSaves,
+    keepTypedAddress(tabId, text) {
+      const tab = store.get(tabId);
+      if (!tab || tab.typedAddress === text) return;
+      tab.typedAddress = text;
+      scheduleBrowserSessionStateSave();
+    },
     get isSuspended() {
       return suspended;
     },
@@ -243,7 +251,8 @@ export function createTabSession(parts: {
 function isWorthSaving(tab: Tab | MinimizedTabRecord): boolean {
   const isListed = !('view' in tab) || tab.userVisible;
   const url = 'view' in tab ? keptUrl(tab) : tab.url;
-  return isListed && !tab.incognito && (url !== BLANK_URL || tab.taskOwnerId !== null);
+  const isUsed = url !== BLANK_URL || tab.taskOwnerId !== null || Boolean(tab.typedAddress);
+  return isListed && !tab.incognito && isUsed;
 }
 
 function sessionTabRecord(tab: Tab | MinimizedTabRecord, selectedId: string): SessionTabRecord {
@@ -268,6 +277,7 @@ function sessionTabRecord(tab: Tab | MinimizedTabRecord, selectedId: string): Se
     tabId: tab.id,
     faviconUrl: tab.faviconUrl,
     active: tab.id === selectedId,
+    typedAddress: tab.typedAddress,
     backgroundRetention: tab.backgroundRetention,
     ...belongingOf(tab),
     ...savedAppOf(tab),

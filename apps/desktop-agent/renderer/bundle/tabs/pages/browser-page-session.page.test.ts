@@ -13,6 +13,16 @@ test('an unfinished address outlasts the page that draws the box, unless it is p
   expect([...createBrowserPageSessionState().resources.typedAddresses]).toEqual([['news', 'half a wor']]);
 });
 
+test('an unfinished address comes back with its tab after a start, and not once it was given up', () => {
+  const { typedAddresses } = createBrowserPageSessionState().resources;
+  const back = [{ id: 'tab', typedAddress: 'half a wor' } as PageListEntry];
+  typedAddresses.bringBack(back);
+  expect(typedAddresses.get('tab')).toBe('half a wor');
+  typedAddresses.delete('tab');
+  typedAddresses.bringBack(back);
+  expect(typedAddresses.has('tab')).toBe(false);
+});
+
 test('an unfinished address goes with its tab: the next history page has the same id', () => {
   const browser = createBrowserPageSessionState();
   browser.resources.typedAddresses.set('history', 'half a wor');

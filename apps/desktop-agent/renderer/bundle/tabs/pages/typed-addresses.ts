@@ -1,14 +1,17 @@
 import { isRecord, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import type { PageListEntry } from '#shared/tabs/pages.ts';
 
 const STORAGE_KEY = 'orvanta.typed-addresses';
 
 /**
- * What stands in the address box for each tab. It outlasts the window's page, whose process may die at any moment; what is
- * private or secret doesn't.
+ * What stands in the address box for each tab. It outlasts the window's page, whose process may die at any moment, and
+ * that of a website's tab the application; what is private or secret doesn't.
  */
 export class TypedAddresses extends Map<string, string> {
+  /** For these the page knows better than the host. */
+  readonly #known = new Set<string>();
   readonly #isPrivate: (tabId: string) => boolean;
 
   constructor(isPrivate: (tabId: string) => boolean) {
@@ -20,18 +23,28 @@ export class TypedAddresses extends Map<string, string> {
 
   override set(tabId: string, text: string): this {
     super.set(tabId, text);
-    this.#keep();
+    this.#keep(tabId);
     return this;
+  }
+
+  bringBack(pages: readonly PageListEntry[]): void {
+    for (const { id, typedAddress } of pages) {
+      if (!typedAddress || this.#known.has(id)) continue;
+      this.#known.add(id);
+      if (!this.has(id)) super.set(id, typedAddress);
+    }
   }
 
   override delete(tabId: string): boolean {
     const isGone = super.delete(tabId);
-    if (isGone) this.#keep();
+    if (isGone) this.#keep(tabId);
     return isGone;
   }
 
-  #keep(): void {
+  #keep(tabId: string): void {
     const lasting = [...this].filter(([id, text]) => !this.#isPrivate(id) && maskTypedSecrets(text) === text);
+    this.#known.add(tabId);
+    void window.orvanBrowser?.keepTypedAddress?.(tabId, new Map(lasting).get(tabId) ?? '');
     try {
       sessionStorage.setItem(STORAGE_KEY, JSON.stringify(Object.fromEntries(lasting)));
     } catch {

@@ -116,7 +116,10 @@ export interface BrowserPageResources {
   readonly linkedPageOpeners: Map<string, string>;
   readonly browserTabTitleOverrides: Map<string, string>;
   /** What stands in the address box for a tab, and was neither opened nor given up. */
-  readonly typedAddresses: Map<string, string>;
+  readonly typedAddresses: Map<string, string> & {
+    /** What the host has kept of them, unless this page has heard of it before. */
+    bringBack(pages: readonly PageListEntry[]): void;
+  };
   /** Executions whose sign-in page is open already. */
   readonly browserPreparedExecutions: WeakSet<object>;
   readonly pendingAppSaveIntents: Map<string, AppSaveIntent>;

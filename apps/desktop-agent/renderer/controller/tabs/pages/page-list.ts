@@ -45,6 +45,7 @@ export function createPageList(page: PageParts): PageList {
   function handleOpenBrowserPages(pages: readonly PageListEntry[]): void {
     lists.begin();
     listed = pages;
+    browser.resources.typedAddresses.bringBack(pages);
     // Asked while the strip still holds the tab.
     if (isActivePageGone()) awaitSuccessor();
     tabs.reconcileNativePages(pages);
