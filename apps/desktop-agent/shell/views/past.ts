@@ -40,9 +40,9 @@ export function createPast(live: () => LiveView): Past {
   let isReturning = false;
   /** The engine's entries whose pages answer a form. */
   const answers = new Set<number>();
-  /** What pages keep with the engine's entries. */
+  /** What pages keep with the engine's entries, as far as these are their own. */
   const states = new Map<number, string | undefined>();
-  /** What the present document has told of its places, and the one where it is. */
+  /** What the present document has told of its places lately, and the one where it is. */
   let told = new Map<number, string | undefined>();
   let latest: KeptState | null = null;
   let presentId: number | undefined;
@@ -67,6 +67,7 @@ export function createPast(live: () => LiveView): Past {
     if (present?.url !== url || (isNew && present.id === presentId)) return false;
     if (returning?.url === url) states.set(present.id, returning.state);
     if (isDocument) {
+      if (!states.has(present.id)) states.set(present.id, undefined);
       presentId = present.id;
       returning?.stop();
     }
@@ -99,6 +100,8 @@ export function createPast(live: () => LiveView): Past {
           const entry = engine.own[engine.index + place - kept.place];
           if (entry) states.set(entry.id, state);
         }
+        // Embedded documents have entries of their own among them, so what was told long ago has another distance.
+        told = new Map();
         update(engine);
         return;
       }
@@ -107,8 +110,10 @@ export function createPast(live: () => LiveView): Past {
   }
 
   function update({ own, index }: Awaited<ReturnType<typeof readEngine>>): ViewHistory {
+    let state: string | undefined;
     const described = own.map(({ id, url, title }) => {
-      const state = states.get(id);
+      // An embedded document that went on has made an entry, too, in which the page itself is as before.
+      if (states.has(id)) state = states.get(id);
       return { url, title, ...(answers.has(id) && { answersForm: true }), ...(state && { state }) };
     });
     const shown = own.length > 0 || !awaited ? described : [awaited];

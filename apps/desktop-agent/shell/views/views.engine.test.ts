@@ -398,6 +398,19 @@ test('what a page keeps with its places in the history is there again in another
   await other.close();
 });
 
+test('an embedded document that goes on takes nothing from what the page keeps', async () => {
+  await using page = await openView();
+  const { view } = page;
+  await view.load(`${site.origin}/embeds-unsaved`);
+  await view.evaluate('history.replaceState({ step: 1 }, "")', IN_PAGE);
+  const kept = async () => (await view.history()).entries.map(({ state }) => state);
+  await expect.poll(kept).toEqual(['{"step":1}']);
+  await view.evaluate('document.querySelector("iframe").src = "/text"', IN_PAGE);
+  await expect.poll(kept).toEqual(['{"step":1}', '{"step":1}']);
+  await view.evaluate('history.pushState({ step: 2 }, "")', IN_PAGE);
+  await expect.poll(kept).toEqual(['{"step":1}', '{"step":1}', '{"step":2}']);
+});
+
 /** Runs in the page. Gives what the page itself finds after each step. */
 function takeSteps(): unknown[] {
   const found: unknown[] = [];
