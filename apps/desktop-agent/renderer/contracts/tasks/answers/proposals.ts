@@ -22,5 +22,7 @@ export interface ProposalsFeature {
   decision(asked: Pick<MessageAction, 'permission' | 'approvalPreview'>): ProposalDecision | undefined;
   /** Says no for good. False when it is not known whether that has arrived. */
   refuse(approvalToken: string): Promise<boolean>;
+  /** Whether the person has said so on a card of this window. */
+  isRefusedHere(approvalToken: string): boolean;
   subscribe(listener: () => void): () => void;
 }

@@ -10,6 +10,7 @@ afterEach(() => void vi.unstubAllGlobals());
 function openPage() {
   const notifyTask = vi.fn(async () => ({ ok: true }));
   const drain = vi.fn();
+  const append = vi.fn();
   const caughtUp = Promise.withResolvers<void>();
   const waiting = new Set<string>();
   const draw = vi.fn(() => [...waiting]);
@@ -18,6 +19,7 @@ function openPage() {
       void (state === 'waits' ? waiting.add(threadId) : waiting.delete(threadId)),
     load: async () => void waiting.add('earlier'),
     isWaiting: (threadId) => waiting.has(threadId),
+    isRefusedHere: (approvalToken) => approvalToken === 'pressed here',
   };
   const joined = {
     hear: (_change: ProposalChange) => {},
@@ -60,6 +62,7 @@ function openPage() {
     browserChrome: { renderOpenBrowserPages: draw },
     conversation: { conversationMessages: () => [] },
     conversationChanges: { catchUp: () => caughtUp.promise },
+    outputs: { capture: () => ({ isAlive: () => true, append }) },
     followUps: { drain, waiting: () => ['Do not send it'] },
   } as unknown as PageParts);
   const change = { approvalToken: 'token', turnId: '', state: 'waits', note: null } as const;
@@ -67,6 +70,12 @@ function openPage() {
     notifyTask,
     draw,
     drain,
+    append,
+    refuse: (approvalToken: string) =>
+      joined.hear({
+        ...{ approvalToken, threadId: 'mine', turnId: '', privateSession: false },
+        ...{ state: 'refused', note: 'Discarded. The rest was not done either: b.txt.' },
+      }),
     asking,
     end: () => joined.hear({ ...change, threadId: 'mine', privateSession: false, state: 'done' }),
     catchUp: caughtUp.resolve,
@@ -109,4 +118,12 @@ test('what was asked while a step ran is asked once its outcome is in the conver
   expect(drain).not.toHaveBeenCalled();
   catchUp();
   await vi.waitFor(() => expect(drain).toHaveBeenCalledWith('mine'));
+});
+
+test('what an earlier step leaves undone is told by the window in which it was refused', () => {
+  const { refuse, append } = openPage();
+  refuse('pressed elsewhere');
+  expect(append).not.toHaveBeenCalled();
+  refuse('pressed here');
+  expect(append).toHaveBeenCalledExactlyOnceWith('assistant', expect.stringContaining('b.txt'));
 });

@@ -9,6 +9,7 @@ import { brandText } from '../../../page/utilities/brand-text.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { hasPendingTurn } from '../pending-turn.ts';
+import { captureOutcome } from './decided-outcome.ts';
 
 /** Follows what becomes of the steps that were put before the person, in whichever window they decide. */
 export function followProposals(page: PageParts): void {
@@ -36,7 +37,7 @@ export function followProposals(page: PageParts): void {
     // While it runs, the button that was pressed tells how far it is.
     else if (change.state !== 'runs') {
       showDecision(page, change.approvalToken);
-      settleTask(page, change);
+      if (!settleTask(page, change)) tellRefusal(page, change);
       settlePageChat(page, change);
       void askWhatWaited(page, change.threadId);
       // One that waited for this is open again.
@@ -114,6 +115,12 @@ export function settleTask(page: PageParts, change: ProposalChange): boolean {
     execution,
   });
   return true;
+}
+
+/** Of a step that the task no longer ends with the person reads, too, what was left out with it. One window says it. */
+function tellRefusal(page: PageParts, { state, note, approvalToken, threadId }: ProposalChange): void {
+  if (state !== 'refused' || !note || !feature('proposals').isRefusedHere(approvalToken)) return;
+  captureOutcome(page, threadId).tell(note);
 }
 
 /**

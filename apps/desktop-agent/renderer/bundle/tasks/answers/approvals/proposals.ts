@@ -24,6 +24,7 @@ export const proposals: ProposalsFeature = createProposals();
 function createProposals(): ProposalsFeature {
   const known = new Map<string, HeardProposal>();
   const listeners = new Set<() => void>();
+  const refusedHere = new Set<string>();
 
   function hear(change: ProposalChange, settledAt?: string | null): void {
     // What the person reads is when it was decided, and not when its last step ended.
@@ -52,7 +53,9 @@ function createProposals(): ProposalsFeature {
     isRunning: (threadId) => hasOne(threadId, 'runs'),
     decision: ({ permission, approvalPreview }) =>
       decisionOn(known.get(textOf(permission?.approvalToken)), subjectOf(permission), approvalPreview),
+    isRefusedHere: (approvalToken) => refusedHere.has(approvalToken),
     async refuse(approvalToken) {
+      refusedHere.add(approvalToken);
       const standing = await refuseProposal(window.OrvanApi.request, approvalToken);
       if (standing) hear(standing);
       return standing !== null;
