@@ -145,18 +145,25 @@ async function withQuestion(
 
 /** A page cannot change a task's saved result, which would go on asking for the leave that was given. It may be gone. */
 async function saveAsResult(
-  { threadId, turnId }: ProposedStep,
+  { threadId, turnId, command }: ProposedStep,
   outcome: Omit<FinishedTurn, 'planned'>,
   { taskHistory }: RuntimeServices,
 ): Promise<void> {
   const result = turnResult({ ...outcome, planned: {} });
+  const { reason, needsUserInput, permission, approvalPreview, message } = outcome.execution;
+  const asked = { reason, needsUserInput, permission, approvalPreview };
   // The work is done all the same.
   await taskHistory
     .changeTaskHistory(threadId, (entry) => ({
       ...entry,
       // Whatever was asked since has a result of its own.
       ...(entry.lastTurnId === turnId && { result }),
-      messages: withAnswer(entry.messages, outcome.execution.message),
+      // The next step can be decided there, whoever shows the conversation.
+      messages: withAnswer(
+        entry.messages,
+        message,
+        reason === 'permission_required' ? { askedStep: { command, execution: asked } } : {},
+      ),
     }))
     .catch(logFailure);
 }

@@ -1,7 +1,11 @@
 import type { ConversationMessage } from '#shared/turns/history.ts';
 
 /** A conversation with what became of a proposal, unless a page has said it already. */
-export function withAnswer(messages: readonly ConversationMessage[], text = ''): ConversationMessage[] {
+export function withAnswer(
+  messages: readonly ConversationMessage[],
+  text = '',
+  beside: Partial<ConversationMessage> = {},
+): ConversationMessage[] {
   const isSaid = !text || messages.at(-1)?.text === text;
-  return isSaid ? [...messages] : [...messages, { role: 'assistant', text }];
+  return isSaid ? [...messages] : [...messages, { ...beside, role: 'assistant', text }];
 }

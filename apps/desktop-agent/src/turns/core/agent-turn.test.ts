@@ -198,6 +198,28 @@ test('who refuses one step of several is told what else was not done', async () 
   );
 });
 
+test('the next step of a task can be decided wherever its conversation is shown, whatever was asked since', async () => {
+  const step = (path: string) => ({
+    ...{ id: path.slice(0, 1), capability: 'create_workspace_file', input: { path, content: 'Milk' } },
+    ...{ dependsOn: [], approvalRequired: true, verification: path },
+  });
+  const task_plan = { schemaVersion: 1, goal: 'Two files', steps: [step('a.txt'), step('b.txt')] };
+  const { say, post, get } = await startConversation(
+    { status: 'ready', action: 'task_plan', effect: 'state_change', details: { task_plan } },
+    { status: 'chat', action: 'direct_answer', details: { inline_answer: 'Noon.' } },
+  );
+  const { approvalToken } = membersOf(membersOf((await say('Save two files')).execution).permission);
+  await say('What time is it?');
+  const { body } = await post('/api/permissions/grant', { approvalToken });
+  const { permission } = membersOf(body.execution);
+  expect(permission).toMatchObject({ label: 'Create b.txt' });
+
+  const { task } = (await get('/api/task-history/thread-01')).body;
+  expect(listOf(membersOf(task).messages).at(-1)).toMatchObject({
+    askedStep: { command: 'Save two files', execution: { reason: 'permission_required', permission } },
+  });
+});
+
 test('who stops after an approved step goes on behind it', async () => {
   const step = (id: string, capability: string, input: JsonRecord, dependsOn: string[] = []) => ({
     ...{ id, capability, input, dependsOn },

@@ -31,6 +31,11 @@ test.each<[string, object | null, readonly string[]]>([
   ],
   ['a page', { url: 'https://a.example/' }, ['Visit page', 'Save this repeated task as an automation']],
   ['a failure', { ok: false, executableCommand: 'again' }, ['Try again']],
+  [
+    'what begins by itself once another step is decided',
+    { ok: false, reason: 'browser_page_awaits_approval', executableCommand: 'again' },
+    [],
+  ],
   ['a failed automation', { ...failedRun, executableCommand: 'what was asked since' }, ['Try again']],
   [
     'an automation that may have sent something',

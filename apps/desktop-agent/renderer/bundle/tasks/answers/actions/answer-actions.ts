@@ -2,6 +2,7 @@ import { isFilledText, isOneOf, isRecord, listOf, membersOf, textOf } from '#sha
 import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { waitsForDecision } from '#shared/turns/proposal.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { RESUMABLE_STOPS } from '#shared/workflows/run.ts';
 import type { AnswerActionsListControllerFeature } from '../../../../contracts/tasks/answers/result-features.ts';
@@ -133,6 +134,8 @@ const commandAction = (label: string, command: string, more: MessageAction = {})
 const PRIMARY = { primary: true };
 
 const RULES: readonly Rule[] = [
+  // It is asked again by itself.
+  { applies: waitsForDecision, actions: () => [] },
   {
     applies: because('provider_results_partial'),
     actions: ({ nextActions }) => providerResultActions(nextActions),
