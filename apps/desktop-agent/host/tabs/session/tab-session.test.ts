@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 
 import type { SurfacePresentation } from '#shared/tabs/surface.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
@@ -135,6 +135,20 @@ test('closed tabs can be had back after a restart, and what the person had forgo
   later.keepRecentlyClosed([]);
   later.checkpointBrowserSessionForShutdown();
   expect(start(folder).session.recentlyClosed).toEqual([]);
+});
+
+test('a page that changes its address all the time keeps no tab from being saved', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvan-session-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const { session, first, add } = start(folder);
+  add('a', first);
+  vi.useFakeTimers();
+  for (let passed = 0; passed < 6_000; passed += 100) {
+    session.scheduleBrowserSessionStateSave();
+    vi.advanceTimersByTime(100);
+  }
+  vi.useRealTimers();
+  await expect.poll(() => existsSync(join(folder, 'browser-session.json'))).toBe(true);
 });
 
 test('a disk that refuses stops nobody, and the person hears of it once', async () => {

@@ -14,6 +14,8 @@ import type { BrowserSessionState, ClosedTab, SavedWindow, SessionTabRecord } fr
 import { type BrowserSessionStateStore, createBrowserSessionStateStore } from './session-file.ts';
 
 const SAVE_DELAY_MS = 150;
+/** Maps and players change their address all the time. */
+const LONGEST_DELAY_MS = 5_000;
 const NEXT_TRY_MS = 10_000;
 
 /** The saving of the open tabs. Nothing is saved until what the file holds is among them. */
@@ -68,6 +70,8 @@ export function createTabSession(parts: {
   let file: BrowserSessionStateStore | undefined;
   let suspended = true;
   let cancelSave = () => {};
+  /** Of the first change that hasn't been saved. */
+  let changedAt: number | undefined;
   /** What the person knows to stand in the way; each save would say it again. */
   let toldTrouble: string | undefined;
   /**
@@ -146,6 +150,7 @@ export function createTabSession(parts: {
 
   function write(record?: MinimizedTabRecord): void {
     cancelSave();
+    changedAt = undefined;
     if (!suspended) file?.write(describe(record));
   }
 
@@ -159,6 +164,7 @@ export function createTabSession(parts: {
 
   async function saveDurably(): Promise<void> {
     cancelSave();
+    changedAt = undefined;
     if (suspended) return;
     try {
       await file?.writeAsync(describe());
@@ -185,7 +191,9 @@ export function createTabSession(parts: {
     if (suspended) return;
     noteSelection();
     cancelSave();
-    cancelSave = scheduleQuietly(saveDurably, SAVE_DELAY_MS);
+    changedAt ??= Date.now();
+    const left = changedAt + LONGEST_DELAY_MS - Date.now();
+    cancelSave = scheduleQuietly(saveDurably, Math.max(0, Math.min(SAVE_DELAY_MS, left)));
   }
 
   return Object.freeze({
