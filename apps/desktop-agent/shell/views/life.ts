@@ -64,7 +64,8 @@ export function watchLife(live: LiveView, session: EngineSession): void {
       live.awaitsDocument = true;
       method = '';
       hasOwnEntry = navigationType === 'differentDocument';
-      clearTimeout(endOfScript);
+      // A page that listens is asked before it is left, and only then is the next one requested.
+      makeWay();
     }
     if (!frame || isFirstAddress(url)) return;
     tell(() =>
@@ -95,7 +96,11 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   session.on('Network.requestWillBeSent', ({ frameId = '', type, redirectResponse, request }) => {
     if (type !== 'Document') return;
     const document = { url: request.url, mainFrame: isMain(frameId) };
-    if (document.mainFrame) method = request.method;
+    if (document.mainFrame) {
+      method = request.method;
+      // A slow server may take its time, and the page goes on meanwhile.
+      clearTimeout(endOfScript);
+    }
     if (redirectResponse) tell(() => events.emit('redirected', { ...document, from: redirectResponse.url }));
     tell(() => events.emit('document-requested', { ...document, method: request.method }));
   });

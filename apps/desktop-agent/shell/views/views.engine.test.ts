@@ -449,10 +449,14 @@ test('a script that never ends is given up in time, and the page lives on', asyn
   expect(await page.view.call((a: number, b: Date) => [a, b.getTime()], [1, new Date(2)])).toEqual([1, 2]);
 });
 
-test('a page whose scripts never end makes way for its reload and for the next page', async () => {
+test.for([
+  ['a page', ''],
+  ['a page that wants to hear when it is left', "addEventListener('beforeunload', () => {});"],
+])('%s whose scripts never end makes way for its reload and for the next page', async ([, listen]) => {
   await using page = await openView();
   await page.view.load(`${site.origin}/`);
   for (const leave of [() => page.view.reload(), () => page.view.load(`${site.origin}/text`)]) {
+    await page.view.evaluate(listen);
     await page.view.evaluate('for (let each = 0; each < 5; each++) setTimeout(() => { for (;;); })');
     const committed = next(page.view, 'committed');
     await leave();
