@@ -479,6 +479,20 @@ test('a view that watches the turn of another window goes on to the next one', a
   expect(said()).toEqual(['One', 'Two']);
 });
 
+test('whoever asks for the saved conversation while it is looked for waits until it is there', async () => {
+  const entry = {
+    ...{ id: 'saved', result: { ok: true, status: 'completed' } },
+    messages: [{ role: 'user', text: 'One' }],
+    browserContext: { kind: 'page_chat', url: A },
+  };
+  const { session, said, send } = openSession({ entry });
+  void session.findConversation();
+  await session.findConversation();
+  expect(said()).toEqual(['One']);
+  const { body } = await send('Two');
+  expect(body.threadId).toBe('saved');
+});
+
 test('a turn whose conversation is closed before it is sent does not stay at work in the history', async () => {
   const { session, saved, turns } = openSession();
   const done = session.runAssistantTask('Never mind');

@@ -140,7 +140,7 @@ export interface AskPages
     | 'isOlderThan'
     | 'catchUp'
   > {
-  /** Looks for the saved conversation of the page on screen, once, while it has none. */
+  /** Looks for the saved conversation of the page on screen, once, while it has none. Settles when that is done. */
   findConversation(): Promise<void>;
   /** Lets the conversation of one view go on in another as well. */
   shareConversation(fromViewId: string, toViewId: string): void;

@@ -128,9 +128,13 @@ export function createAskComposer(page: PageParts) {
     const isOfTask = await showOwningTask(page, session.viewId());
     if (!isHere()) return undefined;
     if (isOfTask === false) refuse(STILL_RESTORING);
-    if (isOfTask === undefined)
+    if (isOfTask === undefined) {
+      // Beside a page that has just come back it may still be on its way, and the message goes on with it.
+      await session.findConversation();
+      if (!isHere()) return undefined;
       return (message, options) =>
         session.runAssistantTask(message, { ...options, activePageContext: true, assistantPane: true });
+    }
     return isOfTask
       ? (message, { attachments: files }) =>
           askNext(page, message, { attachments: files, activePageContext: true, preserveBrowser: true })

@@ -33,8 +33,8 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   const saved = createSavedChats(page, threads);
   /** For tabs that are opened again, the one closed last at the end. Their files still wait under the ids that they had. */
   const recentlyClosed: { readonly url: string; readonly thread: AskThread; readonly pageId: string }[] = [];
-  /** The chat key for which each view's saved conversation was looked for. */
-  const searched = new Map<string, string>();
+  /** For which chat key each view's saved conversation was looked for last, and when that is done. */
+  const searches = new Map<string, { readonly chatKey: string; readonly done: Promise<void> }>();
   /** Views whose text may outlive this page. */
   const notPrivate = new Set<string>();
 
@@ -50,7 +50,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   function forget(viewId: string, allowRecovery: boolean): void {
     const { threadId } = threads.get(viewId);
     threads.delete(viewId);
-    searched.delete(viewId);
+    searches.delete(viewId);
     if (viewId !== HOME_VIEW_ID && (threadId || !allowRecovery))
       void bindings.delete(viewId, { allowRecovery });
   }
@@ -107,16 +107,24 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     void bindings.set(viewId, entry.id);
   }
 
-  async function findConversation(): Promise<void> {
+  function findConversation(): Promise<void> {
     const [viewId, url] = [view.viewId(), currentUrl()];
     const chatKey = threadKeyForUrl(url);
+    const latest = searches.get(viewId);
+    if (latest?.chatKey === chatKey) return latest.done;
+    const { chatKey: own, threadId } = threads.get(viewId);
+    if (!isWebUrl(url) || !chatKey || view.isPrivate() || own !== chatKey || threadId)
+      return Promise.resolve();
+    const done = restoreConversation(viewId, url, chatKey);
+    searches.set(viewId, { chatKey, done });
+    return done;
+  }
+
+  async function restoreConversation(viewId: string, url: string, chatKey: string): Promise<void> {
     function isWanted(): boolean {
       const thread = threads.get(viewId);
       return thread.chatKey === chatKey && !thread.threadId;
     }
-    if (!isWebUrl(url) || !chatKey || view.isPrivate() || searched.get(viewId) === chatKey || !isWanted())
-      return;
-    searched.set(viewId, chatKey);
 
     async function findLatest(): Promise<string | undefined> {
       // A task that has a tab of its own goes on there.
@@ -254,7 +262,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       return;
     }
     threads.delete(viewId);
-    searched.delete(viewId);
+    searches.delete(viewId);
   }
 
   return {
@@ -327,7 +335,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       if (oldest) attachments()?.forget(oldest.pageId);
       void bindings.delete(pageId);
       threads.delete(pageId);
-      searched.delete(pageId);
+      searches.delete(pageId);
       return isPrivate && threads.viewsShowing(thread.threadId).length === 0 ? thread.threadId : '';
     },
 
