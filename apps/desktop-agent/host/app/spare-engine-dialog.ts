@@ -1,9 +1,20 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdtemp, rm, statfs } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 import { createEngine } from '#shell/engine/engine.ts';
 import type { Dialogs, ShellOptions } from '#shell/types/index.ts';
+
+const NEEDED_BYTES = 50_000_000;
+/** On Linux, and there also when the disk is full. */
+const IN_MEMORY = '/dev/shm';
+
+async function makeFolder(): Promise<string> {
+  const { bavail, bsize } = await statfs(tmpdir());
+  const isFull = bavail * bsize < NEEDED_BYTES;
+  return mkdtemp(join(isFull && existsSync(IN_MEMORY) ? IN_MEMORY : tmpdir(), 'orvanta-'));
+}
 
 /**
  * Shows a dialog when there is no engine, most likely because the data folder cannot hold one: another engine, in a
@@ -14,7 +25,7 @@ export async function askWithSpareEngine<Answer>(
   ask: (dialogs: Dialogs) => Promise<Answer>,
 ): Promise<Answer | undefined> {
   try {
-    const folder = await mkdtemp(join(tmpdir(), 'orvanta-'));
+    const folder = await makeFolder();
     const engine = createEngine({ ...options, folder });
     try {
       const { createShell } = await import('#shell/shell.ts');
