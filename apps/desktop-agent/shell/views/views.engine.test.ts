@@ -449,7 +449,7 @@ test('a script that never ends is given up in time, and the page lives on', asyn
   expect(await page.view.call((a: number, b: Date) => [a, b.getTime()], [1, new Date(2)])).toEqual([1, 2]);
 });
 
-test.for([
+test.for<readonly [string, string]>([
   ['a page', ''],
   ['a page that wants to hear when it is left', "addEventListener('beforeunload', () => {});"],
 ])('%s whose scripts never end makes way for its reload and for the next page', async ([, listen]) => {
