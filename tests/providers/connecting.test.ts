@@ -117,6 +117,40 @@ test(
   },
 );
 
+test('what is typed while an app is being connected is asked once it is', async ({ launch }) => {
+  const internet = await openTestInternet();
+  const isAwake = Promise.withResolvers<void>();
+  const server = serveMcp({
+    ...internet,
+    serve: (host, site) =>
+      internet.serve(host, async (request, response) => {
+        await isAwake.promise;
+        return site(request, response);
+      }),
+  });
+  const ui = await (await launch(internet.env).firstWindow()).page();
+  await ui.locator('#start-command:focus').waitFor();
+  const agentId = 'orvanta.mcp_connection';
+  await ui.evaluate(
+    (id) => window.orvanBrowser?.internalAction?.({ type: 'launch-agent', agentId: id }),
+    agentId,
+  );
+  await press(ui, /Connect a server endpoint directly/);
+  await ui.getByLabel('MCP server URL').last().fill(server.endpoint);
+  await press(ui, 'Connect server');
+  await ui.locator('#command').click();
+  await say(ui, 'List my notes');
+  await ui.getByText('Queued: List my notes').waitFor();
+  isAwake.resolve();
+  const said = () =>
+    ui
+      .locator('#messages article')
+      .evaluateAll((all) => all.map((one) => one.getAttribute('data-message-text') ?? ''));
+  await expect.poll(said, PATIENT).toContain('List my notes');
+  const texts = await said();
+  expect(texts[texts.indexOf('List my notes') - 1]).toContain('Example is connected');
+});
+
 test(
   'beside a site, Ask offers its server, takes an API key, and follows what another window changes',
   SLOW,

@@ -120,6 +120,8 @@ export interface ConnectionOperations {
   openIntegrations(pending?: Partial<PendingIntegrationWorkflow>): Promise<boolean>;
   /** Starts the agent that finds and connects an MCP server, in a task of its own unless one is given. */
   beginMcpConnectionTask(options?: ConnectionTaskOptions): Promise<void>;
+  /** Whether the task's agent waits for the server of an app. What is typed meanwhile is for that app. */
+  isConnecting(taskId: string): boolean;
 }
 
 export interface ConnectionTaskOptions {

@@ -43,6 +43,7 @@ export function createConnections(page: PageParts): ConnectionOperations {
     if (!taskId || agents.get(taskId)?.isAlive()) return;
     const conversation = createAgentConversation(page, taskId, (connectionId) => {
       sendPageEvent('mcp-connected');
+      page.followUps.drain(taskId);
       if (!originalAsk) return;
       const selection = { hosting: null, status: null, ...originalAsk.selection, connectionId };
       resumeOriginalAsk(page, { ...originalAsk, selection }).catch(reportError);
@@ -54,6 +55,10 @@ export function createConnections(page: PageParts): ConnectionOperations {
 
   return Object.freeze({
     beginMcpConnectionTask,
+    isConnecting(taskId) {
+      const agent = agents.get(taskId);
+      return agent?.isAlive() === true && agent.state().stage === 'connecting';
+    },
     openIntegrations(pending) {
       if (pending) localStorage.setItem(PENDING_KEY, JSON.stringify(pending));
       return page.documents.enterInternalPreferencesBrowser('connections');

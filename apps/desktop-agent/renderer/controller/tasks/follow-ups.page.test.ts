@@ -8,6 +8,7 @@ function openTask({
   currentExecution = {},
   isWorking = false,
   isRunning = false,
+  isConnecting = false,
   canAnswer = null as boolean | null,
 }) {
   const features = {
@@ -30,6 +31,7 @@ function openTask({
     },
     turns: { runAgentTurn },
     followUps: { enqueue },
+    connections: { isConnecting: () => isConnecting },
   } as never as PageParts;
   return { page, onReply, runAgentTurn, enqueue };
 }
@@ -58,8 +60,11 @@ test('words that the running turn has asked for do not wait for its end', async 
   expect(withCard.enqueue).toHaveBeenCalled();
 });
 
-test('what is asked while a step runs that another window approved waits for its end', async () => {
-  const { page, runAgentTurn, enqueue } = openTask({ isRunning: true });
+test.each([
+  ['a step runs that another window approved', { isRunning: true }],
+  ['an app is being connected', { isConnecting: true }],
+])('what is asked while %s waits for its end', async (_, task) => {
+  const { page, runAgentTurn, enqueue } = openTask(task);
   await askNext(page, 'Wait, do not send it');
   expect(enqueue).toHaveBeenCalledWith('task', 'Wait, do not send it', {});
   expect(runAgentTurn).not.toHaveBeenCalled();

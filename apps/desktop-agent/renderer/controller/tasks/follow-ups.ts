@@ -57,9 +57,14 @@ async function runTurn(page: PageParts, message: string, options: TaskTurnOption
   return result;
 }
 
-/** What was approved in another window is no turn of this one. A question asked beside it would know nothing of it. */
+/**
+ * What was approved in another window, and an app that is being connected, are no turns of this one. A question asked
+ * beside them would know nothing of them.
+ */
 const isBusy = (page: PageParts, taskId: string) =>
-  hasPendingTurn(page, taskId) || feature('proposals').isRunning(taskId);
+  hasPendingTurn(page, taskId) ||
+  feature('proposals').isRunning(taskId) ||
+  page.connections.isConnecting(taskId);
 
 const asksUser = (answer: ReturnType<PageParts['stores']['task']['snapshot']>['currentExecution']) =>
   answer?.needsUserInput === true || answer?.reason === 'permission_required';
@@ -115,7 +120,9 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
   function showWaiting(): void {
     const { currentTaskId } = task.snapshot();
     const waiting = queue.waiting(currentTaskId ?? '');
-    const state = queue.waitsForAnswer(currentTaskId ?? '') ? 'After your answer' : 'Queued';
+    const isAsked =
+      queue.waitsForAnswer(currentTaskId ?? '') && !page.connections.isConnecting(currentTaskId ?? '');
+    const state = isAsked ? 'After your answer' : 'Queued';
     const texts = waiting.map(({ message, options: { displayMessage, attachments = [] } }) => {
       const names = attachments.map(({ filename }) => filename).join(' · ');
       return `${state}: ${displayMessage || message}${names && ` (${names})`}`;

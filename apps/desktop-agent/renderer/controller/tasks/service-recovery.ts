@@ -60,8 +60,9 @@ export function createServiceRecovery(page: PageParts, stream: AgentResponseStre
   async function showFinished({ task: finished, surface }: FinishedRecovery): Promise<void> {
     if (surface === 'page_chat') return page.pageChat.showFinishedTurn(finished);
     const tab = tabs.get(finished.id);
-    // The user may have asked something else since.
-    if (tab?.snapshot?.lastTurnId !== finished.lastTurnId) return;
+    // The user may have asked something else since, and an agent of the page may still be at work.
+    if (tab?.snapshot?.lastTurnId !== finished.lastTurnId || page.connections.isConnecting(finished.id))
+      return;
     const { reason, state } = membersOf(finished.result?.execution);
     const isLost = reason === 'execution_outcome_unknown' || state === 'interrupted';
     // An agent of the page has ended the turn itself.

@@ -8,6 +8,7 @@ test('what was filled in before a restart stands in the same question again, onc
   const snapshot = { pendingInteraction: { type: 'task-input', options } };
   const page = {
     stores: { tabs: { get: () => ({ snapshot }) } },
+    followUps: { waiting: () => [] },
     outputs: { capture: () => ({ isAlive: () => true }) },
     taskQuestions: {
       open: async ({ inputValue }: TaskInputOptions) => ({

@@ -171,8 +171,10 @@ export function createAgentConversation(
     say,
     hear: (text) => void output.append('user', text),
     async ask(question) {
+      // What was typed meanwhile stands there.
+      const hideComposer = page.followUps.waiting(taskId).length === 0;
       const answer = await page.taskQuestions.open(
-        { syncPrompt: false, hideComposer: true, ...withWhatIsLeft(question) },
+        { syncPrompt: false, hideComposer, ...withWhatIsLeft(question) },
         owner,
       );
       return answer.confirmed && output.isAlive() ? answer : null;

@@ -35,6 +35,7 @@ test('a failure that was tried again no longer offers to', async () => {
     },
     turns: { runAgentTurn },
     followUps: { waiting: () => [] },
+    connections: { isConnecting: () => false },
   } as never as PageParts;
   configureAnswers(page, () => '');
 
