@@ -1,9 +1,13 @@
 // What makes a draft an invitation. Nothing is filled in here: defaults are the hosted service's to give.
-import { isIntegerWithin, type JsonRecord, textOf } from '#shared/checks.ts';
+import type { SettledInvite } from '#shared/ai/replies/forms.ts';
+import { isIntegerWithin, textOf, type UnreadMembers } from '#shared/checks.ts';
 import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
 import { calendarEndpointInstant, canonicalGoogleCalendarTimeZone, type EventTime } from './zoned-time.ts';
 
 export const SEND_INVITE = 'send_calendar_invite';
+
+/** The details of an invitation as they came. */
+export type InviteDraft = UnreadMembers<SettledInvite>;
 
 export interface CalendarInviteFields {
   readonly title: string;
@@ -31,7 +35,7 @@ const START_FORMS = [
 ];
 
 /** None at all when one of them is no address. */
-export function calendarInviteAttendees({ attendees }: JsonRecord): string[] {
+export function calendarInviteAttendees({ attendees }: InviteDraft): string[] {
   const pieces = textOf(attendees).match(/[^\s,;]+/g) ?? [];
   if (!pieces.every((piece) => ADDRESS.test(piece))) return [];
   return [...new Map(pieces.map((piece) => [piece.toLowerCase(), piece])).values()];
@@ -51,7 +55,7 @@ export function parseCalendarInviteStart(text: unknown): number | null {
   return exists ? time.getTime() : null;
 }
 
-export function calendarInviteDraftFields(task: JsonRecord): CalendarInviteFields | null {
+export function calendarInviteDraftFields(task: InviteDraft): CalendarInviteFields | null {
   const title = textOf(task.title).trim();
   const attendees = calendarInviteAttendees(task);
   const start = parseCalendarInviteStart(task.startsAt);
@@ -61,14 +65,14 @@ export function calendarInviteDraftFields(task: JsonRecord): CalendarInviteField
   return { title, attendees, description: textOf(task.description).trim(), start, durationMinutes };
 }
 
-export function calendarInviteTimeZone({ timeZone, timezone, startsAt }: JsonRecord): string {
+export function calendarInviteTimeZone({ timeZone, timezone, startsAt }: InviteDraft): string {
   const named = /\(([a-z_+-]+\/[\w+./-]+)\)\s*$/i.exec(textOf(startsAt))?.[1];
   return canonicalGoogleCalendarTimeZone(textOf(timeZone || timezone || named)) || systemCalendarTimeZone();
 }
 
 /** A meeting lasts its minutes, also where the clocks change in it. */
 export function calendarInviteEventTiming(
-  task: JsonRecord,
+  task: InviteDraft,
   { start, durationMinutes }: CalendarInviteFields,
 ): CalendarInviteTiming {
   const timeZone = calendarInviteTimeZone(task);

@@ -1,7 +1,8 @@
 // An invitation as it is reviewed, and whether its time is free.
 import { createHash, randomBytes } from 'node:crypto';
 
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { SettledInvite } from '#shared/ai/replies/forms.ts';
+import { type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { isTimeZoneName } from '#shared/time-zone.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
@@ -15,6 +16,7 @@ import {
   type CalendarInviteTiming,
   calendarInviteDraftFields,
   calendarInviteEventTiming,
+  type InviteDraft,
   SEND_INVITE,
 } from './invite-fields.ts';
 import { calendarEndpointInstant } from './zoned-time.ts';
@@ -57,7 +59,7 @@ export function questionAboutTime({ timeZone, startsAt }: CalendarInviteTiming) 
 }
 
 /** Each plan draws its own event id, so that a new request never meets the event of an earlier one. */
-export function googleCalendarInvitePlan(draft: JsonRecord, accountEmail: string | null): JsonRecord {
+export function googleCalendarInvitePlan(draft: InviteDraft, accountEmail: string | null): JsonRecord {
   const trimmed = (value: unknown) => textOf(value).trim();
   return {
     version: 1,
@@ -74,12 +76,12 @@ export function googleCalendarInvitePlan(draft: JsonRecord, accountEmail: string
       addGoogleMeet: draft.addGoogleMeet === true,
       description: trimmed(draft.description),
       timeZone: trimmed(draft.timeZone || draft.timezone),
-    },
+    } satisfies InviteDraft,
   };
 }
 
 export function readInvitation(plan: JsonRecord): Invitation | null {
-  const draft = membersOf(plan.draft);
+  const draft = membersOf(plan.draft as Unread<SettledInvite>);
   const fields = calendarInviteDraftFields(draft);
   const eventId = textOf(plan.eventId ?? deterministicEventId(draft));
   if (!fields || !/^[0-9a-f]{40}$/.test(eventId)) return null;
@@ -97,7 +99,7 @@ export function readInvitation(plan: JsonRecord): Invitation | null {
   };
 }
 
-function deterministicEventId({ title, attendees, startsAt, durationMinutes }: JsonRecord): string {
+function deterministicEventId({ title, attendees, startsAt, durationMinutes }: InviteDraft): string {
   const guests = Array.isArray(attendees)
     ? attendees.map((guest) => textOf(guest).toLowerCase()).sort()
     : attendees;

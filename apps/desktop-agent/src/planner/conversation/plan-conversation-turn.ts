@@ -1,7 +1,7 @@
 import { type Schedule, scheduleQuietly } from '#common/schedule.ts';
 import { storageTrouble } from '#common/storage/storage-trouble.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import type { JsonRecord } from '#shared/checks.ts';
 import { membersOf } from '#shared/checks.ts';
 import { failureFacts } from '#shared/coded-error.ts';
 import { type AIProgressEvent, withResponseProgressHandler } from '../../execution/ai-progress.ts';
@@ -13,6 +13,8 @@ import {
   withRequestCancellation,
 } from '../../execution/request-cancellation.ts';
 import type { ConversationPlanFacts } from '../../hosted/ai/operations/conversation-plan.ts';
+
+export type PlannerReply = AIReply<'planConversationTurn'>;
 
 /** What comes in place of a plan when there is none. */
 export interface PlannerFailure {
@@ -29,7 +31,7 @@ export interface PlannerFailure {
 }
 
 export interface PlannerCallOptions {
-  readonly requestPlan: (facts: ConversationPlanFacts) => Promise<JsonRecord>;
+  readonly requestPlan: (facts: ConversationPlanFacts) => Promise<PlannerReply>;
   /** How long the planner may show no sign of life. */
   readonly timeoutMs?: number;
   readonly maxDurationMs?: number;
@@ -43,7 +45,7 @@ export const LONGEST_PLANNING_MS = 120_000;
 export async function planConversationTurn(
   facts: ConversationPlanFacts,
   options: PlannerCallOptions,
-): Promise<JsonRecord | PlannerFailure> {
+): Promise<PlannerReply | PlannerFailure> {
   const { requestPlan, timeoutMs = DEFAULT_TIMEOUT_MS, maxDurationMs = LONGEST_PLANNING_MS } = options;
   const { schedule = scheduleQuietly } = options;
   const turn = getRequestCancellationSignal();

@@ -1,4 +1,4 @@
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import { type PlannedTurn, parsePlannedTurn } from '#shared/turns/plan.ts';
 import { sourceUrlMatchesDomain } from '#shared/web/source-url.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
@@ -15,6 +15,7 @@ import { preferConnectedMcpPlan } from '../../../planner/connections/prefer-conn
 import {
   LONGEST_PLANNING_MS,
   type PlannerFailure,
+  type PlannerReply,
   planConversationTurn,
 } from '../../../planner/conversation/plan-conversation-turn.ts';
 import { capturePlannerPageSource } from '../../../planner/conversation/planner-page-source.ts';
@@ -38,7 +39,7 @@ import { continueWaitingStep } from './waiting-step.ts';
 export interface TurnPlan {
   readonly planned: PlannedTurn;
   /** The planner's reply as it came, and as much of the conversation as it was given. */
-  readonly reply?: JsonRecord;
+  readonly reply?: PlannerReply;
   readonly conversation?: AgentTurnOptions['conversationMessages'];
 }
 
@@ -135,7 +136,7 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
   }
 }
 
-export function isFailure(planned: JsonRecord | TurnPlan | PlannerFailure): planned is PlannerFailure {
+export function isFailure(planned: PlannerReply | TurnPlan | PlannerFailure): planned is PlannerFailure {
   return 'ok' in planned && planned.ok !== true;
 }
 
