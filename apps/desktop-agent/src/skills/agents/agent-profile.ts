@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 
-import { type EveryMember, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { type EveryMember, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { AgentAppearance, AgentProfile } from '#shared/skills/contract.ts';
 import { mergeItems, mergeText } from '#shared/text/merge-changes.ts';
 
@@ -22,7 +22,13 @@ export function partialProfile(value: unknown): Partial<AgentProfile> {
   const texts = Object.entries(LONGEST)
     .filter(([field]) => Object.hasOwn(given, field))
     .map(([field, longest]) => [field, cleanText(given[field], longest)]);
-  const starters = [...new Set(listOf(given.starters).flatMap((starter) => cleanText(starter, 240) || []))];
+  const starters = [
+    ...new Set(
+      listOf(membersOf(value as Unread<AgentProfile>).starters).flatMap(
+        (starter) => cleanText(starter, 240) || [],
+      ),
+    ),
+  ];
   return {
     ...Object.fromEntries(texts),
     ...(Object.hasOwn(given, 'starters') && { starters: starters.slice(0, 4) }),

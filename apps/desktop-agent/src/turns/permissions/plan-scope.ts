@@ -1,10 +1,19 @@
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ReplyForms } from '#shared/ai/replies/forms.ts';
+import type { BrowserPlanStep, SandboxBrowserPlan } from '#shared/browser/plan.ts';
+import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { plainHostname } from '#shared/web/web-url.ts';
 import { shortDigest } from './permission-key.ts';
 
+type DocumentEdit = ReplyForms['planGoogleDocEdits']['data']['edits'][number];
+type ScopedStep = BrowserPlanStep & DocumentEdit & { readonly html?: string; readonly asset_sha256?: string };
+type ScopedPlan = Pick<SandboxBrowserPlan, 'goal' | 'page_url'> & {
+  readonly taskFacts?: unknown;
+  readonly steps: readonly unknown[];
+};
+
 /** The scope of a browser plan: leave for it covers these very steps with these very values. */
 export function permissionScopeForPlan(plan: unknown): string {
-  const { taskFacts, goal, page_url, steps } = membersOf(plan);
+  const { taskFacts, goal, page_url, steps } = membersOf(plan as Unread<ScopedPlan>);
   const approved = {
     ...(taskFacts ? { taskFacts } : {}),
     goal: textOf(goal).trim(),
@@ -16,7 +25,7 @@ export function permissionScopeForPlan(plan: unknown): string {
 
 /** The order of the members is part of the digest. */
 function stepScope(value: unknown) {
-  const step = membersOf(value);
+  const step = membersOf(value as Unread<ScopedStep>);
   return {
     op: step.op || null,
     url: step.url || null,

@@ -13,6 +13,8 @@ import {
   matches,
   membersOf,
   textOf,
+  type Unread,
+  type UnreadMembers,
 } from '#shared/checks.ts';
 import { RISK_LEVELS } from '#shared/risk-levels.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
@@ -49,7 +51,7 @@ export function validateAuthoredWorkflow(
 
   const steps: WorkflowStep[] = [];
   const used: SkillManifest[] = [];
-  for (const step of written.map(membersOf)) {
+  for (const step of listOf(written).map(readStep)) {
     const skill = skills.find(({ id }) => id === step.skillId);
     if (!skill)
       throw new Error(`The draft references an unavailable skill: ${textOf(step.skillId) || 'missing'}.`);
@@ -104,7 +106,9 @@ function askAsSkillDoes(asked: JsonRecord, given: JsonRecord, { inputSchema: wan
   }
 }
 
-function authoredStep(step: JsonRecord, skill: SkillManifest, reach: Reach): WorkflowStep {
+const readStep = (step: unknown) => membersOf(step as Unread<WorkflowStep>);
+
+function authoredStep(step: UnreadMembers<WorkflowStep>, skill: SkillManifest, reach: Reach): WorkflowStep {
   const { id, name, inputs, forEach, when, inputLabels = {} } = step;
   if (!matches(id, /^[\w-]{1,160}$/) || reach.earlierSteps.includes(id)) {
     throw new Error('Draft step identifiers must be unique.');

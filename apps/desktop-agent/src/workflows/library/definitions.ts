@@ -7,6 +7,7 @@ import {
   listOf,
   membersOf,
   textOf,
+  type Unread,
   withoutAbsent,
 } from '#shared/checks.ts';
 import { RISK_LEVELS, type RiskLevel } from '#shared/risk-levels.ts';
@@ -26,9 +27,10 @@ import { oneLine } from '../one-line.ts';
 
 export function normalizeWorkflowSteps(steps: unknown): WorkflowStep[] {
   return listOf(steps).map((value, index) => {
-    const { id, skillId, inputs, forEach, name, when } = membersOf(value);
-    const source = textOf(membersOf(when).source).trim();
-    const includes = textOf(membersOf(when).includes).trim();
+    const { id, skillId, inputs, forEach, name, when } = membersOf(value as Unread<WorkflowStep>);
+    const condition = membersOf(when);
+    const source = textOf(condition.source).trim();
+    const includes = textOf(condition.includes).trim();
     return withoutAbsent({
       id: textOf(id || `step-${index + 1}`).trim(),
       skillId: textOf(skillId).trim(),
