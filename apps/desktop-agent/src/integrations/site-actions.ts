@@ -64,7 +64,8 @@ export function createSiteActions({
   /** The user allows the change before the site is opened, and once more sees the step that sends it. */
   function change([site, work]: SiteWork): ExecuteAction {
     return async (request) => {
-      const { action, parameters } = request;
+      const { action } = request;
+      const parameters: JsonRecord = request.parameters;
       const input = (field = '') => textOf(parameters[field]).trim();
       const missingFields = [...work.matchAll(FIELD)]
         .map(([, field]) => field)

@@ -2,6 +2,7 @@ import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTask } from '#shared/turns/plan.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { throwIfRequestCancelled } from '../execution/request-cancellation.ts';
 import { currentExecution } from '../execution/scope.ts';
@@ -48,7 +49,7 @@ export function createProgramExecutors(
         connectionMethods: builtInProvider(service, tools.productPolicy) ? ['api', 'mcp'] : ['mcp'],
       });
       const planned = {
-        task: parameters,
+        task: parameters as PlannedTask,
         goal: { effect: isRead ? 'read' : 'state_change', outcome: goal.goal, service },
       };
       const asked = { planned, message: goal.goal };

@@ -1,6 +1,8 @@
 // The action `send_calendar_invite`: with the Google grant where this build can ask for one, else in Calendar's form.
+
 import { type JsonRecord, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTask } from '#shared/turns/plan.ts';
 import { type BrowserAutomation, notOpened, openAddress } from '../../browser/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { textForOthers } from '../../planner/text-for-others.ts';
@@ -37,7 +39,11 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
     const prepared = await inputs.prepareCalendarInviteTask(parameters, turn);
     if (!prepared.ok) {
       const { partialInputs, ...failure } = prepared;
-      return { ...failure, action: SEND_INVITE, pendingTask: { ...parameters, ...partialInputs } };
+      return {
+        ...failure,
+        action: SEND_INVITE,
+        pendingTask: { ...(parameters as PlannedTask), ...partialInputs },
+      };
     }
     const task = { ...prepared.inputs, action: SEND_INVITE, description: textForOthers(prepared.inputs) };
     const draft = await ai.normalizeCalendarInviteWithBackend(task);

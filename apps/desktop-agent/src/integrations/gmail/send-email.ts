@@ -1,6 +1,8 @@
 // The actions `send_email` and `send_email_batch`.
+
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTask } from '#shared/turns/plan.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import type { AgentTurnCore } from '../../turns/core/types.ts';
 import type { ActionRequest, ExecuteAction } from '../../turns/executors/action-executor.ts';
@@ -40,7 +42,7 @@ export function createSendEmail({
     const { maxBatchMessages } = productPolicy.requireFeatureProductPolicy('workspaceOperations');
     const campaign = prepareSheetEmailCampaign({ ...parameters, rows: sheet.rows }, maxBatchMessages);
     if (campaign.ok) return withGrant({ messages: campaign.messages }, request);
-    const asking = { ...parameters, action, emailColumn: null, requiresEmailColumn: true };
+    const asking = { ...(parameters as PlannedTask), action, emailColumn: null, requiresEmailColumn: true };
     return { ...campaign, action, ...(campaign.choices && { pendingTask: asking }) };
   };
 

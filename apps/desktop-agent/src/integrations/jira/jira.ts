@@ -73,7 +73,7 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
   }
 
   const fileIssue: JiraAction = async (request, session) => {
-    const input = (field: string) => textOf(request.parameters[field]).trim();
+    const input = (field: keyof ActionRequest['parameters']) => textOf(request.parameters[field]).trim();
     const [summary, description] = [input('summary'), textForOthers(request.parameters).trim()];
     const issue = {
       project: input('project'),
@@ -81,7 +81,7 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
       description,
       issueType: input('issueType') || 'Task',
     };
-    const missing = ['project', 'summary'].filter((field) => !input(field));
+    const missing = (['project', 'summary'] as const).filter((field) => !input(field));
     if (missing.length > 0)
       return missingInput(missing, `Jira needs ${missing.join(' and ')} before it can file the issue.`);
     if (!session) {

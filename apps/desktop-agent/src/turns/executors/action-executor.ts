@@ -1,17 +1,51 @@
-import type { JsonRecord } from '#shared/checks.ts';
 import type { ActionExecutor, ActionId } from '#shared/turns/action-definitions.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTask } from '#shared/turns/plan.ts';
 import { actionDefinition, knownActionId } from '../../planner/action-catalog.ts';
 import type { PlannerCatalog } from '../../planner/planner-catalog.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
 
+/** What the planner may tell single actions, beside what every task may say. Each executor checks what it holds. */
+type ActionInput =
+  | 'accountSlots'
+  | 'body'
+  | 'command'
+  | 'dayOffset'
+  | 'definitionHash'
+  | 'editType'
+  | 'email'
+  | 'externalAttendees'
+  | 'issueType'
+  | 'messages'
+  | 'music_query'
+  | 'music_service'
+  | 'products'
+  | 'project'
+  | 'query'
+  | 'recipient'
+  | 'reportInstructions'
+  | 'reviewGoal'
+  | 'route'
+  | 'scope'
+  | 'scoreWeights'
+  | 'sends'
+  | 'source_number'
+  | 'subject'
+  | 'summary'
+  | 'targetAudience'
+  | 'timeZone'
+  | 'url'
+  | 'visual';
+
+type ActionParameters = { readonly [Name in keyof PlannedTask | ActionInput]?: unknown };
+
 /** One action of the catalog that is to be carried out now. */
 export interface ActionRequest {
   readonly action: ActionId;
   /** What the action needs to know, as it was planned. */
-  readonly parameters: JsonRecord;
+  readonly parameters: ActionParameters;
   readonly runtime: BrowserRuntime | null;
   /** What is known of the turn around it. Who asks for this action alone tells less, or nothing. */
   readonly turn: Partial<AgentTurnOptions>;
