@@ -1,11 +1,12 @@
 // Faults that the compiler must refuse. Nothing runs this file: it fails the type check when one of them gets through.
 
 import type { BillingCapability } from '../ai/billing-capabilities.ts';
-import type { ReportedIssue } from '../ai/replies/forms.ts';
+import type { FoundJob, ReportedIssue } from '../ai/replies/forms.ts';
 import type { AIReply, UnreadReply, WrittenReply } from '../ai/replies/replies.ts';
 import type { HostMethodRows } from '../bridge/host-methods.ts';
 import type { AgentInteraction } from '../catalog/agent-interactions.ts';
 import { listOf, membersOf, type Unread } from '../checks.ts';
+import type { TaskPlan } from '../tasks/task-plan.ts';
 import type { SocialPost } from '../text/social-sections.ts';
 import type { PendingTask, TaskExecution } from '../turns/execution.ts';
 import type { PlannedTask, PlannedTurn } from '../turns/plan.ts';
@@ -46,6 +47,10 @@ export const checks = (turn: AIReply<'computerTurn'>) => listOf(turn.calls).map(
 export const invite: WrittenReply<'normalizeCalendarInvite'>['task'] = { action: '', durationMinute: 30 };
 // @ts-expect-error: a misspelt member of an issue in the report on a sprint, which would lose its title
 export const title = (issue: Unread<ReportedIssue>) => membersOf(issue).sumary;
+// @ts-expect-error: a misspelt member of a found job, which nobody would be offered
+export const wanted = (job: Unread<FoundJob>) => membersOf(job).meetPreferences;
+// @ts-expect-error: a misspelt member of a longer task, whose steps would never run
+export const stepsOf = (plan: TaskPlan) => plan.step;
 // @ts-expect-error: a misspelt member of a social post, whose hashtags the person would miss
 export const tags = (post: SocialPost) => membersOf(post).hashtag;
 // @ts-expect-error: a misspelt limit, which would let a task that may only read change things

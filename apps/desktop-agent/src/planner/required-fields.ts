@@ -1,12 +1,13 @@
-import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { type JsonRecord, membersOf, type Unread } from '#shared/checks.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
+import type { PlannedTask } from '#shared/turns/plan.ts';
 import { actionDefinition } from './action-catalog.ts';
 
 /** What a task must still say before its action can run. */
 export function missingRequiredActionFields(task: unknown): string[] {
   const members = membersOf(task);
   // A task that waits in a connected app needs no website.
-  if (members.connectedProvider === true) return [];
+  if (membersOf(task as Unread<PlannedTask>).connectedProvider === true) return [];
   if (actionFrom(members.action) === 'send_email_batch') return missingBatchFields(members);
   const required = actionDefinition(members.action)?.requiredFields ?? [];
   return required.filter((field) => {

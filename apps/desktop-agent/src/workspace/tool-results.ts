@@ -72,7 +72,7 @@ export interface Change {
 /** Null when the user has allowed exactly this change, which uses the leave up. Else the result that asks for it. */
 export async function askForLeave(
   { permissions, rootDir }: Workspace,
-  { approvedStateChange }: JsonRecord,
+  { approvedStateChange }: { readonly approvedStateChange?: unknown },
   { action, targetPath, details, label, what, where, question, approvalPreview, pendingTask }: Change,
 ): Promise<ToolResult | null> {
   const scope = shortDigest(JSON.stringify({ targetPath, ...details }));

@@ -19,6 +19,7 @@ import { executionProgress } from '../execution/scope.ts';
 import { requireFeatureContext } from '../hosted/ai/context-budgets.ts';
 import type { RuntimeServices } from '../runtime/services.ts';
 import { approvedStepIsDone } from '../turns/approvals/approved-run.ts';
+import type { ActionRequest } from '../turns/executors/action-executor.ts';
 import { runWorkspaceCommand } from './commands/commands.ts';
 import { hasSandbox, type System } from './commands/run-program.ts';
 import { fetchGitHubPullRequest } from './github-pull-request.ts';
@@ -112,7 +113,7 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
   /** `reply` is what the user has said last. */
   return async function runWorkspaceAgent(
     given: Workspace & OpenPages & System,
-    parameters: JsonRecord,
+    parameters: ActionRequest['parameters'],
     reply = '',
   ): Promise<ToolResult> {
     const budgets = productPolicy.getDesktopProductPolicy()?.executionBudgets;

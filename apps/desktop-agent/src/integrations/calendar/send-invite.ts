@@ -1,6 +1,6 @@
 // The action `send_calendar_invite`: with the Google grant where this build can ask for one, else in Calendar's form.
 
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
 import { type BrowserAutomation, notOpened, openAddress } from '../../browser/contract.ts';
@@ -12,7 +12,12 @@ import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
 import type { GoogleAccount } from '../google/account.ts';
 import { googleCalendarAccountUrl } from '../google/addresses.ts';
 import type { ApiInvites } from './api-invites.ts';
-import { calendarInviteDraftFields, calendarInviteEventTiming, SEND_INVITE } from './invite-fields.ts';
+import {
+  calendarInviteDraftFields,
+  calendarInviteEventTiming,
+  type InviteDraft,
+  SEND_INVITE,
+} from './invite-fields.ts';
 import { calendarInviteDraftPlan } from './invite-form.ts';
 import type { InviteInputs } from './invite-inputs.ts';
 import { invitationPermission, invitationSubject, questionAboutTime, TIME_INVALID } from './invite-plan.ts';
@@ -30,6 +35,8 @@ export interface SendInviteTools {
 }
 
 const REVIEW = 'Review the invitation before it is sent. Nothing has been saved or sent.';
+
+type Draft = InviteDraft & Pick<ActionRequest['parameters'], 'approvedStateChange'>;
 
 export function createSendInvite(tools: SendInviteTools): ExecuteAction {
   const { account, invites, inputs, ai, browser } = tools;
@@ -51,7 +58,7 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
     return configured ? withGrant(draft) : inForm(draft, request);
   };
 
-  async function withGrant(draft: JsonRecord): Promise<TaskExecution> {
+  async function withGrant(draft: Draft): Promise<TaskExecution> {
     const {
       plan,
       needsLogin,
@@ -75,7 +82,7 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
       : reviewInvitation(invites, plan, REVIEW);
   }
 
-  async function inForm(draft: JsonRecord, { runtime: given, turn }: ActionRequest): Promise<TaskExecution> {
+  async function inForm(draft: Draft, { runtime: given, turn }: ActionRequest): Promise<TaskExecution> {
     const fields = calendarInviteDraftFields(draft);
     if (!fields) return TIME_INVALID;
     const timing = calendarInviteEventTiming(draft, fields);

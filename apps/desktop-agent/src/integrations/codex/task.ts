@@ -1,10 +1,10 @@
 // The action `run_codex_task`: everything that must hold before Codex may work in a repository.
+
 import { execFile } from 'node:child_process';
 import { isAbsolute } from 'node:path';
 import { promisify } from 'node:util';
-
 import { canonicalFolder, rememberedCodexRepository } from '#common/codex-repository.ts';
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
 import type { CodexState } from '#shared/integrations/codex.ts';
 import type { PermissionRequest, TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
@@ -15,6 +15,7 @@ import {
 } from '../../execution/request-cancellation.ts';
 import { currentExecution } from '../../execution/scope.ts';
 import { shownArguments } from '../../turns/approvals/shown-arguments.ts';
+import type { ActionRequest } from '../../turns/executors/action-executor.ts';
 import { shortDigest } from '../../turns/permissions/permission-key.ts';
 import type { Permissions } from '../../turns/permissions/permissions.ts';
 import type { CodexConnection } from './connection.ts';
@@ -31,7 +32,10 @@ const action = 'run_codex_task';
 const LARGEST_INPUT_BYTES = 256 * 1024;
 const IDLE_TIMEOUT_MS = 180_000;
 
-export async function runCodexTask(tools: CodexTaskTools, parameters: JsonRecord): Promise<TaskExecution> {
+export async function runCodexTask(
+  tools: CodexTaskTools,
+  parameters: ActionRequest['parameters'],
+): Promise<TaskExecution> {
   return {
     action,
     route: 'codex_sdk',
@@ -42,7 +46,7 @@ export async function runCodexTask(tools: CodexTaskTools, parameters: JsonRecord
 
 async function attemptTask(
   { rootDir, connection, permissions }: CodexTaskTools,
-  parameters: JsonRecord,
+  parameters: ActionRequest['parameters'],
 ): Promise<TaskExecution> {
   if (currentExecution()?.privateSession) {
     const message =

@@ -37,7 +37,8 @@ type ActionInput =
   | 'targetAudience'
   | 'timeZone'
   | 'url'
-  | 'visual';
+  | 'visual'
+  | 'workspaceRun';
 
 type ActionParameters = { readonly [Name in keyof PlannedTask | ActionInput]?: unknown };
 

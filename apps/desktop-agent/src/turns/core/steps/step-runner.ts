@@ -1,4 +1,4 @@
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { type JsonRecord, textOf, type UnreadMembers } from '#shared/checks.ts';
 import { isReadByOthers } from '#shared/turns/action-definitions.ts';
 import { type PlannedTurn, parsePlannedTask } from '#shared/turns/plan.ts';
 import { textForOthers } from '../../../planner/text-for-others.ts';
@@ -25,11 +25,12 @@ export function createStepRunner(options: StepRunnerOptions): RunStep {
   return async ({ id, capability, input, verification, approvalRequired }, dependencies) => {
     const message = textOf(input.command || input.description) || taskPlan.goal;
     if (capability === 'direct_answer') {
+      const { requires_current_data: isOfToday }: UnreadMembers<PlannedTurn> = input;
       const isInformed = Object.keys({ ...dependencies, ...completedOutputs }).length > 0;
       const evidence = { goal: taskPlan.goal, dependencies, priorEvidence: completedOutputs };
       return answerQuestion({
         message,
-        planned: { requires_current_data: input.requires_current_data === true },
+        planned: { requires_current_data: isOfToday === true },
         hasDependentSteps: taskPlan.steps.some(({ dependsOn }) => dependsOn.includes(id)),
         ...(isInformed && { taskEvidence: taskEvidenceContext(evidence) }),
         turn,
