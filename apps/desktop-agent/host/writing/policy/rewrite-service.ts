@@ -1,5 +1,4 @@
 // Sends one text to be rewritten, when the person really asked for it, and judges what comes back.
-
 import { isRecord, membersOf, type Unread, withoutAbsent } from '#shared/checks.ts';
 import type { RouteAt, RouteResult } from '#shared/contracts/routes.ts';
 import type { WritingFieldMetadata } from '#shared/writing/editor.ts';

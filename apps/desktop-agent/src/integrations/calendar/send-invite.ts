@@ -1,5 +1,4 @@
 // The action `send_calendar_invite`: with the Google grant where this build can ask for one, else in Calendar's form.
-
 import { textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';

@@ -1,8 +1,8 @@
 // The action `run_codex_task`: everything that must hold before Codex may work in a repository.
-
 import { execFile } from 'node:child_process';
 import { isAbsolute } from 'node:path';
 import { promisify } from 'node:util';
+
 import { canonicalFolder, rememberedCodexRepository } from '#common/codex-repository.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import type { CodexState } from '#shared/integrations/codex.ts';

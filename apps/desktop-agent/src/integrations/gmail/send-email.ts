@@ -1,5 +1,4 @@
 // The actions `send_email` and `send_email_batch`.
-
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';

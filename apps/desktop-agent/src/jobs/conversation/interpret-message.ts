@@ -1,5 +1,4 @@
 // What the person's own words ask for. The AI's reading is checked before anything follows from it.
-
 import type { ReplyForms } from '#shared/ai/replies/forms.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { isOneOf, isRecord, membersOf, pick, type Unread } from '#shared/checks.ts';
