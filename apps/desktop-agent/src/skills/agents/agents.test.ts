@@ -106,6 +106,18 @@ test('a change that the Agent Builder was stopped at does not come into the draf
   expect(await list()).toMatchObject({ drafts: [{ profile, messages }] });
 });
 
+test('instructions that are pasted for the Agent Builder reach it whole, or are refused', async () => {
+  const { ask, newDraft, service } = await openAgents();
+  const { draftId } = await newDraft();
+  service.reply('authorPersonalAgentWithAI', { result: { status: 'ready', message: 'Done.', profile: {} } });
+  const message = 'Ask back. '.repeat(1600).trim();
+  const { draft } = await ask('draft/turn', { draftId, message });
+  const [request] = service.requestsTo('/ai/operations/authorPersonalAgentWithAI');
+  expect(JSON.stringify(request)).toContain(message);
+  expect(draft.messages[0]?.text).toBe(message);
+  await expect(ask('draft/turn', { draftId, message: message.repeat(2) })).rejects.toThrow(/too long/);
+});
+
 test('what the person types while the Agent Builder writes, and what that was told, both hold', async () => {
   const { ask, newDraft, service } = await openAgents();
   const { draftId } = await newDraft();

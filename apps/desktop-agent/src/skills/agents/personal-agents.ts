@@ -36,7 +36,8 @@ export interface PersonalAgentTools {
   readonly removeConfiguration: (agentId: string) => Promise<void>;
 }
 
-const LONGEST_MESSAGE = 4000;
+/** Room for all fields of a profile at once. */
+const LONGEST_MESSAGE = 24_000;
 const KEPT_MESSAGES = 50;
 const MESSAGES_FOR_AUTHOR = 20;
 
@@ -138,8 +139,10 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
     /** A message of a preview is only kept: the page then runs it as a turn of the draft. */
     async turn(draftId: string, message: unknown, mode: unknown = 'build') {
       const { profile, messages } = await drafts.get(draftId);
-      const text = cleanText(message, LONGEST_MESSAGE);
+      const text = cleanText(message, Number.POSITIVE_INFINITY);
       if (!text) throw new Error('Enter a message for the Agent Builder.');
+      if (text.length > LONGEST_MESSAGE)
+        throw new Error('This message is too long for the Agent Builder. Tell it in several messages.');
       if (mode === 'preview') {
         return {
           draft: await changeDraft(draftId, unchanged, [{ role: 'user', text, mode }]),
