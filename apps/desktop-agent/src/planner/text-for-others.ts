@@ -1,14 +1,16 @@
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import { isReadByOthers } from '#shared/turns/action-definitions.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { plannedAction } from './planned-action.ts';
 
+type TaskTexts = { readonly [Name in 'content' | 'description']?: unknown };
+
 /** What others read. It travels as `content`, because a task without a description is given the request as one. */
-export const textForOthers = (task: JsonRecord) => textOf(task.content ?? task.description);
+export const textForOthers = (task: TaskTexts) => textOf(task.content ?? task.description);
 
 /** The same as a plan has it. A planner that has nothing for others repeats the goal. */
 export function plannedTextForOthers({ task, goal }: PlannedTurn): string {
-  const { content, description }: JsonRecord = task ?? {};
+  const { content, description }: TaskTexts = task ?? {};
   return textOf(content ?? (description === goal?.outcome ? '' : description));
 }
 

@@ -20,6 +20,7 @@ import type { CapturedPlan } from '../../planner/connections/cross-app-source.ts
 import { plannedAction } from '../../planner/planned-action.ts';
 import { retainedTask } from '../../planner/retained-task.ts';
 import { plannedTextForOthers, textForOthers } from '../../planner/text-for-others.ts';
+import type { ActionRequest } from '../../turns/executors/action-executor.ts';
 import type { PreparedInputs } from '../calendar-invites.ts';
 import type { InviteSourceTurn, SourcedPlan } from '../google-apps.ts';
 import { calendarInviteDraftFields, SEND_INVITE } from './invite-fields.ts';
@@ -104,7 +105,8 @@ export function createInviteInputs(
       textOf(value),
     );
     const provided = { ...Object.fromEntries(filled), description: textForOthers(task) };
-    const words = [message, task.originalCommand, task.command, task.description, task.request];
+    const { originalCommand, command, description }: ActionRequest['parameters'] = task;
+    const words = [message, originalCommand, command, description, task.request];
     const conversation = conversationMessages
       .filter(({ role }) => isOneOf(role, ['user', 'assistant']))
       .slice(-12)
@@ -115,7 +117,7 @@ export function createInviteInputs(
         context: {
           task: provided,
           source,
-          originalRequest: wordsWithin(textOf(task.originalCommand), 16_000),
+          originalRequest: wordsWithin(textOf(originalCommand), 16_000),
           conversationMessages: conversation.length > 0 ? conversation : undefined,
         },
       },
