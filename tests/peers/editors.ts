@@ -173,8 +173,8 @@ export const editorPeers = {
     folder: await findOptionalPeer(npmPeer('ckeditor5', '49.2.0')),
     files: ['ckeditor5/dist/browser/ckeditor5.umd.js'],
     markup: '<div id="editor"></div>',
-    script: `const { ClassicEditor, Essentials, Paragraph, Bold, Link, List, TodoList } = CKEDITOR; editor.innerHTML = initial;
-      ClassicEditor.create(editor, { licenseKey: 'GPL', plugins: [Essentials, Paragraph, Bold, Link, List, TodoList] }).then((made) => {
+    script: `const { ClassicEditor, Essentials, Paragraph, Bold, Link, List, Table, TodoList } = CKEDITOR; editor.innerHTML = initial;
+      ClassicEditor.create(editor, { licenseKey: 'GPL', plugins: [Essentials, Paragraph, Bold, Link, List, Table, TodoList] }).then((made) => {
         globalThis.markupOfModel = () => made.getData();
         globalThis.textOfModel = () => made.getData().replaceAll('</p><p>', '\\n').replace(/<[^>]+>/g, ''); });`,
   },

@@ -299,6 +299,64 @@ test.skipIf(!names.includes('tiptap'))('a blank line within a paragraph is nothi
   await vi.waitFor(async () => expect(await markup()).toBe('<p>I went.<br>*<br><br>Information here</p>'));
 });
 
+test.skipIf(!names.includes('tinymce in the page'))('new words come with ordinary spaces', async () => {
+  const draft = '<p>Thank you for the letter.</p><p>Your <strong>note</strong> came.</p><p>Bye.</p>';
+  const { site, view, openEditor, rewrite } = await openWritingPage({
+    '/': await editorPage('tinymce in the page', [], draft),
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  const markup = async () => {
+    const found = await view.evaluate('globalThis.markupOfModel?.() ?? ""', { world: 'page' });
+    return String(found).replaceAll('\n', '');
+  };
+  await vi.waitFor(async () => expect(await markup()).toBe(draft));
+  await view.evaluate(`${select('letter')} getSelection().collapseToEnd()`);
+  const change = (text: string) =>
+    text
+      .replace('letter', 'kind letter')
+      .replace('Your', 'Your short')
+      .replace('came', 'also came')
+      .replace('Bye.', 'Bye. See you soon.');
+  expect(await rewrite(await openEditor(), change, 'draft')).toMatchObject({ ok: true });
+  expect(await markup()).toBe(
+    '<p>Thank you for the kind letter.</p><p>Your short <strong>note</strong> also came.</p><p>Bye. See you soon.</p>',
+  );
+});
+
+test.skipIf(!names.includes('ckeditor'))(
+  'a draft is rewritten around a table and in its cells, and the table stays',
+  async () => {
+    const cells = '<tr><td>Prise</td><td>too euro</td></tr><tr><td>Size</td><td>3 kg</td></tr>';
+    const table = `<figure class="table"><table><tbody>${cells}</tbody></table></figure>`;
+    const draft = `<p>Me goes to the market today and looks for these:</p>${table}<p>Bye</p>`;
+    const { site, view, openEditor, rewrite } = await openWritingPage({
+      '/': await editorPage('ckeditor', [], draft),
+    });
+    await view.load(`${site.origin}/`);
+    await view.focus();
+    const markup = () => view.evaluate('globalThis.markupOfModel?.()', { world: 'page' });
+    await vi.waitFor(async () => expect(await markup()).toBe(draft));
+    await view.evaluate(`${select('Bye')} getSelection().collapseToEnd()`);
+    const editor = await openEditor();
+    const correct = (text: string) =>
+      text
+        .replace('Me goes', 'I go')
+        .replace('looks', 'look')
+        .replace('Prise', 'The price')
+        .replace('too euro', 'two new euros')
+        .replace('Bye', 'Good bye');
+    const fixed = await rewrite(editor, (text) => correct(text).replace('Good', 'Thanks.\n\nGood'), 'draft');
+    expect(fixed).toMatchObject({ ok: true });
+    expect(await markup()).toBe(correct(draft).replace('<p>Good', '<p>Thanks.</p><p>Good'));
+    expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
+    expect(await markup()).toBe(draft);
+    for (const answer of ['I go for two euros.', 'Me goes.\nPrice: two euros\nSize\n3 kg\nBye'])
+      expect(await rewrite(editor, () => answer, 'draft')).toEqual({ ok: false, reason: 'unsafe' });
+    expect(await markup()).toBe(draft);
+  },
+);
+
 test.skipIf(!names.includes('ckeditor'))('who had a text written goes on behind it', async () => {
   const { shell, site, view, openEditor } = await openWritingPage({
     '/': await editorPage('ckeditor', ['']),

@@ -121,7 +121,7 @@ export function createTextChanges(
     if (isSigned) return refuse('protected_signature');
     if (kind === 'replace') {
       if (!scope.text.trim()) return refuse('empty');
-      if (crossesExcluded(field, scope)) return refuse('locked');
+      if (crossesExcluded(field, scope, { inPieces: true })) return refuse('locked');
     } else if (!canInsert(field, end)) return refuse('locked');
     const whole = text.read(field);
     const room =

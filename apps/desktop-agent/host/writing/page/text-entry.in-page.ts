@@ -143,11 +143,18 @@ export function createTextEntry(
   /** Several paragraphs without blank lines between them. */
   const isClose = (lines: string) => lines.includes('\n') && !lines.includes('\n\n');
 
-  /** The outermost element around a node that cannot be edited, such as the name of a person who is mentioned. */
+  /**
+   * The outermost element around a node that cannot be edited, such as the name of a person who is mentioned. What can
+   * be edited within such an element, such as the cell of a table, is not locked.
+   */
   function lockedAround(node: Node, root: Element): Element | undefined {
     let locked: Element | undefined;
-    for (let element = elementOf(node); element && element !== root; element = element.parentElement)
-      if (!isEditable(element)) locked = element;
+    for (
+      let element = elementOf(node);
+      element && element !== root && !isEditable(element);
+      element = element.parentElement
+    )
+      locked = element;
     return locked;
   }
 
@@ -183,8 +190,28 @@ export function createTextEntry(
     element.offsetWidth === 0 &&
     [...element.attributes].every(({ name, value }) => name === 'class' || !value);
 
-  /** Whether a replacement would take away more than the text that the host was given. */
-  function crossesExcluded(field: FieldHandle, { start, end }: Pick<TextRange, 'start' | 'end'>): boolean {
+  /** What some editors draw around a table whose cells can be edited. */
+  function isTableFrame(node: Node): boolean {
+    const own = elementOf(node)?.closest<HTMLElement>('[contenteditable]');
+    return own?.contentEditable === 'false' && isEditable(own.querySelector('td, th'));
+  }
+
+  /** The cells of such a table are editors of their own. */
+  function hostAround(node: Node): Element | null {
+    let host = elementOf(node);
+    while (host && isEditable(host.parentElement)) host = host.parentElement;
+    return host;
+  }
+
+  /**
+   * Whether a replacement would take away more than the text that the host was given. With `inPieces` it is written
+   * within the cells of tables and around those, which stay.
+   */
+  function crossesExcluded(
+    field: FieldHandle,
+    { start, end }: Pick<TextRange, 'start' | 'end'>,
+    { inPieces = false } = {},
+  ): boolean {
     const model = text.modelIn(field);
     if (!model || start === end) return false;
     const range = rangeBetween(model, start, end);
@@ -192,10 +219,12 @@ export function createTextEntry(
     const { startContainer, endContainer, commonAncestorContainer: around } = range;
     if (!isEditable(elementOf(startContainer)) || !isEditable(elementOf(endContainer))) return true;
     if (startContainer === endContainer) return false;
+    if (!inPieces && hostAround(startContainer) !== hostAround(endContainer)) return true;
     const known = new Set<Node>(model.parts.map(({ node }) => node));
     const walker = document.createTreeWalker(around, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
     for (let node = walker.nextNode(); node; node = walker.nextNode()) {
       if (!range.intersectsNode(node) || text.isTickBox(node, field.element)) continue;
+      if (inPieces && isTableFrame(node)) continue;
       if (!isEditable(elementOf(node)) && isContent(node)) return true;
       if (node instanceof Text && !known.has(node) && node.data.trim()) return true;
       if (!(node instanceof Element)) continue;
@@ -734,42 +763,58 @@ export function createTextEntry(
     differing: readonly Difference[],
   ): Edit[] {
     const parts = text.modelIn(field)?.parts;
-    const isInOnePiece = (from: number, to: number) =>
-      !parts || parts.some((part) => part.from <= start + from && start + to <= part.to);
+    function areInOnePiece(one: Difference, other: Difference): boolean {
+      if (!parts) return true;
+      const [from, to] = [start + one.start, start + other.end];
+      const part = parts.find((each) => each.from <= from && to <= each.to);
+      // New words on both sides of a link or format are no part of it.
+      const isAround =
+        from === part?.from && to === part.to && one.end === one.start && other.end === other.start;
+      return part !== undefined && !(isAround && part.node.parentElement?.closest(INLINE_FORMATS));
+    }
     const found: Difference[] = [];
     for (const each of differing) {
       const last = found.at(-1);
       // A line feed that is written anew may become an element, which is no line break to every website.
       const isInLine = !parts || !old.slice(last?.end, each.start).includes('\n');
-      if (last && isInLine && isInOnePiece(last.start, each.end))
+      if (last && isInLine && areInOnePiece(last, each))
         found[found.length - 1] = { ...each, start: last.start, newStart: last.newStart };
       else found.push(each);
     }
     while (found.length > MOST_EDITS) joinNearest(found, old);
     return found.reverse().flatMap((each) => {
-      const { start: from, end: to, newStart, newEnd } = betweenParts(field, each, old, start);
+      const place = belowTable(field, each, old, replacement, start);
+      const { start: from, end: to, newStart, newEnd } = betweenParts(field, place, old, start);
       const edit = withLoneSpaces(field, {
         start: start + from,
         end: start + to,
         text: old.slice(from, to),
         replacement: replacement.slice(newStart, newEnd),
       });
-      return withinFormat(field, edit).flatMap((one) => acrossLines(field, one));
+      return withinFormat(field, edit).flatMap((one) => besideSpaces(field, one));
     });
   }
 
   /**
-   * Where paragraphs are joined or parted. Some editors drop or change white space at the ends of what is pasted, so
-   * the letters beside it go in with it; and behind the end of a link or format the new words would take that on.
+   * Some editors drop white space at the ends of what is pasted, or make it one that doesn't break, so the letters
+   * beside it go in with it. Where paragraphs are joined, new words behind a link or format would take that on.
    */
-  function acrossLines(field: FieldHandle, edit: Edit): Edit[] {
+  function besideSpaces(field: FieldHandle, edit: Edit): Edit[] {
     const model = text.modelIn(field);
-    if (!model || !/\n/.test(edit.text + edit.replacement)) return [edit];
+    if (!model || edit.markup) return [edit];
     let { start, end, text: old, replacement } = edit;
+    const isAcrossLines = /\n/.test(old + replacement);
     const isFormatted = (part?: TextPart) => part?.node.parentElement?.closest(INLINE_FORMATS);
-    const isPlain = (part: TextPart) => !isFormatted(part) && !lockedAround(part.node, field.element);
-    const previous = model.parts.find(({ from, to }) => from < start && start <= to);
+    const isPlain = (part: TextPart) =>
+      !isFormatted(part) &&
+      !lockedAround(part.node, field.element) &&
+      // A letter keeps its colour.
+      (isAcrossLines || (part.from <= start && end <= part.to));
     const next = model.parts.find(({ from, to }) => from <= end && end < to);
+    // Of the spaces around new words the one before a link or format stays where it is.
+    if (!old && next && isFormatted(next) && replacement.endsWith(' ') && model.text[start - 1] === ' ')
+      [start, end, replacement] = [start - 1, end - 1, ` ${replacement.slice(0, -1)}`];
+    const previous = model.parts.find(({ from, to }) => from < start && start <= to);
     if (/^\s/.test(replacement) && previous && isPlain(previous)) {
       const letter = [...model.text.slice(previous.from, start)].at(-1) ?? '';
       const isBeside = start - letter.length === previous.from;
@@ -792,6 +837,25 @@ export function createTextEntry(
       { start: middle, end, text: old.slice(breaks.length), replacement },
       { start, end: middle, text: breaks, replacement: '' },
     ];
+  }
+
+  /** A line that came between a table and what follows goes to the latter, and not into the last cell. */
+  function belowTable(
+    field: FieldHandle,
+    found: Difference,
+    old: string,
+    replacement: string,
+    offset: number,
+  ): Difference {
+    let { start, end, newStart, newEnd } = found;
+    const parts = text.modelIn(field)?.parts ?? [];
+    const table = (part?: TextPart) => part?.node.parentElement?.closest('table');
+    const above = table(parts.findLast(({ to }) => to <= offset + start));
+    const below = parts.find(({ from }) => from > offset + start);
+    if (start < end || !above || !below || above.contains(below.node)) return found;
+    while (old[end] === '\n' && replacement[newStart] === '\n' && replacement[newEnd] === '\n')
+      [start, end, newStart, newEnd] = [start + 1, end + 1, newStart + 1, newEnd + 1];
+    return { start, end, newStart, newEnd };
   }
 
   /** Blank lines have no text to select, so a change there goes on to the next that has some. */
