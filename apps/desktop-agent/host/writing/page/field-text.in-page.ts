@@ -189,6 +189,10 @@ export function createFieldText(
     return shape.join('\n');
   }
 
+  /** Editors often store a space beside a link or a chip as one that doesn't break. */
+  const isAlike = (one: string, other: string) =>
+    one.replaceAll('\u00a0', ' ') === other.replaceAll('\u00a0', ' ');
+
   const placeIn = ({ from, to }: TextPart, offset: number) => Math.min(from + offset, to);
 
   /** The first range of the selection, when it lies in this editor. */
@@ -386,6 +390,7 @@ export function createFieldText(
     modelIn,
     read,
     shapeOf,
+    isAlike,
     isRendered,
     isTickBox,
     selected,

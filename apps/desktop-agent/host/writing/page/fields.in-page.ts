@@ -6,6 +6,14 @@ export type FieldHandle =
   | { readonly kind: 'input'; readonly element: HTMLInputElement }
   | { readonly kind: 'contenteditable'; readonly element: HTMLElement };
 
+/** The field that somebody writes in, as far as changes need it. */
+export type ChangingField = FieldHandle & {
+  /** Counts its edits, also our own. */
+  revision: number;
+  /** We change it ourselves. */
+  applying: boolean;
+};
+
 export type Fields = ReturnType<typeof createFields>;
 
 /**

@@ -5,13 +5,18 @@ import type { PageScript, PageView } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import { createSurfaceIpc } from '../../bridge/surface-ipc.ts';
 import { WRITING_PAGE_CHANNELS } from '../contract.ts';
+import { createEditPlans } from './edit-plans.in-page.ts';
+import { createEditorInput } from './editor-input.in-page.ts';
+import { createFieldPlaces } from './field-places.in-page.ts';
 import { createFieldText } from './field-text.in-page.ts';
 import { createFields } from './fields.in-page.ts';
 import { awaitFirstField } from './first-field.in-page.ts';
+import { createHeldKeys } from './held-keys.in-page.ts';
 import { createLaunchToolbar } from './launch-toolbar.in-page.ts';
 import { createLists } from './lists.in-page.ts';
 import { createTextChanges } from './text-changes.in-page.ts';
 import { createTextEntry } from './text-entry.in-page.ts';
+import { createTextHistory } from './text-history.in-page.ts';
 import { runWritingPage } from './writing-page.in-page.ts';
 
 const FIELD_FOUND = 'orvan-writing-page:field-found';
@@ -32,6 +37,11 @@ export function writingPageProgram(mailOrigin = MAIL_ORIGIN): string {
     createFields,
     createFieldText,
     createLists,
+    createFieldPlaces,
+    createEditPlans,
+    createEditorInput,
+    createHeldKeys,
+    createTextHistory,
     createTextEntry,
     createTextChanges,
     createLaunchToolbar,

@@ -7,9 +7,13 @@ import type {
   ScopeChoice,
 } from '#shared/writing/editor.ts';
 import type { TextMeasures } from '#shared/writing/text-measures.in-page.ts';
+import type { Steps } from './editor-input.in-page.ts';
+import type { FieldPlaces, Selected } from './field-places.in-page.ts';
 import type { FieldText, Scope, TextRange } from './field-text.in-page.ts';
-import type { FieldHandle, Fields } from './fields.in-page.ts';
-import type { ChangingField, Selected, Steps, TextEntry } from './text-entry.in-page.ts';
+import type { ChangingField, FieldHandle, Fields } from './fields.in-page.ts';
+import type { HeldKeys } from './held-keys.in-page.ts';
+import type { TextEntry } from './text-entry.in-page.ts';
+import type { TextHistory } from './text-history.in-page.ts';
 
 /** A text as it was when the host was given it, and where the answer will go. */
 interface Capture {
@@ -48,7 +52,15 @@ type SubjectOutcome = NonNullable<EditorAnswers['apply']['subject']>;
 export function createTextChanges(
   fields: Fields,
   text: FieldText,
-  { isAlike, canInsert, crossesExcluded, write, undoTo, besidePerson, returnTo, rewind }: TextEntry,
+  {
+    canInsert,
+    crossesExcluded,
+    write,
+    undoTo,
+    besidePerson,
+    returnTo,
+    rewind,
+  }: FieldPlaces & HeldKeys & TextHistory & TextEntry,
   { countWords, changedWords, movedCaret }: TextMeasures,
   newId: () => string,
   mailOrigin: string,
@@ -88,7 +100,7 @@ export function createTextChanges(
   /** What an undo takes back now. */
   function lastChange(field: FieldHandle): Change | undefined {
     const last = isCovered ? undefined : made.at(-1);
-    return last && isAlike(last.after, text.read(field)) ? last : undefined;
+    return last && text.isAlike(last.after, text.read(field)) ? last : undefined;
   }
 
   /**
@@ -296,7 +308,7 @@ export function createTextChanges(
     return rewind(field, () => {
       isCovered = false;
       const next = takenBack.at(-1);
-      if (!next || !isAlike(next.after, text.read(field))) return;
+      if (!next || !text.isAlike(next.after, text.read(field))) return;
       takenBack.pop();
       made.push(next);
     });

@@ -13,12 +13,17 @@ import type {
 import type { TextMeasures } from '#shared/writing/text-measures.in-page.ts';
 import type { PageConnection } from '#shell/types/index.ts';
 import type { WRITING_PAGE_CHANNELS } from '../contract.ts';
+import type { createEditPlans } from './edit-plans.in-page.ts';
+import type { createEditorInput } from './editor-input.in-page.ts';
+import type { createFieldPlaces } from './field-places.in-page.ts';
 import type { createFieldText } from './field-text.in-page.ts';
-import type { createFields } from './fields.in-page.ts';
+import type { ChangingField, createFields } from './fields.in-page.ts';
+import type { createHeldKeys } from './held-keys.in-page.ts';
 import type { createLaunchToolbar } from './launch-toolbar.in-page.ts';
 import type { createLists } from './lists.in-page.ts';
 import type { createTextChanges } from './text-changes.in-page.ts';
-import type { ChangingField, createTextEntry } from './text-entry.in-page.ts';
+import type { createTextEntry } from './text-entry.in-page.ts';
+import type { createTextHistory } from './text-history.in-page.ts';
 
 /** The field that somebody writes in. */
 type ActiveField = ChangingField & {
@@ -38,6 +43,11 @@ export interface PageParts {
   readonly createFields: typeof createFields;
   readonly createFieldText: typeof createFieldText;
   readonly createLists: typeof createLists;
+  readonly createFieldPlaces: typeof createFieldPlaces;
+  readonly createEditPlans: typeof createEditPlans;
+  readonly createEditorInput: typeof createEditorInput;
+  readonly createHeldKeys: typeof createHeldKeys;
+  readonly createTextHistory: typeof createTextHistory;
   readonly createTextEntry: typeof createTextEntry;
   readonly createTextChanges: typeof createTextChanges;
   readonly createLaunchToolbar: typeof createLaunchToolbar;
@@ -64,8 +74,15 @@ export function runWritingPage(
   const measures = parts.createTextMeasures();
   const fields = parts.createFields();
   const text = parts.createFieldText(measures, mailOrigin);
-  const entry = parts.createTextEntry(text, parts.createLists(text, measures), measures);
-  const changes = parts.createTextChanges(fields, text, entry, measures, newId, mailOrigin);
+  const lists = parts.createLists(text, measures);
+  const places = parts.createFieldPlaces(text);
+  const plans = parts.createEditPlans(text, places, measures);
+  const input = parts.createEditorInput(text, lists, places);
+  const keys = parts.createHeldKeys(places, input);
+  const history = parts.createTextHistory(text, places, plans, input, measures);
+  const { write } = parts.createTextEntry(text, lists, places, plans, input, keys, history, measures);
+  const writing = { ...places, ...keys, ...history, write };
+  const changes = parts.createTextChanges(fields, text, writing, measures, newId, mailOrigin);
   const toolbar = parts.createLaunchToolbar(fields, {
     open: () => requestOpen(false),
     async dictate() {

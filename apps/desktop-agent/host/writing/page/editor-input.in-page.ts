@@ -1,0 +1,205 @@
+import type { Edit } from './edit-plans.in-page.ts';
+import type { FieldPlaces } from './field-places.in-page.ts';
+import type { FieldText, TextRange } from './field-text.in-page.ts';
+import type { ChangingField, FieldHandle } from './fields.in-page.ts';
+import type { Lists } from './lists.in-page.ts';
+
+export type WayOfItems = 'list' | 'typed';
+
+/** What it takes to undo a change. */
+export interface Steps {
+  count: number;
+  /** The browser knows of them, and not only the editor. */
+  areInBrowserHistory: boolean;
+  /** What the text was like before, besides its words. */
+  readonly shape: string;
+}
+
+export type EditorInput = ReturnType<typeof createEditorInput>;
+
+/**
+ * Enters edits as a person would, by selecting, pasting and typing, and waits until an editor has taken them in.
+ *
+ * Runs in websites as source text.
+ */
+export function createEditorInput(text: FieldText, lists: Lists, { elementOf, select }: FieldPlaces) {
+  /** Some editors take back what they didn't do themselves, a moment later. */
+  const SETTLED_MS = 50;
+  const MOST_LOOKS = 6;
+  const MOST_ATTEMPTS = 3;
+  /** Editors that draw a change late hear of the next selection that late, too. */
+  const HEARD_MS = 120;
+  /** An editor's answer to an event may take that many of the engine's turns, in which no key comes between. */
+  const TURNS = 8;
+  /** Most editors begin a new paragraph at a blank line, these at each line break: a blank line stays empty in them. */
+  const partedByLines = new WeakSet<Element>();
+
+  const settled = () => new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
+
+  async function reactions(): Promise<void> {
+    for (let turn = 0; turn < TURNS; turn++) await undefined;
+  }
+
+  /** An editor draws its text in its own time. */
+  async function becomes(field: FieldHandle, isWanted: (now: string) => boolean): Promise<boolean> {
+    await reactions();
+    for (let look = 0; look < MOST_LOOKS; look++) {
+      if (isWanted(text.read(field))) return true;
+      await settled();
+    }
+    return isWanted(text.read(field));
+  }
+
+  const placeOfSelection = ({ element }: FieldHandle): Element =>
+    elementOf(getSelection()?.anchorNode ?? element) ?? element;
+
+  /** Editors with a text of their own would hear of it from the browser, but only after the next key. */
+  async function tellOfSelection(field: FieldHandle): Promise<void> {
+    if (field.kind !== 'contenteditable') return;
+    document.dispatchEvent(new Event('selectionchange'));
+    await reactions();
+    // Some look at the selection only now.
+    const event = { bubbles: true, cancelable: true, composed: true, inputType: 'none' };
+    placeOfSelection(field).dispatchEvent(new InputEvent('beforeinput', event));
+  }
+
+  /** While an editor is still drawing it may put its own selection back. */
+  async function selectFirmly(field: FieldHandle, range: TextRange): Promise<boolean> {
+    const selection = () => `${text.caret(field)} ${getSelection()}`;
+    for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
+      if (!select(field, range)) return false;
+      const chosen = selection();
+      await new Promise((resolve) => setTimeout(resolve, HEARD_MS));
+      if (selection() === chosen) break;
+    }
+    return true;
+  }
+
+  /** Editors may make one new paragraph where a blank line parts two. */
+  function isWrittenAs(after: string, body: string, rest: string, replacement: string): boolean {
+    const start = body.length - replacement.length;
+    const joined = (part: string) => part.replace(/\n+/g, '\n');
+    return (
+      text.isAlike(after, body + rest) ||
+      (after.length >= start + rest.length &&
+        text.isAlike(after.slice(0, start), body.slice(0, start)) &&
+        text.isAlike(after.slice(after.length - rest.length), rest) &&
+        text.isAlike(joined(after.slice(start, after.length - rest.length)), joined(replacement)))
+    );
+  }
+
+  /** False as soon as one has no effect, or no more are wanted. `steps` counts those that were tried. */
+  async function enterAll(
+    field: ChangingField,
+    edits: readonly Edit[],
+    steps: Steps,
+    {
+      isLate = false,
+      isCalledOff = () => false,
+      way,
+    }: { isLate?: boolean; isCalledOff?: () => boolean; way?: WayOfItems | undefined } = {},
+  ): Promise<boolean> {
+    let needsTime = isLate;
+    for (const edit of edits) {
+      if (isCalledOff()) return false;
+      const now = text.read(field);
+      const { revision } = field;
+      if (way && edit.replacement.includes('\n')) await announceTyping(field, edit);
+      if (!(needsTime ? await selectFirmly(field, edit) : select(field, edit))) return false;
+      await tellOfSelection(field);
+      enter(field, edit, way);
+      steps.count += 1;
+      const body = now.slice(0, edit.start) + edit.replacement;
+      const rest = now.slice(edit.end);
+      const isDrawn = (after: string) => isWrittenAs(after, body, rest, edit.replacement);
+      await reactions();
+      needsTime ||= !isDrawn(text.read(field));
+      await becomes(field, isDrawn);
+      steps.areInBrowserHistory ||= field.revision !== revision;
+      // Whether it is right is judged of the whole.
+      if (text.read(field) === now) return false;
+    }
+    return true;
+  }
+
+  /** Some editors keep a text to go back to only when they hear of typing before it happens: here, of none. */
+  async function announceTyping(field: FieldHandle, { end }: Edit): Promise<void> {
+    if (!select(field, { start: end, end, text: '' })) return;
+    await tellOfSelection(field);
+    const event = { bubbles: true, cancelable: true, composed: true, inputType: 'insertText', data: '' };
+    placeOfSelection(field).dispatchEvent(new InputEvent('beforeinput', event));
+    await settled();
+  }
+
+  /**
+   * As if it were pasted over the selection: that way editors that keep a text of their own take it in. Where nobody
+   * does, the browser types it.
+   */
+  function enter(field: FieldHandle, edit: Edit, way?: WayOfItems): void {
+    const { isParagraphs, markup } = edit;
+    let { replacement } = edit;
+    const event = { bubbles: true, cancelable: true, composed: true };
+    const items = way && replacement.includes('\n') ? lists.asItems(replacement, field.element) : undefined;
+    if (field.kind === 'contenteditable' && !(items && way === 'typed')) {
+      const clipboardData = new DataTransfer();
+      if (markup) releaseShift(field);
+      const isSpaced = isParagraphs && !partedByLines.has(field.element);
+      clipboardData.setData('text/plain', isSpaced ? replacement.replaceAll('\n', '\n\n') : replacement);
+      if (items) clipboardData.setData('text/html', items);
+      else if (markup) clipboardData.setData('text/html', markup);
+      const offer = replacement
+        ? new ClipboardEvent('paste', { ...event, clipboardData })
+        : new InputEvent('beforeinput', { ...event, inputType: 'deleteContentBackward' });
+      if (!placeOfSelection(field).dispatchEvent(offer)) return;
+    }
+    if (markup) {
+      // The browser itself types beside it.
+      const isBehind = replacement.startsWith(edit.text);
+      if (isBehind) getSelection()?.collapseToEnd();
+      else getSelection()?.collapseToStart();
+      replacement = isBehind ? replacement.slice(edit.text.length) : replacement.slice(0, -edit.text.length);
+    }
+    // Some editors keep a text to go back to whenever they hear of a replacement, and only then.
+    const tellOfStep = () =>
+      placeOfSelection(field).dispatchEvent(
+        new InputEvent('input', { ...event, inputType: 'insertReplacementText' }),
+      );
+    if (field.kind === 'contenteditable') tellOfStep();
+    // Its lines are parted by line feeds, as the Enter key does it there. Typed with a text they become elements.
+    const hasNoElements = field.element.contentEditable === 'plaintext-only';
+    const lines = hasNoElements ? replacement.split('\n') : [replacement];
+    if (!replacement) document.execCommand('delete');
+    for (const [index, line] of lines.entries()) {
+      if (index > 0) document.execCommand('insertLineBreak');
+      if (line) document.execCommand('insertText', false, line);
+    }
+    if (field.kind === 'contenteditable') tellOfStep();
+  }
+
+  /** AI Write's own keys open its panel, where the key comes up. With it down, editors paste without formats. */
+  function releaseShift(field: FieldHandle): void {
+    const shift = {
+      bubbles: true,
+      cancelable: true,
+      composed: true,
+      key: 'Shift',
+      code: 'ShiftLeft',
+      keyCode: 16,
+    };
+    for (const type of ['keydown', 'keyup'])
+      placeOfSelection(field).dispatchEvent(new KeyboardEvent(type, shift));
+  }
+
+  return {
+    SETTLED_MS,
+    partedByLines,
+    settled,
+    reactions,
+    becomes,
+    placeOfSelection,
+    tellOfSelection,
+    selectFirmly,
+    isWrittenAs,
+    enterAll,
+  };
+}

@@ -1,0 +1,153 @@
+import type { TextMeasures } from '#shared/writing/text-measures.in-page.ts';
+import type { EditPlans } from './edit-plans.in-page.ts';
+import type { EditorInput, Steps } from './editor-input.in-page.ts';
+import type { FieldPlaces, Selected } from './field-places.in-page.ts';
+import type { FieldText } from './field-text.in-page.ts';
+import type { ChangingField, FieldHandle } from './fields.in-page.ts';
+import type { Person } from './held-keys.in-page.ts';
+
+type HistoryWay = 'historyUndo' | 'historyRedo';
+
+/** What an undo has brought back: all, or the words without some of their formats. */
+export type Restored = 'all' | 'words';
+
+export type TextHistory = ReturnType<typeof createTextHistory>;
+
+/**
+ * Takes changes back through the editor's own history, and keeps the person's caret out of what that selects.
+ *
+ * Runs in websites as source text.
+ */
+export function createTextHistory(
+  text: FieldText,
+  { crossesExcluded, reselect, deselect }: FieldPlaces,
+  { editsFor }: EditPlans,
+  { SETTLED_MS, settled, becomes, tellOfSelection, enterAll }: EditorInput,
+  { differences }: Pick<TextMeasures, 'differences'>,
+) {
+  const MOST_ATTEMPTS = 3;
+  /** An editor may have made more steps of a change than we did. */
+  const MOST_STEPS_BESIDES = 4;
+  /** These editors undo by themselves, and the browser doesn't. */
+  const withOwnHistory = new WeakSet<Element>();
+  /** The editor's history has changes of ours for them. */
+  const written = new WeakMap<EventTarget, ChangingField>();
+  document.addEventListener('input', keepCaretInHistory, true);
+
+  /** The editor's history is about to get a change of ours. */
+  function follow(field: ChangingField): void {
+    written.set(field.element, field);
+  }
+
+  /** By the editor's own history, as far as that goes: nothing else brings back what the text was like. */
+  async function undoTo(field: ChangingField, before: string, steps: Steps): Promise<Restored | undefined> {
+    const hasWords = () => text.isAlike(text.read(field), before);
+    const isBack = () => hasWords() && text.shapeOf(field) === steps.shape;
+    const look = () => text.read(field) + text.shapeOf(field);
+    async function go(way: HistoryWay): Promise<{ isTaken: boolean } | undefined> {
+      const now = look();
+      const isTaken = goInHistory(field, way, steps.areInBrowserHistory);
+      if (!(await becomes(field, () => look() !== now))) return undefined;
+      // Some draw it in more than one go.
+      if (!isBack() && isTaken) await settled();
+      return { isTaken };
+    }
+
+    let step = 0;
+    let stepOfWords: number | undefined;
+    // The browser counts as we do, and what comes before may be of another field.
+    for (let most = steps.count; step < most && !isBack(); step++) {
+      const gone = await go('historyUndo');
+      if (!gone) break;
+      if (gone.isTaken) most = steps.count + MOST_STEPS_BESIDES;
+      if (hasWords()) stepOfWords ??= step + 1;
+    }
+    if (isBack()) return 'all';
+    // What the person did before that is theirs.
+    for (const last = stepOfWords ?? steps.count; step > last; step--) if (!(await go('historyRedo'))) break;
+    if (!hasWords() && !(await putBack(field, before))) return undefined;
+    return isBack() ? 'all' : 'words';
+  }
+
+  /** As the person would. An editor that keeps a history itself takes the keys, or says that it does: then true. */
+  function goInHistory(
+    { kind, element }: FieldHandle,
+    way: HistoryWay,
+    isInBrowserHistory: boolean,
+  ): boolean {
+    const event = { bubbles: true, cancelable: true, composed: true };
+    const isMac = navigator.platform.startsWith('Mac');
+    const shiftKey = way === 'historyRedo';
+    const keys = { key: shiftKey ? 'Z' : 'z', code: 'KeyZ', keyCode: 90, shiftKey };
+    const press = { ...event, ...keys, ctrlKey: !isMac, metaKey: isMac };
+    const isTaken =
+      kind === 'contenteditable' &&
+      (!element.dispatchEvent(new KeyboardEvent('keydown', press)) ||
+        !element.dispatchEvent(new InputEvent('beforeinput', { ...event, inputType: way })));
+    if (isTaken) withOwnHistory.add(element);
+    // The browser has one history for all fields of a page.
+    if (!isTaken && isInBrowserHistory) document.execCommand(way === 'historyUndo' ? 'undo' : 'redo');
+    return isTaken;
+  }
+
+  /** Where no history helps, what differs is written anew, though without its formats. */
+  async function putBack(field: ChangingField, before: string): Promise<boolean> {
+    for (let attempt = 0; attempt < MOST_ATTEMPTS && !text.isAlike(text.read(field), before); attempt++) {
+      const now = text.read(field);
+      const range = { start: 0, end: now.length, text: now };
+      const edits = editsFor(field, range, before, differences(now, before));
+      if (edits.some((edit) => crossesExcluded(field, edit))) return false;
+      await enterAll(field, edits, { count: 0, areInBrowserHistory: true, shape: '' });
+      await settled();
+    }
+    return text.isAlike(text.read(field), before);
+  }
+
+  /** After an undo, which selects what had been replaced: the next key would delete it. */
+  async function returnTo(
+    field: FieldHandle,
+    person: Person,
+    selection: Selected | undefined,
+  ): Promise<void> {
+    function place(): void {
+      if (!selection) deselect(field);
+      // What they have typed already isn't meant to replace what they had selected.
+      else reselect(field, person.isWaiting() ? { start: selection.end, end: selection.end } : selection);
+    }
+    place();
+    if (!withOwnHistory.has(field.element)) return;
+    // They may select it a moment after they have drawn the text.
+    await settled();
+    if (!person.hasActed) place();
+  }
+
+  /**
+   * An undo selects what we had replaced, and the next key would delete it. The engine undoes the last edit of the page,
+   * also in a field that the person has left.
+   */
+  function keepCaretInHistory(event: Event): void {
+    const [target] = event.composedPath();
+    const field = target && written.get(target);
+    const { inputType } = event as InputEvent;
+    // The engine selects it after the event.
+    if (field && !field.applying && (inputType === 'historyUndo' || inputType === 'historyRedo'))
+      setTimeout(() => deselect(field));
+  }
+
+  /** To be called when the person undoes or redoes something. Editors with a history of their own tell nobody. */
+  async function rewind(field: FieldHandle, changed: () => void): Promise<void> {
+    const before = text.read(field);
+    let isChanged = false;
+    // Some editors select it a moment after they have drawn the text.
+    for (const wait of [0, SETTLED_MS, SETTLED_MS]) {
+      await new Promise((resolve) => setTimeout(resolve, wait));
+      if (!isChanged && text.read(field) !== before) {
+        isChanged = true;
+        changed();
+      }
+      if (isChanged && written.has(field.element) && deselect(field)) await tellOfSelection(field);
+    }
+  }
+
+  return { follow, undoTo, returnTo, rewind };
+}
