@@ -233,8 +233,26 @@ export function createTextMeasures() {
   /** Where a caret in the old text stands in the new one. */
   function movedCaret(caret: number, before: string, after: string): number {
     let place = caret;
-    for (const { start, end, newEnd } of differences(before, after))
-      if (start < caret || end === caret) place = newEnd + Math.max(0, caret - end);
+    for (const { start, end, newStart, newEnd } of differences(before, after)) {
+      if (start >= caret && end !== caret) continue;
+      const isWithin = caret < end && before.slice(start, end).includes('\n');
+      place = isWithin
+        ? endOfLikeLine(caret, before, after, newStart, newEnd)
+        : newEnd + Math.max(0, caret - end);
+    }
+    return place;
+  }
+
+  /** Of lines that were written anew together, the caret stays in its own, as far as that can be told. */
+  function endOfLikeLine(caret: number, before: string, after: string, from: number, to: number): number {
+    const own = before.split('\n')[lineAt(before, caret)] ?? '';
+    let [best, place, end] = [0, to, from];
+    for (const line of after.slice(from, to).split('\n')) {
+      end += line.length;
+      const alike = likeness(own, line);
+      if (alike > best) [best, place] = [alike, end];
+      end += 1;
+    }
     return place;
   }
 

@@ -71,3 +71,13 @@ test.each([
   const place = found.find((each) => each.start === start && each.end === end);
   expect(place && after.slice(place.newStart, place.newEnd)).toBe(expected);
 });
+
+test('a caret stays in its paragraph, however much of the text is written anew', () => {
+  const before = 'Hi.\nIt were nise, I has read it.\nPrise\nWieght\nPlease tell if teh plan are good.\nBo';
+  const after =
+    'Hi.\nI enjoyed your letter, and have read it.\nDetails:\nPrice\nWeight\nPlease say whether the plan suits you.\nBest, Bo';
+  const line = (text: string, caret: number) => text.slice(0, caret).split('\n').length;
+  const { movedCaret } = createTextMeasures();
+  const moved = (word: string) => line(after, movedCaret(before.indexOf(word), before, after));
+  expect([moved('nise'), moved('Wieght'), moved('plan')]).toEqual([2, 5, 6]);
+});
