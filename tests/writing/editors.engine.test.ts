@@ -351,6 +351,14 @@ test.skipIf(!names.includes('ckeditor'))(
     expect(await markup()).toBe(correct(draft).replace('<p>Good', '<p>Thanks.</p><p>Good'));
     expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
     expect(await markup()).toBe(draft);
+    const free = () =>
+      'To all:\n\nI go shopping.\n\nIt is:\n\nPrice\ntwo euros\nSize\n4 kg\n\nThanks.\n\nBye';
+    expect(await rewrite(editor, free, 'draft')).toMatchObject({ ok: true });
+    const kept = table.replace('Prise', 'Price').replace('too euro', 'two euros').replace('3', '4');
+    expect(await markup()).toBe(
+      `<p>To all:</p><p>I go shopping.</p><p>It is:</p>${kept}<p>Thanks.</p><p>Bye</p>`,
+    );
+    expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
     for (const answer of ['I go for two euros.', 'Me goes.\nPrice: two euros\nSize\n3 kg\nBye'])
       expect(await rewrite(editor, () => answer, 'draft')).toEqual({ ok: false, reason: 'unsafe' });
     expect(await markup()).toBe(draft);

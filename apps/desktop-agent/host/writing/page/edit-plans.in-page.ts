@@ -165,7 +165,8 @@ export function createEditPlans(
       return part !== undefined && !(isAround && part.node.parentElement?.closest(INLINE_FORMATS));
     }
     const found: Difference[] = [];
-    for (const each of differing) {
+    for (const difference of differing) {
+      const each = belowTable(field, difference, old, replacement, start);
       const last = found.at(-1);
       // A line feed that is written anew may become an element, which is no line break to every website.
       const isInLine = !parts || !old.slice(last?.end, each.start).includes('\n');
@@ -175,8 +176,7 @@ export function createEditPlans(
     }
     while (found.length > MOST_EDITS) joinNearest(found, old);
     return found.reverse().flatMap((each) => {
-      const place = belowTable(field, each, old, replacement, start);
-      const { start: from, end: to, newStart, newEnd } = betweenParts(field, place, old, start);
+      const { start: from, end: to, newStart, newEnd } = betweenParts(field, each, old, start);
       const edit = withLoneSpaces(field, {
         start: start + from,
         end: start + to,

@@ -14,6 +14,7 @@ interface Line {
 interface OldLine extends Line {
   /** In how many lists it is, one within the other. */
   readonly depth: number;
+  readonly isInTable: boolean;
 }
 
 /** Old lines that have become new ones: one of each, or one that was parted, or two that were joined. */
@@ -42,6 +43,7 @@ export type Lists = ReturnType<typeof createLists>;
 
 /**
  * Lists in a field, and which lines of an answer belong there: its text shows neither bullets nor where a list ends.
+ * Lines are matched for tables, too, so that each cell gets its own words.
  *
  * Runs in websites as source text.
  */
@@ -112,7 +114,9 @@ export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'l
     const { parts, text: whole } = text.modelIn(field) ?? { parts: [], text: '' };
     return linesOf(whole.slice(start, end)).map((line) => {
       const part = parts.find(({ to }) => start + line.start < to);
-      return { ...line, depth: part ? depthOf(part.node, field.element) : 0 };
+      const cell = part?.node.parentElement?.closest('td, th');
+      const isInTable = cell ? field.element.contains(cell) : false;
+      return { ...line, isInTable, depth: part ? depthOf(part.node, field.element) : 0 };
     });
   }
 
@@ -139,6 +143,8 @@ export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'l
         string,
       ];
       const isSingle = was.length === is.length;
+      // What comes beside a cell stands outside, and two of them are never one.
+      if (!isSingle && was.some((line) => line.isInTable)) return Number.NEGATIVE_INFINITY;
       const alike = one === other ? 1 : likeness(one, other);
       // Two lines are parted or joined when both have a share in it.
       const isShared = () =>
@@ -227,12 +233,13 @@ export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'l
     };
   }
 
-  /** Undefined without a list, and where each line has its place already. */
+  /** Undefined without a list or table, and where each line has its place already. */
   function planFor(field: FieldHandle, range: TextRange, answer: string): ListPlan | undefined {
     if (field.kind !== 'contenteditable') return undefined;
     if (!range.text) return planBelow(field, range.start, answer);
     const [old, fresh] = [linesIn(field, range.start, range.end), linesOf(answer)];
-    if (!old.some(isItem) || old.length * fresh.length > MOST_PAIRS) return undefined;
+    if (!old.some((line) => isItem(line) || line.isInTable) || old.length * fresh.length > MOST_PAIRS)
+      return undefined;
     const matches = matchLines(old, fresh);
     const isClose = !range.text.includes('\n\n');
     const areAllMatched = matches.length === old.length && matches.length === fresh.length;
