@@ -5,7 +5,7 @@ import { nextBrowserZoom } from '#shared/tabs/zoom.ts';
 import { linkedPageInsertionIndex } from './arranging.ts';
 import { linkedPageTargetAllowed } from './links.ts';
 import { browserFileUrl } from './local-files.ts';
-import { untitledPageName } from './tab.ts';
+import { keptPageOf, type Tab, untitledPageName } from './tab.ts';
 
 it.each([
   ['foreground-tab', 'a', 1],
@@ -16,6 +16,15 @@ it.each([
   const openers: Record<string, string> = { b: 'a', c: 'b', x: 'y', y: 'x' };
   const link = { orderedIds: ['a', 'b', 'c', 'x', 'y'], openerIdFor: (id: string) => openers[id] };
   expect(linkedPageInsertionIndex({ ...link, sourceId, disposition })).toBe(index);
+});
+
+it('keeps no address that a page has given up for the next one, unless the tab is being sent there', () => {
+  const [first, second] = ['https://maps.test/#1', 'https://maps.test/#2'];
+  const history = { entries: [{ url: first, title: '' }], current: 0 };
+  const tab = { currentUrl: second, pendingUrl: '', view: { state: { title: 'Map' } }, history };
+  const kept = (more: object) => keptPageOf({ ...tab, ...more } as unknown as Tab).history?.entries;
+  expect(kept({})).toEqual([{ url: second, title: 'Map' }]);
+  expect(kept({ currentUrl: first, pendingUrl: second })).toMatchObject([{ url: first }, { url: second }]);
 });
 
 it.each([

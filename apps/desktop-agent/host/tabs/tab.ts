@@ -270,7 +270,7 @@ export function keptPageOf(tab: Tab) {
   if (internalDocument) return { url, title: tab.displayTitle, answersForm: false };
   if (discardedPage) return { ...discardedPage, answersForm: discardedPage.answersForm === true };
   const title = view.state.title || tab.returningTitle;
-  const { entries, current } = historyAt(url, tab.history);
+  const { entries, current } = pendingUrl ? historyAt(url, tab.history) : historyOfShown(url, tab.history);
   // The history is from the moment when the page came, and had no title yet.
   const named = entries.map((entry, index) => (index === current && title ? { ...entry, title } : entry));
   return {
@@ -279,6 +279,14 @@ export function keptPageOf(tab: Tab) {
     answersForm: tab.answersForm && !pendingUrl,
     history: { entries: named, current },
   };
+}
+
+/** A page that changes its address all the time is always a moment ahead of its history, and leaves no entries behind. */
+function historyOfShown(url: string, history: PageHistory): PageHistory {
+  const { entries, current } = history;
+  const shown = entries[current];
+  if (!shown || [shown.url, BLANK_URL].includes(url)) return historyAt(url, history);
+  return { entries: entries.with(current, { url, title: '' }), current };
 }
 
 /** The history with this page as its current entry, which may be on its way there. */
