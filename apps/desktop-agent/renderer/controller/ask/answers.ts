@@ -2,7 +2,8 @@
 import { isWebUrl } from '#shared/tabs/addresses.ts';
 import type { ProviderChoice } from '../../contracts/ask/panel.ts';
 import type { AskTask, AskTurnId, AskTurnOptions } from '../../contracts/ask/session.ts';
-import type { ActionButton, MessageAction } from '../../contracts/tasks/conversation/conversation.ts';
+import type { AnswerButtons } from '../../contracts/tasks/conversation/answer-buttons.ts';
+import type { ButtonActions, MessageAction } from '../../contracts/tasks/conversation/conversation.ts';
 import { sendPageEvent } from '../../page/utilities/page-events.ts';
 import { urlFromOpenCommand } from '../../page/workspace/page-addresses.ts';
 import { feature } from '../feature.ts';
@@ -31,11 +32,12 @@ export function wireAskAnswers(page: PageParts): void {
       (await window.orvanBrowser?.saveResearchReport?.(payload)) ?? { ok: false },
   });
   /** Those that are Ask's alone, or would otherwise mean the task on screen. */
-  const ownActions = new Map<string, (button: ActionButton) => unknown>([
-    ['download_research_report', report.download],
-    ['open_page_authorization', authorization.openPageAuthorization],
-    ['continue_page_authorization', authorization.continuePageAuthorization],
-  ]);
+  const own: ButtonActions<AnswerButtons['pageAuthorization'] | 'download_research_report'> = {
+    download_research_report: report.download,
+    open_page_authorization: authorization.openPageAuthorization,
+    continue_page_authorization: authorization.continuePageAuthorization,
+  };
+  const ownActions = new Map(Object.entries(own));
 
   function launchCommand(button: HTMLElement, { command = '' }: MessageAction): void {
     const url = urlFromOpenCommand(command);

@@ -10,7 +10,7 @@ export function offerWebsiteActions(page: PageParts): void {
   /** The answers whose website is being asked. */
   const asking = new Set<string | undefined>();
 
-  page.answerActions.offer({
+  page.answerActions.offer<'websites'>({
     async continue_in_browser(button) {
       const { command, ownerMessageId } = button.dataset;
       const isOfAsk = isInAsk(button);

@@ -137,7 +137,7 @@ export function offerConnectionActions(page: PageParts): void {
     };
   }
 
-  page.answerActions.offer({
+  page.answerActions.offer<'connections'>({
     open_integrations: () => page.connections.openIntegrations(),
     // It is drawn as a card, whose own buttons act.
     connect_service: () => undefined,

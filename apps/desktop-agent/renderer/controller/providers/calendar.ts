@@ -40,7 +40,7 @@ export function createPageCalendar(page: PageParts): Calendar {
 
 export function startCalendar(page: PageParts): void {
   const controls = window.OrvanRenderer.surfaceState('calendar');
-  page.answerActions.offer({
+  page.answerActions.offer<'google'>({
     connect_google(button) {
       const named = textOf(button.dataset.googlePermissions).split(' ');
       return page.calendar.connectGoogle(

@@ -35,7 +35,7 @@ export function createPageMusic(page: PageParts): MusicWidget {
 
 export function startMusic(page: PageParts): void {
   const { music } = page;
-  page.answerActions.offer({ toggle_music: music.toggleMedia });
+  page.answerActions.offer<'music'>({ toggle_music: music.toggleMedia });
   page.homeCardLaunch.offer({
     music: ({ command = '', defaultValue = '' }) =>
       page.home

@@ -41,7 +41,7 @@ export function configureCodexCards(page: PageParts): void {
     },
   });
   // These two are drawn as cards, which answer their own buttons.
-  page.answerActions.offer({ connect_codex() {}, continue_codex_in_vscode() {} });
+  page.answerActions.offer<'codex'>({ connect_codex() {}, continue_codex_in_vscode() {} });
 }
 
 export function createInlineJira(page: PageParts): InlineJiraSetup {
@@ -78,7 +78,7 @@ export function createInlineJira(page: PageParts): InlineJiraSetup {
 export function offerJiraConnection(page: PageParts): void {
   let stopWaiting = () => {};
   page.lifetime.add(() => stopWaiting());
-  page.answerActions.offer({
+  page.answerActions.offer<'jira'>({
     open_jira_connection(button) {
       const { id, workflowName } = membersOf(page.stores.task.snapshot().currentExecution?.run);
       if (!id) {

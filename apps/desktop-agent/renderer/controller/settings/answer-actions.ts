@@ -6,7 +6,7 @@ import { askNext } from '../tasks/contract.ts';
 /** Says what those buttons under an answer do that concern the account. */
 export function offerAccountActions(page: PageParts): void {
   const openRecovery = () => feature('accountRecovery').open();
-  page.answerActions.offer({
+  page.answerActions.offer<'account'>({
     recover_hosted_access: openRecovery,
     reset_hosted_access: openRecovery,
     verify_email: () => page.settings.beginAccountIdentityChange({ source: 'ai_usage' }),

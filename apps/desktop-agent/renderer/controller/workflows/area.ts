@@ -37,7 +37,7 @@ export const workflowsArea: ControllerArea<WorkflowsParts> = {
         void (workflowId && page.workflows.launchSavedWorkflow({ id: workflowId })),
     });
     feature('workingActivity').configure({ onViewDetails: () => openTaskPlanInspector(page) });
-    page.answerActions.offer({
+    page.answerActions.offer<'workflows'>({
       start_workflow_recording: () => page.recording.toggleWorkflowRecording(),
       open_automations: () => page.documents.enterInternalPreferencesBrowser('automations'),
       save_task_as_workflow: () => saveCurrentTask(page),

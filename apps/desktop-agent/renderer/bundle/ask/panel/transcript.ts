@@ -31,6 +31,11 @@ import {
 
 /** Tells the handler of a button that it stands in Ask, not in a task. */
 const SURFACE = 'browser_ask';
+const RESTORE_ACCESS: MessageAction = {
+  label: 'Restore account access',
+  action: 'recover_hosted_access',
+  primary: true,
+};
 const FOLLOWED_UP: readonly ActionName[] = ['direct_answer', 'answer_current_page'];
 
 type Execution = Partial<TaskExecution>;
@@ -113,9 +118,7 @@ function latestAnswer(
     ...codexHandoffActions(execution),
     ...reconnectGoogleActions(execution),
     ...view.creditActions,
-    ...(needsAccount
-      ? [{ label: 'Restore account access', action: 'recover_hosted_access', primary: true }]
-      : []),
+    ...(needsAccount ? [RESTORE_ACCESS] : []),
     ...(authorization
       ? [...authorization.actions, ...apiOption(execution, recovery)]
       : (recovery ?? ownActions(answer, execution, task.command))),
@@ -189,7 +192,11 @@ function pageAuthorizationStatus({ result, command, authorization }: AskTask) {
   if (!recovery?.authorization) return null;
   const { service, continuation, state } = recovery;
   const phase = authorization?.phase ?? 'required';
-  const open = (label: string, primary = true) => ({ label, action: 'open_page_authorization', primary });
+  const open = (label: string, primary = true): MessageAction => ({
+    label,
+    action: 'open_page_authorization',
+    primary,
+  });
   const goOn = (label: string, primary = true): Actions =>
     continuation ? [{ label, action: 'continue_page_authorization', primary }] : [];
   const status = (message: string, ...actions: Actions) => ({ message, actions });

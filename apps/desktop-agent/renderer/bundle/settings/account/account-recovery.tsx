@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
+import type { AnswerButton } from '../../../contracts/tasks/conversation/answer-buttons.ts';
 import { formatClockTime } from '../../../page/utilities/format-utils.ts';
 import { onPageEvent, sendPageEvent } from '../../../page/utilities/page-events.ts';
 import { ActionButtons } from '../../core/controls/action-buttons.tsx';
@@ -164,7 +165,7 @@ function isConnected(): Promise<boolean> {
 }
 
 /** Whether an answer's button is worth showing: one that restores access is only while access is lost. */
-export function useAccountRecoveryNeeded(action: string | undefined): boolean {
+export function useAccountRecoveryNeeded(action: AnswerButton | undefined): boolean {
   const isRecovery = action === 'recover_hosted_access' || action === 'reset_hosted_access';
   const [needed, setNeeded] = useState(false);
   useEffect(() => {

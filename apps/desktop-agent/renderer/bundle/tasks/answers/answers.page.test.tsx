@@ -17,7 +17,7 @@ const draw = (view: ComponentChildren) => act(() => render(view, root));
 const buttons = () => [...root.querySelectorAll('button')].map(({ textContent }) => textContent);
 const mail = { recipient: 'mia@team.test', subject: 'Friday', body: 'At ten' };
 const approval = (approvalToken: string, approvalPreview: Record<string, unknown>) => ({
-  ...{ action: 'grant_permission', label: 'Approve' },
+  ...({ action: 'grant_permission', label: 'Approve' } as const),
   ...{ permission: { approvalToken }, approvalPreview },
 });
 const edit = (length: number) => ({ edit_type: 'replace_document', replacement_text: 'a'.repeat(length) });

@@ -176,7 +176,7 @@ test('actions reach their handlers, and a handler that fails leaves its button a
 });
 
 test('only actions that the page offers now are shown', () => {
-  const actions = [{ label: 'Save', action: 'save_app' }];
+  const actions = [{ label: 'Save', action: 'save_task_as_workflow' as const }];
   conversation.setMessages([answer('Done', { actions })]);
   let isOffered = false;
   conversation.setActionVisibility(() => isOffered);

@@ -3,6 +3,7 @@ import type { ConversationMessage as SavedMessage } from '#shared/turns/history.
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import type { PlanStep } from '#shared/turns/result.ts';
 import type { StructuredResult } from '../answers/structured-result.ts';
+import type { AnswerButton } from './answer-buttons.ts';
 
 export type MessageRole = 'user' | 'assistant';
 
@@ -16,7 +17,7 @@ export interface AnswerSource {
 export interface MessageAction {
   readonly label?: string;
   /** Its name, for one that the page carries out itself. */
-  readonly action?: string;
+  readonly action?: AnswerButton;
   /** The text it sends as the next request. */
   readonly command?: string;
   readonly continuation?: string;
@@ -141,11 +142,16 @@ export interface ActionButton {
   reviewError?: string;
 }
 
+/** What each of these buttons does. */
+export type ButtonActions<Name extends AnswerButton> = {
+  readonly [Each in Name]: (button: ActionButton) => unknown;
+};
+
 export interface ConversationHandlers {
   readonly approvePermission?: (button: ActionButton) => unknown;
-  readonly runAction?: (action: string, button: ActionButton) => unknown;
+  readonly runAction?: (action: AnswerButton, button: ActionButton) => unknown;
   /** A named action that nothing would answer gets no button. */
-  readonly canRunAction?: (action: string) => boolean;
+  readonly canRunAction?: (action: AnswerButton) => boolean;
   readonly launchCommand?: (button: HTMLElement, action: MessageAction) => unknown;
   readonly openSource?: (url: string) => void;
   readonly loadGeneratedImage?: (assetId: string) => Promise<unknown>;

@@ -225,7 +225,7 @@ export function createAgentConversation(
     succeed({ toolCount, serverId }, label) {
       if (!output.isAlive()) return;
       const tools = toolCount > 0 ? ` with ${toolCount} ${toolCount === 1 ? 'tool' : 'tools'} available` : '';
-      const another = { label: 'Connect another app', action: 'connect_mcp' };
+      const another: MessageAction = { label: 'Connect another app', action: 'connect_mcp' };
       say(`${label} is connected${tools}. You can now use it in Ask.`, [another]);
       save({ stage: 'connected', label, serverId });
       output.commitVisible(() => {

@@ -35,7 +35,7 @@ export const tasksResultsArea: ControllerArea<TasksResultsParts> = {
   atStart: ['taskQuestions', 'answerActions'],
   start(page) {
     configureAnswers(page, page.results.outputCommandFromDetails);
-    page.answerActions.offer({
+    page.answerActions.offer<'runs'>({
       go_on_with_run: () => goOnWithRun(page),
       retry_run: ({ dataset }) => page.workflows.retryWorkflowRun(dataset.runId ?? ''),
     });

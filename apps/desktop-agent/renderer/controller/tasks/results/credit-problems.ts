@@ -38,7 +38,7 @@ export function creditRecoveryActions(result: TaskResult, currentCommand: string
     const label = result.creditEmailProvided === false ? 'Add email' : 'Verify email';
     return [{ label, action: 'verify_email', primary: true }];
   }
-  const openBilling = { label: 'Open Billing', action: 'open_billing', primary: true };
+  const openBilling: MessageAction = { label: 'Open Billing', action: 'open_billing', primary: true };
   if (result.creditAccountVerified === true) return [openBilling];
   return [openBilling, { label: 'Try again', command: currentCommand }];
 }

@@ -1,17 +1,19 @@
-import type { ActionButton } from '../../../contracts/tasks/conversation/conversation.ts';
+import type { AnswerButton, AnswerButtons } from '../../../contracts/tasks/conversation/answer-buttons.ts';
+import type { ActionButton, ButtonActions } from '../../../contracts/tasks/conversation/conversation.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 
-type NamedActions = Readonly<Record<string, (button: ActionButton) => unknown>>;
-
 export type AnswerActions = ReturnType<typeof createNamedActions>;
+
+type Run = (button: ActionButton) => unknown;
 
 /** What the named buttons under an answer do. A button shows once some area has offered its action. */
 export function createNamedActions(page: PageParts) {
-  const actions = new Map<string, NamedActions[string]>();
+  const actions = new Map<string, Run>();
 
-  function offer(offered: NamedActions): void {
-    for (const [name, run] of Object.entries(offered)) actions.set(name, run);
+  /** Takes all of one owner: `offer<'music'>({ … })`. */
+  function offer<Owner extends keyof AnswerButtons>(offered: ButtonActions<AnswerButtons[Owner]>): void {
+    for (const [name, run] of Object.entries<Run>(offered)) actions.set(name, run);
   }
 
   const onWrittenFile = (action: 'open' | 'show') => async (button: ActionButton) => {
@@ -22,14 +24,14 @@ export function createNamedActions(page: PageParts) {
     if (!done?.ok) feature('toast').show(done?.message || isGone);
   };
 
-  offer({
+  offer<'answers'>({
     open_written_file: onWrittenFile('open'),
     show_written_file: onWrittenFile('show'),
     download_research_report: (button) => page.results.researchReport.download(button),
     attach_files: () => feature('chatAttachments').openPicker(document.getElementById('command-form')),
   });
-  const has = (name: string) => actions.has(name);
-  const run = (name: string, button: ActionButton) => actions.get(name)?.(button);
+  const has = (name: AnswerButton) => actions.has(name);
+  const run = (name: AnswerButton, button: ActionButton) => actions.get(name)?.(button);
   feature('conversation').configure({
     canRunAction: (name) => name === 'grant_permission' || has(name),
     runAction: run,

@@ -215,7 +215,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     replay: RecordedReplayResult & ReplayReply,
     operation: Operation,
   ): void {
-    const view = { label: 'View in Automations', action: 'open_automations', primary: true };
+    const view: MessageAction = { label: 'View in Automations', action: 'open_automations', primary: true };
     const { output } = operation;
     // The task that was there to be taught is done. Any other keeps its own result.
     if (output?.isAlive() && waitsForRecording(output.taskId))

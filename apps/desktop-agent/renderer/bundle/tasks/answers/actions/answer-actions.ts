@@ -211,7 +211,7 @@ const RULES: readonly Rule[] = [
       if (approvalPreviewUnavailable(preview)) {
         return [commandAction('Request fresh review', approved, PRIMARY)];
       }
-      const approve = {
+      const approve: MessageAction = {
         label: sources.approvalActionLabel(),
         action: 'grant_permission',
         command: approved,
@@ -267,15 +267,13 @@ export function directAnswerFollowUpActions(
   execution: Execution | null | undefined,
 ): readonly MessageAction[] {
   if (!execution || hasFailed(execution) || execution.needsUserInput) return [];
+  const report: MessageAction = { label: 'Download report', action: 'download_research_report' };
   const isResearched = execution.source === 'openai_web' && listOf(execution.sources).length > 0;
   const suggestions = suggestedActions(execution)
     .filter(({ label, command }) => isFilledText(label) && isFilledText(command))
     .slice(0, MOST_SUGGESTIONS)
     .map((action) => ({ ...action, suggestion: true }));
-  return [
-    ...(isResearched ? [{ label: 'Download report', action: 'download_research_report' }] : []),
-    ...suggestions,
-  ];
+  return [...(isResearched ? [report] : []), ...suggestions];
 }
 
 export function isProviderConnectionRecovery(execution: Execution | null | undefined): boolean {

@@ -7,6 +7,11 @@ import { isPageSignIn } from '../../../../page/workspace/sign-in-pages.ts';
 
 const CALENDAR_LOGIN = 'google_calendar_login_required';
 export const CONNECT_CALENDAR = 'Connect Calendar';
+export const OPEN_CONNECTIONS: MessageAction = {
+  label: 'Open Connections',
+  action: 'open_integrations',
+  primary: true,
+};
 
 /** What a task that stopped for Google's sign-in has to ask for there. Empty for any other sign-in. */
 export function missingGooglePermissions(execution: TaskResult['execution']): readonly GooglePermission[] {
@@ -17,7 +22,10 @@ export function missingGooglePermissions(execution: TaskResult['execution']): re
 }
 
 /** Every press begins a sign-in of its own: Google ends one after ten minutes, and when it was cancelled. */
-export function connectGoogleAction(label: string, googlePermissions: readonly GooglePermission[]) {
+export function connectGoogleAction(
+  label: string,
+  googlePermissions: readonly GooglePermission[],
+): MessageAction {
   return { label, action: 'connect_google', googlePermissions, primary: true };
 }
 
@@ -46,16 +54,15 @@ export function authorizationRecoveryActions(
   const { state, service, authorization, continuation } = recovery;
   const command = continuation?.command;
   const goOn = { continuation: 'login_complete', command };
-  const openConnections = { label: 'Open Connections', action: 'open_integrations', primary: true };
 
   if (state === 'restart') {
     const isNamed = execution?.recovery || execution?.loginService;
     const label = isNamed ? `Continue with ${service}` : 'Continue sign-in';
-    return [command ? { label, command, primary: true } : openConnections];
+    return [command ? { label, command, primary: true } : OPEN_CONNECTIONS];
   }
   const atGoogle = missingGooglePermissions(execution);
   if (!authorization && execution?.reason !== CALENDAR_LOGIN) {
-    return command ? [openConnections, { label: 'Check connection', ...goOn }] : [openConnections];
+    return command ? [OPEN_CONNECTIONS, { label: 'Check connection', ...goOn }] : [OPEN_CONNECTIONS];
   }
   const verb = state === 'reconnect' ? 'Reconnect' : 'Authorize';
   const isCalendar = execution?.reason === CALENDAR_LOGIN;

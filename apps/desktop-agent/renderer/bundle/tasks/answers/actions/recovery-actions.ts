@@ -7,7 +7,7 @@ import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { hasUserInfo, parseSecureUrl, parseWebUrl } from '#shared/web/web-url.ts';
 import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
-import { authorizationRecoveryActions } from './authorization-actions.ts';
+import { authorizationRecoveryActions, OPEN_CONNECTIONS } from './authorization-actions.ts';
 import { currentAccessGuide } from './service-access-guide.tsx';
 
 /** What connected apps add to an execution, as it may come out of a saved task. */
@@ -22,8 +22,6 @@ type ProviderMember =
 type Execution = Partial<TaskExecution> & Partial<Record<ProviderMember, unknown>>;
 type OpenCommand = (target: string) => string;
 type Offered = readonly (MessageAction | false | '' | null)[];
-
-const OPEN_CONNECTIONS = { label: 'Open Connections', action: 'open_integrations', primary: true };
 
 const RETRY = 'Retry';
 
@@ -155,13 +153,13 @@ function codexSetupAction({ codexRepository, nativeSetup }: Execution): MessageA
 function connectionMethodActions({ connectionMethods, provider }: Execution, label: string): MessageAction[] {
   const methods = Array.isArray(connectionMethods) ? connectionMethods : ['mcp', 'api'];
   const prefersApi = methods[0] === 'api';
-  const mcp = methods.includes('mcp') && {
+  const mcp: MessageAction | false = methods.includes('mcp') && {
     label: prefersApi ? 'Use app connection' : `Connect ${label}`,
     action: 'connect_mcp',
     provider,
     primary: true,
   };
-  const api = methods.includes('api') && {
+  const api: MessageAction | false = methods.includes('api') && {
     label: prefersApi ? `Connect ${label}` : 'Use API credentials',
     action: 'open_integrations',
     provider,

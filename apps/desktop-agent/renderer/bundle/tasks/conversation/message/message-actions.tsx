@@ -30,7 +30,7 @@ export function MessageActions({ actions, messageId, handlers }: MessageActionsP
           approvalAction={approval}
           messageId={messageId}
           onApprove={handlers.approvePermission}
-          onAction={(action, control) => handlers.runAction?.(action.action ?? '', control)}
+          onAction={({ action }, control) => action && handlers.runAction?.(action, control)}
           onLaunch={handlers.launchCommand}
         />
       )}
@@ -57,7 +57,9 @@ function actionButton(action: MessageAction, messageId: string, handlers: Conver
             key={way.label}
             action={way}
             messageId={messageId}
-            onAction={({ action: name = '' }, control) => perform(() => handlers.runAction?.(name, control))}
+            onAction={({ action: name }, control) =>
+              perform(() => name && handlers.runAction?.(name, control))
+            }
           />
         )}
       />
@@ -69,7 +71,7 @@ function actionButton(action: MessageAction, messageId: string, handlers: Conver
         {...shared}
         action={action}
         messageId={messageId}
-        onAction={({ action: name = '' }, control) => handlers.runAction?.(name, control)}
+        onAction={({ action: name }, control) => name && handlers.runAction?.(name, control)}
         wrapLabel
       />
     );

@@ -78,13 +78,13 @@ test.each<[string, Partial<ConversationMessage>, ConversationMessage]>([
 
 test('an answer offers two suggestions of its result before its own actions, none of them twice', () => {
   const followUpSuggestions = [' Open it ', '', 'open mail', 'a third'];
-  const mail = { label: 'Open Mail', action: 'open_mail' };
+  const mail: MessageAction = { label: 'Open Mail', action: 'open_site' };
   const { actions } = answer('Done', { execution: { followUpSuggestions } }, [mail, mail, { label: '' }]);
   expect(actions).toEqual([{ label: 'Open it', command: 'Open it', suggestion: true }, mail]);
 });
 
 test('a blocked answer keeps only what helps it on', () => {
-  const recover = { label: 'Reconnect', action: 'connect_service' };
+  const recover: MessageAction = { label: 'Reconnect', action: 'connect_service' };
   const execution = { ok: false, followUpSuggestions: ['Again'] };
   const given = [recover, { label: 'Retry', command: 'retry' }];
   expect(answer('No', { execution }, given).actions).toEqual([recover]);

@@ -14,6 +14,7 @@ export interface ActionSources
   readonly currentCommand: string;
 }
 
+const RESTORE_ACCESS: MessageAction = { label: 'Restore account access', action: 'recover_hosted_access' };
 const OFFERS_ANSWER_ACTIONS: readonly (keyof ResultWaits)[] = [
   'providerConnectionNeedsAttention',
   'waitingForApproval',
@@ -67,7 +68,11 @@ function answerActions(
     return actions.length > 0 ? actions : authorizationRecoveryActions(recovery, execution, openCommand);
   }
   if (waits.waitingForWorkflowRecording) {
-    const record = { label: 'Start recording', action: 'start_workflow_recording', primary: true };
+    const record: MessageAction = {
+      label: 'Start recording',
+      action: 'start_workflow_recording',
+      primary: true,
+    };
     return execution?.preserveCurrentPage ? [record] : [];
   }
   if (waits.waitingForWebsite) return [{ label: 'Open a site', action: 'open_site', primary: true }];
@@ -87,7 +92,7 @@ function hostedAccessActions(execution: TaskResult['execution'], currentCommand:
     : { label: 'Retry', command: textOf(executableCommand || currentCommand), primary: true };
   const actions = [
     ...(retryable === false ? [] : [again]),
-    ...(authRequired ? [{ label: 'Restore account access', action: 'recover_hosted_access' }] : []),
+    ...(authRequired ? [RESTORE_ACCESS] : []),
     ...storageActions(execution),
   ];
   return actions.filter(({ command, action }) => command || action);

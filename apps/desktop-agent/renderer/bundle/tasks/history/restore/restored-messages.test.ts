@@ -30,7 +30,7 @@ test('every answer whose step still waits goes on asking, whatever was said afte
   const ask = (approvalToken: string, state: ProposalState) => {
     proposals.hear({ approvalToken, state, threadId: 'task', turnId: '', privateSession: false, note: '' });
     const permission = { approvalToken };
-    const card = { action: 'grant_permission', command: 'Save it', permission, approvalPreview: {} };
+    const card = { action: 'grant_permission' as const, command: 'Save it', permission, approvalPreview: {} };
     return { role: 'assistant', text: `Review ${approvalToken}.`, actions: [card] };
   };
   const [first, second, refused] = [ask('first', 'waits'), ask('second', 'waits'), ask('third', 'refused')];
