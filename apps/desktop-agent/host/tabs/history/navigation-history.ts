@@ -30,6 +30,8 @@ export interface Visit {
   readonly visitedAt?: string;
   /** An address that makes room for this one, unless it has been visited before. */
   readonly instead?: string;
+  /** Where the page has come from by itself: whoever has deleted that doesn't get it back under another address. */
+  readonly ledFrom?: string;
 }
 
 /** Where one profile has been. A change settles when it is on the disk; false where it names no safe address. */
@@ -44,6 +46,8 @@ export interface NavigationHistoryStore {
   /** The newest first. */
   list(limit?: number): Promise<readonly NavigationHistoryEntry[]>;
   clear(): Promise<true>;
+  /** These, and where their pages have gone from there by themselves: a list that shows them may be older. */
+  withLaterAddresses(urls: readonly unknown[]): readonly unknown[];
   /** Answers how many entries went. */
   remove(urls: readonly unknown[]): Promise<number>;
   /** Settles when the changes so far have been written, or have failed. */
@@ -56,6 +60,8 @@ export function createNavigationHistoryStore(file: string): NavigationHistorySto
   let entries: Entries = [];
   let onDisk = entries;
   let loading: Promise<void> | undefined;
+  /** From addresses that made room to those that came in their places. What is in the list leads no further. */
+  const replacements = new Map<string, string>();
   const inTurn = createSequence();
 
   function load(): Promise<void> {
@@ -89,10 +95,14 @@ export function createNavigationHistoryStore(file: string): NavigationHistorySto
     if (!url) return false;
     const lastVisitedAt = visit.visitedAt || new Date().toISOString();
     const passed = safeHistoryUrl(visit.instead);
+    const ledFrom = safeHistoryUrl(visit.ledFrom);
     return change((all) => {
-      // Whoever has deleted it doesn't get it back under another address.
-      if (passed && !all.some((entry) => entry.url === passed)) return all;
+      const isGone = (address: string) => address !== '' && !all.some((entry) => entry.url === address);
+      if (isGone(passed) || isGone(ledFrom)) return all;
       const known = all.find((entry) => entry.url === url);
+      const replaced = all.find((entry) => entry.url === passed && entry.visitCount === 1);
+      replacements.delete(url);
+      if (replaced && !known) rememberReplacement(passed, url);
       const faviconUrl = safeFaviconUrl(visit.faviconUrl) || known?.faviconUrl;
       const entry = {
         url,
@@ -101,12 +111,22 @@ export function createNavigationHistoryStore(file: string): NavigationHistorySto
         lastVisitedAt,
         ...(faviconUrl && { faviconUrl }),
       };
-      const others = all.filter(
-        (other) => other !== known && !(other.url === passed && other.visitCount === 1),
-      );
+      const others = all.filter((other) => other !== known && other !== replaced);
       const place = others.findIndex((other) => Date.parse(other.lastVisitedAt) <= Date.parse(lastVisitedAt));
       return others.toSpliced(place < 0 ? others.length : place, 0, entry).slice(0, MOST_HISTORY_ENTRIES);
     });
+  }
+
+  function rememberReplacement(passed: string, url: string): void {
+    replacements.set(passed, url);
+    const [oldest] = replacements.keys();
+    if (oldest !== undefined && replacements.size > MOST_HISTORY_ENTRIES) replacements.delete(oldest);
+  }
+
+  function laterAddress(address: unknown): string {
+    let url = safeHistoryUrl(address);
+    for (let next = replacements.get(url); next !== undefined; next = replacements.get(next)) url = next;
+    return url;
   }
 
   async function update(address: string, member: 'title' | 'faviconUrl', value: string): Promise<boolean> {
@@ -149,6 +169,7 @@ export function createNavigationHistoryStore(file: string): NavigationHistorySto
       return entries.slice(0, historyLimit(limit, MOST_HISTORY_ENTRIES));
     },
     clear: () => change(() => []),
+    withLaterAddresses: (urls) => [...urls, ...urls.map(laterAddress).filter(Boolean)],
     remove,
     async flush() {
       await loading?.catch(() => {});

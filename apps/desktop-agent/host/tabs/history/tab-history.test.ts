@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
+import type { MainIpc } from '../../bridge/main-ipc.ts';
 import type { ProfileFolder } from '../../profile/local-profile.ts';
 import type { Tab } from '../tab.ts';
 import { createTabHistory } from './tab-history.ts';
@@ -15,7 +16,9 @@ test('a tab that gets its page back makes no new visit, and the next page is one
   const [article, next] = ['https://news.test/article', 'https://news.test/next'];
   const view = { state: { title: '', history: { entries: [] } } };
   const tab = { view, userVisible: true, returningTo: article } as unknown as Tab;
-  for (const url of [article, next]) history.listener.visited?.(tab, { url, httpStatus: 200 });
+  history.listener.visited?.(tab, { url: article, httpStatus: 200 });
+  history.listener.navigationBegun?.(tab, { url: next, signIn: false });
+  history.listener.visited?.(tab, { url: next, httpStatus: 200 });
   await history.store?.flush();
   expect((await history.store?.list())?.map(({ url }) => url)).toEqual([next]);
 });
@@ -29,8 +32,47 @@ test('a deleted page stays deleted when its tab comes back and is sent on', asyn
   history.listener.visited?.(tab, { url: signIn, httpStatus: 200 });
   history.listener.requestLoaded?.(tab, { url: bank, title: 'My bank accounts' });
   history.listener.visited?.(tab, { url: `${signIn}?step=1` });
+  history.listener.visited?.(tab, { url: `${signIn}/expired`, httpStatus: 200 });
   await history.store?.flush();
   expect(await history.store?.list()).toEqual([]);
+});
+
+test('what is deleted goes, though its page has another address by now, and no further one brings it back', async () => {
+  const forgotten: unknown[] = [];
+  const history = createTabHistory((urls) => void forgotten.push(...(urls ?? [])));
+  history.profileMember.enter?.({ data: await mkdtemp(join(tmpdir(), 'history-')) } as ProfileFolder);
+  const methods = new Map<string, (...args: unknown[]) => Promise<unknown>>();
+  const handle = methods.set.bind(methods);
+  history.answerHistoryMethods({ handle } as unknown as MainIpc);
+  const url = (path: string) => `https://map.test/${path}`;
+  const state = { title: 'Map', history: { entries: [] as { url: string }[] } };
+  const tab = { view: { state }, userVisible: true } as unknown as Tab;
+  const go = (path: string, httpStatus?: number) => {
+    state.history.entries = [{ url: url(path) }];
+    history.listener.visited?.(tab, { url: url(path), ...(httpStatus && { httpStatus }) });
+  };
+  const remove = (path: string) => methods.get('orvan-browser:history-remove')?.({}, [url(path)]);
+  const paths = async () => (await history.store?.list())?.map((entry) => entry.url.replace(url(''), ''));
+
+  go('', 200);
+  for (const path of ['@1', '@2', '@3', '@1', '@4']) go(path);
+  await history.store?.flush();
+  expect(await paths()).toEqual(['@4', '']);
+  await remove('@2');
+  expect(forgotten).toContain(url('@4'));
+  go('@5');
+  await history.store?.flush();
+  expect(await paths()).toEqual(['']);
+
+  history.listener.navigationBegun?.(tab, { url: url('berlin'), signIn: false });
+  go('berlin', 200);
+  await history.store?.flush();
+  expect(await paths()).toEqual(['berlin', '']);
+  await remove('berlin');
+  go('@6');
+  go('expired', 200);
+  await history.store?.flush();
+  expect(await paths()).toEqual(['']);
 });
 
 test('an address that led elsewhere is found by the title of where it led', async () => {

@@ -46,7 +46,10 @@ interface Place {
   readonly isChosen: boolean;
   /** The tab got its page back, as after a start, and perhaps was sent on: nobody has visited anything. */
   readonly isReturn: boolean;
+  /** Somebody has pressed something in the page, or sent the tab on: it doesn't go by itself. */
   isPressed: boolean;
+  /** When that was last so in this document, whatever address it had. */
+  usedAt: number;
   /** What the page was called at the latest press. */
   titleAtPress: string;
   pressedAt: number;
@@ -69,6 +72,8 @@ const isKept = (tab: Tab, left: Place) => timesKept(tab, left.url) >= left.times
 export function createTabHistory(forgetElsewhere: (urls?: readonly unknown[]) => void): TabHistory {
   let store: NavigationHistoryStore | undefined;
   const places = new WeakMap<Tab, Place>();
+  /** A page that nobody has used since doesn't bring itself back. */
+  let deletedAt = 0;
 
   /** History is no reason for a tab to fail. */
   function note(tab: Tab, change: (history: NavigationHistoryStore) => Promise<unknown>): void {
@@ -100,6 +105,7 @@ export function createTabHistory(forgetElsewhere: (urls?: readonly unknown[]) =>
         if (place)
           Object.assign(place, {
             isPressed: true,
+            usedAt: Date.now(),
             titleAtPress: tab.view.state.title,
             pressedAt: Date.now(),
           } satisfies Partial<Place>);
@@ -110,6 +116,10 @@ export function createTabHistory(forgetElsewhere: (urls?: readonly unknown[]) =>
           note(tab, (history) => history.updateFavicon(tab.currentUrl, tab.faviconUrl));
       });
     },
+    navigationBegun(tab) {
+      const place = places.get(tab);
+      if (place) Object.assign(place, { isPressed: true, usedAt: Date.now() } satisfies Partial<Place>);
+    },
     visited(tab, { url, httpStatus }) {
       const left = places.get(tab);
       const isOwn = httpStatus === undefined;
@@ -117,7 +127,7 @@ export function createTabHistory(forgetElsewhere: (urls?: readonly unknown[]) =>
       const since = Date.now();
       const visitedAt = instead && left ? left.visitedAt : since;
       const isChosen = left?.isPressed === true;
-      const isReturn = Boolean(tab.returningTo) || (isOwn && left?.isReturn === true && !left.isPressed);
+      const isReturn = Boolean(tab.returningTo) || (left?.isReturn === true && !left.isPressed);
       tab.returningTo = '';
       const isRecorded = !isReturn && !(isOwn && url === left?.url);
       // A page that asks to sign in first, say, isn't what the address is known for.
@@ -132,6 +142,7 @@ export function createTabHistory(forgetElsewhere: (urls?: readonly unknown[]) =>
         ...place,
         timesKept: timesKept(tab, url),
         isPressed: false,
+        usedAt: isOwn && left ? left.usedAt : 0,
         titleAtPress: '',
         pressedAt: 0,
         isAskedFor: false,
@@ -140,8 +151,9 @@ export function createTabHistory(forgetElsewhere: (urls?: readonly unknown[]) =>
       const page = parseWebUrl(url);
       const faviconUrl = page && plainHostname(page) === tab.faviconSiteKey ? tab.faviconUrl : '';
       const { title } = tab.view.state;
+      const ledFrom = left && left.usedAt < deletedAt ? left.url : '';
       // A page that gives itself an address is still called as it was at the last one.
-      const visit = { url, ...(isOwn ? { firstTitle: title } : { title }), faviconUrl, instead };
+      const visit = { url, ...(isOwn ? { firstTitle: title } : { title }), faviconUrl, instead, ledFrom };
       note(tab, (history) => history.record({ ...visit, visitedAt: new Date(visitedAt).toISOString() }));
     },
     // An address that led elsewhere is found again by what was typed.
@@ -172,12 +184,15 @@ export function createTabHistory(forgetElsewhere: (urls?: readonly unknown[]) =>
       };
     });
     ipc.handle('orvan-browser:history-clear', async () => {
+      deletedAt = Date.now();
       forgetElsewhere();
       return { ok: (await store?.clear()) ?? false };
     });
     ipc.handle('orvan-browser:history-remove', async (_, urls) => {
-      forgetElsewhere(listOf(urls));
-      return { ok: store !== undefined, removed: (await store?.remove(listOf(urls))) ?? 0 };
+      deletedAt = Date.now();
+      const gone = store?.withLaterAddresses(listOf(urls)) ?? listOf(urls);
+      forgetElsewhere(gone);
+      return { ok: store !== undefined, removed: (await store?.remove(gone)) ?? 0 };
     });
   }
 
