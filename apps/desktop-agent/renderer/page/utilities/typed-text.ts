@@ -26,6 +26,11 @@ const CLOSING_MARKS = '["\'`“”„«»‹›‘’>)}*]';
 const LAST_QUOTATION_MARK = /["“”»]$/u;
 const QUOTATION_MARK = /["`“”„«»<>]/u;
 
+/** "192.168.0.1," was copied out of a sentence. */
+const STRAY_COMMA = /(?<=^[^\s/]+)[,;]$/u;
+/** The box has one page to open: the first, as when they stand on lines of their own. */
+const FURTHER_ADDRESSES = /(?<=^https?:\/\/\S+)(?:\s+https?:\/\/\S+)+$/i;
+
 /** "http:nas", "http:\\nas", "http:// nas" and "https//example.com": a browser opens them all. */
 const MISTYPED_SCHEME = /^(https?)(?:[:：](?:[\\/]*|\/\/\s*)|\/\/)(?=[^\s\\/])/i;
 /** The first letters were not copied. */
@@ -57,8 +62,6 @@ const PRIVATE: readonly RegExp[] = [
   // The end of a path: "Users\me\taxes.pdf", "papers/taxes 2026.pdf".
   /^[^\s\\/:][^\\/:\n]*(?:\\[^\\/\n]+)+\.[a-z\d]{2,5}$/i,
   new RegExp(`^[^\\s/:]+(?:/[^/\\n]+)*/[^/\\n]*\\s[^/\\n]*\\.(?:${DOCUMENT})$`, 'i'),
-  // Several addresses.
-  /^https?:\/\/\S+(?:\s+https?:\/\/\S+)+$/i,
 ];
 
 /** Nobody can prove to own a name that only the local network knows, so what has one mostly has no secure page. */
@@ -96,7 +99,8 @@ const NAME_BEFORE_HOST =
  */
 export function sortTypedText(value: unknown, { isAddressBox = false } = {}): TypedText {
   const typed = visibleText(value).replace(LIST_MARK, '');
-  const text = withoutMarks(isAddressBox ? typed.replace(LABEL, '') : typed);
+  const unlabelled = isAddressBox ? typed.replace(LABEL, '').replace(FURTHER_ADDRESSES, '') : typed;
+  const text = withoutMarks(unlabelled).replace(STRAY_COMMA, '');
   const sorted = sortBareText(isAddressBox ? withEncodedBlanks(text) : withWholeScheme(text), isAddressBox);
   // With a label or in quotation marks, the name of a site alone is a word to search for.
   const isName = sorted.kind === 'page' && sorted.schemeIsGuessed && !/[/\\:]/.test(text);
