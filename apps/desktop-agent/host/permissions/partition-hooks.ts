@@ -88,11 +88,13 @@ export function configureRemoteMediaSession({ permissions }: Partition, parts: H
     if (permission === 'notifications') return (await notifications.request(tab, origin)) === 'granted';
     if (permission === 'geolocation') return requestLocation(tab, asked);
 
+    const isKnown = check(asked);
     if (!(await site.request(tab, permission, origin, details))) return false;
     if (permission === 'media') tab.resourceCaptureRequested = true;
     // The press on "Allow" has taken the keyboard. The engine frees the pointer when the page gets it back later, and lets
     // only a page that has it read the clipboard.
-    if (permission === 'pointer-lock' || permission === 'clipboard-read') await parts.returnToTab(tab);
+    if (!isKnown && (permission === 'pointer-lock' || permission === 'clipboard-read'))
+      await parts.returnToTab(tab);
     return true;
   }
 

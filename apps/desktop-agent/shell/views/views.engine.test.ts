@@ -465,6 +465,24 @@ test.for<readonly [string, string]>([
   expect(page.view.state.url).toBe(`${site.origin}/text`);
 });
 
+test('a page is enlarged alone, wherever it goes', async () => {
+  await using page = await openView();
+  await using other = await openView();
+  const width = ({ view }: typeof page) => view.evaluate('innerWidth');
+  await page.view.load(site.origin);
+  await other.view.load(site.origin);
+  await page.view.setZoom(2);
+  await expect.poll(() => width(page)).toBe(200);
+  await page.view.load(site.otherOrigin);
+  await expect.poll(() => width(page)).toBe(200);
+
+  await using late = await openView();
+  for (const { view } of [other, late]) await view.load(site.otherOrigin);
+  await expect.poll(() => Promise.all([width(other), width(late)])).toEqual([400, 400]);
+  await page.view.setZoom(1);
+  await expect.poll(() => width(page)).toBe(400);
+});
+
 async function openView(visible = true) {
   const bounds = { x: 0, y: 0, width: 400, height: 300 };
   const view = await started.shell.views.create({ window, partition: 'web', bounds, visible });

@@ -218,8 +218,7 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
     loadcommit(view, event) {
       if (!event.isTopLevel) return;
       const element = views.get(view);
-      const zoom = zooms.get(view);
-      if (zoom !== undefined) element?.setZoom(zoom);
+      zoomAlone(view);
       // Left to the engine, two fingers on a touch screen would act on the whole window, and not on the page.
       element?.insertCSS({ code: 'html, body { touch-action: pan-x pan-y }' }).catch(() => {});
     },
@@ -238,6 +237,16 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
     applyPlace(element, place);
     element.style.setProperty('--height', String(views.size));
     return element;
+  }
+
+  /**
+   * For each new document, too: left to itself the engine takes what the site was last enlarged to anywhere, and keeps it
+   * for all its pages.
+   */
+  function zoomAlone(view: string): void {
+    const element = views.get(view);
+    element?.setZoomMode('per-view');
+    element?.setZoom(zooms.get(view) ?? 1);
   }
 
   function applyPlace({ style }: HTMLElement, place: FrameViewPlace): void {
@@ -377,9 +386,8 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
     reload: (view) => views.get(view)?.reload(),
     print: (view) => views.get(view)?.print(),
     setZoom(view, factor) {
-      if (!zooms.has(view)) views.get(view)?.setZoomMode('per-view');
       zooms.set(view, factor);
-      views.get(view)?.setZoom(factor);
+      zoomAlone(view);
     },
     setMuted: (view, muted) => views.get(view)?.setAudioMuted(muted),
     dress(title, shown, titled) {

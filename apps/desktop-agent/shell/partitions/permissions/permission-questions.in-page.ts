@@ -17,8 +17,12 @@ export const CHECKED_PERMISSIONS: Partial<Record<string, PermissionName>> = {
   notifications: 'notifications',
 };
 
-/** What the engine refuses without asking anyone, until it has been told of a yes. */
+/**
+ * What the engine refuses without asking anyone, until it has been told of a yes. The clipboard it asks about once, and
+ * goes by that yes until it ends, whatever the person says later.
+ */
 export const REQUESTED_PERMISSIONS = [
+  'clipboard-read',
   'notifications',
   'idle-detection',
   'local-fonts',
@@ -55,14 +59,29 @@ export function askHostForPermissions(
     };
   }
 
-  function askFirst(owner: object | undefined, method: string, permission: PermissionName): void {
+  function askFirst(
+    owner: object | undefined,
+    method: string,
+    permission: PermissionName,
+    isPossible = () => true,
+  ): void {
     const native: unknown = owner && Reflect.get(owner, method);
     if (!owner || typeof native !== 'function') return;
     Reflect.set(owner, method, async function (this: unknown, ...given: unknown[]) {
-      await connection.request(requestChannel, permission);
+      if (isPossible()) await connection.request(requestChannel, permission);
       return native.apply(this, given);
     });
   }
+  /** The engine refuses it to others, so nobody is asked for them. */
+  function mayReadClipboard(): boolean {
+    const policy: { allowsFeature(name: string): boolean } | undefined = Reflect.get(
+      document,
+      'featurePolicy',
+    );
+    return document.hasFocus() && policy?.allowsFeature('clipboard-read') !== false;
+  }
+  const clipboard: object | undefined = Reflect.get(window, 'Clipboard')?.prototype;
+  for (const method of ['read', 'readText']) askFirst(clipboard, method, 'clipboard-read', mayReadClipboard);
   askFirst(window, 'queryLocalFonts', 'local-fonts');
   askFirst(window, 'getScreenDetails', 'window-management');
   askFirst(Reflect.get(window, 'IdleDetector'), 'requestPermission', 'idle-detection');

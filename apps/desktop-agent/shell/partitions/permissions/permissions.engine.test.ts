@@ -69,6 +69,25 @@ test('a page may what the host allows, and is told so before', async () => {
   await view.close();
 });
 
+test('a page reads the clipboard only as long as the host allows it', async () => {
+  let isAllowed = true;
+  const off = permissions.answerRequest(({ permission }) => permission === 'clipboard-read' && isAllowed);
+  const view = await openView('/');
+  await view.focus();
+  const read = () =>
+    view.evaluate("navigator.clipboard.readText().then(() => 'read', ({ name }) => name)", {
+      world: 'page',
+      userGesture: true,
+    });
+  expect(await read()).toBe('read');
+  isAllowed = false;
+  expect(await read()).toBe('NotAllowedError');
+  isAllowed = true;
+  expect(await read()).toBe('read');
+  off();
+  await view.close();
+});
+
 test('a server that asks for a password gets it from the host, and without one nothing', async () => {
   const view = await openView('/closed');
   expect(view.state.title).toBe('Outside');
