@@ -71,16 +71,18 @@ nothing that the blog post does not say.`,
     },
   }),
   classifyCookieSites: guide({
-    purpose:
-      'Decide by the policy, for each site, whether it may set cookies; none when the policy does not say.',
-    form: record({ sites: list(record({ id: text, decision: choice('approve', 'reject', 'none') })) }),
+    purpose: `Decide by the policy, for each site, whether it may set cookies: off when its banner shall stay open or be left
+alone, and none when the policy does not say.`,
+    form: record({ sites: list(record({ id: text, decision: choice('approve', 'reject', 'off', 'none') })) }),
     examples: [
       {
-        given: 'The policy allows only banks; site s1 is a newspaper, and s2 a bank.',
+        given:
+          'The policy allows only banks, and leaves shops alone; site s1 is a newspaper, s2 a bank, s3 a shop.',
         reply: {
           sites: [
             { id: 's1', decision: 'reject' },
             { id: 's2', decision: 'approve' },
+            { id: 's3', decision: 'off' },
           ],
         },
       },
@@ -139,6 +141,7 @@ What merely closes a first notice dismisses it; what leaves a view of settings w
   interpretCookieInstruction: guide({
     purpose: `Change the cookie settings as the person says. Give only the members that change, and tell in reply what you did.
 protection is how much blockCookies blocks: strict also takes every third-party cookie and social tracking.
+answer is for all sites. To leave the banners of one site open say so in policy, a text, beside what current holds there.
 When you are not sure what they want, set understood to false and ask.`,
     form: record({
       understood: flag,

@@ -107,6 +107,14 @@ test('the policy decides where no rule does, and is asked once for each site', a
   expect(classifySites).toHaveBeenCalledTimes(4);
 });
 
+test('a banner that the policy leaves open is not answered by the default', async () => {
+  const classifySites = async () => ({ sites: [{ id: 'site', decision: 'off' }] });
+  const controls = createCookieControls({ classifySites });
+  controls.update({ enabled: true, consent: { answer: 'reject', policy: 'Leave banners of shops open' } });
+  expect(await controls.decideConsent('https://shop.example')).toBe('none');
+  expect(controls.cookieStateFor('https://shop.example')).toBe('blocked');
+});
+
 test('only what is enforced is told, and one failing listener stops nothing', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   onTestFinished(() => void vi.restoreAllMocks());

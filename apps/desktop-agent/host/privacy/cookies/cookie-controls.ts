@@ -122,8 +122,7 @@ export function createCookieControls(
     if (rule) return rule;
     const { policy } = settings.consent;
     const verdict = policy ? await verdicts.ask(policy, host, title) : 'none';
-    if (verdict !== 'none') return verdict;
-    const { answer } = settings.consent;
+    const answer = verdict === 'none' ? settings.consent.answer : verdict;
     return answer === 'off' ? 'none' : answer;
   }
 

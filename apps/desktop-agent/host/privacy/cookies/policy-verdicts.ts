@@ -1,12 +1,13 @@
 import { isOneOf } from '#shared/checks.ts';
 import type { CookieSitesAnswer, CookieSitesQuestion } from '#shared/privacy/contract.ts';
-import { SITE_ANSWERS, type SiteAnswer } from '#shared/privacy/cookie-settings.ts';
+import { CONSENT_ANSWERS, SITE_ANSWERS, type SiteAnswer } from '#shared/privacy/cookie-settings.ts';
 
 const RETRY_MS = 60_000;
 const LONGEST_TITLE = 300;
 const SITE_ID = 'site';
 
-type Verdict = SiteAnswer | 'none';
+/** With `off` the person wants the banner left open; `none` when their words don't say. */
+type Verdict = SiteAnswer | 'off' | 'none';
 
 export type SiteClassifier = (question: CookieSitesQuestion) => Promise<CookieSitesAnswer | null>;
 
@@ -46,7 +47,7 @@ export function createPolicyVerdicts({
     const answer = await classifySites({ policy, sites: [site] }).catch(() => null);
     own.asked.delete(host);
     const decision = answer?.sites?.find(({ id }) => id === SITE_ID)?.decision;
-    if (isOneOf(decision, [...SITE_ANSWERS, 'none'] as const)) {
+    if (isOneOf(decision, [...CONSENT_ANSWERS, 'none'] as const)) {
       own.verdicts.set(host, decision);
       return decision;
     }
@@ -57,7 +58,7 @@ export function createPolicyVerdicts({
   return Object.freeze({
     known(host) {
       const verdict = verdicts.get(host);
-      return verdict === 'none' ? undefined : verdict;
+      return isOneOf(verdict, SITE_ANSWERS) ? verdict : undefined;
     },
     ask,
     forget() {
