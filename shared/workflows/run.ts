@@ -1,5 +1,5 @@
 // The durable record of one execution of a composed workflow. Only the runtime's run engine changes it.
-import type { JsonRecord } from '../checks.ts';
+import { type JsonRecord, membersOf, textOf } from '../checks.ts';
 import type { RiskLevel } from '../risk-levels.ts';
 import type { Reason } from '../turns/reasons.ts';
 import type { InputSchema, WorkflowAuthoring, WorkflowConfirmation, WorkflowStep } from './definition.ts';
@@ -153,6 +153,14 @@ export interface WorkflowRunFailure {
   readonly supportCode: string | null;
   /** Such as an HTTP status. */
   readonly status: number | null;
+}
+
+/** The failed run that an answer tells of, as long as another try does nothing twice. */
+export function runToTryAgain(execution: unknown): string {
+  const { reason, workflowRunId, run } = membersOf(execution);
+  const { outcomeUnknown, retryable } = membersOf(membersOf(run).failure);
+  const isSafe = outcomeUnknown !== true && retryable !== false;
+  return reason === 'workflow_execution_failed' && isSafe ? textOf(workflowRunId) : '';
 }
 
 /** The exact write that the user is shown, and that is sent once they approve. */

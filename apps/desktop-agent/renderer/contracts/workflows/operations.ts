@@ -40,12 +40,12 @@ export interface ReplayOperations {
   ): Promise<ReplayReply>;
   /** The automation that a command names, if any. */
   recordedWorkflowLaunchMatch(command: string): Promise<RecordedWorkflow | null>;
-  /** Replays it as a new task beside its start page. Null while the same one is still being launched or run. */
+  /** Replays it beside its start page, as a new task unless one is given. Null while the same one is still being launched or run. */
   runRecordedWorkflow(
     workflow: RecordedWorkflow,
     options?: Pick<
       TaskTurnOptions,
-      'userMessageId' | 'suppressUserMessageCount' | 'onTaskCreated' | 'startsUnseen'
+      'userMessageId' | 'suppressUserMessageCount' | 'onTaskCreated' | 'startsUnseen' | 'taskId'
     >,
   ): Promise<TaskResult | null | undefined>;
 }
@@ -121,7 +121,7 @@ export interface WorkflowRunOperations {
     how: { readonly retry?: boolean; readonly resume?: boolean },
   ): Promise<unknown>;
   /** Tries a failed run again as the next turn of the task on screen. */
-  retryWorkflowRun(runId: string): Promise<unknown>;
+  retryWorkflowRun(runId: string, said?: string): Promise<unknown>;
   /** What a task shows of a run. */
   workflowRunTaskResult(run: WorkflowRun): TaskResult;
   /** Takes a run through its reconnects and approvals in the task on screen; gives it as it then stands. */

@@ -5,7 +5,7 @@ import type { FollowUpQueue } from '../../contracts/tasks/task-execution.ts';
 import type { TaskResult, TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
-import { brokenOffReplay } from './broken-off-replay.ts';
+import { automationAgain } from './automation-again.ts';
 import { leaveUsedButton } from './conversation/leave-used-button.ts';
 import { hasPendingTurn } from './pending-turn.ts';
 import { WEBSITE_QUESTION } from './website-question.ts';
@@ -22,8 +22,12 @@ export async function askNext(
   const options = { ...pageContext(page), ...given };
   const task = page.stores.task.snapshot();
   const { currentTaskId } = task;
-  const brokenOff = brokenOffReplay(task, message);
-  if (brokenOff) return page.workflows.runComposedWorkflow(brokenOff);
+  if (!given.execute && !given.attachments?.length) {
+    const { runId, workflowId } = automationAgain(task, message);
+    if (runId) return page.workflows.retryWorkflowRun(runId, message);
+    if (workflowId)
+      return page.workflows.runComposedWorkflow(workflowId, { taskId: task.currentTaskId ?? undefined });
+  }
   nameAfterQuestion(page, given.displayMessage || message);
   // Behind a turn that waits for these very words, they would wait for ever.
   if (currentTaskId && !given.execute && feature('taskInput').canAnswer(currentTaskId, message))

@@ -1,4 +1,4 @@
-import { errorMessage } from '#shared/coded-error.ts';
+import { errorMessage, failureFacts } from '#shared/coded-error.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
@@ -34,14 +34,14 @@ export async function replayWorkflow(
     const totalMs = Math.round(performance.now() - begin);
     return savedWorkflows.recordedWorkflowTaskResult(workflow, replay, { startedAt, totalMs });
   } catch (error) {
-    return failedReplay(workflow, startedAt, errorMessage(error) || NOT_COMPLETED);
+    return failedReplay(workflow, startedAt, error);
   }
 }
 
 function failedReplay(
   { id: workflowId }: WorkflowDefinition,
   startedAt: string,
-  assistantMessage: string,
+  error: unknown,
 ): AgentTurnResult {
   return {
     ok: false,
@@ -50,11 +50,12 @@ function failedReplay(
     startedAt,
     finishedAt: new Date().toISOString(),
     pendingTask: null,
-    assistantMessage,
+    assistantMessage: errorMessage(error) || NOT_COMPLETED,
     execution: {
       ok: false,
       action: 'recorded_workflow_replay',
       reason: 'saved_workflow_replay_failed',
+      retryable: failureFacts(error).retryable !== false,
       workflowId,
     },
   };

@@ -1,5 +1,5 @@
 // Asks the runtime to replay a recorded automation, by itself or as a task of its own.
-import { codedError, errorMessage } from '#shared/coded-error.ts';
+import { codedError, errorMessage, failureFacts } from '#shared/coded-error.ts';
 import type { ApiFailure } from '#shared/contracts/routes.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { WorkflowRefusal } from '#shared/workflows/contract.ts';
@@ -56,7 +56,7 @@ export function createReplaying(page: PageParts): ReplayOperations {
       const startUrl = parseWebUrl(workflow.recording?.startUrl || workflow.browserStartUrl)?.href;
       return await page.turns.runAgentTurn(command, {
         ...submission,
-        startsUnseen: submission.startsUnseen || !(await clearTheWay()),
+        startsUnseen: submission.startsUnseen || (!submission.taskId && !(await clearTheWay())),
         displayMessage: `@${taskTitle}`,
         taskTitle,
         // By this a task that a restart broke off knows what to run again.
@@ -149,6 +149,7 @@ async function replayAsTask(
         action: 'recorded_workflow_replay',
         workflowId: id,
         reason: 'recorded_workflow_replay_failed',
+        retryable: failureFacts(error).retryable !== false,
         timings: { totalMs: Math.round(performance.now() - begin) },
       },
     };

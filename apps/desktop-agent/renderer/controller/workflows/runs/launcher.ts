@@ -61,7 +61,10 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
   function start(launch: Launch): Promise<unknown> {
     const { workflow } = launch;
     if (workflow.recording)
-      return page.recording.runRecordedWorkflow(workflow, { startsUnseen: launch.hasBeenLeft() });
+      return page.recording.runRecordedWorkflow(workflow, {
+        taskId: launch.taskId,
+        startsUnseen: launch.hasBeenLeft(),
+      });
     if (workflow.agentInteraction === 'job_search_chat') return startJobSearch(launch);
     const isInstruction = !workflow.steps?.length && workflow.launchMode !== 'agent' && !workflow.agentId;
     return isInstruction ? startInstruction(workflow) : startWithInputs(launch);

@@ -114,9 +114,9 @@ export function createRunOperations(page: PageParts): WorkflowRunOperations {
   return {
     workflowRunTaskResult,
 
-    retryWorkflowRun(runId) {
+    retryWorkflowRun(runId, said = 'Try again') {
       const execute = runExecutor(page, undefined, ({ resume }) => resume(runId, { retry: true }));
-      return askNext(page, 'Try again', { displayMessage: 'Try again', execute });
+      return askNext(page, said, { displayMessage: said, execute });
     },
 
     async handleWorkflowRun(given, { showStatusDialog, isSecond }) {

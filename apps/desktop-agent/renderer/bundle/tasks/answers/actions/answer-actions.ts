@@ -4,7 +4,7 @@ import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { waitsForDecision } from '#shared/turns/proposal.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
-import { RESUMABLE_STOPS } from '#shared/workflows/run.ts';
+import { RESUMABLE_STOPS, runToTryAgain } from '#shared/workflows/run.ts';
 import type { AnswerActionsListControllerFeature } from '../../../../contracts/tasks/answers/result-features.ts';
 import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
 import { brandText } from '../../../core/brand-text.ts';
@@ -60,10 +60,10 @@ export function createAnswerActions(sources: Sources) {
       const label = loginService ? `Connect ${loginService}` : 'Continue';
       return [{ label, action: 'go_on_with_run', ...PRIMARY }];
     }
-    if (known.workflowRunId && known.reason === 'workflow_execution_failed')
-      return mayRunAgain(known)
-        ? [{ label: 'Try again', action: 'retry_run', runId: known.workflowRunId, ...PRIMARY }]
-        : [];
+    if (known.workflowRunId && known.reason === 'workflow_execution_failed') {
+      const runId = runToTryAgain(known);
+      return runId ? [{ label: 'Try again', action: 'retry_run', runId, ...PRIMARY }] : [];
+    }
     const facts = prepare(known);
     const handoff = codexHandoffActions(known);
     if (handoff.length > 0) return handoff;
@@ -120,11 +120,6 @@ interface Rule {
 }
 
 const hasFailed = ({ ok }: Execution) => ok === false;
-/** The run keeps why it failed. */
-const mayRunAgain = ({ run }: Execution) => {
-  const { outcomeUnknown, retryable } = membersOf(membersOf(run).failure);
-  return outcomeUnknown !== true && retryable !== false;
-};
 const awaitsPermission = ({ reason, permission }: Execution) =>
   reason === 'permission_required' && isRecord(permission);
 const because = (reason: Reason) => (execution: Execution) => execution.reason === reason;
