@@ -65,6 +65,7 @@ const PICTURES: readonly (readonly [start: RegExp, type: string])[] = [
 const CHARSET_BYTES = 65_536;
 
 const KEY_HEADER = 'x-local-files';
+const NEWS_LIMIT_MS = 5_000;
 
 export interface LocalFiles {
   /**
@@ -145,11 +146,13 @@ export function createLocalFiles(ownFolder: string): LocalFiles {
   }
 
   /** Lets tabs go to local pages, which is judged before, and local pages load what they are made of. */
-  function giveKey({ url, type, frame, headers }: OutgoingRequest): RequestChange {
+  async function giveKey({ url, type, frame, headers }: OutgoingRequest): Promise<RequestChange> {
     if (!isServed(url)) return undefined;
     const asking = type === 'sub-frame' ? frame?.parent : frame;
-    if (type !== 'main-frame' && !isServed(addressOf(asking))) return { cancel: true };
-    return { headers: [...headers, [KEY_HEADER, key]] };
+    const mayAsk = () => type === 'main-frame' || isServed(addressOf(asking));
+    // On a busy machine a page's first requests come before the news that it is there, and its answer after that.
+    if (!mayAsk()) await asking?.evaluate('0', { timeoutMs: NEWS_LIMIT_MS }).catch(() => {});
+    return mayAsk() ? { headers: [...headers, [KEY_HEADER, key]] } : { cancel: true };
   }
 
   const isServed = (url: string) => host !== undefined && url.startsWith(`http://${host}/`);

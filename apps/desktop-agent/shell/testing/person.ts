@@ -40,7 +40,9 @@ export function createPerson(shell: Shell): Person {
     press,
     read,
     async type(text: string) {
-      await (await page()).session.send('Input.insertText', { text });
+      const { call, session } = await page();
+      await call(untilItAnswers);
+      await session.send('Input.insertText', { text });
     },
     async key(key: string) {
       const { call, session } = await page();

@@ -38,8 +38,6 @@ test('only a text that the person typed, that is still there and not sent, is wo
     await view.evaluate(`document.getElementById('${field}').focus()`);
     await view.evaluate(`document.getElementById('${field}').value = ''`);
     for (const key of text) await view.press({ key });
-    // The first keys wait until the new page has the keyboard.
-    await expect.poll(() => view.evaluate(`document.getElementById('${field}').value`)).toBe(text);
   };
 
   await view.press({ key: 't', control: true });

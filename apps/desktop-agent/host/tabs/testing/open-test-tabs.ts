@@ -5,6 +5,7 @@ import type { UiPreferenceKey } from '#shared/app/ui-preferences.ts';
 import { BRIDGE_EVENT_CHANNEL_NAMES, type HostEventChannel } from '#shared/bridge/host-events.ts';
 import { BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS } from '#shared/bridge/host-methods.ts';
 import type { EventArguments, PageMethods, TypedEvent } from '#shared/contracts/host.ts';
+import { insideOf } from '#shell/shell.ts';
 import { startTestShell } from '#shell/testing/test-shell.ts';
 import type { PageView, Shell, ShellWindow } from '#shell/types/index.ts';
 import { readInstallation } from '../../app/installation.ts';
@@ -15,6 +16,8 @@ import type { WorkspaceWindows } from '../../windows/contract.ts';
 import { createWorkspaceWindows } from '../../windows/workspace-windows.ts';
 import { create } from '../area.ts';
 import type { Tab, Tabs } from '../contract.ts';
+
+const KEYS_LIMIT_MS = 10_000;
 
 export const TAB_AREA = Object.freeze({ x: 10, y: 80, width: 800, height: 500 });
 
@@ -120,7 +123,14 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
               tab.currentUrl === url && !tab.view.state.loading && tab.loadState.snapshot().phase === 'ready',
           );
       await expect.poll(find, { message: `A tab at ${url}` }).toBeDefined();
-      return find() as Tab;
+      const tab = find() as Tab;
+      const { view } = tab;
+      // A page gets the keyboard a moment after it has come, and what is typed until then waits for that.
+      const waitsForKeys = () =>
+        tabs.selectedIn(view.window) === tab && view.state.visible && view.window.page.state.focused;
+      await expect.poll(waitsForKeys, { message: `The keyboard for ${url}` }).toBe(false);
+      await insideOf(shell).sessions.untilTyped(view, KEYS_LIMIT_MS);
+      return tab;
     },
     async [Symbol.asyncDispose]() {
       quitting = true;
