@@ -3,6 +3,12 @@ import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { isTurnWorking } from '../pending-turn.ts';
 
+/** The next step of the task is decided where it is told of. */
+function nextCard({ resultFormat }: PageParts, { execution, executableCommand }: TaskResult) {
+  const asks = execution?.reason === 'permission_required';
+  return asks ? resultFormat.answerActionsForExecution({ ...execution, executableCommand }).slice(0, 1) : [];
+}
+
 /** Tells in its task what came of a decision, wherever the user is by then and whatever they have asked since. */
 export function captureOutcome(page: PageParts, taskId: string) {
   const output = page.outputs.capture(taskId);
@@ -15,7 +21,8 @@ export function captureOutcome(page: PageParts, taskId: string) {
     commit(result: TaskResult): void {
       // The result of the task is then that of the turn that runs.
       if (isTurnWorking(page, taskId)) {
-        tell(page.conversation.resultConversationMessage(result));
+        const text = page.conversation.resultConversationMessage(result);
+        if (isAlive()) output.append('assistant', text, nextCard(page, result));
         return;
       }
       // "Retry" under the outcome means the request that was approved, whatever has been asked since.

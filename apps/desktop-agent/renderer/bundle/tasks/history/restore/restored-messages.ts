@@ -79,6 +79,8 @@ export function buildRestoredConversationMessages(
   const isCardShown = ({ permission }: MessageAction) =>
     permission &&
     (messages[lastAnswer]?.decision ||
+      // The result of the task still is that of an earlier answer while a turn runs.
+      proposals.decision({ permission }) ||
       cards.flat().some((card) => card.permission?.approvalToken === permission.approvalToken));
   // The saved result may have lost a part of what a card still shows: then it offers no way round the card.
   const isLostButShown =

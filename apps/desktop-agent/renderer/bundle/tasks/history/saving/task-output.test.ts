@@ -45,6 +45,18 @@ function openOutputs(snapshot: TaskTabSnapshot = {}) {
   return { outputs, tabs, saved, visible, page, texts };
 }
 
+it('what is asked of the user while they are elsewhere can still be answered there', () => {
+  const { outputs, tabs, page } = openOutputs();
+  const output = outputs.capture();
+  page.currentTaskId = 'b';
+  const permission = { approvalToken: 'token' };
+  output.append('assistant', 'Review b.txt', [{ label: 'Approve', command: 'Save both', permission }]);
+  expect(tabs.get('a')?.snapshot?.messages?.at(-1)).toMatchObject({
+    text: 'Review b.txt',
+    askedStep: { command: 'Save both', execution: { reason: 'permission_required', permission } },
+  });
+});
+
 it('a result that comes after the user has left lands in its own task, once', async () => {
   const { outputs, page, saved, visible, texts } = openOutputs();
   const output = outputs.capture();

@@ -1,7 +1,11 @@
 import type { ConversationMessage } from '#shared/turns/history.ts';
 import { withEarlierAgent } from '#shared/turns/turn-agent.ts';
 import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
-import type { MessageOptions, MessageRole } from '../../../../contracts/tasks/conversation/conversation.ts';
+import type {
+  MessageAction,
+  MessageOptions,
+  MessageRole,
+} from '../../../../contracts/tasks/conversation/conversation.ts';
 import type {
   TaskOutput,
   TaskOutputFeature,
@@ -9,8 +13,10 @@ import type {
   TaskOutputs,
 } from '../../../../contracts/tasks/conversation/task-output.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { askedStep, askedStepOfCard } from '../../answers/approvals/pending-approval.ts';
 import { withAnswer } from '../../conversation/messages/with-answer.ts';
 import { historyCopy, withResult } from './history-copy.ts';
+import { historySafeResult } from './history-safe-result.ts';
 
 export const taskOutput: TaskOutputFeature = { init: createTaskOutputs };
 
@@ -81,7 +87,7 @@ function createTaskOutputs({
         else if (!held) return false;
         const messages = isVisible()
           ? conversation.snapshot()
-          : [...(held?.messages ?? []), savedMessage(role, text, options)];
+          : [...(held?.messages ?? []), savedMessage(role, text, actions, options)];
         store((snapshot) => ({ ...snapshot, updatedAt: new Date().toISOString(), messages }));
         return true;
       },
@@ -120,13 +126,16 @@ function createTaskOutputs({
 function savedMessage(
   role: MessageRole,
   text: unknown,
+  actions: readonly MessageAction[],
   { sources = [], pdfExportable, decision }: MessageOptions,
 ): ConversationMessage {
+  const asked = askedStepOfCard(actions);
   return {
     role,
     text: String(text),
     ...(sources.length > 0 && { sources }),
     ...(pdfExportable === true && { pdfExportable }),
     ...(decision && { decision }),
+    ...(asked && askedStep(asked.command, historySafeResult({ execution: asked.execution }))),
   };
 }
