@@ -64,6 +64,11 @@ export interface TurnsContract extends AreaContract {
     };
     /** Of the task that `threadId` names, or all that wait but those of private windows. */
     'GET /api/proposals?': { result: Ok<{ proposals: ProposalStanding[] }> };
+    /** So many messages for the task are still kept back in a window, or on their way from it. */
+    'POST /api/permissions/expect-words': {
+      body: { threadId: string; windowId: string; count: number };
+      result: { ok: true };
+    };
     /** Keeps what is being changed in a proposal, for the next message, other windows and the next start. */
     'POST /api/permissions/draft': {
       body: { approvalToken: string; draft: ProposalDraft };

@@ -75,3 +75,40 @@ test('a no holds in every tab and after a reload, and the tab of a task that wai
   await page.reload();
   await isRefused();
 });
+
+test('what is typed behind a running turn holds back what was approved before', async ({
+  application,
+  service,
+}) => {
+  const data = conversationPlan({
+    status: 'ready',
+    action: 'create_workspace_file',
+    task: { path: 'shopping.txt', content: 'Milk' },
+    effect: 'state_change',
+  });
+  const { promise: planned, resolve: plan } = Promise.withResolvers<void>();
+  service.reply('planConversationTurn', async ({ facts }) => {
+    const { message } = facts as { message: string };
+    if (message.startsWith('Write')) return { result: { ok: true, data } };
+    if (message === 'Thanks') await planned;
+    return answeredPlan(facts, message === 'Thanks' ? 'You are welcome.' : 'As you like.');
+  });
+  const page = await (await application.firstWindow()).page();
+  await say(page, 'Write a shopping list with milk', 'start-command');
+  const approve = page.getByRole('button', { name: 'Approve' });
+  await approve.waitFor();
+  const ask = async (message: string) => {
+    await page.fill('#command', message);
+    await page.click('#followup-send');
+  };
+  await ask('Thanks');
+  await page.getByRole('button', { name: 'Stop generating' }).waitFor();
+  await approve.click();
+  await page.getByText('This waits until I know whether your last message changes it.').waitFor();
+  await ask('Or rather not');
+  await page.getByText('Queued: Or rather not').waitFor();
+  plan();
+  await page.getByText('As you like.').waitFor();
+  await page.getByText('Not approved yet: a message of yours is still to be read').waitFor();
+  expect(await approve.isEnabled()).toBe(true);
+});

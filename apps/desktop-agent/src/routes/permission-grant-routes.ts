@@ -7,6 +7,7 @@ import { queryOf } from '../runtime/route-target.ts';
 import { sendJson } from '../runtime/send-json.ts';
 import { grantApproval } from '../turns/approvals/grant-approval.ts';
 import { refuseProposal } from '../turns/approvals/move-on.ts';
+import { validateThreadId } from '../turns/thread/thread-id.ts';
 
 /** The user's word on a step that waits for it: yes, no, or yes with changes. */
 export const createPermissionGrantRoutes: RouteFactory = (services) => {
@@ -42,6 +43,15 @@ export const createPermissionGrantRoutes: RouteFactory = (services) => {
       const proposal = await refuseProposal(approvalToken, services);
       if (proposal) return sendJson(reply, 200, { ok: true, proposal });
       return answerDecided(reply, approvalToken);
+    },
+    'POST /api/permissions/expect-words'(request, reply) {
+      const { threadId, windowId, count } = readJsonRequest(request);
+      services.proposals.expectWords(
+        validateThreadId(threadId),
+        validateThreadId(windowId),
+        Number(count) || 0,
+      );
+      sendJson(reply, 200, { ok: true });
     },
     async 'POST /api/permissions/draft'(request, reply) {
       const { approvalToken, draft } = readJsonRequest(request);

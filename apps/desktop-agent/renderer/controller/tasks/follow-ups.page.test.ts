@@ -14,6 +14,7 @@ function openTask({
   const features = {
     taskHasPendingTurn: () => isWorking,
     isRunning: () => isRunning,
+    isWaiting: () => false,
     canAnswer: () => canAnswer,
   };
   vi.stubGlobal('OrvanRenderer', { getFeature: () => features });

@@ -52,13 +52,42 @@ export async function askNext(
 /** What needs the page of a step that waits for approval is asked again after the decision. */
 async function runTurn(page: PageParts, message: string, options: TaskTurnOptions) {
   const taskId = options.taskId ?? page.stores.task.snapshot().currentTaskId;
+  // Of what has waited here the runtime knows.
+  const mayChange = taskId !== null && !options.hasWaited && feature('proposals').isWaiting(taskId);
+  if (mayChange) expectWords(page.followUps, taskId, true);
   const result = await page.turns.runAgentTurn(message, options);
+  // An agent of the page may have answered.
+  if (mayChange) expectWords(page.followUps, taskId);
   if (taskId && waitsForDecision(result?.execution)) {
     page.followUps.enqueue(taskId, message, options, true);
     // They may have decided by now.
     page.followUps.drain(taskId);
   }
   return result;
+}
+
+/** No window may approve what these words may change. */
+function expectWords({ waiting }: Pick<FollowUpQueue, 'waiting'>, taskId: string, isOneSent = false): void {
+  // What itself waits for the decision has been understood, and changes nothing there.
+  const count = () => waiting(taskId).filter(({ awaitsDecision }) => !awaitsDecision).length;
+  feature('proposals').expectWords(taskId, count, isOneSent);
+}
+
+function withRuntimeTold(queue: FollowUpQueue): FollowUpQueue {
+  const told =
+    <Args extends readonly unknown[], Result>(change: (taskId: string, ...more: Args) => Result) =>
+    (taskId: string, ...more: Args): Result => {
+      const result = change(taskId, ...more);
+      expectWords(queue, taskId);
+      return result;
+    };
+  const { enqueue, takeBack, drop } = queue;
+  return Object.freeze({
+    ...queue,
+    enqueue: told(enqueue),
+    takeBack: told(takeBack),
+    drop: told(drop),
+  });
 }
 
 /**
@@ -186,38 +215,40 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
     document.getElementById('command')?.focus();
   }
 
-  const queue = feature('taskExecution').createFollowUpQueue({
-    task: {
-      currentId: () => task.snapshot().currentTaskId,
-      isShown: () => page.browser.selectedTaskStays(),
-      isWorking: (taskId) => isBusy(page, taskId),
-      isUndecided: (taskId) => feature('proposals').isWaiting(taskId),
-      session: (taskId) => tabs.session(taskId),
-      result: (taskId) => (tabs.get(taskId)?.snapshot?.result ?? null) as TaskResult | null,
-    },
-    turn: {
-      async run(message, options) {
-        // It is no longer left to be sent.
-        page.unsentText.keep();
-        const taskId = options?.taskId ?? task.snapshot().currentTaskId;
-        const before = view.statusEl.textContent;
-        const tell = () => tellWhenUnseen(taskId, options?.displayMessage || message);
-        await runTurn(page, message, {
-          ...options,
-          onTaskCreated(id) {
-            options?.onTaskCreated?.(id);
-            // By then the question is there.
-            requestAnimationFrame(tell);
-          },
-        });
-        // Nobody else has had anything to say since.
-        if (view.statusEl.textContent === before) view.statusEl.textContent = '';
-        // The person may have scrolled up, or come back to the task, while it was answered.
-        tell();
+  const queue: FollowUpQueue = withRuntimeTold(
+    feature('taskExecution').createFollowUpQueue({
+      task: {
+        currentId: () => task.snapshot().currentTaskId,
+        isShown: () => page.browser.selectedTaskStays(),
+        isWorking: (taskId) => isBusy(page, taskId),
+        isUndecided: (taskId) => feature('proposals').isWaiting(taskId),
+        session: (taskId) => tabs.session(taskId),
+        result: (taskId) => (tabs.get(taskId)?.snapshot?.result ?? null) as TaskResult | null,
       },
-    },
-    view: { queued: tell('queued'), running: tell('running') },
-  });
+      turn: {
+        async run(message, options) {
+          // It is no longer left to be sent.
+          page.unsentText.keep();
+          const taskId = options?.taskId ?? task.snapshot().currentTaskId;
+          const before = view.statusEl.textContent;
+          const tell = () => tellWhenUnseen(taskId, options?.displayMessage || message);
+          await runTurn(page, message, {
+            ...options,
+            onTaskCreated(id) {
+              options?.onTaskCreated?.(id);
+              // By then the question is there.
+              requestAnimationFrame(tell);
+            },
+          });
+          // Nobody else has had anything to say since.
+          if (view.statusEl.textContent === before) view.statusEl.textContent = '';
+          // The person may have scrolled up, or come back to the task, while it was answered.
+          tell();
+        },
+      },
+      view: { queued: tell('queued'), running: tell('running') },
+    }),
+  );
   page.lifetime.add(() => queue.dispose());
   page.lifetime.add(task.subscribe(showWaiting));
   page.lifetime.add(task.subscribe(forgetFormerTask));

@@ -117,6 +117,27 @@ test('a plain no holds also when the process ends before it is understood, and o
   expect(await start().readPendingTask('thread-1')).toEqual(steps[0]!.pendingTask);
 });
 
+test('nothing is approved that a message may change which a window still keeps back', async () => {
+  const proposals = start();
+  const { approvalToken } = (await proposals.propose(testStep('Mail Bob'))).standing;
+  const noteOf = async () => (await proposals.standing(approvalToken))?.note;
+
+  // Said after the press, behind a turn that is about something else.
+  const poem = proposals.hear('thread-1', 'Write a poem');
+  const pressed = proposals.take(approvalToken);
+  await expect.poll(noteOf).toContain('This waits');
+  proposals.expectWords('thread-1', 'window-1', 2);
+  poem.isAbout([]);
+  expect([await pressed, await noteOf()]).toEqual([null, expect.stringContaining('Not approved yet')]);
+
+  poem.end(true);
+  proposals.hear('thread-1', 'Make it longer').end(true);
+  expect(await proposals.take(approvalToken)).toBeNull();
+  // A window that is gone no longer says so.
+  now += 10_001;
+  expect(await proposals.take(approvalToken)).not.toBeNull();
+});
+
 test('a page that the next message works on ends what was approved there, and does not have it planned anew', async () => {
   const proposals = start();
   const sandboxPlan = { mcpApproval: 'page' } as unknown as SandboxBrowserPlan;

@@ -38,6 +38,11 @@ export interface Proposals {
     step: ProposedStep,
     continuedTasks?: readonly PendingTask[],
   ): Promise<{ readonly standing: ProposalStanding; readonly isRepeated: boolean }>;
+  /**
+   * So many messages of the person are still kept back in a window, or on their way from it. Nothing is approved that they
+   * may change.
+   */
+  expectWords(threadId: string, windowId: string, count: number): void;
   /** A message of the person begins to be worked on. It may change what waits, so an approval waits for it. */
   hear(threadId: string, message: string): Reply;
   /** Whether the person has pressed "Approve" for this very step while their message was being understood. */
@@ -113,6 +118,8 @@ const COMES_AFTER = {
 const KEPT_MS = 30 * 86_400_000;
 
 const PRESSED = 'This waits until I know whether your last message changes it.';
+const NOT_HEARD =
+  'Not approved yet: a message of yours is still to be read, and may change this. Approve it once that is answered.';
 const NOT_UNDERSTOOD =
   'Not approved: your last message may change this, and could not be worked on. Approve it again if it is still right.';
 
@@ -123,7 +130,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
   const fileOf = (threadId: string) => join(folder, `${validateThreadId(threadId)}.json`);
   const timestamp = () => new Date(now()).toISOString();
   const threads = new Map<string, ThreadProposals>();
-  const replies = createReplies();
+  const replies = createReplies(now);
   let opening: Promise<void> | undefined;
 
   /** Nothing is answered before it is known what the last process left. */
@@ -264,18 +271,26 @@ export function createProposals(options: ProposalsOptions): Proposals {
 
   async function isStillMeant(proposal: WaitingProposal): Promise<boolean> {
     const { threadId } = proposal.standing;
-    if (!replies.isAnyOpen(threadId)) return true;
     const say = (note: string | null) => {
       if (!isWaiting(proposal)) return;
       proposal.standing = { ...proposal.standing, note };
       tell(proposal.standing);
     };
-    proposal.isPressed = true;
-    say(PRESSED);
-    const isMeant = await replies.leave(threadId, (task) => isWaiting(proposal) && belongsTo(task)(proposal));
-    proposal.isPressed = false;
-    say(isMeant ? null : NOT_UNDERSTOOD);
-    return isMeant;
+    if (replies.isAnyOpen(threadId) && !replies.isAnyExpected(threadId)) {
+      proposal.isPressed = true;
+      say(PRESSED);
+      const isMeant = await replies.leave(
+        threadId,
+        (task) => isWaiting(proposal) && belongsTo(task)(proposal),
+      );
+      proposal.isPressed = false;
+      say(isMeant ? null : NOT_UNDERSTOOD);
+      if (!isMeant) return false;
+    }
+    if (!replies.isAnyExpected(threadId)) return true;
+    // Behind a turn that has to end first it would wait for an approval that waits for it.
+    say(NOT_HEARD);
+    return false;
   }
 
   async function giveBack(approvalToken: string, step: ProposedStep): Promise<void> {
@@ -353,6 +368,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
     giveBack,
     withdraw,
     resetThread,
+
+    expectWords: replies.expect,
 
     hear(threadId, message) {
       const reply = replies.begin(threadId);

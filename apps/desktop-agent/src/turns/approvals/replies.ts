@@ -17,6 +17,12 @@ interface OpenReply {
 }
 
 export interface Replies {
+  /**
+   * So many messages that the person has sent are still on their way from a window, which may keep them until the turn
+   * before them has ended. It has to say so again every few seconds.
+   */
+  expect(threadId: string, windowId: string, count: number): void;
+  isAnyExpected(threadId: string): boolean;
   begin(threadId: string): Reply;
   isAnyOpen(threadId: string): boolean;
   /** Whether a message that changes the task is being worked on. */
@@ -25,12 +31,37 @@ export interface Replies {
   leave(threadId: string, isOfTask: (task: PendingTask) => boolean): Promise<boolean>;
 }
 
-export function createReplies(): Replies {
+interface Expected {
+  readonly count: number;
+  readonly until: number;
+}
+
+/** The window may be gone by then, and what it kept is no message any more. */
+const LONGEST_WAY_MS = 10_000;
+
+export function createReplies(now: () => number): Replies {
   const threads = new Map<string, Set<OpenReply>>();
+  const expected = new Map<string, Map<string, Expected>>();
   const openIn = (threadId: string) => [...(threads.get(threadId) ?? [])];
 
+  function expect(threadId: string, windowId: string, count: number, until = now() + LONGEST_WAY_MS): void {
+    const windows = expected.get(threadId) ?? new Map<string, Expected>();
+    if (count > 0) expected.set(threadId, windows.set(windowId, { count, until }));
+    else if (windows.delete(windowId) && windows.size === 0) expected.delete(threadId);
+  }
+
+  function expectedIn(threadId: string): [string, Expected][] {
+    return [...(expected.get(threadId) ?? [])].filter(([, { until }]) => until > now());
+  }
+
   return Object.freeze({
+    expect,
+    isAnyExpected: (threadId) => expectedIn(threadId).length > 0,
+
     begin(threadId) {
+      // The one that has arrived.
+      const [from] = expectedIn(threadId);
+      if (from) expect(threadId, from[0], from[1].count - 1, from[1].until);
       const about = Promise.withResolvers<readonly PendingTask[] | undefined>();
       const isDone = Promise.withResolvers<boolean>();
       const reply: OpenReply = { about: about.promise, isDone: isDone.promise };

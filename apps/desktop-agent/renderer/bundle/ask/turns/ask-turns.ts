@@ -85,6 +85,15 @@ export function createAskTurns(
     return { task, viewId, startedAt, message, displayText, options, earlierMessages, messages };
   }
 
+  /** No window may approve what these words may change. */
+  function expectWords(viewId: string, isOneSent = false): void {
+    const { threadId } = threads.get(viewId);
+    const isOfTask = () => threads.get(viewId).threadId === threadId;
+    const count = () =>
+      isOfTask() ? threads.get(viewId).queue.filter(({ awaitsDecision }) => !awaitsDecision).length : 0;
+    if (threadId) proposals.expectWords(threadId, count, isOneSent);
+  }
+
   async function runTurn(turn: AskTurn): Promise<TaskResult> {
     const { task, viewId, startedAt, messages } = turn;
     // From the first moment, so that the turn can be stopped while it is being saved.
@@ -268,19 +277,25 @@ export function createAskTurns(
     registry
       .getFeature('chatAttachments')
       ?.putBack(messages.flatMap(({ options }) => options.attachments ?? []));
+    expectWords(viewId);
   }
 
   return {
     async runAssistantTask(message, options = {}) {
       const viewId = view.viewId();
       const { task, queue } = threads.get(viewId);
-      if (task?.status !== 'working') return runTurn(beginTurn(viewId, message, options));
+      if (task?.status !== 'working') {
+        const mayChange = !options.newSession && task !== null && proposals.isWaiting(task.id);
+        if (mayChange) expectWords(viewId, true);
+        return runTurn(beginTurn(viewId, message, options));
+      }
       threads.patch(viewId, {
         queue: [
           ...queue,
           { command: message, options: { ...options, newSession: false }, url: view.readablePageUrl() },
         ],
       });
+      expectWords(viewId);
       return { queued: true };
     },
 

@@ -10,8 +10,6 @@ import type { TaskResult, TaskTurnOptions } from '../task-turn.ts';
 export interface ApprovedTask {
   isAlive(): boolean;
   isVisible(): boolean;
-  /** Whether the user has written something that is still to be sent. */
-  hasQueuedMessage(): boolean;
   tell(text: string): void;
   /** What the step's message offered is decided: it says so instead. */
   retireActions(approvalToken: string): void;

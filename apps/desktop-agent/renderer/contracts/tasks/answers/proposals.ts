@@ -18,6 +18,11 @@ export interface ProposalsFeature {
   isWaiting(threadId: string): boolean;
   /** Whether an approved step of the conversation is under way. */
   isRunning(threadId: string): boolean;
+  /**
+   * Tells the runtime how many messages of the task wait here for their turn, again and again until there is none, and of
+   * one that is about to be sent: no window may approve what they may change.
+   */
+  expectWords(threadId: string, countWaiting: () => number, isOneSent?: boolean): void;
   /** What stays of the question. Undefined as long as it waits. */
   decision(asked: Pick<MessageAction, 'permission' | 'approvalPreview'>): ProposalDecision | undefined;
   /** Says no for good. False when it is not known whether that has arrived. */

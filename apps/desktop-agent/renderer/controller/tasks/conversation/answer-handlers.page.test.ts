@@ -10,6 +10,7 @@ test('a failure that was tried again no longer offers to', async () => {
     configure: (given: ConversationHandlers) => Object.assign(handlers, given),
     taskHasPendingTurn: () => false,
     isRunning: () => false,
+    isWaiting: () => false,
     canAnswer: () => null,
     createGrantPermissionAndRetry: () => vi.fn(),
   };

@@ -19,8 +19,6 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
     return {
       isAlive,
       isVisible: output.isVisible,
-      // What itself waits for the decision has been understood, and changes nothing here.
-      hasQueuedMessage: () => page.followUps.waiting(taskId).some(({ awaitsDecision }) => !awaitsDecision),
       tell,
       retireActions(approvalToken) {
         if (output.isVisible()) return retireShownActions(page, approvalToken);

@@ -12,7 +12,6 @@ function createConversation(status: number, reply: object | null) {
   const task = {
     isAlive: () => true,
     isVisible: () => true,
-    hasQueuedMessage: vi.fn(() => false),
     tell: vi.fn(),
     retireActions: vi.fn(),
     settle: vi.fn(() => false),
@@ -87,16 +86,6 @@ test.each([
     execution: { reason: 'approval_result_unavailable' },
   });
   expect(button).toMatchObject({ disabled: true, textContent: 'Result unconfirmed' });
-});
-
-test('nothing is approved before what the person has written since was sent', async () => {
-  const { press, task, apiRequest } = createConversation(200, { ok: true });
-  task.hasQueuedMessage.mockReturnValue(true);
-  const { button, done } = press();
-  await done;
-  expect(task.tell).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('Not approved yet'));
-  expect(button.disabled).toBe(false);
-  expect(apiRequest).not.toHaveBeenCalled();
 });
 
 test('a button that cannot be read asks for nothing', async () => {

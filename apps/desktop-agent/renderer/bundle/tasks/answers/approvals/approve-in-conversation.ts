@@ -9,8 +9,6 @@ import { proposals } from './proposals.ts';
 
 const LOST = 'I could not recover the approved task. Please start the task again.';
 const UNREADABLE = 'This review could not be read. Request a fresh review.';
-const QUEUED =
-  'Not approved yet: the message that you have queued may change this. Approve it once that is answered.';
 const EXPIRED = 'That approval expired. Please request it again.';
 const REBUILDING =
   'That review is no longer valid. I’m rebuilding it so you can review the current plan before approving.';
@@ -51,7 +49,6 @@ export function createGrantPermissionAndRetry(sources: ApprovalSources) {
     if (!button.dataset.permission || !command) return void task.tell(LOST);
     const token = approvalToken(button.dataset.permission);
     if (token === null) return void task.tell(UNREADABLE);
-    if (task.hasQueuedMessage()) return void task.tell(QUEUED);
 
     const label = button.textContent;
     button.disabled = true;

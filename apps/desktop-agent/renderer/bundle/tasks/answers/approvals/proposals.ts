@@ -21,10 +21,15 @@ import { askedStepOf, refuseProposal } from './pending-approval.ts';
 /** How the steps stand that were put before the person, as the runtime tells every window. No card keeps that itself. */
 export const proposals: ProposalsFeature = createProposals();
 
+/** The runtime takes a window for gone that is silent for longer. */
+const TELL_EVERY_MS = 4_000;
+
 function createProposals(): ProposalsFeature {
   const known = new Map<string, HeardProposal>();
   const listeners = new Set<() => void>();
   const refusedHere = new Set<string>();
+  const windowId = crypto.randomUUID();
+  const telling = new Map<string, ReturnType<typeof setTimeout>>();
 
   function hear(change: ProposalChange, settledAt?: string | null): void {
     // What the person reads is when it was decided, and not when its last step ended.
@@ -32,6 +37,16 @@ function createProposals(): ProposalsFeature {
     const at = before && before.state !== 'waits' ? before.at : (settledAt ?? new Date().toISOString());
     known.set(change.approvalToken, { ...change, at });
     for (const listener of [...listeners]) listener();
+  }
+
+  function expectWords(threadId: string, countWaiting: () => number, isOneSent = false): void {
+    clearTimeout(telling.get(threadId));
+    const isTold = telling.delete(threadId);
+    const count = countWaiting() + (isOneSent ? 1 : 0);
+    if (count === 0 && !isTold) return;
+    const body = { threadId, windowId, count };
+    window.OrvanApi.json('/api/permissions/expect-words', { method: 'POST', body }).catch(() => null);
+    if (count > 0) telling.set(threadId, setTimeout(expectWords, TELL_EVERY_MS, threadId, countWaiting));
   }
 
   const hasOne = (threadId: string, state: ProposalState) =>
@@ -51,6 +66,7 @@ function createProposals(): ProposalsFeature {
     get: (approvalToken) => known.get(approvalToken),
     isWaiting: (threadId) => hasOne(threadId, 'waits'),
     isRunning: (threadId) => hasOne(threadId, 'runs'),
+    expectWords,
     decision: ({ permission, approvalPreview }) =>
       decisionOn(known.get(textOf(permission?.approvalToken)), subjectOf(permission), approvalPreview),
     isRefusedHere: (approvalToken) => refusedHere.has(approvalToken),
