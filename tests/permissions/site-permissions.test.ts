@@ -183,5 +183,17 @@ test.skipIf(process.platform === 'win32')(
     await ui.getByRole('tab', { name: 'Call', selected: false }).waitFor();
     await expect.poll(copy).toEqual({ ok: false });
     expect(await capture(tab, { audio: true })).toBe('NotAllowedError');
+
+    // A call that runs ends with the permission.
+    await ui.getByRole('tab', { name: 'Call' }).click();
+    await expect.poll(() => capture(tab, { audio: true })).toBe('audio');
+    const heard = () => tab.evaluate(() => (Reflect.get(window, 'track') as MediaStreamTrack).readyState);
+    expect(await heard()).toBe('live');
+    const microphone = ui.getByRole('group', { name: 'Microphone' });
+    await ui.locator('#browser-notification-permission').click();
+    await microphone.or(back).waitFor();
+    if (await back.isVisible()) await back.click();
+    await microphone.getByRole('menuitemradio', { name: 'Block' }).click();
+    await expect.poll(heard).toBe('ended');
   },
 );

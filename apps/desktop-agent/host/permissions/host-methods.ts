@@ -1,3 +1,4 @@
+import { isOneOf } from '#shared/checks.ts';
 import type { OriginPermission, PermissionChange } from '#shared/permissions/contract.ts';
 import { isSecureWebOrigin } from '#shared/web/web-url.ts';
 import type { Credentials, Shell } from '#shell/types/index.ts';
@@ -22,7 +23,7 @@ export function answerPermissionMethods(
     readonly getContext: GetContext;
     readonly offerSignIn: (origin: string, credentials: Credentials) => void;
     readonly respond: (requestId: unknown, decision: string) => boolean;
-    readonly shell: Pick<Shell, 'system' | 'notifications'>;
+    readonly shell: Pick<Shell, 'system' | 'notifications' | 'partitions'>;
   },
 ): void {
   const { site, notifications, location, selectedTab, shell } = parts;
@@ -33,6 +34,14 @@ export function answerPermissionMethods(
     return tab && origin && parts.getContext(tab)?.top === origin
       ? orElse(refusal, () => answer(tab))
       : refusal;
+  }
+
+  /** What is embedded in the site hears and sees no more either. */
+  function endCapture({ view, partition }: Tab, permission: string): void {
+    if (!isOneOf(permission, ['microphone', 'camera'])) return;
+    const { permissions } = shell.partitions.get(partition);
+    for (const origin of new Set(view.frames.map((frame) => frame.origin)))
+      permissions.endCapture(permission, origin).catch(() => {});
   }
 
   mainIpc.handle('orvan-browser:notification-permission-response', (_, { requestId, decision }) => ({
@@ -71,7 +80,11 @@ export function answerPermissionMethods(
     })),
   );
   mainIpc.handle('orvan-browser:site-permission-set', (_, { origin, permission, decision }) =>
-    forSite(origin, REFUSED, (tab) => site.set(tab, permission, decision)),
+    forSite(origin, REFUSED, (tab) => {
+      const change = site.set(tab, permission, decision);
+      if (change.ok && decision !== 'granted') endCapture(tab, permission);
+      return change;
+    }),
   );
   mainIpc.handle('orvan-browser:typed-sign-in', (_, { origin, ...credentials }) => {
     parts.offerSignIn(origin, credentials);

@@ -10,6 +10,8 @@ export interface Permissions {
   answerRequest(answer: (request: PermissionRequest) => boolean | Promise<boolean>): Off;
   /** Ends what a yes to `notifications` began: the engine remembers that for the origin, in every partition. */
   revokeNotifications(origin: string): Promise<void>;
+  /** Ends what pages of an origin hear or see by this device, in every partition. They may ask anew. */
+  endCapture(device: CaptureDevice, origin: string): Promise<void>;
   /** A page wants one device; the answer is its id, or empty. Only for an engine that leaves the choice to the host. */
   answerDeviceChoice(answer: (request: DeviceRequest) => Promise<string>): Off;
   /** A Bluetooth device wants to be paired. Only for an engine that leaves this to the host. */
@@ -59,6 +61,8 @@ export interface PermissionRequest {
 }
 
 export type MediaType = 'audio' | 'video';
+
+export type CaptureDevice = 'microphone' | 'camera';
 
 export interface DeviceRequest {
   readonly kind: 'usb' | 'hid' | 'serial' | 'bluetooth';

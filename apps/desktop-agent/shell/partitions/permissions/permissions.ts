@@ -1,6 +1,7 @@
 import { ignoreGone } from '../../engine/errors.ts';
 import type { Internals, PageSession } from '../../internals.ts';
 import type {
+  CaptureDevice,
   CertificateError,
   Credentials,
   DeviceRequest,
@@ -106,9 +107,9 @@ export function createPermissionDesk({ internals, messages, dialogs }: Permissio
   });
 
   async function setPermission(
-    name: PermissionName,
+    name: PermissionName | CaptureDevice,
     origin: string,
-    setting: 'granted' | 'denied',
+    setting: 'granted' | 'denied' | 'prompt',
   ): Promise<void> {
     await engine.connection.root.send('Browser.setPermission', { permission: { name }, setting, origin });
   }
@@ -177,6 +178,10 @@ export function createPermissionDesk({ internals, messages, dialogs }: Permissio
         return posts.request.fill(answer);
       },
       revokeNotifications: (origin) => setPermission('notifications', origin, 'denied'),
+      async endCapture(device, origin) {
+        // The engine acts on the loss of a yes, and it was the host that has given this one.
+        for (const setting of ['granted', 'prompt'] as const) await setPermission(device, origin, setting);
+      },
       answerDeviceChoice: posts.device.fill,
       answerBluetoothPairing: posts.pairing.fill,
       answerSignIn: posts.signIn.fill,
