@@ -87,6 +87,12 @@ export interface RuntimeRequests {
     'orvan-browser:is-filled-in-result',
     { isFilledIn: boolean }
   >;
+  'orvan-browser:task-page': Exchange<
+    { taskId: string },
+    'orvan-browser:task-page-result',
+    /** The page that was opened for the task. Null when it has none, or works in a tab of the person's. */
+    { targetId: string | null }
+  >;
   'orvan-safari-import:request': Exchange<
     { action: 'status' | 'read'; profileRoot: string; includeOpenTabs: boolean; limit?: number },
     'orvan-safari-import:result',
@@ -261,6 +267,7 @@ export const RUNTIME_REQUEST_ANSWERS = Object.freeze({
   'orvan-browser:open-tabs': 'orvan-browser:open-tabs-result',
   'orvan-browser:devtools-context': 'orvan-browser:devtools-context-result',
   'orvan-browser:is-filled-in': 'orvan-browser:is-filled-in-result',
+  'orvan-browser:task-page': 'orvan-browser:task-page-result',
   'orvan-safari-import:request': 'orvan-safari-import:result',
 } as const satisfies { [Type in RuntimeRequestType]: RuntimeRequests[Type]['answerType'] });
 

@@ -12,6 +12,10 @@ export function create({ areas, bridge, processes }: Host): HostArea {
   const pages: BrowserPages = {
     forTarget: (targetId) => areas.tabs.all().find((tab) => isWebsite(tab) && tab.view.targetId === targetId),
     forId: (pageId) => [areas.tabs.get(pageId)].find(isWebsite),
+    forTask: (taskId) =>
+      areas.tabs
+        .all()
+        .find((tab) => isWebsite(tab) && tab.taskOwnerId === taskId && tab.backgroundRetention === 'task'),
     get ofCurrentWindow() {
       const window = areas.windows.workspace.current;
       return window ? areas.tabs.inWindow(window).filter(isWebsite) : [];

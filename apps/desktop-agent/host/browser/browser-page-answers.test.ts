@@ -24,6 +24,7 @@ function createPages(ofCurrentWindow: BrowserPage[]) {
     listed: [],
     forTarget: (targetId) => ofCurrentWindow.find(({ view }) => view.targetId === targetId),
     forId: (pageId) => ofCurrentWindow.find(({ id }) => id === pageId),
+    forTask: (taskId) => ofCurrentWindow.find(({ id }) => taskId === `task ${id}`),
     create: async (id) => page(id, '').view,
     tellWindowOfPage: (message) => sent.push(message),
     captureViewport: async () => ({ status: 'ready', reason: null, image: new Uint8Array([1]) }),
@@ -80,6 +81,10 @@ test('the runtime reaches the application’s own pages, and each by its identit
   const filledIn = { type: 'orvan-browser:is-filled-in' };
   expect(await ask({ ...filledIn, targetId: 'target 1' })).toMatchObject({ isFilledIn: false });
   expect(await ask({ ...filledIn, targetId: 'target 2' })).toMatchObject({ isFilledIn: true });
+
+  const taskPage = { type: 'orvan-browser:task-page' };
+  expect(await ask({ ...taskPage, taskId: 'task 2' })).toMatchObject({ targetId: 'target 2' });
+  expect(await ask({ ...taskPage, taskId: 'task 3' })).toMatchObject({ targetId: null });
 
   const lease = { type: 'orvan-browser:render-lease', operation: 'acquire' };
   expect(await ask({ ...lease, targetId: 'target 1' })).toMatchObject({

@@ -28,6 +28,8 @@ export interface BrowserPages {
   /** By identity, never by address: the same page may be open twice. */
   forTarget(targetId: string): BrowserPage | undefined;
   forId(pageId: string): BrowserPage | undefined;
+  /** The page that was opened for the task, and not a tab of the person's in which it works. */
+  forTask(taskId: string): BrowserPage | undefined;
   readonly ofCurrentWindow: readonly BrowserPage[];
   /** As the current window lists them. */
   readonly listed: readonly PageListEntry[];
@@ -89,6 +91,8 @@ export function createBrowserPageAnswers(
       const page = pages.forTarget(targetId);
       return { isFilledIn: page !== undefined && (await pages.isFilledIn(page)) };
     },
+
+    'orvan-browser:task-page': ({ taskId }) => ({ targetId: pages.forTask(taskId)?.view.targetId ?? null }),
 
     async 'orvan-browser:create-page'({ requestId, incognito }) {
       const marker = `about:blank#orvan-runtime-${requestId}`;

@@ -7,7 +7,7 @@ import {
 } from '../../execution/request-cancellation.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
 import { type BoundedRead, readBrowserContext } from '../safety/bounded-read.ts';
-import type { HostTransport } from './attached-pages.ts';
+import { type HostTransport, hostOf } from './attached-pages.ts';
 
 /** What the debugging protocol says of a tab. */
 export interface PageTarget {
@@ -15,6 +15,8 @@ export interface PageTarget {
   /** The storage partition, which only the host's endpoint tells. */
   readonly partition?: string;
 }
+
+const TASK_PAGE_TIMEOUT_MS = 3000;
 
 const targetIds = new WeakMap<Page, Promise<string | null>>();
 
@@ -79,6 +81,18 @@ export async function resolveNativeBrowserPage(
     candidateCount: candidates.size,
   });
   return null;
+}
+
+/** Of these pages the one that was opened for the task. The host remembers it when a runtime ends. */
+export async function findPageOfTask(pages: readonly Page[], taskId: string): Promise<Page | null> {
+  const host = pages[0] && hostOf(pages[0]);
+  if (!host?.present) return null;
+  const answer = await host
+    .request('orvan-browser:task-page', { taskId }, TASK_PAGE_TIMEOUT_MS)
+    .catch(() => null);
+  if (!answer?.targetId) return null;
+  const targets = await Promise.all(pages.map((page) => nativeBrowserTargetId(page)));
+  return pages[targets.indexOf(answer.targetId)] ?? null;
 }
 
 export function targetNotReady(): Error {

@@ -154,6 +154,25 @@ test('a new task leaves a page alone on which a step waits for approval, unless 
   expect((await approve(first.sandboxPlan!.data!)).reason).toBe('browser_approval_stale');
 });
 
+test('a task goes on in its page after the runtime has ended, unless the person has written there', async () => {
+  const blocked = { result: { status: 'blocked', effect: 'blocked', message: 'No' } };
+  const [form, sent] = [tabs.serve('<input>'), tabs.serve('Thank you')];
+  const shown = () => tabs.runtime.context.pages().map((page) => page.url());
+  async function taskOfNewRuntime(url: string) {
+    const { service, task } = await openSteps();
+    service.reply('browserMCPDecision', blocked);
+    await task(url, { message: `Order 2 at ${url}` });
+  }
+  await taskOfNewRuntime(form);
+  const [page] = tabs.runtime.context.pages();
+  await page!.goto(sent);
+  await taskOfNewRuntime(form);
+  expect(shown()).toEqual([form]);
+  await page!.fill('input', 'Mira Falkner');
+  await taskOfNewRuntime(sent);
+  expect(shown()).toEqual([form, sent]);
+});
+
 test('a task that is asked for again in the same words goes on where its page stands', async () => {
   const { service, task } = await openSteps();
   service.reply('browserMCPDecision', { result: { status: 'blocked', effect: 'blocked', message: 'No' } });

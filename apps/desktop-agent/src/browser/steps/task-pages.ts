@@ -18,6 +18,7 @@ import {
 import { currentBrowserExecutionOwner } from '../execution-owner.ts';
 import { isFilledIn } from '../native/filled-in.ts';
 import { selectActiveRuntimePage } from '../native/launcher.ts';
+import { findPageOfTask } from '../native/page-targets.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { hasWrittenSince } from '../task/own-words.ts';
 
@@ -73,12 +74,16 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
       const taskId = currentTaskId();
       const pages = runtime.context.pages();
       // One that the user has taken elsewhere since is theirs.
-      const own = pages.findLast((page) => {
+      const noted = pages.findLast((page) => {
         const note = owned.get(page);
         return (
           taskId && note?.taskId === taskId && note.leftAt && (hasSignedIn || note.leftAt === page.url())
         );
       });
+      // The notes end with the runtime. A page that it leaves behind is on screen, so the task goes on there.
+      const unnoted = pages.filter((page) => !owned.has(page) && isAtSite(page));
+      const left = noted || !taskId ? null : await findPageOfTask(unnoted, taskId);
+      const own = noted ?? (left && !(await isFilledIn(left)) ? left : undefined);
       if (own && goesOn(own)) return { page: own, isThere };
       const shows = (page: Page) => selectActiveRuntimePage([page], url.href) !== null;
       if (own && shows(own)) return { page: own, isThere };

@@ -30,6 +30,7 @@ export async function openTestTabs(engineSwitches?: Readonly<Record<string, stri
   const endpoint = await automation.open({ port: 0, secret: 'test', offers: (view) => view !== window.page });
   const heard: RuntimeToHostMessage[] = [];
   const leases = new Map<string, () => unknown>();
+  let opened = '';
 
   const createView = ({ visible = true, incognito = false } = {}) =>
     views.create({ window, partition: incognito ? 'private' : 'persist:web', visible, bounds: BOUNDS });
@@ -41,9 +42,12 @@ export async function openTestTabs(engineSwitches?: Readonly<Record<string, stri
     }
     if (message.type === 'orvan-browser:create-page') {
       const marker = `about:blank#orvan-runtime-${message.requestId}`;
-      await (await createView({ visible: false, incognito: message.incognito })).load(marker);
+      const view = await createView({ visible: false, incognito: message.incognito });
+      await view.load(marker);
+      opened = view.targetId;
       return { marker };
     }
+    if (message.type === 'orvan-browser:task-page') return { targetId: opened || null };
     if (message.type === 'orvan-browser:capture-viewport') {
       const { targetId, format } = message;
       return {

@@ -31,6 +31,7 @@ function isOnScreen(page: PageParts, { id, taskId, turnId }: BrowserExecutionMes
 
 async function followExecution(page: PageParts, event: BrowserExecutionMessage): Promise<void> {
   if (!isOnScreen(page, event)) return;
+  makeWayForExecution(page, event);
   const { state } = await page.stores.tabs.resolveExecutionPage(event.taskId, event, {
     promote: async (request) =>
       window.orvanBrowser
@@ -41,6 +42,16 @@ async function followExecution(page: PageParts, event: BrowserExecutionMessage):
   // The page on screen tells of its address and title itself, and a card in its place stays.
   const isShown = page.stores.browser.isPageShown(state.id) && page.browser.taskOwnsBrowserDocument();
   if (!isShown) await showBesideTask(page, event, state);
+}
+
+/**
+ * A task keeps the page that it has, even while it works in another. After a restart there may be only the offer to
+ * load a form's answer without the form: then the page in which the task works is worth more.
+ */
+function makeWayForExecution({ stores: { browser, tabs } }: PageParts, event: BrowserExecutionMessage): void {
+  const own = tabs.nativeIdFor(event.taskId);
+  if (own && own !== event.id && browser.listedPage(own)?.loadState?.phase === 'form-answer')
+    tabs.unbindNative(own);
 }
 
 async function showBesideTask(
