@@ -176,6 +176,32 @@ test(
 );
 
 test(
+  'a task that goes on after a restart shows the page in which it works',
+  SLOW,
+  async ({ application, launch, service }) => {
+    await using site = await startTestSite({
+      '/': '<title>Hotel</title><form action="/book" method="post"><button>Book</button></form>',
+      '/book': '<title>Booked</title><h1>Booked as 4711</h1>',
+    });
+    const moves = [click('commit', 'Book'), complete('Your room is booked.', /^Booked/)];
+    scriptAgent(service, { url: site.origin, effect: 'state_change', task: { sends: true }, moves });
+    const before = await (await application.firstWindow()).page();
+    await say(before, 'Book a room', 'start-command');
+    await before.getByRole('button', { name: 'Approve' }).click(PATIENT);
+    await expect.poll(answerOf(before), PATIENT).toBe('Your room is booked.');
+    await application.quit();
+
+    const page = await (await launch().firstWindow()).page();
+    await page.getByText('This page answered a form that you sent').waitFor(PATIENT);
+    scriptAgent(service, { url: site.origin, effect: 'state_change', task: { sends: true }, moves });
+    await page.fill('#command', 'Book another room');
+    await page.click('#followup-send');
+    await page.getByRole('button', { name: 'Approve' }).waitFor(PATIENT);
+    await expect.poll(() => page.getByRole('tab', { selected: true }).textContent()).toContain('Hotel');
+  },
+);
+
+test(
   'an approved step can be stopped in the chat beside its page',
   SLOW,
   async ({ application, service }) => {
