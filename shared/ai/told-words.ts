@@ -31,8 +31,12 @@ export function wordsWithin(told: string, mostChars: number): string {
   return cut.length <= mostChars ? cut : cutWords(partsOf(told).said, mostChars);
 }
 
+/** Of a text that was cut what is left of it. */
+export const beginningOf = (told: string): string | undefined =>
+  told.endsWith(CUT_OFF) ? told.slice(0, -CUT_OFF.length) : undefined;
+
 /** Whether a message is this one, or the beginning of it. */
 export function isSameMessage(told: string, message: string): boolean {
-  if (!told.endsWith(CUT_OFF)) return told === message;
-  return message.startsWith(told.slice(0, -CUT_OFF.length));
+  const beginning = beginningOf(told);
+  return beginning === undefined ? told === message : message.startsWith(beginning);
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { withShown } from '#shared/ai/told-words.ts';
+import { cutWords, withShown } from '#shared/ai/told-words.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { answerWithModel } from '../model/model-answers.ts';
 import { startTestModel } from '../model/test-model.ts';
@@ -40,6 +40,16 @@ test('what was proposed before is quoted from the conversation, as it was shown'
   ];
   const facts = { request: 'Save it after all', context: { conversationMessages } };
   expect((await writtenNote(facts, '$quote Dear Eva, … Tom!')).text).toBe(LETTER);
+});
+
+test.each([
+  '$quote Dear Eva,',
+  '$quote Dear Eva, … The hedge',
+  '$quote Dear Eva, … The hedge [… cut off here]',
+])('a text that is known only in part is quoted to where it is cut, and says so: %s', async (quote) => {
+  const text = cutWords(LETTER, 1_000);
+  const facts = { request: 'Save it', context: { conversationMessages: [{ role: 'user', text }] } };
+  expect((await writtenNote(facts, quote)).text).toBe(text);
 });
 
 test('a plan saves a pasted text in a file without writing it again', async () => {

@@ -1,6 +1,6 @@
 // Long texts that the person pasted, or that were proposed before, and that a reply uses as they stand. A model only
 // quotes where one begins and ends: writing all of it again takes minutes, and changes words.
-import { partsOf } from '#shared/ai/told-words.ts';
+import { beginningOf, partsOf } from '#shared/ai/told-words.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { UnfitReply } from './guide.ts';
 
@@ -15,7 +15,7 @@ const SOURCES = [
 /** Told only where there is a text to quote. */
 export function quotingRule(facts: JsonRecord): string {
   if (!textsIn(facts).some(({ length }) => length > LONG_TEXT)) return '';
-  return 'A long text that the person pasted, or that was proposed before, is never written again where it goes somewhere as it stands, and never shortened. "$quote First five words … last five words", copied exactly and as the whole value of a member, stands for all of it; without the last words it goes on to its end.';
+  return 'A long text that the person pasted, or that was proposed before, is never written again where it goes somewhere as it stands, and never shortened. "$quote First five words … last five words", copied exactly and as the whole value of a member, stands for all of it; without the last words it goes on to its end, also where you see it cut off.';
 }
 
 /** What the model wrote, with the whole texts in place of its quotes. */
@@ -63,7 +63,10 @@ function stringsIn(value: unknown): string[] {
   return typeof value === 'object' ? Object.values(value ?? {}).flatMap(stringsIn) : [];
 }
 
-/** From the first words to the last, with the mark of a list or heading before them and the full stop behind them. */
+/**
+ * From the first words to the last, with the mark of a list or heading before them and the full stop behind them. What
+ * goes on to where the text was cut keeps that mark: the application has the rest, and puts it there.
+ */
 function passageOf(text: string, quote: string): string | undefined {
   const [first = '', last = ''] = quote.split(/\s*(?:…|\.{3})\s*/, 2).map((words) => words.trim());
   if (!first) return undefined;
@@ -73,7 +76,9 @@ function passageOf(text: string, quote: string): string | undefined {
   if (!last) return text.slice(begins.index).trimEnd();
   const ends = [...plain.matchAll(new RegExp(`${wordsOf(last)}[\\p{L}\\p{N}]*[.!?…)]*`, 'giu'))].at(-1);
   const end = ends ? ends.index + ends[0].length : 0;
-  return end > begins.index ? text.slice(begins.index, end) : undefined;
+  if (end <= begins.index) return undefined;
+  const isCutThere = end >= (beginningOf(text)?.length ?? Number.POSITIVE_INFINITY);
+  return text.slice(begins.index, isCutThere ? undefined : end);
 }
 
 const wordsOf = (words: string) => withPlainQuotes(words).split(/\s+/).map(RegExp.escape).join('\\s+');

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 
+import { cutWords } from '#shared/ai/told-words.ts';
 import { withResponseProgressHandler } from '../../execution/ai-progress.ts';
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
 import { withUserMessageContext } from '../../execution/user-message.ts';
@@ -249,6 +250,25 @@ test('no plan takes a secret to an address that nobody gave, and a table tells w
     code: 'AI_MODEL_FAILED',
   });
   expect(JSON.stringify(asked('planConversationTurn'))).not.toMatch(/Kiwi9934|Tab-Pass/);
+});
+
+test('a long message leaves only in part, and an answer that quotes it to there has all of it', async () => {
+  const guide = `Tomatoes\n\n${'Water them early. '.repeat(900)}Enjoy!`;
+  const { ai, service, asked } = await openTestAI();
+  const sent = cutWords(guide, 4_000);
+  service.reply('selectProviderToolStepWithAI', {
+    result: {
+      arguments: { text: sent, notes: [sent.slice('Tomatoes\n\n'.length), 'Another [… cut off here]'] },
+    },
+  });
+  const facts = {
+    request: 'Save it',
+    context: { conversationMessages: [{ role: 'assistant', text: guide }] },
+  };
+  expect(await ai.requestAIOperation('selectProviderToolStepWithAI', facts)).toEqual({
+    arguments: { text: guide, notes: [guide.slice('Tomatoes\n\n'.length), 'Another [… cut off here]'] },
+  });
+  expect(JSON.stringify(asked('selectProviderToolStepWithAI'))).not.toContain('Enjoy!');
 });
 
 test('addresses that differ only in what a model may not know stay apart', async () => {

@@ -30,7 +30,7 @@ test('the planner is told the latest words, their good sources and nothing secre
   ];
   const redact = (value: unknown) => String(value ?? '').replace('secret', '***');
   expect(sanitizeConversationMessages(messages, budget, redact)).toEqual([
-    { role: 'user', text: '*** talk [… cut off here]' },
+    { role: 'user', text: '*** talk and some more of it' },
     {
       role: 'assistant',
       text: 'Look',

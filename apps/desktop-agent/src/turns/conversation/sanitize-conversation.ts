@@ -1,4 +1,4 @@
-import { cutWords, withShown } from '#shared/ai/told-words.ts';
+import { withShown } from '#shared/ai/told-words.ts';
 import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { FeatureContextBudget } from '#shared/policy/context/feature-context.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
@@ -35,7 +35,7 @@ function saidMessage(
   shown: unknown,
 ): SaidMessage[] {
   const { role } = message;
-  const said = cutWords(redactText(message.text).trim(), limits.textChars);
+  const said = redactText(message.text).trim();
   if (!isOneOf(role, ['user', 'assistant'] as const) || !said) return [];
   if (role === 'user') return [{ role, text: said }];
   const text = shown ? withShown(said, shown) : said;

@@ -23,7 +23,6 @@ export function runBackendFallback(
     message,
     domain: webHost(activeBrowserUrl),
     activeUrl: activeBrowserUrl,
-    context: { conversationMessages: conversationMessages.slice(-6) },
     taskContext: browserTaskContext(services.productPolicy, message, conversationMessages),
     pageUrl: ({ plan }) => plan?.page_url || activeBrowserUrl,
     requiresConnectedProviderCompletion: local.details?.data?.goal?.effect === 'state_change',

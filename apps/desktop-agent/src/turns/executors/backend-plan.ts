@@ -1,7 +1,9 @@
 import type { JsonRecord } from '#shared/checks.ts';
+import { compactConversationContext } from '#shared/policy/context/compact-history.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
 import type { BrowserTaskContext } from '../../browser/types.ts';
+import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
 import { shouldExecuteBackendPlan } from '../../planner/action-catalog.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { BackendPlan } from '../../workflows/saved-workflows.ts';
@@ -12,7 +14,8 @@ export interface BackendTask {
   readonly message: string;
   readonly domain: string;
   readonly activeUrl: string | null;
-  readonly context: JsonRecord;
+  /** What the planner is told beside the conversation. */
+  readonly context?: JsonRecord;
   readonly taskContext: BrowserTaskContext;
   /** The page to begin on. */
   readonly pageUrl: (plan: BackendPlan) => string | null | undefined;
@@ -22,15 +25,20 @@ export interface BackendTask {
 /** Has the hosted planner write browser steps for a task, and runs them. Null when it knows none. */
 export async function runBackendPlan(
   { turn, inputs, browser }: PreparedTurn,
-  { agentsAndSkills, savedWorkflows }: Pick<RuntimeServices, 'agentsAndSkills' | 'savedWorkflows'>,
+  services: Pick<RuntimeServices, 'agentsAndSkills' | 'savedWorkflows' | 'productPolicy'>,
   task: BackendTask,
 ): Promise<AgentTurnResult | null> {
-  const { message, domain, activeUrl, context, taskContext, requiresConnectedProviderCompletion } = task;
+  const { agentsAndSkills, savedWorkflows, productPolicy } = services;
+  const { message, domain, activeUrl, taskContext, requiresConnectedProviderCompletion } = task;
+  const conversationMessages = compactConversationContext(
+    inputs.conversationMessages.slice(-6),
+    requireFeatureContext(productPolicy, 'conversation'),
+  );
   const backendPlan = await agentsAndSkills.planTaskWithBackend({
     query: message,
     domain,
     activeUrl,
-    context,
+    context: { conversationMessages, ...task.context },
   });
   if (!backendPlan || !shouldExecuteBackendPlan(backendPlan.intent)) return null;
   return withBrowserExecutionOwner(turnBrowserOwner(turn), () =>

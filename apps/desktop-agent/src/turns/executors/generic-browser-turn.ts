@@ -107,7 +107,6 @@ export function createGenericBrowserTurn(
       domain: webHost(url) || webHost(inputs.activeBrowserUrl),
       activeUrl: url,
       context: {
-        conversationMessages: conversationMessages.slice(-6),
         structuredGoal: plan.goal ?? null,
         localRoute: 'sandboxed_browser_steps' satisfies ActionName,
         executionPolicyRoute: 'backend_workflow',

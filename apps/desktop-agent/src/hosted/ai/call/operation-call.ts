@@ -16,6 +16,7 @@ import { showAnswerSnapshot } from '../scope/answer-snapshots.ts';
 import { reuseAITaskRequest } from '../scope/task-scope.ts';
 import type { RequestCapability } from './capability-call.ts';
 import { compactFacts } from './compact-facts.ts';
+import { withWholeTexts } from './whole-texts.ts';
 
 /**
  * Asks the hosted AI and gives its result, which is any JSON value. `broker` is for callers that hold on to the
@@ -42,14 +43,13 @@ export function createOperationCall(tools: OperationCallTools): RequestAIOperati
 
   /** The type of the answer only names its members: nobody has checked them. */
   return async function requestAIOperation(operation, given, options): Promise<never> {
-    const addresses = hideAddressSecrets(
-      withoutHandoffCredentialDeep(compactFacts(operation, given, productPolicy)),
-    );
+    const sent = withoutHandoffCredentialDeep(compactFacts(operation, given, productPolicy));
+    const addresses = hideAddressSecrets(sent);
     const asked = { facts: addresses.facts, personalAgentProfile: currentPersonalAgentProfile() };
     const hidden = hideSecrets(asked, notedSecrets());
     const restore = (answer: unknown) => {
       if (OPENS_PAGES.includes(operation)) refuseSecretsInAddresses(answer, hidden.question);
-      return addresses.restore(hidden.restore(answer));
+      return withWholeTexts(addresses.restore(hidden.restore(answer)), sent, given);
     };
     const broker = options?.broker ?? getAIClient();
     if (!broker) throw new Error('AI broker is not configured.');

@@ -1,7 +1,6 @@
 // What the planner is told before each step, and what it answers.
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import type { JsonRecord } from '#shared/checks.ts';
-import { compactTextHistory } from '#shared/policy/context/compact-history.ts';
 import type { ProviderToolDescriptor } from '#shared/providers/tools.ts';
 import { toolsForRequest } from '#shared/providers/tools-for-request.ts';
 import { requireAIContextPolicy, requireFeatureContext } from '../../../hosted/ai/context-budgets.ts';
@@ -111,11 +110,11 @@ export function providerUserInputFields({ task }: Segment): string[] {
   return [...new Set(fields.filter(Boolean))].slice(0, 20);
 }
 
-/** The conversation around a request, as far as the policy lets it go to the AI. What the person wants now is never cut. */
+/** The conversation around a request. Its long messages are cut only as they leave: an answer may quote them whole. */
 export function providerPlannerContext(policy: ProductPolicy, context: ProviderTurnContext): JsonRecord {
-  const limits = requireFeatureContext(policy, 'provider');
+  const { messages } = requireFeatureContext(policy, 'provider');
   const { userRequest = '', activeUrl = null, completedOperations = [], proposedCall } = context;
-  const conversationMessages = compactTextHistory(context.conversationMessages, limits);
+  const conversationMessages = (context.conversationMessages ?? []).slice(-messages);
   return {
     userRequest,
     activeUrl,

@@ -1,0 +1,31 @@
+import { beginningOf, partsOf } from '#shared/ai/told-words.ts';
+import { isRecord } from '#shared/checks.ts';
+import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
+
+/**
+ * Only the beginning of a long message leaves the device. An answer that quotes it up to there means all of it, and gets
+ * the rest here. `sent` are the facts as they left, `given` the same ones whole.
+ */
+export function withWholeTexts(answer: unknown, sent: unknown, given: unknown): unknown {
+  if (typeof answer === 'string') return wholeText(answer, sent, given);
+  if (Array.isArray(answer)) return answer.map((member) => withWholeTexts(member, sent, given));
+  if (!isRecord(answer)) return answer;
+  const members = Object.entries(answer).map(([name, member]) => [name, withWholeTexts(member, sent, given)]);
+  return Object.fromEntries(members);
+}
+
+function wholeText(answer: string, sent: unknown, given: unknown): string {
+  const quoted = beginningOf(answer);
+  if (!quoted) return answer;
+  for (const beginning of messagesIn(sent).map(beginningOf)) {
+    if (!beginning?.endsWith(quoted)) continue;
+    const whole = messagesIn(given).find((text) => text.startsWith(beginning) && !beginningOf(text));
+    if (whole) return whole.slice(beginning.length - quoted.length);
+  }
+  return answer;
+}
+
+function messagesIn(facts: unknown): string[] {
+  if (typeof facts === 'string') return [withoutHandoffCredential(partsOf(facts).said.trim())];
+  return typeof facts === 'object' ? Object.values(facts ?? {}).flatMap(messagesIn) : [];
+}
