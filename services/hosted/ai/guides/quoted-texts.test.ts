@@ -52,6 +52,20 @@ test.each([
   expect((await writtenNote(facts, quote)).text).toBe(text);
 });
 
+test('what a tool gave goes elsewhere word for word, also where it was read piece by piece', async () => {
+  const quote = '$quote Dear Eva, … Tom!';
+  const omitted = { tool: 'get_letter', result: { omitted: true } };
+  const pieces = [0, 3_000, 6_000].map((offset) => {
+    const value = LETTER.slice(offset, offset + 3_000);
+    return { tool: 'read', result: { reference: 'result-0', path: '', offset, value } };
+  });
+  const result = JSON.stringify({ id: 7, text: LETTER });
+  expect((await writtenNote({ transcript: [{ tool: 'get_letter', result }] }, quote)).text).toBe(LETTER);
+  expect((await writtenNote({ transcript: [omitted, ...pieces] }, quote)).text).toBe(LETTER);
+  const goal = { outcome: `Save the letter\n\nEarlier steps gave this:\n\n${LETTER}` };
+  expect((await writtenNote({ goal }, quote)).text).toBe(LETTER);
+});
+
 test('a plan saves a pasted text in a file without writing it again', async () => {
   const input = { path: 'eva.txt', content: '$quote Dear Eva, … Tom!' };
   const model = await startTestModel({ steps: [{ action: 'create_workspace_file', input }] });

@@ -1,7 +1,8 @@
-// Long texts that the person pasted, or that were proposed before, and that a reply uses as they stand. A model only
+// Long texts that the person pasted, that were proposed before or that a tool gave, and that a reply uses as they stand. A model only
 // quotes where one begins and ends: writing all of it again takes minutes, and changes words.
 import { beginningOf, partsOf } from '#shared/ai/told-words.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
 import { UnfitReply } from './guide.ts';
 
 const LONG_TEXT = 800;
@@ -9,13 +10,13 @@ const LONG_TEXT = 800;
 /** Where a text may be quoted from, what the person wants now coming first. */
 const SOURCES = [
   ...['message', 'request', 'userRequest', 'latestUserMessage', 'instruction', 'proposedCall'],
-  ...['pendingTask', 'waiting', 'conversationMessages', 'conversation'],
+  ...['pendingTask', 'waiting', 'conversationMessages', 'conversation', 'goal', 'transcript'],
 ];
 
 /** Told only where there is a text to quote. */
 export function quotingRule(facts: JsonRecord): string {
   if (!textsIn(facts).some(({ length }) => length > LONG_TEXT)) return '';
-  return 'A long text that the person pasted, or that was proposed before, is never written again where it goes somewhere as it stands, and never shortened. "$quote First five words … last five words", copied exactly and as the whole value of a member, stands for all of it; without the last words it goes on to its end, also where you see it cut off.';
+  return 'A long text that the person pasted, that was proposed before or that a tool gave is never written again where it goes somewhere as it stands, and never shortened. "$quote First five words … last five words", copied exactly and as the whole value of a member, stands for all of it; without the last words it goes on to its end, also where you see it cut off.';
 }
 
 /** What the model wrote, with the whole texts in place of its quotes. */
@@ -46,6 +47,7 @@ function textsIn(facts: JsonRecord): string[] {
   const places = [facts, membersOf(facts.context), membersOf(membersOf(facts.context).taskContext)];
   return SOURCES.flatMap((name) =>
     places.flatMap(({ [name]: value }) => {
+      if (name === 'transcript') return textsOfTools(value);
       if (!name.startsWith('conversation')) return stringsIn(value);
       return listOf(value)
         .toReversed()
@@ -56,6 +58,21 @@ function textsIn(facts: JsonRecord): string[] {
         });
     }),
   );
+}
+
+/** What tools gave, also as JSON text. A result that was too large to show has been read piece by piece. */
+function textsOfTools(transcript: unknown): string[] {
+  const read = new Map<string, string>();
+  const shown = listOf(transcript).flatMap((entry) => {
+    const { result } = membersOf(entry);
+    const { reference, path, offset, value } = membersOf(result);
+    if (!reference || typeof value !== 'string')
+      return [...stringsIn(parseJson(textOf(result))), ...stringsIn(result)];
+    const before = read.get(`${reference}${path}`) ?? '';
+    if (offset === before.length) read.set(`${reference}${path}`, before + value);
+    return value;
+  });
+  return [...read.values(), ...shown];
 }
 
 function stringsIn(value: unknown): string[] {

@@ -192,6 +192,22 @@ describe('reads', () => {
     expect(tasks.server.calls).toHaveLength(1);
   });
 
+  test('a text that is too long to be read at once is answered from what was read, and read on when asked', async () => {
+    const log = 'All is well. '.repeat(20_000);
+    const tasks = await openTestTasks({ tools: { ...NOTES, list_notes: reads(() => log) } });
+    const page = (index: number) =>
+      call(PROVIDER_EVIDENCE_TOOL, { reference: 'result-0', path: '', offset: index * 2000, limit: 2000 });
+    const pages = Array.from({ length: 45 }, (_, index) => page(index));
+    tasks.plan(call('list_notes'), ...pages, done('Nothing so far.'));
+    const first = await tasks.run('read');
+    expect(first).toMatchObject({ execution: { ok: true, reason: 'provider_results_partial' } });
+    expect(tasks.feedback().at(-1)).toBe('read_batch_limit');
+
+    tasks.plan(page(45), done('Nor there.'));
+    expect(await tasks.execute('none', first?.pendingTask ?? {})).toMatchObject({ message: 'Nor there.' });
+    expect(tasks.server.calls).toHaveLength(1);
+  });
+
   test('of more tools than fit, the planner is offered those that the request is about', async () => {
     const others = Array.from({ length: 100 }, (_, index) => [`tool_${index}`, reads(() => index)]);
     const tools = { ...Object.fromEntries(others), getForecast: reads(() => 'Sunny') };

@@ -35,6 +35,9 @@ export interface Standing {
   readonly mayReadEvidence: boolean;
 }
 
+/** The last steps are for the answer: whoever still reads then would give none. */
+const STEPS_TO_ANSWER = 3;
+
 export function standingOf(segment: Segment): Standing {
   const { task, transcript, limits, readBatchStartCount, firstResultIndex, rejection } = segment;
   const inventory = providerDiscoveryContext(
@@ -54,18 +57,20 @@ export function standingOf(segment: Segment): Standing {
     .filter(({ tool }) => !segment.prerequisiteTools.includes(tool)).length;
   const limit = limits.readBatch ?? limits.toolCalls;
   const isBatched = segment.isRead && limits.readBatch !== undefined && !hasWritten(segment);
-  const isBatchFull = isBatched && resultReadCount > 0 && batchCalls >= limit;
+  const isAnswerDue = limits.plannerAttempts - segment.plannerAttemptCount < STEPS_TO_ANSWER;
+  const isBatchFull =
+    segment.isRead && resultReadCount > 0 && (isAnswerDue || (isBatched && batchCalls >= limit));
+  const evidenceReads = transcript.slice(firstResultIndex).filter((entry) => !isProviderCall(entry)).length;
 
   const hasEvidence =
     !pendingDiscovery &&
     !isDiscoveryIncomplete &&
     segment.lastResult !== null &&
-    (readBatchStartCount === 0 || segment.toolCallCount > readBatchStartCount) &&
+    (readBatchStartCount === 0 || segment.toolCallCount > readBatchStartCount || evidenceReads > 0) &&
     (isBatchFull || !rejection?.needsNewRead || resultReadCount > rejection.resultReadCount);
   const completionAllowed =
     hasEvidence && (task.planned.goal?.effect !== 'state_change' || hasWritten(segment));
   const isPartial = completionAllowed && (isBatchFull || readBatchStartCount > 0);
-  const evidenceReads = transcript.slice(firstResultIndex).filter((entry) => !isProviderCall(entry)).length;
 
   return {
     inventory,
@@ -82,7 +87,7 @@ export function standingOf(segment: Segment): Standing {
     resultScope: isPartial
       ? { kind: 'partial', reason: 'read_batch_limit', complete: false, firstResultIndex }
       : null,
-    mayReadEvidence: !isPartial || evidenceReads < (limits.batchEvidenceReads ?? limit),
+    mayReadEvidence: !isPartial || (!isAnswerDue && evidenceReads < (limits.batchEvidenceReads ?? limit)),
   };
 }
 
