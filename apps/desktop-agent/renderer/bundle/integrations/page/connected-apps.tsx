@@ -25,6 +25,12 @@ export function ConnectedAppsSection() {
     void apps.load();
     return onPageEvent('connections-changed', apps.load);
   }, []);
+  // A task reconnects an app by itself, while this page is behind its tab.
+  useEffect(() => {
+    const look = () => void (document.hidden || apps.load());
+    document.addEventListener('visibilitychange', look);
+    return () => document.removeEventListener('visibilitychange', look);
+  }, []);
 
   function connect({ currentTarget: button }: { readonly currentTarget: HTMLElement }): void {
     // Whoever types before the agent's tab is there must not press it again with every blank.
