@@ -78,7 +78,7 @@ export const providerToolGuides = {
 - ${PROPOSED_RULE}
 - readBatch.remaining is how many more reads you have before you must answer. requiredTool, when there is one, is the next call.
 - completed only when the transcript shows that the goal is met, and completionAllowed is true or there was nothing to change. With resultScope, complete now, and say that there may be more and that the person can ask for it.
-- needs_input only for one of permittedUserInputFields (missing_user_value), or when several things that you have read fit equally well (ambiguous_user_choice, with their ids as choiceValues). Unless those are among verifiedChoiceValues, your message is not shown and the person is only asked for an exact name: so leave an optional argument out rather than ask.
+- needs_input only for one of permittedUserInputFields (missing_user_value), or when several things that you have read fit equally well (ambiguous_user_choice, with their ids, as the tools gave them, as choiceValues). Name in your message what there is to choose from. Leave an optional argument out rather than ask.
 - feedback says what was wrong with your last step.`,
     form: record({
       status: status('tool_call', 'needs_input', 'blocked', 'completed'),

@@ -208,6 +208,26 @@ describe('reads', () => {
     expect(tasks.server.calls).toHaveLength(1);
   });
 
+  test.for([
+    [['c7', 'c9'], /Stone or Bob Sloan/],
+    [['c7', 'c8'], /exact name or link/],
+  ] as const)(
+    'a question names what a tool gave to choose from, and nothing made up: %s',
+    async ([choiceValues, asked]) => {
+      const people = [
+        { id: 'c7', name: 'Bob Stone' },
+        { id: 'c9', name: 'Bob Sloan' },
+      ];
+      const tasks = await openTestTasks({ tools: { ...NOTES, list_notes: reads(() => ({ people })) } });
+      const inputRequirement = 'ambiguous_user_choice';
+      const message = 'Do you mean Bob Stone or Bob Sloan?';
+      const question = { status: 'needs_input', message, inputRequirement, missingField: 'to', choiceValues };
+      tasks.plan(call('list_notes'), question);
+      const execution = await tasks.execute('read');
+      expect(execution).toMatchObject({ needsUserInput: true, message: expect.stringMatching(asked) });
+    },
+  );
+
   test('of more tools than fit, the planner is offered those that the request is about', async () => {
     const others = Array.from({ length: 100 }, (_, index) => [`tool_${index}`, reads(() => index)]);
     const tools = { ...Object.fromEntries(others), getForecast: reads(() => 'Sunny') };

@@ -219,7 +219,7 @@ function askUser(segment: Segment, standing: Standing, step: PlannerStep): Endin
     return reject(segment, { kind: 'unspecified_input' });
 
   const message =
-    isAmbiguous && !inputChoices
+    isAmbiguous && !inputChoices && !claimed.every((value) => hasGiven(segment, value))
       ? `I couldn’t verify the available destinations in ${label}. Please provide the destination’s exact name or link.`
       : step.message || step.reason || `${label} needs one more detail before continuing.`;
   return providerFailureExecution(task.connection, message, {
@@ -229,6 +229,14 @@ function askUser(segment: Segment, standing: Standing, step: PlannerStep): Endin
     ...(inputChoices && { inputChoices }),
     providerSequence: providerSequenceCheckpoint(segment),
   });
+}
+
+/** Whether a tool's result names this, so that the planner has not made it up. */
+function hasGiven({ transcript }: Segment, value: string): boolean {
+  const given = transcript.filter((entry) => !isErrorEntry(entry)).map(({ result }) => result);
+  return given.some((result) =>
+    (typeof result === 'string' ? result : JSON.stringify(result ?? '')).includes(value),
+  );
 }
 
 function normalizedInputField(field: string): string {
