@@ -3,10 +3,11 @@ import { once } from 'node:events';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
 import { text } from 'node:stream/consumers';
-import { createEmulator } from 'emulate';
+import { createEmulator, type EmulatorOptions } from 'emulate';
 import { onTestFinished } from 'vitest';
 
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { errorCode } from '#shared/coded-error.ts';
 import { sendJsonReply, type TestInternet } from '../../providers/testing/test-internet.ts';
 
 export const ADA = 'ada@example.com';
@@ -36,10 +37,8 @@ interface Answer {
 type Trouble = (work: () => Promise<Answer>) => Promise<Answer | null> | Answer | null;
 
 export async function serveGoogle(internet: TestInternet, seed: JsonRecord = {}) {
-  const port = await freePort();
-  const emulator = await createEmulator({
+  const { emulator, port } = await startEmulator({
     service: 'google',
-    port,
     baseUrl: 'https://accounts.google.com',
     seed: {
       google: {
@@ -150,6 +149,19 @@ export const failure = (status: number, message: string): Answer => ({
 });
 
 export const loseReply: Trouble = (work) => work().then(() => null);
+
+/** It doesn't tell which port it has, so it must be given one. */
+async function startEmulator(options: Omit<EmulatorOptions, 'port'>) {
+  for (;;) {
+    const port = await freePort();
+    try {
+      return { port, emulator: await createEmulator({ ...options, port }) };
+    } catch (error) {
+      // Another test was quicker.
+      if (errorCode(error) !== 'EADDRINUSE') throw error;
+    }
+  }
+}
 
 async function freePort(): Promise<number> {
   const server = createServer().listen(0, '127.0.0.1');
