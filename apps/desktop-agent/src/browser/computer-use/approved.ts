@@ -12,7 +12,7 @@ import { type BrowserTaskParams, browserStepEffect } from '../plans/plan-policy.
 import { quotedName } from '../task/commitment.ts';
 import { originOf } from './action-checks.ts';
 import { createApprovedActionGuard, type ReviewComputerAction } from './approval-guard.ts';
-import type { RequestComputerTurn } from './loop.ts';
+import type { ComputerTurnResponse, RequestComputerTurn } from './loop.ts';
 import {
   BROWSER_STEPS,
   type ComputerRunOptions,
@@ -90,7 +90,7 @@ export async function runApprovedComputerUse(
 
 /** Stands in for the model, which has no say in what the user approved. */
 function replayOf({ action, actions = [action], summary }: ComputerUseBoundary): RequestComputerTurn {
-  return async ({ input }) =>
+  return async ({ input }): Promise<ComputerTurnResponse> =>
     'task' in input
       ? { turnId: 'approved-boundary', calls: [{ id: 'approved-boundary-action', actions }] }
       : { answer: `Executed the approved action: ${summary}` };

@@ -24,6 +24,7 @@ import { authorizeReadOnlyComputerAction, originOf, refused } from './action-che
 import { computerUseDiagnostic } from './diagnostics.ts';
 import {
   type ComputerActionPermission,
+  type ComputerCall,
   type ComputerTraceEntry,
   type ComputerUseOptions,
   type ComputerUseResult,
@@ -105,11 +106,13 @@ export function createComputerUseTransport(
     continuation = response.continuation;
     const calls = listOf(response.calls)
       .map(membersOf)
-      .map((call) => ({
-        id: textOf(call.id),
-        actions: listOf(call.actions),
-        safetyChecks: listOf(call.safetyChecks),
-      }));
+      .map(
+        (call): ComputerCall => ({
+          id: textOf(call.id),
+          actions: listOf(call.actions),
+          safetyChecks: listOf(call.safetyChecks),
+        }),
+      );
     const { status, answer, turnId } = response;
     return { status: textOf(status), calls, answer: textOf(answer), turnId: textOf(turnId) };
   };

@@ -2,6 +2,7 @@
 import { listOf } from '#shared/checks.ts';
 import type { CalendarMeetingsResult } from '#shared/integrations/calendar.ts';
 import { normalizeAccountSlots } from '#shared/integrations/calendar.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { Runtime } from '../../area.ts';
 import { ensureHostedAccess } from '../../hosted/access/ensure-hosted-access.ts';
 import { captureCrossAppSource } from '../../planner/connections/cross-app-source.ts';
@@ -45,7 +46,11 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
 
   const inputs = createInviteInputs(ai, (planned, turn) => {
     // Whatever the planner called the service, the page is read for another place than its own.
-    const goal = { ...planned.goal, effect: 'state_change', service: 'Google Calendar' };
+    const goal: PlannedTurn['goal'] = {
+      ...planned.goal,
+      effect: 'state_change',
+      service: 'Google Calendar',
+    };
     return captureCrossAppSource(
       { ...planned, goal },
       {

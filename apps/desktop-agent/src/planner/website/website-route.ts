@@ -78,7 +78,7 @@ export function createWebsiteRoute({
       return isContinued ? pendingConnectionBrowserPlan(pending) : null;
     },
     browserRouteChoiceApplies,
-    browserPlanForChoice(planned, context) {
+    browserPlanForChoice(planned, context): PlannedTurn {
       if (!browserRouteChoiceApplies(planned, context)) return planned;
       const task = planned.task ?? {};
       const url_or_query = task.url_or_query || context.activeUrl;
