@@ -27,6 +27,7 @@ import { createPast } from './past.ts';
 import { createPictures } from './pictures.ts';
 import { createPretence } from './pretence.ts';
 import { createLeaving, createPosts, createQuestions } from './questions.ts';
+import { loadWithSessionStorage, readSessionStorage } from './session-storage.ts';
 import type { ViewSessions } from './sessions.ts';
 import { createSound } from './sound.ts';
 import { createTools } from './tools.ts';
@@ -169,7 +170,10 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     const next = parts.ownWindow(window);
     if (next === own) return { reloaded: false };
     const history = await live.past.read();
-    const scrolled = await live.frames.main.call(readScroll, []).catch(() => undefined);
+    const [scrolled, storage] = await Promise.all([
+      live.frames.main.call(readScroll, []).catch(() => undefined),
+      live.frames.main.call(readSessionStorage, []).catch(() => undefined),
+    ]);
     const left = { own, ...state.current };
     state.change({ visible: false, focused: false, loading: false, url: '' });
     live.frames.reset();
@@ -190,7 +194,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     if (left.muted) await view.setMuted(true);
     if (left.url === '') return { reloaded: true };
     await live.past.inherit(history);
-    await view.load(left.url);
+    await loadWithSessionStorage(live.session, storage, () => view.load(left.url));
     if (scrolled) await live.frames.main.call(restoreScroll, [scrolled]).catch(() => {});
     return { reloaded: true };
   }

@@ -371,6 +371,22 @@ test('a view goes to another window with its history', async () => {
   expect(page.view.state.closed).toBe(true);
 });
 
+test('what a site keeps for the tab goes with it to another window, before its scripts run', async () => {
+  await using page = await openView();
+  const { view } = page;
+  const kept = () => view.call(() => sessionStorage.getItem('signedIn'), []);
+  await view.load(`${site.origin}/first`);
+  await view.call(() => sessionStorage.setItem('signedIn', 'as “Sam”'), []);
+  const other = await started.shell.windows.open({ title: 'Other', page: { partition: 'ui' } });
+  await view.moveTo(other);
+  expect(await kept()).toBe('as “Sam”');
+  // What the page deletes stays deleted.
+  await view.call(() => sessionStorage.clear(), []);
+  await view.load(`${site.origin}/second`);
+  expect(await kept()).toBeNull();
+  await other.close();
+});
+
 test('what a page keeps with its places in the history is there again in another window, but no password', async () => {
   await using page = await openView();
   const { view } = page;
