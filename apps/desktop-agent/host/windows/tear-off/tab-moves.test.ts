@@ -7,7 +7,9 @@ test.each([true, false])(
   'a page that is busy all the time is asked about if it was typed into: %s',
   async (typedInto) => {
     const message = vi.fn(async () => ({ button: 1 }));
-    const moves = createTabMoves({ dialogs: { message } } as unknown as Parameters<typeof createTabMoves>[0]);
+    const bringToFront = vi.fn(async () => {});
+    const parts = { dialogs: { message }, draggedOut: { bringToFront } };
+    const moves = createTabMoves(parts as unknown as Parameters<typeof createTabMoves>[0]);
     const call = async () => {
       throw Object.assign(new Error('The page did not answer in time.'), { code: 'timeout' });
     };
@@ -22,5 +24,7 @@ test.each([true, false])(
     };
     expect(await moves.mayReload(tab as unknown as Tab)).toBe(!typedInto);
     expect(message).toHaveBeenCalledTimes(typedInto ? 1 : 0);
+    // The question must not lie behind the window on which the tab was dropped.
+    expect(bringToFront).toHaveBeenCalledTimes(typedInto ? 1 : 0);
   },
 );

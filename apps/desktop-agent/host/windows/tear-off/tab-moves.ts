@@ -49,6 +49,8 @@ export function createTabMoves(parts: {
     const { view, answersForm } = tab;
     if (tab.discardedPage || tab.currentUrl === BLANK_URL) return true;
     if (!answersForm && !(await wouldLose(tab))) return true;
+    // The drop may have brought the other window in front of it.
+    await draggedOut.bringToFront(view.window);
     const { button } = await parts.dialogs.message({
       window: view.window,
       kind: 'question',
