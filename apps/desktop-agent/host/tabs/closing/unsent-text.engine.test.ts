@@ -252,6 +252,36 @@ test('a text comes back with the page whose process has died, and with a closed 
   await expect.poll(onDisk).not.toContain(TEXT);
 });
 
+test('a text in a web component comes back, and what went with a form when one goes back to it', async () => {
+  const page = `<!doctype html><title>Order</title><form method="post"><input name="name"></form><div id="box"></div>
+    <script>box.attachShadow({ mode: 'open' }).innerHTML = '<input name="name"><textarea></textarea>'</script>`;
+  await using site = await startTestSite({ '/order': page });
+  await using stage = await openTestTabs();
+  const window = await stage.openWindow();
+  const url = `${site.origin}/order`;
+  await stage.host.create({ url, bounds: TAB_AREA });
+  const tab = await stage.loaded(url);
+  const fields = '[document.querySelector("input"), ...box.shadowRoot.querySelectorAll("input, textarea")]';
+  const texts = ({ view }: typeof tab) => view.evaluate(`${fields}.map(({ value }) => value)`);
+  await tab.view.focus();
+  for (const [place, text] of ['Sam', '', TEXT].entries()) {
+    await tab.view.evaluate(`${fields}[${place}].focus()`);
+    await tab.view.insertText(text);
+  }
+  const file = join(stage.profile.activeProfileRoot(), 'data', 'left-pages.json');
+  const onDisk = () => readFile(file, 'utf8').catch(() => '');
+  await expect.poll(onDisk).toContain(TEXT);
+  await stage.host.closePage(tab.id);
+  await stage.host.reopenRecentlyClosed(0);
+  await stage.host.create(stage.pushed(window, 'reopenTab')[0]);
+  const again = await stage.loaded(url);
+  await expect.poll(() => texts(again)).toEqual(['Sam', '', TEXT]);
+
+  await again.view.evaluate('document.forms[0].requestSubmit()');
+  // The answer is on screen, and the form is where Back leads to.
+  await expect.poll(onDisk).toMatch(/"value": "Sam".*"at": 0/s);
+});
+
 test('a slider that was moved comes back, and nobody is asked about it', async () => {
   // Pages often set them by a script.
   const player = `<!doctype html><title>Player</title><input type="range"><input type="range" id="volume"><input type="color">

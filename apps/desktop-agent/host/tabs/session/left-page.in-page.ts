@@ -113,10 +113,18 @@ export function tellWhatIsLeft(
     return isChoice(field) ? String((field as HTMLInputElement).checked) : field.value;
   }
 
-  /** By what they are. */
+  /** By what they are. Those of web components are counted by themselves. */
   function fieldsByKind(): Map<string, Field[]> {
-    const fields = document.querySelectorAll<Field>('input, textarea, select, [contenteditable]');
-    return Map.groupBy(fields, (field) => [field.localName, field.type, field.name || field.id].join(' '));
+    return Map.groupBy(fieldsIn(document), (field) => {
+      const kind = [field.localName, field.type, field.name || field.id];
+      return [...kind, ...(field.getRootNode() === document ? [] : ['in a component'])].join(' ');
+    });
+  }
+
+  function fieldsIn(root: Document | ShadowRoot): Field[] {
+    const fields = [...root.querySelectorAll<Field>('input, textarea, select, [contenteditable]')];
+    const components = [...root.querySelectorAll('*')].flatMap(({ shadowRoot }) => shadowRoot ?? []);
+    return [...fields, ...components.flatMap(fieldsIn)];
   }
 
   function remember(): void {

@@ -224,7 +224,10 @@ export function createLeftPages(parts: {
   function pagesToSave() {
     const saved = [...pagesOf].filter(([, { incognito }]) => !incognito);
     const shown = saved.flatMap(([id, { present, lost, closed }]) =>
-      [...lost, ...(present ? [present] : [])].map((page) => ({ ...savedPage(id, page), closed })),
+      [...lost, ...(present ? [present] : [])].map((page) => ({
+        ...savedPage(id, withoutSent(page)),
+        closed,
+      })),
     );
     const past = saved.flatMap(([id, { past, closed }]) =>
       [...past].map(([at, page]) => ({ ...savedPage(id, page), closed, at })),
@@ -339,8 +342,7 @@ function withoutSent({ url, documents }: LeftPage): LeftPage {
   return { url, documents: new Map(unsent) };
 }
 
-function savedPage(id: string, page: LeftPage) {
-  const { url, documents } = withoutSent(page);
+function savedPage(id: string, { url, documents }: LeftPage) {
   const told = [...documents].map(([place, left]) => [place, withoutSecrets(left)]);
   return { id, url, documents: Object.fromEntries(told) };
 }
