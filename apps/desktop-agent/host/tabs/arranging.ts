@@ -6,7 +6,7 @@ import type { PageList } from './page-list.ts';
 import type { LeftPages } from './session/left-pages.ts';
 import type { TabSession } from './session/tab-session.ts';
 import { spaceIdFrom, type Tab, taskOwnerIdFrom } from './tab.ts';
-import { GLOBAL_SPACE_KEY, spaceKeyOf, type TabStore } from './tab-store.ts';
+import { GLOBAL_SPACE_KEY, type TabStore } from './tab-store.ts';
 
 export interface TabArranging {
   /** False, changing nothing, unless the ids are exactly those of the window's list. */
@@ -83,21 +83,18 @@ export function createTabArranging(parts: {
       spaces.activeBrowserSpaceId = spaceIdFrom(spaceId);
       workspace.updateContext(window, { activeSpaceId: spaces.activeBrowserSpaceId });
       session.commitBrowserSessionTopology();
-      const lastId = spaces.lastActiveBrowserPageBySpace.get(spaces.activeBrowserSpaceId ?? GLOBAL_SPACE_KEY);
-      const last = store.get(lastId ?? '') ?? store.minimizedRecord(lastId ?? '')?.waiting;
-      const pageId = lastId && last && !last.minimized ? lastId : null;
+      const last = store.lastShownIn(spaces.activeBrowserSpaceId ?? GLOBAL_SPACE_KEY, window);
+      const state = last && 'view' in last ? last : last?.waiting;
+      const pageId = last && state?.minimized === false ? last.id : null;
       return { activeSpaceId: spaces.activeBrowserSpaceId, pageId };
     },
 
     setPageSpace(pageId, spaceId) {
       const tab = recordOf(pageId);
       if (!tab || tab.incognito || ('userVisible' in tab && !tab.userVisible)) return false;
-      const { lastActiveBrowserPageBySpace } = spaces;
-      if (lastActiveBrowserPageBySpace.get(spaceKeyOf(tab)) === pageId)
-        lastActiveBrowserPageBySpace.delete(spaceKeyOf(tab));
       tab.spaceId = spaceIdFrom(spaceId);
       tab.launchContextSpaceId = tab.spaceId;
-      lastActiveBrowserPageBySpace.set(spaceKeyOf(tab), pageId);
+      store.noteShown(pageId);
       saveAndPublish();
       return true;
     },

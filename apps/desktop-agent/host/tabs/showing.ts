@@ -17,7 +17,7 @@ import type { PageList } from './page-list.ts';
 import { createBrowserSurfaceCoordinator, type SurfaceCoordinator } from './surface-coordinator.ts';
 import { keptUrl, type Tab } from './tab.ts';
 import type { TabListeners } from './tab-listeners.ts';
-import { spaceKeyOf, type TabStore } from './tab-store.ts';
+import type { TabStore } from './tab-store.ts';
 
 export interface PresentOptions {
   /** Where the window's tabs lay last, when left out. */
@@ -125,8 +125,7 @@ export function createTabShowing(parts: {
 
     raiseHostedOverlays(tab);
     tab.lastActivatedAt = Date.now();
-    if (tab.userVisible && !tab.incognito)
-      store.spaces.lastActiveBrowserPageBySpace.set(spaceKeyOf(tab), tab.id);
+    if (tab.userVisible && !tab.incognito) store.noteShown(tab.id);
     parts.navigation.restoreDiscardedBrowserView(tab);
     // Showing a tab never takes the keyboard from another program.
     const takesKeyboard = focus && window.state.focused && !waitsForAddress;

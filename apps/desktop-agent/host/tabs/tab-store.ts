@@ -40,9 +40,12 @@ export interface TabStore extends TabLookup {
   /** Shared by all windows, and saved with the session. */
   readonly spaces: {
     activeBrowserSpaceId: string | null;
-    /** Tab ids by `spaceKeyOf`. */
-    readonly lastActiveBrowserPageBySpace: Map<string, string>;
+    /** The ids of the tabs that were on screen, the last one at the end. */
+    readonly shownTabs: Set<string>;
   };
+  noteShown(id: string): void;
+  /** The tab that was on screen last when the window was in that Space. */
+  lastShownIn(space: string, window: ShellWindow): Tab | MinimizedTabRecord | undefined;
 }
 
 export const GLOBAL_SPACE_KEY = 'global';
@@ -57,7 +60,7 @@ export function createTabStore(workspace: WorkspaceWindows): TabStore {
   const minimized = new Map<string, MinimizedTabRecord>();
   /** The ids of the tabs that have a page or are waiting for one. */
   const order = new Set<string>();
-  const lastActiveBrowserPageBySpace = new Map<string, string>();
+  const shownTabs = new Set<string>();
 
   const remembered = () => [...order].flatMap((id) => tabs.get(id) ?? []);
   const isLive = (tab: Tab) => tabs.get(tab.id) === tab && !tab.view.state.closed;
@@ -76,8 +79,7 @@ export function createTabStore(workspace: WorkspaceWindows): TabStore {
     minimized.delete(id);
     order.delete(id);
     registry.release(id);
-    for (const [space, tabId] of lastActiveBrowserPageBySpace)
-      if (tabId === id) lastActiveBrowserPageBySpace.delete(space);
+    shownTabs.delete(id);
   }
 
   return Object.freeze({
@@ -113,6 +115,14 @@ export function createTabStore(workspace: WorkspaceWindows): TabStore {
       else order.delete(record.id);
       registry.assign(record.id, window);
     },
-    spaces: { activeBrowserSpaceId: null, lastActiveBrowserPageBySpace },
+    spaces: { activeBrowserSpaceId: null, shownTabs },
+    noteShown(id) {
+      shownTabs.delete(id);
+      shownTabs.add(id);
+    },
+    lastShownIn: (space, window) =>
+      [...shownTabs]
+        .flatMap((id) => get(id) ?? minimized.get(id) ?? [])
+        .findLast((tab) => spaceKeyOf(tab) === space && registry.windowOf(tab.id) === window),
   } satisfies TabStore);
 }

@@ -38,9 +38,7 @@ export function createTabMinimizing(parts: {
     if (isSavedAppPage(tab)) keepHidden(tab);
     else if (!(await putAway(tab))) return false;
 
-    const { lastActiveBrowserPageBySpace } = store.spaces;
-    for (const [space, id] of lastActiveBrowserPageBySpace)
-      if (id === pageId) lastActiveBrowserPageBySpace.delete(space);
+    store.spaces.shownTabs.delete(pageId);
     session.commitBrowserSessionTopology();
     parts.pageList.emitOpenBrowserPages();
     return true;

@@ -91,9 +91,10 @@ export function createTabRestoring(parts: {
     const shown = records[saved.tabs.findIndex(({ active }) => active)];
     spaces.activeBrowserSpaceId = shown ? spaceOfPage(shown) : saved.activeSpaceId;
     workspace.updateContext(window, { activeSpaceId: spaces.activeBrowserSpaceId });
-    for (const [space, index] of Object.entries(saved.lastActivePageBySpace)) {
+    // Earlier versions knew only the last one of each Space.
+    for (const index of [...saved.shownTabs, ...Object.values(saved.lastActivePageBySpace)]) {
       const record = records[index];
-      if (record && isShownIn(space, record)) spaces.lastActiveBrowserPageBySpace.set(space, record.id);
+      if (record?.waiting?.minimized === false) store.noteShown(record.id);
     }
 
     if (workspace.selectedPageIdOf(window) || !shown) return;

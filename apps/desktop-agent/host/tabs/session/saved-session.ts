@@ -94,6 +94,8 @@ export interface BrowserSessionState {
   readonly activeSpaceId: string | null;
   /** Places in `tabs`, by `spaceKeyOf`. */
   readonly lastActivePageBySpace: Readonly<Record<string, number>>;
+  /** Places in `tabs` of those that were on screen, the last one at the end. Each window has its own last one. */
+  readonly shownTabs: readonly number[];
 }
 
 /** Makes a sound session of anything: of every version of the file, and of what the host is about to save. */
@@ -118,6 +120,7 @@ export function sanitizeState(value: unknown): BrowserSessionState {
     otherWindows: listOf(state.otherWindows).flatMap((window) => sanitizeWindow(window, tabs) ?? []),
     activeSpaceId: spaceIdFrom(state.activeSpaceId),
     lastActivePageBySpace: Object.fromEntries(lastActive),
+    shownTabs: listOf(state.shownTabs).flatMap((place) => places.get(Number(place)) ?? []),
   };
 }
 

@@ -70,7 +70,7 @@ test('a window that is not back yet stays in the session, and the first one keep
   for (const id of ['c', 'b']) earlier.add(id, second);
   earlier.add('private too', second, true);
   // Nothing is left of a private one, not even that it was on screen.
-  earlier.store.spaces.lastActiveBrowserPageBySpace.set(GLOBAL_SPACE_KEY, 'a');
+  earlier.store.noteShown('a');
   earlier.add('private', earlier.first, true);
   earlier.session.checkpointBrowserSessionForShutdown();
   expect(saved()).toMatchObject({
@@ -90,6 +90,20 @@ test('a window that is not back yet stays in the session, and the first one keep
   if (awaited) session.windowIsBack(awaited);
   session.saveNow();
   expect(saved().otherWindows).toEqual([other]);
+});
+
+test('each window has a tab of its own to come back to in a Space, also after a restart', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvan-session-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const { session, store, first, openWindow, add } = start(folder);
+  const second = openWindow(2);
+  for (const id of ['a', 'b', 'c']) add(id, id === 'c' ? second : first);
+  for (const id of ['b', 'a', 'b', 'c']) store.noteShown(id);
+  const shownIn = (window: ShellWindow) => store.lastShownIn(GLOBAL_SPACE_KEY, window)?.id;
+  expect([first, second].map(shownIn)).toEqual(['b', 'c']);
+  session.saveNow();
+  const saved = JSON.parse(readFileSync(join(folder, 'browser-session.json'), 'utf8'));
+  expect(saved).toMatchObject({ lastActivePageBySpace: { global: 2 }, shownTabs: [0, 1, 2] });
 });
 
 test('a tab stays the selected one while its window shows an error or the tasks in the place of its page', () => {

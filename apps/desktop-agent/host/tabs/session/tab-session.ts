@@ -9,7 +9,7 @@ import { hostLog } from '../../app/host-log.ts';
 import type { WorkspaceWindows } from '../../windows/contract.ts';
 import type { SurfaceCoordinator } from '../surface-coordinator.ts';
 import { belongingOf, keptPageOf, keptUrl, type MinimizedTabRecord, savedAppOf, type Tab } from '../tab.ts';
-import { GLOBAL_SPACE_KEY, type TabStore } from '../tab-store.ts';
+import { GLOBAL_SPACE_KEY, spaceKeyOf, type TabStore } from '../tab-store.ts';
 import type { BrowserSessionState, ClosedTab, SavedWindow, SessionTabRecord } from './saved-session.ts';
 import { type BrowserSessionStateStore, createBrowserSessionStateStore } from './session-file.ts';
 
@@ -101,19 +101,22 @@ export function createTabSession(parts: {
     const selected = store.get(selectedId) ?? store.minimizedRecord(selectedId);
     if (!selected?.incognito) return;
     // It doesn't come back, so the person returns to the tab from before it.
-    selectedId = store.spaces.lastActiveBrowserPageBySpace.get(activeSpaceId ?? GLOBAL_SPACE_KEY) ?? '';
+    selectedId = store.lastShownIn(activeSpaceId ?? GLOBAL_SPACE_KEY, window)?.id ?? '';
   }
 
   function describe(replacement?: MinimizedTabRecord): BrowserSessionState {
     noteSelection();
-    const tabs = store
-      .ordered()
-      .filter(isWorthSaving)
-      .map((tab) => sessionTabRecord(tab.id === replacement?.id ? replacement : tab, selectedId));
-    const places = [...store.spaces.lastActiveBrowserPageBySpace].map(([space, id]) => [
-      space,
-      tabs.findIndex(({ tabId }) => tabId === id),
-    ]);
+    const saved = store.ordered().filter(isWorthSaving);
+    const tabs = saved.map((tab) =>
+      sessionTabRecord(tab.id === replacement?.id ? replacement : tab, selectedId),
+    );
+    const shownTabs = [...store.spaces.shownTabs]
+      .map((id) => saved.findIndex((tab) => tab.id === id))
+      .filter((place) => place >= 0);
+    const places = shownTabs.flatMap((place) => {
+      const tab = saved[place];
+      return tab ? [[spaceKeyOf(tab), place]] : [];
+    });
     // The file leaves out the tabs that cannot come back, and the places that name none.
     return {
       tabs,
@@ -121,6 +124,7 @@ export function createTabSession(parts: {
       otherWindows: otherWindows(),
       activeSpaceId,
       lastActivePageBySpace: Object.fromEntries(places),
+      shownTabs,
     };
   }
 
