@@ -515,7 +515,7 @@ describe('arranging', () => {
     ]);
     expect(await host.setPageSpace(b, 'travel')).toMatchObject({ ok: true, page: { spaceId: 'travel' } });
     expect(await host.setActiveSpace(' travel ')).toMatchObject({ activeSpaceId: 'travel', pageId: b });
-    expect(await host.setActiveSpace('')).toMatchObject({ activeSpaceId: null, pageId: null });
+    expect(await host.setActiveSpace('')).toMatchObject({ activeSpaceId: null, pageId: a });
   });
 
   it('moves a minimized tab to another space and answers with its entry', async () => {

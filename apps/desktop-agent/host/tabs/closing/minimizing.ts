@@ -38,7 +38,6 @@ export function createTabMinimizing(parts: {
     if (isSavedAppPage(tab)) keepHidden(tab);
     else if (!(await putAway(tab))) return false;
 
-    store.spaces.shownTabs.delete(pageId);
     session.commitBrowserSessionTopology();
     parts.pageList.emitOpenBrowserPages();
     return true;

@@ -313,6 +313,8 @@ export function tellWhatIsLeft(
         if (field && isAsBefore(field, left.before)) fill(field, left);
         return !field;
       });
+      // Their form may be sent at once.
+      remember();
       if (!inUse) scrollTo({ left: scrolled.x, top: scrolled.y, behavior: 'instant' });
       awaitedParts = inUse ? [] : awaitedParts.filter((part) => !scrollPart(part, reached));
       const isThere = inUse || (awaitedParts.length === 0 && Math.abs(scrollY - scrolled.y) < 2);
