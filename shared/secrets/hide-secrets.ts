@@ -15,9 +15,14 @@ const PICTURE = /^(?:data:image\/[^,]{0,40},)?[\w+/=]{1000}/;
 /**
  * A question in which stand-ins are in place of all secrets: those that one of its texts tells, and those that the person
  * is known to have typed. `restore` puts them back into what is answered, so that a step types what was meant. It fails
- * for an answer with a stand-in for nothing: nobody's form or file should get that word.
+ * for an answer with a stand-in for nothing: nobody's form or file should get that word. `onShown` hears of each that an
+ * answer has.
  */
-export function hideSecrets<Question>(question: Question, typed: readonly string[] = []) {
+export function hideSecrets<Question>(
+  question: Question,
+  typed: readonly string[] = [],
+  onShown: (secret: string) => void = () => {},
+) {
   const told = toldIn(question);
   /** The person may speak of such words, too. */
   let spokenOf = 0;
@@ -36,6 +41,7 @@ export function hideSecrets<Question>(question: Question, typed: readonly string
       if (secret === undefined && Number(number) > spokenOf && EXACT_STAND_IN.test(standIn)) {
         throw unusable();
       }
+      if (secret !== undefined) onShown(secret);
       return secret ?? standIn;
     });
   return {

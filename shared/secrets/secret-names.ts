@@ -35,12 +35,23 @@ export const LEADS_TO = [
 
 /** What a code may open. */
 const LOCKS = 'door|gate|alarm|garage|safe|lock(?:box|er)?|building';
+const LOCKS_IN_GERMAN =
+  '(?:haus|wohnungs|keller|hinter|vorder)?tür|(?:garagen|hof|einfahrts)?tor|[a-z]{0,12}schloss|schließfach|alarmanlage|[a-z]{0,12}tresor|handy';
 /** Not one that has a name of its own, such as "country code". */
 export const CODE = String.raw`(?<![a-z] )\bcode|(?<=\b(?:the|an?|my|our|your|this|use|enter|with|der|den|mein|dein|ihr|le|mon|el|il|o) |\b(?:your|dein|ihr) [a-z]{2,20} )(?:code|código|codice)`;
-export const FOR_LOCK = `(?:for|to|of|für|zu[rm]?) (?:(?:the|my|our|die|das|den|meine?|unsere?) )?(?:[a-z]{2,10} )?(?:${LOCKS}|phone|(?:haus)?tür|tor|alarmanlage|tresor|handy)(?![a-z])`;
-const OPENING = `verifi?cati?on|security|access|entry|unlock|reset|log-?in|sign-?in|sms|2fa|one[ -]?time|${LOCKS}`;
+export const FOR_LOCK = `(?:for|to|of|fürs?|vo[nm]|am|zu[rm]?) (?:(?:the|my|our|die|das|den|der|dem|meine?[mnr]?|unsere?[mnr]?) )?(?:[a-z]{2,10} )?(?:${LOCKS}|phone|${LOCKS_IN_GERMAN})(?![a-z])`;
+/** "The garage opens with 2580", "unlock my phone with …", "die Haustür geht mit … auf" */
+const ANY_LOCK = `(?<![a-zäöü])(?:(?:[a-z]{2,10} )?(?:${LOCKS}|i?phone|keypad)|${LOCKS_IN_GERMAN})(?![a-zäöü])`;
+const OPENS =
+  '(?<![a-zäöü])(?:open(?:s|ed)?|unlock(?:s|ed)?|disarm(?:s|ed)?|geht|öffne[tn]?|entsperr(?:e|t|en)|entschärf(?:e|t|en))(?![a-zäöü])';
+const BETWEEN = String.raw`[^.!?\n\d]{1,24}`;
+export const OPENS_LOCK = `(?:${ANY_LOCK}${BETWEEN}?${OPENS}|${OPENS}${BETWEEN}?${ANY_LOCK}|${ANY_LOCK} ${OPENS})(?:${BETWEEN}?| )(?<![a-z])(?:with|mit|using|enter|type) `;
+/** "Keypad 6457", "Safe: 118833", "Alarmanlage: Code 7265". What else may stand behind a gate or an alarm is a time. */
+export const NOTED_LOCK =
+  '(?<![a-zäöü])(?:(?:lockbox|keypad):? |(?:safe|alarmanlage|[a-z]{0,12}tresor|[a-z]{2,12}schloss)(?: (?:am|vom) [a-zäöüß]{2,20})?(?:: | code:? |: code:? ))';
+const OPENING = `verifi?cati?on|security|access|entry|unlock|reset|log-?in|sign-?in|sms|2fa|one[ -]?time|iphone|ipad|${LOCKS}`;
 const OPENING_IN_GERMAN =
-  '(?:sicherheits|best(?:ä|ae)tigungs|zugangs|(?:ent)?sperr|alarm|t(?:ü|ue)r|einmal|pr(?:ü|ue)f|sms)-?';
+  '(?:sicherheits|best(?:ä|ae)tigungs|zugangs|(?:ent)?sperr|alarm|t(?:ü|ue)r|tresor|safe|schloss|garagen|handy|einmal|pr(?:ü|ue)f|sms)-?';
 
 /** "… is my password", "… ist mein WLAN-Passwort", "… in the password field" */
 export const AS_PASSWORD = [
@@ -63,7 +74,7 @@ export const NAMES = {
   /** Also a verb, and a card for the train. */
   pass: String.raw`(?<![a-z\d._-])pass(?![a-z\d])`,
   /** Often digits alone, in groups as the router has them on its back. */
-  network: `(?:${WIFI})[ _-]?(?:security )?(?:${KEY})|(?:${KEY}) (?:for|of|to|für|vom|zum) (?:(?:the|our|my|das|unser|mein) )?(?:${WIFI})(?![a-z])|(?:clé|clave|chiave|chave) (?:d[a-z]{1,4} )?(?:${WIFI}|réseau|red|rete|rede)(?![a-z])|\\b(?:key|schlüssel)(?=:)(?<=\\b(?:${WIFI})\\b[^]{0,80})`,
+  network: `(?:${WIFI})[ _-]?(?:security )?(?:${KEY})|(?:${KEY}) (?:for|of|to|für|vom|zum) (?:(?:the|our|my|das|unser|mein) )?(?:${WIFI})(?![a-z])|(?:clé|clave|chiave|chave) (?:d[a-z]{1,4} )?(?:${WIFI}|réseau|red|rete|rede)(?![a-z])|\\b(?:key|schlüssel)(?=:| \\d{8})(?<=\\b(?:${WIFI})\\b[^]{0,80})`,
   /** Each with what it is for: "passwords: mail …, bank …" */
   passwords: 'pass(?:words|w(?:ö|oe)rter)(?=[ \\t]*:)|kennw(?:ö|oe)rter(?=[ \\t]*:)',
   codes: '(?:recovery|backup|wiederherstellungs)[ -]?codes?',
@@ -76,7 +87,8 @@ export const NAMES = {
     String.raw`\b(?:${OPENING}|confirmation|authentication)[ -]?code`,
     `(?:${OPENING_IN_GERMAN})(?:code|ziffer|nummer)|geheimzahl`,
     String.raw`\b(?:code|código|codice) (?:de |di )(?:sécurité|seguridad|segurança|sicurezza)`,
-    `(?:${LOCKS}) combination`,
+    `(?:${LOCKS}) combination|zahlenkombination`,
+    String.raw`(?:one[ -]?time |einmal-?)pass(?:word|wort)(?=[^\d\n]{1,12}\d{3} \d{3}(?!\d))`,
     `(?:${CODE}) (?:secret|segreto|secreto|${FOR_LOCK})`,
     String.raw`(?<![a-z])ssn(?![a-z])|social security (?:number|no\.?)`,
     String.raw`konto-?(?:nummer|nr\.?)|\b(?:account|routing)[ -]?(?:number|no\.?)`,
@@ -89,3 +101,6 @@ export const SECRET_NAMES = [
   ...[NAMES.phrase, NAMES.password, NAMES.network, NAMES.codes, NAMES.key, NAMES.digits],
   'iban|(?:credit|debit) ?card|card ?(?:number|no)(?![a-z])|kreditkarte|kartennummer',
 ].join('|');
+
+/** How the parameters of addresses are called that sign somebody in: "reset_token", but not "next_page_token". */
+export const TOKEN_PARAMETER = '(?<!(?:page|next|continuation|sync|cursor)[_-]?)token';

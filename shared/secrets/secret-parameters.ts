@@ -1,20 +1,35 @@
 // What counts as a secret in a web address.
 import { isRecord, type JsonRecord } from '../checks.ts';
 import { parseJson } from '../parse-json.ts';
+import { TOKEN_PARAMETER } from './secret-names.ts';
 import { secretsIn } from './typed-secrets.ts';
 
 /** Whoever has one of these is signed in. */
 const SIGN_IN_TOKENS = ['accesstoken', 'idtoken', 'refreshtoken', 'password'];
 /** The address of a page that somebody shared may have one of these too, and leads nowhere without it. */
 const SECRETS = [
-  ...[...SIGN_IN_TOKENS, 'apikey', 'auth', 'authtoken', 'code', 'otp', 'secret', 'token'],
+  ...[
+    ...SIGN_IN_TOKENS,
+    'apikey',
+    'auth',
+    'code',
+    'clientsecret',
+    'otp',
+    'passcode',
+    'passwd',
+    'pin',
+    'secret',
+  ],
   ...['session', 'sessionid', 'sig', 'signature', 'xamzsignature', 'xgoogsignature'],
 ];
+const TOKEN = new RegExp(`${TOKEN_PARAMETER}$`);
 
 /** Takes the secrets out of the query and the fragment. `toReturn` leaves what it takes to open the page again. */
 export function removeSecretParameters(url: URL, { toReturn = false } = {}): void {
-  const secrets = toReturn ? SIGN_IN_TOKENS : SECRETS;
-  const isSecret = (key: string) => secrets.includes(key.toLowerCase().replace(/[-_]/g, ''));
+  const isSecret = (key: string) => {
+    const name = key.toLowerCase().replace(/[-_]/g, '');
+    return toReturn ? SIGN_IN_TOKENS.includes(name) : SECRETS.includes(name) || TOKEN.test(name);
+  };
   for (const key of [...url.searchParams.keys()]) if (isSecret(key)) url.searchParams.delete(key);
   if (url.hash) url.hash = withoutSecretPairs(url.hash.slice(1), isSecret);
 }

@@ -42,6 +42,8 @@ test.each([
   'Melde mich bei der Konferenz 2026 an. Passwort: Tipps für Eltern. Das Passwort ist alt.',
   'Change the password for user ada42, then login with Office365 and log in with OAuth2.',
   'Order 4539578763621486 was late. Connect pin 100 to pin 200, and book a flight to TAN 2026.',
+  'The door opens with 2500 guests, the safe costs 1200 euros, the alarm is at 0630. Die Tür geht mit 3000 Euro.',
+  'Motornummer 482913, Tornummer 4711, Schloss 1740; ?next_page_token=abc; IBAN DE89 3705 0044 0532 0130 00',
   '| Name | Password | Login |\n| ada | (hidden) | never |, in 12 days from here with them',
 ])('leaves %j', (text) => {
   expect(maskTypedSecrets(text)).toBe(text);
@@ -114,6 +116,9 @@ test.each([
   'The password for the router is {admin-Xy9} and for the printer it is {Druck3r!}',
   'Mein Passwort ist {Kiwi12q}. Das vom WLAN ist {Kiwi12r}.',
   'Das alte Passwort war {Kiwi12n}, das neue ist {Kiwi12o}',
+  'Passwort ist jetzt {Kiwi12s}, vorher war es {Kiwi12t}.',
+  'The password is {swordfish}\nBye',
+  'Das Einmalpasswort ist {330 918}, die PIN: {0 4 7 2}',
   'passwords: mail {Kiwi12l}, bank {Kiwi12m}',
   'PIN Handy {4485}, PIN Bank {4486}',
   'my new password will be {Kiwi12g}',

@@ -1,6 +1,18 @@
 // What counts as a secret in a text. Whoever stores, logs or exports a text asks here.
 import { BEFORE_A_SECRET, JIRA_CREDENTIAL } from '../text/before-a-secret.ts';
-import { AS_PASSWORD, CODE, FOR_LOCK, IS, IS_MINE, LEADS_TO, NAMES, SECRET_NAMES } from './secret-names.ts';
+import {
+  AS_PASSWORD,
+  CODE,
+  FOR_LOCK,
+  IS,
+  IS_MINE,
+  LEADS_TO,
+  NAMES,
+  NOTED_LOCK,
+  OPENS_LOCK,
+  SECRET_NAMES,
+  TOKEN_PARAMETER,
+} from './secret-names.ts';
 import { isCode, isRemark, looksLikeKey, looksSecret, phraseIn } from './secret-words.ts';
 
 export const MASK = '[redacted]';
@@ -19,7 +31,7 @@ export function secretsIn(text: string): string[] {
   takeSecrets(text, (secret) => secrets.push(secret));
   // "Password: x" tells none.
   return secrets.filter(
-    (secret) => /\S{3}|\d\d \d\d/.test(secret) && /[\p{L}\d]/u.test(secret) && !secret.includes(MASKED),
+    (secret) => /\S{3}|\d \d/.test(secret) && /[\p{L}\d]/u.test(secret) && !secret.includes(MASKED),
   );
 }
 
@@ -32,10 +44,15 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
     (left, shape) => left.replace(shape, (whole, lead) => lead + mask(whole.slice(lead.length))),
     text,
   )
+    // Before the cards: a part of one may pass as a card's number.
+    .replace(IBAN, (found) => {
+      const number = accountNumberIn(found);
+      return number ? mask(number) + found.slice(number.length) : found;
+    })
     .replace(CARD_NUMBER, (whole, number, _blank, _otherBlank, at, all) =>
       hasCheckDigit(number) && !isNumbered(number, all.slice(Math.max(0, at - 30), at)) ? mask(whole) : whole,
     )
-    .replace(IBAN, (number) => (isAccountNumber(number) ? mask(number) : number))
+    .replace(BETWEEN_COMMAS, (whole, lead, word) => (looksSecret(word) ? lead + mask(word) : whole))
     .replace(LOGIN_WITH_BLANKS, (_whole, user, password) => user + mask(password))
     .replace(LOGIN_BEFORE_MACHINE, (_whole, user, password) => user + mask(password))
     .replace(BEHIND_ADDRESS, (whole, address, word) => (looksSecret(word) ? address + mask(word) : whole))
@@ -57,7 +74,10 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
 const SHAPES: readonly RegExp[] = [
   /()-----BEGIN [A-Z ]{0,30}PRIVATE KEY[A-Z ]{0,10}-----(?:[^-]|-(?!----))*(?:-----END [A-Z ]{0,50}-----)?/g,
   /(\b[a-z][a-z\d+.-]{0,20}:\/\/[^\s/?#:@]{0,200}:)[^\s/?#]{1,200}(?=@)/gi,
-  /([?&#](?:(?:access|refresh|id|auth)_?token|token|api_?key|client_secret|password)=)[^\s&#"'<>[)]+/gi,
+  new RegExp(
+    String.raw`([?&#](?:[\w-]{0,30}${TOKEN_PARAMETER}|api_?key|client_secret|password)=)[^\s&#"'<>[)]+`,
+    'gi',
+  ),
   /(\bauthorization["']?[ \t]{0,4}[:=][ \t]{0,4}["']?(?:bearer|basic|token) )[\w.~+/=-]{8,}/gi,
   /(\bBearer )(?=[\w.~+/-]{0,200}\d)[\w.~+/=-]{16,}/gi,
   /(\b(?:[A-Z][A-Z\d_]{0,60}_)?(?:API_?KEY|(?:ACCESS|SECRET|PRIVATE)_KEY|TOKEN|SECRET)=["']?)[^\s"'$<[][^\s"']{3,}/g,
@@ -65,6 +85,10 @@ const SHAPES: readonly RegExp[] = [
   /(\bcurl\b[^\n]{0,300}?[ \t](?:-u|--user)[ =]?["']?[^\s:"']{1,100}:)[^\s"'[$]+/g,
   new RegExp(`(["“„])[^"“”„\\n]{1,64}(?=["”“]${AS_PASSWORD})`, 'gi'),
   new RegExp(`((?:${CODE})(?: is| ist|:)? )\\d{3,8}(?= ${FOR_LOCK})`, 'gi'),
+  new RegExp(
+    String.raw`((?:${OPENS_LOCK}|${NOTED_LOCK}))\d{3,8}(?=[#*]?(?:[,;.!)]?(?:\s|$)))(?! (?!auf|ein|and|und|to)[\p{L}])`,
+    'giu',
+  ),
   // The code behind a card's number and its last month.
   /((?<!\d)(?:\d[ -]?){13,16}[ ,;]{1,3}(?:[a-z.]{1,8} ){0,2}(?:0\d|1[0-2]) ?[/-] ?(?:20)?\d\d[ ,;]{1,3})\d{3,4}(?![\w%€$]|[.,:-]\d)/gi,
   // Keys for an authenticator, in groups of four.
@@ -92,7 +116,7 @@ const SHAPES: readonly RegExp[] = [
  * longer number, an id or an address.
  */
 const CARD_NUMBER =
-  /(?<![\w/#.-]|(?<!card|karte|number|nummer)=)([2-6]\d{3}([ -]?)\d{4}\2\d{4}\2\d{4}|3[47]\d\d([ -]?)\d{6}\3\d{5})(?: ?\/ ?\d{3,4})?(?![\w/-]|\.\d)/gi;
+  /(?<![\w/#.-]|[A-Z]{2}\d\d |(?<!card|karte|number|nummer)=)([2-6]\d{3}([ -]?)\d{4}\2\d{4}\2\d{4}|3[47]\d\d([ -]?)\d{6}\3\d{5})(?: ?\/ ?\d{3,4})?(?![\w/-]|\.\d)/gi;
 /** "Order 4539578763621486", "Bestellnummer: …", but not "Pay my order: 4242…" */
 const isNumbered = (number: string, before: string) =>
   /^\d+$/.test(number) &&
@@ -121,6 +145,9 @@ const BEHIND_ADDRESS =
 const BELOW_ADDRESS =
   /(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}[ \t]{0,9}\n[ \t]{0,9})(?![\w.-]+=)([^\s@+][^\s@]{5,63})(?=[ \t]{0,9}(?:\n|$))/g;
 
+/** "My password, hunter2, still works" */
+const BETWEEN_COMMAS = /((?:password|passwort|kennwort), )([^\s,[]{4,64})(?=,)/gi;
+
 const IS_MY = /^ (?:is my|ist mein) /i;
 /** "hunter2 is my password", "mit hunter2 als Passwort" */
 const TOLD_FIRST = new RegExp(`(?<![^\\s"'„“(])[^\\s"'“”„([]{3,64}(?=["'“”]?${AS_PASSWORD})`, 'gi');
@@ -130,7 +157,7 @@ const ANOTHER = new RegExp(
   [
     String.raw`(\[redacted\]["'“”]?(?:[,;.][ \t]+(?:(?:and|und)[ \t]+)?|[ \t]+(?:and|und)[ \t]+)`,
     String.raw`(?:(?:(?:that|the|my|das|mein)[ \t]+)?(?:(?:one|new|old|other|neue|alte|andere)[ \t]+){0,2}(?:(?:for|of|für|vom|von)(?:[ \t]+[^\s.,;:]{1,24}){1,3}?[ \t]+)?(?:(?:it|one|es)[ \t]+)?(?:${IS})`,
-    String.raw`|(?:for|für)[ \t]+(?:(?:the|my|den|die|das|meinen?)[ \t]+)?(?!order|room|parcel|bestell|raum|zimmer|paket)[^\s.,;:]{1,24}:?)[ \t]+)`,
+    String.raw`|(?:before|previously|vorher|früher)[ \t]+(?:it[ \t]+)?(?:was|war)(?:[ \t]+es)?|(?:for|für)[ \t]+(?:(?:the|my|den|die|das|meinen?)[ \t]+)?(?!order|room|parcel|bestell|raum|zimmer|paket)[^\s.,;:]{1,24}:?)[ \t]+)`,
     String.raw`([^\s"'“”[]{3,63}[^\s"'“”.,;:)\]])`,
   ].join(''),
   'gi',
@@ -323,7 +350,7 @@ const DIGITS = new RegExp(
   [
     String.raw`^(?:\\?["']|\*{1,3}|['’]s)?`,
     `(?:${LEADS_TO})?`,
-    String.raw`(?:[ \t]*[:=：]\*{0,3})?[ \t]*\(?(?:\\?["'])?(\d{3}[ -]\d{2,3}(?:[ -]\d{4})?|\d\d \d\d(?! ?\d)|\d\d-\d\d-\d\d|\d{3,12})(?![\w%€$]|[.,:-]\d)`,
+    String.raw`(?:[ \t]*[:=：]\*{0,3})?[ \t]*\(?(?:\\?["'])?(\d(?: \d){3,7}|\d{3}[ -]\d{2,3}(?:[ -]\d{4})?|\d\d \d\d(?! ?\d)|\d\d-\d\d-\d\d|\d{3,12})(?![\w%€$]|[.,:-]\d)`,
   ].join(''),
   'i',
 );
@@ -437,7 +464,7 @@ function toldPassword(kind: 'password' | 'pass' | 'key', name: string, rest: str
     if (sign !== undefined) return !(isName || isCode(value) || IN_TITLE.test(value + after));
     if (says !== undefined) {
       if (!isWord(value)) return /^\d{4,}$/.test(value);
-      const isTold = IS_MINE.test(before) || /^(?:[.,;!)]|\s*$)/.test(after);
+      const isTold = IS_MINE.test(before) || /^(?:[.,;!)]|\s*$|[ \t]*\n)/.test(after);
       return isTold || (/^ (?:and|und) /.test(after) && SIGNS_IN.test(after.slice(0, 30)));
     }
     return isPlainlyTold(value, before, after);
@@ -492,6 +519,15 @@ function hasCheckDigit(number: string): boolean {
     0,
   );
   return sum % 10 === 0;
+}
+
+/** The next words may look like a part of it: "AT61 1904 3002 3457 3201 ist …" */
+function accountNumberIn(found: string): string {
+  for (let end = found.length; end > 0; end = found.lastIndexOf(' ', end - 1)) {
+    const number = found.slice(0, end);
+    if (isAccountNumber(number)) return number;
+  }
+  return '';
 }
 
 function isAccountNumber(iban: string): boolean {

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 
+import { keepSecretsOf, type ToldSecrets } from '#common/storage/told-secrets.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import { openTestRuntime } from '../testing/open-test-runtime.ts';
 import { testStep } from '../turns/approvals/testing/test-step.ts';
@@ -14,6 +15,23 @@ test.each([
 ])('refuses %j', async (input, message) => {
   const todos = createTodos((await openTestProfile()).rootDir, async () => ({}));
   await expect(todos.addTodo(input)).rejects.toMatchObject({ message, status: 400 });
+});
+
+test('a password in a to-do stays there, but is not in the file', async () => {
+  const { rootDir, read } = await openTestProfile();
+  let kept: ToldSecrets = {};
+  const keeper = {
+    read: async () => kept,
+    update: async (_file: string, change: (before: ToldSecrets) => ToldSecrets) => {
+      kept = change(kept);
+    },
+  };
+  onTestFinished(keepSecretsOf(rootDir, keeper));
+  const todos = createTodos(rootDir, async () => ({}));
+  const title = 'Call the plumber, the wifi password is Lilac44';
+  await todos.addTodo({ title });
+  expect(await todos.listTodos()).toMatchObject([{ title }]);
+  expect(JSON.stringify(await read('todos'))).not.toContain('Lilac44');
 });
 
 test('of the to-dos that ran when the runtime ended, those without a workflow run are open again', async () => {

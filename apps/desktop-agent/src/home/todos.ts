@@ -43,6 +43,7 @@ export function createTodos(rootDir: string, prepare: PrepareTodoGroundwork) {
     version: 3,
     holds: 'todos',
     keepsCopy: true,
+    tellsSecrets: true,
     createDefault: () => readQueue({}),
     migrate: readQueue,
   });

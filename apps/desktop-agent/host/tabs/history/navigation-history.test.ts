@@ -18,6 +18,7 @@ test.each([
   ['https://me:pw@a.example/?q=1&Token=x&CODE=y#handoff=z', 'https://a.example/?q=1'],
   ['https://a.example/#access_token=x&state=a%20b&id%5Ftoken=y', 'https://a.example/#state=a%20b'],
   ['https://a.example/f.pdf?X-Amz-Signature=x&v=2', 'https://a.example/f.pdf?v=2'],
+  ['https://a.example/?reset_token=x&pin=4711&next_page_token=y', 'https://a.example/?next_page_token=y'],
   ['https://a.example/#/signed-in?token=x', 'https://a.example/#/signed-in'],
   ['https://a.example/?q=a%20b#code', 'https://a.example/?q=a%20b#code'],
   ['https://a.example/?q=wifi+password+iphone15', 'https://a.example/?q=wifi+password+iphone15'],

@@ -4,6 +4,7 @@ import { cutWords } from '#shared/ai/told-words.ts';
 import { withResponseProgressHandler } from '../../execution/ai-progress.ts';
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
 import { withUserMessageContext } from '../../execution/user-message.ts';
+import { sanitizeTaskHistoryEntry } from '../../turns/redaction/task-history-entry.ts';
 import { billingScope } from '../credits/billing-scope.ts';
 import { openTestAI } from './open-test-ai.ts';
 import { withAgentAIContext, withPersonalAgentAIContext } from './scope/agent-context.ts';
@@ -203,6 +204,20 @@ test.each([
   expect(await ai.requestAIOperation(operation, facts)).toEqual({ text: 'Take 4711.' });
   // An id in the headers may have these digits.
   expect(JSON.stringify(asked(operation).map(({ body }) => body))).not.toContain('4711');
+});
+
+test('a password of a page that an answer tells is kept nowhere', async () => {
+  const { ai, service } = await openTestAI();
+  service.reply('answerAskPageWithAI', { result: { text: 'Take hidden-secret-1.' } });
+  const pageEvidence = { text: 'Temporary password: Lilac44-x' };
+  const answer = await ai.requestAIOperation('answerAskPageWithAI', {
+    message: 'What is this?',
+    pageEvidence,
+  });
+  expect(answer).toEqual({ text: 'Take Lilac44-x.' });
+  expect(sanitizeTaskHistoryEntry({ id: 'thread-1', answer })).toMatchObject({
+    answer: { text: 'Take [redacted].' },
+  });
 });
 
 test('what stands for a secret comes back as a sentence spells it, and one for nothing is no answer', async () => {

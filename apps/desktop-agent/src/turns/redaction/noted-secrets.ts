@@ -1,12 +1,12 @@
-import { createSecretMask } from '#shared/secrets/hide-secrets.ts';
+import { createSecretMask, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
 import { secretsIn } from '#shared/secrets/typed-secrets.ts';
 
 const MOST = 200;
 /** Whoever was asked for the code that came by SMS answers with nothing else. A round number is an amount. */
 const CODE_ALONE = /^\s*(\d{3}[ -]?(?!000)\d{3})[\s.]*$/;
 
-/** Each secret with the thread in which it was typed last. */
-const noted = new Map<string, string>();
+/** Each secret with the thread in which it was typed last, or null when it is from a page. */
+const noted = new Map<string, string | null>();
 /** By thread. They are made when they are needed. */
 const masks = new Map<string, (text: string) => string>();
 
@@ -23,6 +23,13 @@ export function noteTypedSecrets(message: string, threadId: string): void {
     noted.set(secret, threadId);
   }
   for (const secret of [...noted.keys()].slice(0, -MOST)) noted.delete(secret);
+  masks.clear();
+}
+
+/** A page's secret that an answer tells: what called it one stays behind on the page. Few digits may be anything. */
+export function noteShownSecret(secret: string): void {
+  if (noted.has(secret) || noted.size >= MOST || secret.length < 6 || !isUnlikeOthers(secret)) return;
+  noted.set(secret, null);
   masks.clear();
 }
 

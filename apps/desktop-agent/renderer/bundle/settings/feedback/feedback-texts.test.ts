@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { redactFeedbackSecrets, taskFeedbackContext } from './feedback-texts.ts';
+import { feedbackMessage, redactFeedbackSecrets, taskFeedbackContext } from './feedback-texts.ts';
 
 test.each([
   ['Authorization: Bearer abc', 'Authorization=[redacted]'],
@@ -9,6 +9,14 @@ test.each([
   ['a token of thanks', 'a token of thanks'],
 ])('support reads %s as %s', (text, shown) => {
   expect(redactFeedbackSecrets(text)).toBe(shown);
+});
+
+test('support gets no password that the person typed into the message', () => {
+  const entries = { quality: 'needs_work', comment: 'PIN 4711 failed' };
+  const description = 'My password is Lilac44, see const token = getToken();';
+  expect(feedbackMessage({ kind: 'report', description, ...entries })).toBe(
+    '[AI content report]\nReason: PIN [redacted] failed\n\nReported AI response:\nMy password is [redacted], see const token = getToken();',
+  );
 });
 
 test('a task’s summary leaves out what is private in its address and its messages', () => {

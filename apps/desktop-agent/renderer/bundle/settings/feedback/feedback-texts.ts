@@ -29,10 +29,10 @@ export function redactFeedbackSecrets(text: string): string {
   return maskTypedSecrets(text.replace(SECRET, '$1=[redacted]'));
 }
 
-/** The message as support reads it. Fails with what the person still has to enter. */
+/** The message as support reads it, without secrets also where the person typed one. Fails with what the person still has to enter. */
 export function feedbackMessage({ kind, quality, ...entries }: FeedbackEntries): string {
-  const description = entries.description.trim();
-  const comment = entries.comment.trim();
+  const description = maskTypedSecrets(entries.description.trim());
+  const comment = maskTypedSecrets(entries.comment.trim());
   if (kind === 'task') return `${description}\n\nTask outcome: ${QUALITIES[quality]}`.trim();
   if (kind === 'message') {
     if (!description) throw new Error('Write your message first.');

@@ -5,7 +5,7 @@ import { hideSecrets, refuseSecretsInAddresses } from '#shared/secrets/hide-secr
 import { hideAddressSecrets } from '#shared/secrets/secret-parameters.ts';
 import { withoutHandoffCredentialDeep } from '#shared/web/handoff-fragment.ts';
 import { reportAIProgress } from '../../../execution/ai-progress.ts';
-import { notedSecrets } from '../../../turns/redaction/noted-secrets.ts';
+import { notedSecrets, noteShownSecret } from '../../../turns/redaction/noted-secrets.ts';
 import type { Broker } from '../../broker-config.ts';
 import { billingHeaders } from '../../credits/billing-scope.ts';
 import { digest } from '../../digest.ts';
@@ -46,7 +46,7 @@ export function createOperationCall(tools: OperationCallTools): RequestAIOperati
     const sent = withoutHandoffCredentialDeep(compactFacts(operation, given, productPolicy));
     const addresses = hideAddressSecrets(sent);
     const asked = { facts: addresses.facts, personalAgentProfile: currentPersonalAgentProfile() };
-    const hidden = hideSecrets(asked, notedSecrets());
+    const hidden = hideSecrets(asked, notedSecrets(), noteShownSecret);
     const restore = (answer: unknown) => {
       if (OPENS_PAGES.includes(operation)) refuseSecretsInAddresses(answer, hidden.question);
       return withWholeTexts(addresses.restore(hidden.restore(answer)), sent, given);
