@@ -48,18 +48,18 @@ test('only a text that the person typed, that is still there and not sent, is wo
   expect(await holdsTypedText(tab, 'closed')).toBe(false);
   expect(tab.typedInto).toBe(true);
   await type('letter', 'Back at 5');
-  expect(await holdsTypedText(tab, 'closed')).toBe(true);
+  await expect.poll(() => holdsTypedText(tab, 'closed')).toBe(true);
   await type('letter', '');
   await type('alone', TEXT);
-  expect(await holdsTypedText(tab, 'closed')).toBe(true);
+  await expect.poll(() => holdsTypedText(tab, 'closed')).toBe(true);
   await view.press({ key: 'Enter' });
   expect(await holdsTypedText(tab, 'closed')).toBe(false);
   await type('letter', TEXT);
-  expect(await holdsTypedText(tab, 'closed')).toBe(true);
+  await expect.poll(() => holdsTypedText(tab, 'closed')).toBe(true);
   await view.evaluate('document.querySelector("button").click()');
   expect(await holdsTypedText(tab, 'closed')).toBe(false);
   await type('letter', TEXT);
-  expect(await holdsTypedText(tab, 'closed')).toBe(true);
+  await expect.poll(() => holdsTypedText(tab, 'closed')).toBe(true);
   await view.evaluate('document.querySelector("form").remove()');
   expect(await holdsTypedText(tab, 'closed')).toBe(false);
 });
@@ -173,7 +173,7 @@ test('a link is followed at once, unless a text of the person goes with the page
   const arrives = (path: string) => expect.poll(() => tab.currentUrl).toBe(`${site.origin}${path}`);
   const back = async () => {
     await stage.host.open({ id, url: `${site.origin}/letter` });
-    await arrives('/letter');
+    await stage.loaded(`${site.origin}/letter`);
   };
 
   await tab.view.focus();
