@@ -53,8 +53,8 @@ const CODEMIRROR = `
 const DRAFT = `
   import { createElement, useState } from 'react';
   import { createRoot } from 'react-dom/client';
-  import { ContentState, Editor, EditorState } from 'draft-js';
-  globalThis.Draft = { createElement, useState, createRoot, ContentState, Editor, EditorState };`;
+  import { ContentState, convertFromHTML, Editor, EditorState } from 'draft-js';
+  globalThis.Draft = { createElement, useState, createRoot, ContentState, convertFromHTML, Editor, EditorState };`;
 
 const LEXICAL_PARTS = ['rich-text', 'history', 'html'].map((part) => `@lexical/${part}@0.53.0`);
 
@@ -194,9 +194,9 @@ export const editorPeers = {
     files: [],
     modules: DRAFT,
     markup: '<script>globalThis.global = globalThis</script><div id="editor"></div>',
-    script: `const { createElement, useState, createRoot, ContentState, Editor, EditorState } = Draft;
-      const from = document.createElement('div'); from.innerHTML = initial;
-      const content = ContentState.createFromText([...from.children].map(({ textContent }) => textContent).join('\\n'));
+    script: `const { createElement, useState, createRoot, ContentState, convertFromHTML, Editor, EditorState } = Draft;
+      const { contentBlocks, entityMap } = convertFromHTML(initial);
+      const content = ContentState.createFromBlockArray(contentBlocks, entityMap);
       createRoot(editor).render(createElement(() => {
         const [editorState, onChange] = useState(() => EditorState.createWithContent(content));
         globalThis.textOfModel = () => editorState.getCurrentContent().getPlainText();

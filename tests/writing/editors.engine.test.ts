@@ -282,6 +282,29 @@ test.each([...withFormats, ...names.filter((name) => name === 'tiptap')])(
   },
 );
 
+test.skipIf(!names.includes('draft'))(
+  'an editor that draws its text itself survives that words with formats go',
+  async () => {
+    const list = '<ul><li>first item</li><li>second <em>item</em> here</li></ul><p>The last.</p>';
+    const { site, view, openEditor, rewrite } = await openWritingPage({
+      '/': await editorPage('draft', [], list),
+    });
+    await view.load(`${site.origin}/`);
+    await view.focus();
+    const model = () => view.evaluate('globalThis.textOfModel?.()', { world: 'page' });
+    const before = 'first item\nsecond item here\nThe last.';
+    await vi.waitFor(async () => expect(await model()).toBe(before));
+    await view.evaluate(`${select('last')} getSelection().collapseToEnd()`);
+    const after = 'first\nsecond\nthird point\nThe last.';
+    const { ok } = await rewrite(await openEditor(), () => after, 'draft');
+    // Some versions put a line where it doesn't belong. Then it is refused, and nothing may be missing.
+    expect(await model()).toBe(ok ? after : before);
+    await view.insertText('!');
+    await vi.waitFor(async () => expect(await model()).toContain('last!'));
+    expect(await view.evaluate('document.querySelector("[contenteditable]").innerText')).toContain('last!');
+  },
+);
+
 test.skipIf(!names.includes('tiptap'))('a blank line within a paragraph is nothing locked', async () => {
   const { site, view, openEditor, rewrite } = await openWritingPage({
     '/': await editorPage('tiptap', ['I has went.<br><br>Informations here']),

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Frame, PageView } from '#shell/types/index.ts';
-import { COMMAND_TIMEOUT_MS, createPageAdapter, frameChannel } from './page-adapter.ts';
+import { CHANGE_TIMEOUT_MS, COMMAND_TIMEOUT_MS, createPageAdapter, frameChannel } from './page-adapter.ts';
 
 afterEach(() => vi.useRealTimers());
 
@@ -41,11 +41,15 @@ test('an answer counts once, and only from the view and frame that were asked', 
 
 test('a command ends although nobody answers it', async () => {
   const { adapter, target, frame, ask } = open();
-  const [silent, released] = [ask(), ask()];
-  vi.advanceTimersByTime(COMMAND_TIMEOUT_MS - 1);
+  const silent = adapter.command(target, { type: 'summary', choice: 'auto' });
+  // It changes the text, which may take longer.
+  const slow = ask();
+  vi.advanceTimersByTime(COMMAND_TIMEOUT_MS);
+  expect(await silent).toEqual({ ok: false, reason: 'timeout' });
+  vi.advanceTimersByTime(CHANGE_TIMEOUT_MS - COMMAND_TIMEOUT_MS - 1);
   const late = ask();
   vi.advanceTimersByTime(1);
-  expect([await silent, await released]).toEqual(Array(2).fill({ ok: false, reason: 'timeout' }));
+  expect(await slow).toEqual({ ok: false, reason: 'timeout' });
   const change = adapter.command(target, { type: 'apply', captureId: 'a', text: 'New' });
   adapter.release(1);
   expect(await late).toEqual({ ok: false, reason: 'gone' });

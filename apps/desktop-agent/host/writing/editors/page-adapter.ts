@@ -6,6 +6,8 @@ import type { EditorTarget, WritingEditorAdapter } from '../contract.ts';
 
 /** How long an editor has for one answer. */
 export const COMMAND_TIMEOUT_MS = 10_000;
+/** Some editors take in the many places of a long draft that slowly. */
+export const CHANGE_TIMEOUT_MS = 30_000;
 
 const GONE = Object.freeze({ ok: false, reason: 'gone' });
 
@@ -47,13 +49,14 @@ export function createPageAdapter<Command extends object = EditorCommandMessage>
     if (view.state.closed || frame?.detached) return Promise.resolve(GONE);
     const { promise, resolve } = Promise.withResolvers<JsonRecord>();
     const id = nextId();
-    const timer = setTimeout(() => settle({ ok: false, reason: 'timeout' }), COMMAND_TIMEOUT_MS);
+    const type = 'type' in payload && payload.type;
+    const limit = type === 'apply' || type === 'undo' ? CHANGE_TIMEOUT_MS : COMMAND_TIMEOUT_MS;
+    const timer = setTimeout(() => settle({ ok: false, reason: 'timeout' }), limit);
     function settle(answer: JsonRecord): void {
       clearTimeout(timer);
       waiting.delete(id);
       resolve(answer);
     }
-    const type = 'type' in payload && payload.type;
     waiting.set(id, { viewId: view.id, frame, isChange: type === 'apply', settle });
     // The page hears of it before the command.
     const focus = WRITING_COMMANDS.includes(type) ? channel.pretendFocus?.(target) : undefined;

@@ -33,7 +33,7 @@ export function createEditPlans(
 ) {
   const INLINE_FORMATS = 'a[href], b, strong, i, em, u, s, code';
   /** More would take longer than anybody waits. */
-  const MOST_EDITS = 20;
+  const MOST_EDITS = 60;
   /** Several paragraphs without blank lines between them. */
   const isClose = (lines: string) => lines.includes('\n') && !lines.includes('\n\n');
 
@@ -174,7 +174,7 @@ export function createEditPlans(
         found[found.length - 1] = { ...each, start: last.start, newStart: last.newStart };
       else found.push(each);
     }
-    while (found.length > MOST_EDITS) joinNearest(found, old);
+    while (found.length > MOST_EDITS) joinNearest(field, found, old, start);
     return found.reverse().flatMap((each) => {
       const { start: from, end: to, newStart, newEnd } = betweenParts(field, each, old, start);
       const edit = withLoneSpaces(field, {
@@ -333,11 +333,20 @@ export function createEditPlans(
     return { start: from, end: to, text: words, replacement, markup: place.innerHTML };
   }
 
-  /** What stands between is written anew, too, and may lose its formats: as little as possible, and no line's end. */
-  function joinNearest(found: Difference[], old: string): void {
-    const gaps = found.slice(1).map(({ start }, index) => {
-      const between = old.slice(found[index]?.end, start);
-      return between.length + (between.includes('\n') ? old.length : 0);
+  /**
+   * What stands between is written anew, too, and loses its formats: as little as possible, better no link or format, and
+   * no line's end.
+   */
+  function joinNearest(field: FieldHandle, found: Difference[], old: string, offset: number): void {
+    const formatted = (text.modelIn(field)?.parts ?? []).filter(({ node }) =>
+      node.parentElement?.closest(INLINE_FORMATS),
+    );
+    const gaps = found.slice(1).map(({ start, end }, index) => {
+      const last = found[index];
+      const between = old.slice(last?.end, start);
+      const [from, to] = [offset + (last?.start ?? 0), offset + end];
+      const isFormatted = formatted.some((part) => part.from < to && part.to > from);
+      return between.length + old.length * (Number(isFormatted) + 2 * Number(between.includes('\n')));
     });
     const nearest = gaps.indexOf(Math.min(...gaps));
     const [one, next] = found.slice(nearest, nearest + 2) as [Difference, Difference];

@@ -168,12 +168,21 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     // Its lines are parted by line feeds, as the Enter key does it there. Typed with a text they become elements.
     const hasNoElements = field.element.contentEditable === 'plaintext-only';
     const lines = hasNoElements ? replacement.split('\n') : [replacement];
-    if (!replacement) document.execCommand('delete');
+    if (!replacement && !isDeletedByKey(field)) document.execCommand('delete');
     for (const [index, line] of lines.entries()) {
       if (index > 0) document.execCommand('insertLineBreak');
       if (line) document.execCommand('insertText', false, line);
     }
     if (field.kind === 'contenteditable') tellOfStep();
+  }
+
+  /** Editors that draw their text themselves break when the browser takes away elements of theirs. */
+  function isDeletedByKey(field: FieldHandle): boolean {
+    const { anchorNode, focusNode } = getSelection() ?? {};
+    if (field.kind !== 'contenteditable' || anchorNode === focusNode) return false;
+    const event = { bubbles: true, cancelable: true, composed: true };
+    const key = { key: 'Backspace', code: 'Backspace', keyCode: 8 };
+    return !placeOfSelection(field).dispatchEvent(new KeyboardEvent('keydown', { ...event, ...key }));
   }
 
   /** AI Write's own keys open its panel, where the key comes up. With it down, editors paste without formats. */

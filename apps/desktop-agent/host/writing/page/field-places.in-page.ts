@@ -105,8 +105,9 @@ export function createFieldPlaces(text: FieldText) {
       if (node instanceof Text && !known.has(node) && node.data.trim()) return true;
       if (!(node instanceof Element)) continue;
       if (isEmptyPicture(node)) continue;
-      if (ATOMIC_CONTENT.has(node.tagName.toUpperCase()) || !text.isRendered(node, field.element))
-        return true;
+      if (ATOMIC_CONTENT.has(node.tagName.toUpperCase())) return true;
+      // Some editors mark the caret's place with an empty one while the keyboard is elsewhere.
+      if (!text.isRendered(node, field.element) && !(inPieces && !isContent(node))) return true;
     }
     return false;
   }

@@ -52,7 +52,21 @@ export function createFields() {
     return element.getClientRects().length > 0;
   }
 
-  function describe({ kind, element }: FieldHandle): WritingFieldMetadata {
+  /** Some editors draw their text elsewhere, and only catch the keys in a text area that they clip to nothing. */
+  function isClippedAway({ kind, element }: FieldHandle): boolean {
+    if (kind !== 'textarea') return false;
+    for (let around = element.parentElement; around; around = around.parentElement)
+      if (
+        hasBox(around) &&
+        around.getBoundingClientRect().height === 0 &&
+        getComputedStyle(around).overflowY !== 'visible'
+      )
+        return true;
+    return false;
+  }
+
+  function describe(field: FieldHandle): WritingFieldMetadata {
+    const { kind, element } = field;
     const style = getComputedStyle(element);
     const attribute = (name: string) => element.getAttribute(name) ?? '';
     const word = (name: string) => attribute(name).trim().toLowerCase();
@@ -60,7 +74,7 @@ export function createFields() {
     const security = style.getPropertyValue('-webkit-text-security');
     return {
       tag: kind,
-      visible: hasBox(element) && style.visibility !== 'hidden',
+      visible: hasBox(element) && style.visibility !== 'hidden' && !isClippedAway(field),
       ...(kind === 'input' && { type: (element.type || 'text').toLowerCase().slice(0, 24) }),
       ...(autocomplete && { autocomplete: autocomplete.slice(0, 200) }),
       ...(inputMode && { inputMode: inputMode.slice(0, 24) }),

@@ -143,19 +143,38 @@ test('a rewrite keeps links, formats and lists, and no next key takes anything a
   }
 });
 
-test('however many places are corrected, a paragraph between them that was right keeps its links', async () => {
+test('however many places are corrected, paragraphs between them keep their links, and a mail all formats', async () => {
   const { site, view, openEditor, rewrite } = await openWritingPage({
     '/': rich(
-      `<p>${'teh <i>teh</i> '.repeat(15)}</p><p>See <a href="https://plan.example/">my plan</a>.</p><p>Me goes.</p>`,
+      `<p>${'teh <i>teh</i> '.repeat(35)}</p><p>See <a href="https://plan.example/">my plan</a>.</p><p>Me goes.</p>`,
     ),
+    '/mail': rich(`<p>${'teh <b>plan</b> '.repeat(40)}</p>`),
   });
   await view.load(`${site.origin}/`);
   await view.focus();
   await view.evaluate('field.focus()');
   const correct = (text: string) => text.replaceAll('teh', 'the').replace('goes', 'go');
-  expect(await rewrite(await openEditor(), correct, 'draft')).toMatchObject({ ok: true, words: 31 });
-  expect(await view.evaluate('field.innerText')).toMatch(/^(the ?){30}\s+See my plan\.\s+Me go\.$/);
+  expect(await rewrite(await openEditor(), correct, 'draft')).toMatchObject({ ok: true, words: 71 });
+  expect(await view.evaluate('field.innerText')).toMatch(/^(the ?){70}\s+See my plan\.\s+Me go\.$/);
   expect(await view.evaluate('field.querySelector("a")?.textContent')).toBe('my plan');
+
+  await view.load(`${site.origin}/mail`);
+  await view.evaluate('field.focus()');
+  expect(await rewrite(await openEditor(), correct, 'draft')).toMatchObject({ ok: true, words: 40 });
+  expect(await view.evaluate('field.innerText.trim()')).toBe('the plan '.repeat(40).trim());
+  const bold = '[...field.querySelectorAll("b")].map(({ textContent }) => textContent).join()';
+  expect(await view.evaluate(bold)).toBe(Array(40).fill('plan').join());
+});
+
+test('a text area that only catches the keys of an editor is not seen', async () => {
+  const { site, view, openEditor } = await openWritingPage({
+    '/': '<div style="position: relative; height: 0; overflow: hidden"><textarea id="field">One two</textarea></div>',
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate('field.focus()');
+  const captured = await (await openEditor()).ask({ type: 'capture', choice: 'draft', kind: 'replace' });
+  expect(captured).toMatchObject({ field: { visible: false } });
 });
 
 test('a page takes a change in as if it had the keyboard, which stays where it is, and keeps its line feeds', async () => {
@@ -540,6 +559,14 @@ test('a scope ends where the own text does, and takes nothing that plain text ca
       'auto',
       'replace',
       { reason: 'locked' },
+    ],
+    [
+      'an editor’s mark of the caret’s place',
+      '<p>One <span style="display: none">\ufeff</span>two.</p>',
+      '',
+      'draft',
+      'replace',
+      { text: 'One two.' },
     ],
     [
       'the marks of a list',
