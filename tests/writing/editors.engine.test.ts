@@ -323,7 +323,8 @@ test.skipIf(!names.includes('tiptap'))('a blank line within a paragraph is nothi
 });
 
 test.skipIf(!names.includes('tinymce in the page'))('new words come with ordinary spaces', async () => {
-  const draft = '<p>Thank you for the letter.</p><p>Your <strong>note</strong> came.</p><p>Bye.</p>';
+  const draft =
+    '<p>Thank you for the letter.</p><p>Your <strong>note</strong> came.</p><p>In May, a <strong>last</strong> one.</p><p>Bye.</p>';
   const { site, view, openEditor, rewrite } = await openWritingPage({
     '/': await editorPage('tinymce in the page', [], draft),
   });
@@ -340,10 +341,11 @@ test.skipIf(!names.includes('tinymce in the page'))('new words come with ordinar
       .replace('letter', 'kind letter')
       .replace('Your', 'Your short')
       .replace('came', 'also came')
+      .replace('May', 'June')
       .replace('Bye.', 'Bye. See you soon.');
   expect(await rewrite(await openEditor(), change, 'draft')).toMatchObject({ ok: true });
   expect(await markup()).toBe(
-    '<p>Thank you for the kind letter.</p><p>Your short <strong>note</strong> also came.</p><p>Bye. See you soon.</p>',
+    '<p>Thank you for the kind letter.</p><p>Your short <strong>note</strong> also came.</p><p>In June, a <strong>last</strong> one.</p><p>Bye. See you soon.</p>',
   );
 });
 

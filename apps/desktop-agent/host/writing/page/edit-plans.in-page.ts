@@ -221,6 +221,10 @@ export function createEditPlans(
         : ([...model.text.slice(end, next.to)][0] ?? '');
       [end, old, replacement] = [end + letter.length, old + letter, replacement + letter];
     }
+    // The space at a piece's end may become such a one, too, unless the new words are followed by one.
+    const behind = next && isPlain(next) ? model.text.slice(end, next.to) : '';
+    const [mark = ''] = (old && replacement && /^[^\s\p{L}\p{N}]+(?=\s(?:.*\s)?$)/u.exec(behind)) || [];
+    [end, old, replacement] = [end + mark.length, old + mark, replacement + mark];
     const [breaks = ''] = /^\n*/.exec(old) ?? [];
     if (!breaks || !replacement || replacement.includes('\n') || !isFormatted(previous))
       return [{ start, end, text: old, replacement }];

@@ -107,7 +107,7 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
       if (way && edit.replacement.includes('\n')) await announceTyping(field, edit);
       if (!(needsTime ? await selectFirmly(field, edit) : select(field, edit))) return false;
       await tellOfSelection(field);
-      enter(field, edit, way);
+      await enter(field, edit, way);
       steps.count += 1;
       const body = now.slice(0, edit.start) + edit.replacement;
       const rest = now.slice(edit.end);
@@ -135,7 +135,7 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
    * As if it were pasted over the selection: that way editors that keep a text of their own take it in. Where nobody
    * does, the browser types it.
    */
-  function enter(field: FieldHandle, edit: Edit, way?: WayOfItems): void {
+  async function enter(field: FieldHandle, edit: Edit, way?: WayOfItems): Promise<void> {
     const { isParagraphs, markup } = edit;
     let { replacement } = edit;
     const event = { bubbles: true, cancelable: true, composed: true };
@@ -168,7 +168,7 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     // Its lines are parted by line feeds, as the Enter key does it there. Typed with a text they become elements.
     const hasNoElements = field.element.contentEditable === 'plaintext-only';
     const lines = hasNoElements ? replacement.split('\n') : [replacement];
-    if (!replacement && !isDeletedByKey(field)) document.execCommand('delete');
+    if (!replacement && !(await isDeletedByKey(field))) document.execCommand('delete');
     for (const [index, line] of lines.entries()) {
       if (index > 0) document.execCommand('insertLineBreak');
       if (line) document.execCommand('insertText', false, line);
@@ -177,12 +177,17 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
   }
 
   /** Editors that draw their text themselves break when the browser takes away elements of theirs. */
-  function isDeletedByKey(field: FieldHandle): boolean {
+  async function isDeletedByKey(field: FieldHandle): Promise<boolean> {
     const { anchorNode, focusNode } = getSelection() ?? {};
     if (field.kind !== 'contenteditable' || anchorNode === focusNode) return false;
     const event = { bubbles: true, cancelable: true, composed: true };
     const key = { key: 'Backspace', code: 'Backspace', keyCode: 8 };
-    return !placeOfSelection(field).dispatchEvent(new KeyboardEvent('keydown', { ...event, ...key }));
+    const before = text.read(field);
+    if (placeOfSelection(field).dispatchEvent(new KeyboardEvent('keydown', { ...event, ...key })))
+      return false;
+    await reactions();
+    // Some take the key and do nothing.
+    return text.read(field) !== before;
   }
 
   /** AI Write's own keys open its panel, where the key comes up. With it down, editors paste without formats. */
