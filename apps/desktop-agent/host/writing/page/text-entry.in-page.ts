@@ -125,12 +125,13 @@ export function createTextEntry(
       const knownWay = wayOfItems.get(field.element);
       let way = knownWay;
       let [isMisplaced, wasCrowded, areFormatsLost] = [false, false, false];
-      for (const attempt of ['first', 'late', 'typed', 'whole'] as const) {
+      let isWholeSpaced: boolean | undefined;
+      for (const attempt of ['first', 'late', 'typed', 'whole', 'whole'] as const) {
         if (attempt === 'typed') {
           if (way === knownWay) continue;
           way = 'typed';
         } else if (attempt === 'whole') {
-          if (isMisplaced) continue;
+          if (isMisplaced || isWholeSpaced === false) continue;
           way = undefined;
         }
         const isLate = attempt !== 'first';
@@ -150,8 +151,10 @@ export function createTextEntry(
         if (isCrowded) way = isLate ? 'typed' : 'list';
         wasCrowded = isCrowded;
         const isFirstOfItsWay = attempt === 'first' || (attempt === 'late' && way !== knownWay);
+        // The second time without blank lines between them, where the editor made paragraphs of those.
+        const isFirstWhole = attempt === 'whole' && isWholeSpaced === undefined;
         const hasGaps = (wasClose: boolean) =>
-          isFirstOfItsWay && wasClose && hasBlankLines(field, range.start, rest.length);
+          (isFirstOfItsWay || isFirstWhole) && wasClose && hasBlankLines(field, range.start, rest.length);
         let isSpaced = isComplete && hasGaps(list ? !list.text.includes('\n\n') : isClose(range.text));
         if (isComplete && list && !isCrowded && !isSpaced) {
           isMisplaced = !(await placeLines(field, range.start, rest.length, list.areItems, steps));
@@ -161,7 +164,8 @@ export function createTextEntry(
             (await becomes(field, isWhole));
           isSpaced = isComplete && hasGaps(isClose(range.text));
         }
-        if (isSpaced && !isLate) partedByLines.add(field.element);
+        if (isFirstWhole) isWholeSpaced = isSpaced;
+        if (isSpaced && (!isLate || isFirstWhole)) partedByLines.add(field.element);
         if (isComplete && !isSpaced && !isCrowded && !isCalledOff()) {
           if (way) wayOfItems.set(field.element, way);
           const [{ revision }, entered] = [field, text.read(field)];
