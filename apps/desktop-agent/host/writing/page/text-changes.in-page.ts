@@ -68,6 +68,8 @@ export function createTextChanges(
   const LONGEST_SUBJECT = 200;
   const LONGEST_DICTATION = 100_000;
   const DICTATION_LASTS_MS = 180_000;
+  /** The host waits longer, so that it hears whether the old text is back. */
+  const LONGEST_ENTRY_MS = 20_000;
   const WORD_FORMATS = 'a[href], b, strong, i, em, u, s, code';
   const LINE_FORMATS = 'li, h1, h2, h3, h4, h5, h6';
 
@@ -178,9 +180,10 @@ export function createTextChanges(
     const formatsBefore = formatsOf(field);
     const mine = { isCalledOff: false };
     entering = mine;
+    const until = Date.now() + LONGEST_ENTRY_MS;
     const written = await write(field, range, replacement, whole, {
       keepsCaret: !isInsertion,
-      isCalledOff: () => mine.isCalledOff,
+      isCalledOff: () => mine.isCalledOff || Date.now() > until,
     });
     if (typeof written === 'string') return refuse(written);
     const { text: after, steps, selection, isFormatMoved } = written;
