@@ -83,7 +83,8 @@ export function createAddressBox(page: PageParts) {
         }),
         ...rows,
       ];
-    box.value = completed;
+    // The letters stay as they were typed: they may as well begin a word.
+    box.value = text + completed.slice(text.length);
     box.setSelectionRange(text.length, completed.length);
     return rows[0];
   }

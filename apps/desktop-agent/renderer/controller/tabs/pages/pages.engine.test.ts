@@ -433,8 +433,9 @@ test('a host that is known only without a secure page is completed to the page t
   }, nas);
   const box = page.getByRole('combobox', { name: 'Address' });
   await box.click();
-  await page.keyboard.type('na');
-  await expect.poll(() => box.inputValue()).toBe('nas.example');
+  await page.keyboard.type('Na');
+  // The letters stay as they were typed: they may as well begin a word.
+  await expect.poll(() => box.inputValue()).toBe('Nas.example');
   await page.keyboard.press('Enter');
   await expect.poll(() => asked(page, 'open')).toMatchObject([{ url: SITE }, { url: nas.url }]);
 });
