@@ -34,9 +34,9 @@ export const LEADS_TO = [
 ].join('');
 
 /** What a code may open. */
-const LOCKS = 'door|gate|alarm|garage|safe|lock(?:box|er)?|building';
+const LOCKS = 'door|gate|alarm|garage|safe|(?:pad)?lock(?:box|er)?|building|entrance';
 const LOCKS_IN_GERMAN =
-  '(?:haus|wohnungs|keller|hinter|vorder)?tür|(?:garagen|hof|einfahrts)?tor|[a-z]{0,12}schloss|schließfach|alarmanlage|[a-z]{0,12}tresor|handy';
+  '(?:haus|wohnungs|keller|hinter|vorder)?tür|(?:garagen|garten|hof|einfahrts)?tor|[a-z]{0,12}schloss|schließfach|(?:haus)?eingang|treppenhaus|(?:tief)?garage|alarmanlage|[a-z]{0,12}tresor|handy';
 /** Not one that has a name of its own, such as "country code". */
 export const CODE = String.raw`(?<![a-z] )\bcode|(?<=\b(?:the|an?|my|our|your|this|use|enter|with|der|den|mein|dein|ihr|le|mon|el|il|o) |\b(?:your|dein|ihr) [a-z]{2,20} )(?:code|código|codice)`;
 export const FOR_LOCK = `(?:for|to|of|fürs?|vo[nm]|am|zu[rm]?) (?:(?:the|my|our|die|das|den|der|dem|meine?[mnr]?|unsere?[mnr]?) )?(?:[a-z]{2,10} )?(?:${LOCKS}|phone|${LOCKS_IN_GERMAN})(?![a-z])`;
@@ -46,12 +46,14 @@ const OPENS =
   '(?<![a-zäöü])(?:open(?:s|ed)?|unlock(?:s|ed)?|disarm(?:s|ed)?|geht|öffne[tn]?|entsperr(?:e|t|en)|entschärf(?:e|t|en))(?![a-zäöü])';
 const BETWEEN = String.raw`[^.!?\n\d]{1,24}`;
 export const OPENS_LOCK = `(?:${ANY_LOCK}${BETWEEN}?${OPENS}|${OPENS}${BETWEEN}?${ANY_LOCK}|${ANY_LOCK} ${OPENS})(?:${BETWEEN}?| )(?<![a-z])(?:with|mit|using|enter|type) `;
+/** "Press 4471# to open the gate", "die Alarmanlage mit 4321 entschärfen" */
+export const TO_OPEN = `(?:to (?:get in|(?:open|unlock|disarm) (?:the |my |our )?${ANY_LOCK})|at the (?:[a-z]{2,10} )?(?:door|gate)|entschärfen|entsperren)(?![a-z])`;
 /** "Keypad 6457", "Safe: 118833", "Alarmanlage: Code 7265". What else may stand behind a gate or an alarm is a time. */
 export const NOTED_LOCK =
-  '(?<![a-zäöü])(?:(?:lockbox|keypad):? |(?:safe|alarmanlage|[a-z]{0,12}tresor|[a-z]{2,12}schloss)(?: (?:am|vom) [a-zäöüß]{2,20})?(?:: | code:? |: code:? ))';
-const OPENING = `verifi?cati?on|security|access|entry|unlock|reset|log-?in|sign-?in|sms|2fa|one[ -]?time|iphone|ipad|${LOCKS}`;
+  '(?<![a-zäöü])(?:(?:lockbox|keypad|padlock|bike lock|key ?safe|schlüssel(?:kasten|box|safe|tresor)|(?:fahrrad|koffer|zahlen)schloss)(?::|:? code:?| is| ist)? |(?:safe|alarmanlage|[a-z]{0,12}tresor|(?:fahrrad|koffer|zahlen)schloss)(?: (?:am|vom) [a-zäöüß]{2,20})?(?:: | code:? |: code:? ))';
+const OPENING = `verifi?cati?on|security|access|entry|unlock|reset|log-?in|sign-?in|check-?in|sms|2fa|one[ -]?time|iphone|ipad|${LOCKS}`;
 const OPENING_IN_GERMAN =
-  '(?:sicherheits|best(?:ä|ae)tigungs|zugangs|(?:ent)?sperr|alarm|t(?:ü|ue)r|tresor|safe|schloss|garagen|handy|einmal|pr(?:ü|ue)f|sms)-?';
+  '(?:sicherheits|best(?:ä|ae)tigungs|zugangs|(?:ent)?sperr|alarm|t(?:ü|ue)r|tresor|safe|schloss|garagen|briefkasten|handy|einmal|pr(?:ü|ue)f|sms)-?';
 
 /** "… is my password", "… ist mein WLAN-Passwort", "… in the password field" */
 export const AS_PASSWORD = [
@@ -74,7 +76,7 @@ export const NAMES = {
   /** Also a verb, and a card for the train. */
   pass: String.raw`(?<![a-z\d._-])pass(?![a-z\d])`,
   /** Often digits alone, in groups as the router has them on its back. */
-  network: `(?:${WIFI})[ _-]?(?:security )?(?:${KEY})|(?:${KEY}) (?:for|of|to|für|vom|zum) (?:(?:the|our|my|das|unser|mein) )?(?:${WIFI})(?![a-z])|(?:clé|clave|chiave|chave) (?:d[a-z]{1,4} )?(?:${WIFI}|réseau|red|rete|rede)(?![a-z])|\\b(?:key|schlüssel)(?=:| \\d{8})(?<=\\b(?:${WIFI})\\b[^]{0,80})`,
+  network: `(?:${WIFI})[ _-]?(?:security )?(?:${KEY}|code)|(?:${KEY}) (?:for|of|to|für|vom|zum) (?:(?:the|our|my|das|unser|mein) )?(?:${WIFI})(?![a-z])|(?:clé|clave|chiave|chave) (?:d[a-z]{1,4} )?(?:${WIFI}|réseau|red|rete|rede)(?![a-z])|\\b(?:key|schlüssel)(?=:| \\d{8})(?<=\\b(?:${WIFI})\\b[^]{0,80})`,
   /** Each with what it is for: "passwords: mail …, bank …" */
   passwords: 'pass(?:words|w(?:ö|oe)rter)(?=[ \\t]*:)|kennw(?:ö|oe)rter(?=[ \\t]*:)',
   codes: '(?:recovery|backup|wiederherstellungs)[ -]?codes?',
@@ -89,7 +91,7 @@ export const NAMES = {
     String.raw`\b(?:code|código|codice) (?:de |di )(?:sécurité|seguridad|segurança|sicurezza)`,
     `(?:${LOCKS}) combination|zahlenkombination`,
     String.raw`(?:one[ -]?time |einmal-?)pass(?:word|wort)(?=[^\d\n]{1,12}\d{3} \d{3}(?!\d))`,
-    `(?:${CODE}) (?:secret|segreto|secreto|${FOR_LOCK})`,
+    `(?:${CODE}) (?:secret|segreto|secreto|to get in(?:side)?|${FOR_LOCK})`,
     String.raw`(?<![a-z])ssn(?![a-z])|social security (?:number|no\.?)`,
     String.raw`konto-?(?:nummer|nr\.?)|\b(?:account|routing)[ -]?(?:number|no\.?)`,
   ].join('|'),

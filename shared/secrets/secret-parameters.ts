@@ -4,8 +4,15 @@ import { parseJson } from '../parse-json.ts';
 import { TOKEN_PARAMETER } from './secret-names.ts';
 import { secretsIn } from './typed-secrets.ts';
 
-/** Whoever has one of these is signed in. */
-const SIGN_IN_TOKENS = ['accesstoken', 'idtoken', 'refreshtoken', 'password'];
+/** Whoever has one of these is signed in, or can make up a new password. */
+const SIGN_IN_TOKENS = [
+  'accesstoken',
+  'idtoken',
+  'refreshtoken',
+  'resettoken',
+  'passwordresettoken',
+  'password',
+];
 /** The address of a page that somebody shared may have one of these too, and leads nowhere without it. */
 const SECRETS = [
   ...[

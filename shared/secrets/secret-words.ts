@@ -21,7 +21,7 @@ const REMARK = whole(
 /** Stands in a program where the password will be. */
 const CODE = whole(
   String.raw`\$(?:[A-Z_]{2,}\b|[{(]).*|[<{[(%*\u2022].*|-+`,
-  String.raw`[a-z_$][\w$.]*\((?:["'a-z_$\d)].*)?`,
+  String.raw`[a-z_$][\w$.]*\((?:["'a-z_$\d)].*)?|(?:[a-z_]+\.)?[a-z_]+\[[a-z:].*`,
   '(?:await|new|typeof|return|this|self|process|os|env|req|request|config|props|params|options|state|form|data|body|input|event|user|settings)(?:[.[?].*)?',
   String.raw`(?:string|str|text|char|varchar|bytes|number|int|boolean|any|unknown|null|none|nil|undefined|true|false|required)\b.*`,
   String.raw`[a-z_$][\w$]*(?:\??\.[a-z_$][\w$]*)*\??\.(?:value|text|password|secret|token|env\..*)[!?]?|\d+(?:_\d+)+`,

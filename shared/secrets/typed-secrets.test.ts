@@ -44,6 +44,7 @@ test.each([
   'Order 4539578763621486 was late. Connect pin 100 to pin 200, and book a flight to TAN 2026.',
   'The door opens with 2500 guests, the safe costs 1200 euros, the alarm is at 0630. Die Tür geht mit 3000 Euro.',
   'Motornummer 482913, Tornummer 4711, Schloss 1740; ?next_page_token=abc; IBAN DE89 3705 0044 0532 0130 00',
+  'def login(data: bytes, password: typing.Optional[bytes]): pw = pw[:-1]; importKey(raw, password, "PBKDF2", false)',
   '| Name | Password | Login |\n| ada | (hidden) | never |, in 12 days from here with them',
 ])('leaves %j', (text) => {
   expect(maskTypedSecrets(text)).toBe(text);

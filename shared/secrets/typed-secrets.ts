@@ -11,6 +11,7 @@ import {
   NOTED_LOCK,
   OPENS_LOCK,
   SECRET_NAMES,
+  TO_OPEN,
   TOKEN_PARAMETER,
 } from './secret-names.ts';
 import { isCode, isRemark, looksLikeKey, looksSecret, phraseIn } from './secret-words.ts';
@@ -89,6 +90,7 @@ const SHAPES: readonly RegExp[] = [
     String.raw`((?:${OPENS_LOCK}|${NOTED_LOCK}))\d{3,8}(?=[#*]?(?:[,;.!)]?(?:\s|$)))(?! (?!auf|ein|and|und|to)[\p{L}])`,
     'giu',
   ),
+  new RegExp(`((?<![a-z])(?:press|dial|enter|type|use|with|mit) )\\d{4,8}(?=#? ${TO_OPEN})`, 'gi'),
   // The code behind a card's number and its last month.
   /((?<!\d)(?:\d[ -]?){13,16}[ ,;]{1,3}(?:[a-z.]{1,8} ){0,2}(?:0\d|1[0-2]) ?[/-] ?(?:20)?\d\d[ ,;]{1,3})\d{3,4}(?![\w%€$]|[.,:-]\d)/gi,
   // Keys for an authenticator, in groups of four.
@@ -139,14 +141,14 @@ const LOGIN_WITH_BLANKS = new RegExp(String.raw`^(${USER})(\S[^\n]{1,80})(?=@${M
 
 /** "ada@shop.example / hunter2", or with a blank alone before what can only be a password */
 const BEHIND_ADDRESS =
-  /(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}(?: ?[/|:,;] |:|\s(?=[^\s.?]{0,30}\d)(?=[^\s.?]{0,30}[A-Za-z])(?=[^\s.?]{0,30}[!#$%^*+~§]\w)))([^\s"',;/]{3,63}[^\s"',;/.)])/g;
+  /(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}(?: ?[/|:,;] |:|\s(?=[^\s.?]{0,30}\d)(?=[^\s.?]{0,30}[A-Za-z])(?=[^\s.?]{0,30}[!#$%^*+~§](?:\w|\s|$))))([^\s"',;/]{3,63}[^\s"',;/.)])/g;
 
 /** As people note their logins: the address, and in the line below it the password. */
 const BELOW_ADDRESS =
   /(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}[ \t]{0,9}\n[ \t]{0,9})(?![\w.-]+=)([^\s@+][^\s@]{5,63})(?=[ \t]{0,9}(?:\n|$))/g;
 
 /** "My password, hunter2, still works" */
-const BETWEEN_COMMAS = /((?:password|passwort|kennwort), )([^\s,[]{4,64})(?=,)/gi;
+const BETWEEN_COMMAS = /((?<!\w)(?:[a-zäöü]+-)?(?:password|passwort|kennwort), )([^\s,[='"`]{4,64})(?=,)/gi;
 
 const IS_MY = /^ (?:is my|ist mein) /i;
 /** "hunter2 is my password", "mit hunter2 als Passwort" */
@@ -345,12 +347,12 @@ function secretsBehind(kind: Kind, name: string, rest: string, before: string): 
 
 /** A name, then its password: "credentials: ada / hunter2". */
 const LOGIN =
-  /^(?:[ \t]*[:=])?(?:[ \t]+(?:are|is|as|with|mit|als|sind|an|ein|(?:to|at|bei) \S{1,80})){0,3}[ \t]+(?!(?:to|at|on|in|bei|auf|with|mit|as|als|via|using|is|are|sind)\b)[\w.@+-]{1,80}(?:[ \t]?[/|:][ \t]?|,?[ \t]+(?:(?:with|using|and|mit|und)[ \t]+|(?!\d+(?!\w))))(?!(?:19|20)\d\d\b)([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
+  /^(?:[ \t]*[:=])?(?:[ \t]+(?:are|is|as|with|mit|als|sind|an|ein|(?:to|at|bei|for|fürs?) \S{1,80})){0,3}[ \t]+(?!(?:to|at|on|in|bei|auf|with|mit|as|als|via|using|is|are|sind)\b)[\w.@+-]{1,80}(?:[ \t]?[/|:][ \t]?|,?[ \t]+(?:(?:with|using|and|mit|und)[ \t]+|(?!\d+(?!\w))))(?!(?:19|20)\d\d\b)([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
 const DIGITS = new RegExp(
   [
     String.raw`^(?:\\?["']|\*{1,3}|['’]s)?`,
     `(?:${LEADS_TO})?`,
-    String.raw`(?:[ \t]*[:=：]\*{0,3})?[ \t]*\(?(?:\\?["'])?(\d(?: \d){3,7}|\d{3}[ -]\d{2,3}(?:[ -]\d{4})?|\d\d \d\d(?! ?\d)|\d\d-\d\d-\d\d|\d{3,12})(?![\w%€$]|[.,:-]\d)`,
+    String.raw`(?:[ \t]*[:=：]\*{0,3})?[ \t]*\(?(?:\\?["'])?(\d(?: \d){3,7}(?=[.,;!]?\s*(?:\n|$))|\d{3}[ -]\d{2,3}(?:[ -]\d{4})?|\d\d \d\d(?! ?\d)|\d\d-\d\d-\d\d|\d{3,12})(?![\w%€$]|[.,:-]\d)`,
   ].join(''),
   'i',
 );
@@ -464,7 +466,7 @@ function toldPassword(kind: 'password' | 'pass' | 'key', name: string, rest: str
     if (sign !== undefined) return !(isName || isCode(value) || IN_TITLE.test(value + after));
     if (says !== undefined) {
       if (!isWord(value)) return /^\d{4,}$/.test(value);
-      const isTold = IS_MINE.test(before) || /^(?:[.,;!)]|\s*$|[ \t]*\n)/.test(after);
+      const isTold = IS_MINE.test(before) || /^(?:[.,;!)]|\s*$|[ \t]*\n\s*\p{Lu})/u.test(after);
       return isTold || (/^ (?:and|und) /.test(after) && SIGNS_IN.test(after.slice(0, 30)));
     }
     return isPlainlyTold(value, before, after);

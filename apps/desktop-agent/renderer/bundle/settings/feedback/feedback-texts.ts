@@ -1,6 +1,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { isCode } from '#shared/secrets/secret-words.ts';
+import { MASK, maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type { FeedbackDialogFeature, FeedbackTask } from '../../../contracts/settings/feedback-dialog.ts';
 
 export type FeedbackKind = 'task' | 'message' | 'answer' | 'report';
@@ -23,10 +24,12 @@ const QUALITIES: Readonly<Record<string, string>> = {
 
 /** A name that sounds secret, in quotes or not, and its value with the scheme in front of it. */
 const SECRET =
-  /(?<![a-z])(password|passwd|secret|token|api[_ -]?key|authorization)["']?[ \t]*[:=][ \t]*(?:"[^"\n]*"|(?:(?:bearer|basic|digest|token)[ \t]+)?[^\s,;]+)/gi;
+  /(?<![a-z])(password|passwd|secret|token|api[_ -]?key|authorization)["']?[ \t]*[:=][ \t]*("[^"\n]*"|(?:(?:bearer|basic|digest|token)[ \t]+)?[^\s,;]+)/gi;
 
 export function redactFeedbackSecrets(text: string): string {
-  return maskTypedSecrets(text.replace(SECRET, '$1=[redacted]'));
+  return maskTypedSecrets(
+    text.replace(SECRET, (whole, name, value) => (isCode(value) ? whole : `${name}=${MASK}`)),
+  );
 }
 
 /** The message as support reads it, without secrets also where the person typed one. Fails with what the person still has to enter. */
