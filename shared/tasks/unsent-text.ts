@@ -31,6 +31,14 @@ export interface TextBesidePage {
   readonly isPrivate?: boolean;
   /** With what the text begins was asked already, and goes on waiting in its next window. */
   readonly queued?: QueuedBesidePage;
+  /** The page is closed: its text waits for the tab to be reopened, or for its conversation. */
+  readonly closed?: ClosedPage;
+}
+
+export interface ClosedPage {
+  readonly url: string;
+  /** Empty for a new chat. */
+  readonly threadId: string;
 }
 
 export interface QueuedBesidePage {
@@ -84,6 +92,9 @@ function isUnsentText(value: unknown): value is UnsentText {
   const { threadId, texts } = membersOf(value.queued);
   const isQueue = isFilledText(threadId) && listOf(texts).every((text) => typeof text === 'string');
   if (value.queued !== undefined && !isQueue) return false;
+  const closed = membersOf(value.closed);
+  const isClosedPage = typeof closed.url === 'string' && typeof closed.threadId === 'string';
+  if (value.closed !== undefined && !isClosedPage) return false;
   return isFilledText(viewId) && typeof chatKey === 'string' && (spaceId === null || isFilledText(spaceId));
 }
 

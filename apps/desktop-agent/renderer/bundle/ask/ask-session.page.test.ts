@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { PageListEntry } from '#shared/tabs/pages.ts';
+import { type TextBesidePage, unsentTextsFrom } from '#shared/tasks/unsent-text.ts';
 import type { AgentTurnRequest } from '#shared/turns/request.ts';
 import type { AskSessionPage } from '../../contracts/ask/session.ts';
 import type { ApiRequestOptions } from '../../contracts/globals/api.ts';
@@ -349,6 +350,32 @@ test('what waited beside a closed tab stands in the field again when the tab is 
 
   session.releasePageChat('b');
   expect(attachments.hasAttachments('b')).toBe(false);
+});
+
+test('what was written beside closed tabs is there after a restart, in the conversation that it was for', async () => {
+  const before = openSession();
+  const turn = await before.send('One');
+  turn.answer({ ok: true, status: 'completed', assistantMessage: 'First.' });
+  await turn.done;
+  const { threadId: id, messages } = before.session.thread();
+  before.session.shareConversation('a', 'b');
+  for (const [pageId, draft] of Object.entries({ a: 'Half', b: 'a thought', c: 'A new chat' })) {
+    before.session.threads.patch(pageId, { draft });
+    before.session.releasePageChat(pageId, { keepForUrl: A });
+  }
+  const left = unsentTextsFrom(JSON.parse(JSON.stringify(before.session.unsentTexts())));
+
+  const entry = { id, result: { ok: true }, messages, browserContext: { kind: 'page_chat', url: A } };
+  const { session, show } = openSession({ entry });
+  for (const unsent of left.toReversed()) session.putBackText(unsent as TextBesidePage);
+  expect(session.unsentTexts()).toMatchObject(left);
+  session.reopenPageChat('d', A);
+  show('d', A);
+  await session.findConversation();
+  expect(session.thread()).toMatchObject({ draft: 'A new chat', threadId: '' });
+  session.showPageChat('e', { id, messages: [...messages] }, { url: A, duration: 0 });
+  expect(session.threads.get('e')).toMatchObject({ draft: 'Half\n\na thought', threadId: id });
+  expect(session.unsentTexts().filter(({ closed }) => closed)).toEqual([]);
 });
 
 test('text and files go with their page to another window; a page stays whose queue or private file could not', async () => {

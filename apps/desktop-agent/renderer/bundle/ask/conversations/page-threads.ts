@@ -1,5 +1,6 @@
 import { isWebUrl } from '#shared/tabs/addresses.ts';
 import {
+  type ClosedPage,
   type QueuedBesidePage,
   type TextBesidePage,
   withFilesNamed,
@@ -51,8 +52,9 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     const { threadId } = threads.get(viewId);
     threads.delete(viewId);
     searches.delete(viewId);
-    if (viewId !== HOME_VIEW_ID && (threadId || !allowRecovery))
-      void bindings.delete(viewId, { allowRecovery });
+    if (viewId === HOME_VIEW_ID) return;
+    if (!allowRecovery) void bindings.startNew(viewId);
+    else if (threadId) void bindings.delete(viewId, { allowRecovery });
   }
 
   /** Leaves the view a conversation only if it is of this address and Space. Tells whether one has moved along. */
@@ -181,14 +183,30 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     return text || files.length > 0 ? [unsent] : [];
   }
 
-  /** A window may go with its last tab, and that be reopened in another one. */
-  function unsentInLastClosed(): WithAttachments<TextBesidePage>[] {
-    const closed = recentlyClosed.at(-1);
-    if (!closed || browser.snapshot().openBrowserPageState.length > 0) return [];
-    return allUnsent(closed.pageId, closed.thread);
+  /** The window may go, and the application end, before the tabs are reopened. */
+  function unsentInClosed(): WithAttachments<TextBesidePage>[] {
+    return recentlyClosed.flatMap(({ url, thread, pageId }) =>
+      allUnsent(pageId, thread).map((unsent) => ({
+        ...unsent,
+        closed: { url, threadId: thread.threadId },
+      })),
+    );
+  }
+
+  function putBackClosed(
+    { viewId, chatKey, spaceId, text, attachments: files = [] }: WithAttachments<TextBesidePage>,
+    { url, threadId }: ClosedPage,
+  ): void {
+    const thread = { ...threads.get(viewId), threadId, chatKey, spaceId, draft: text };
+    recentlyClosed.unshift({ url, thread, pageId: viewId });
+    attachments()?.putBack(files, viewId);
   }
 
   function putBackText(unsent: WithAttachments<TextBesidePage>): void {
+    if (unsent.closed) {
+      putBackClosed(unsent, unsent.closed);
+      return;
+    }
     const { viewId, chatKey, spaceId, text, isPrivate, attachments: files = [] } = unsent;
     const thread = threads.get(viewId);
     const isNew = !threads.views().includes(viewId);
@@ -243,15 +261,15 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   /** For a conversation that is opened again by itself, and not with the tab that was closed. */
   function takeTextOfClosed(pageId: string, threadId: string, url: string): void {
     if (view.isPrivate(pageId)) return;
-    const place = recentlyClosed.findLastIndex(({ thread }) => thread.threadId === threadId);
-    const closed = recentlyClosed[place];
-    if (!closed) {
-      reopenLeftText(pageId, url);
-      return;
+    const ofConversation = recentlyClosed.filter(({ thread }) => thread.threadId === threadId);
+    if (ofConversation.length === 0) reopenLeftText(pageId, url);
+    for (const closed of ofConversation.toReversed()) {
+      const { thread, pageId: closedId } = closed;
+      // First, for whoever keeps what is unsent hears of every change beside the page.
+      recentlyClosed[recentlyClosed.indexOf(closed)] = { ...closed, thread: { ...thread, draft: '' } };
+      putBefore(pageId, thread.draft, closedId);
+      attachments()?.forget(closedId);
     }
-    putBefore(pageId, closed.thread.draft, closed.pageId);
-    attachments()?.forget(closed.pageId);
-    recentlyClosed[place] = { ...closed, thread: { ...closed.thread, draft: '' } };
   }
 
   function leaveText(viewId: string): void {
@@ -268,7 +286,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   return {
     findConversation,
     shareConversation,
-    unsentTexts: () => [...threads.views().flatMap(unsentIn), ...unsentInLastClosed()],
+    unsentTexts: () => [...threads.views().flatMap(unsentIn), ...unsentInClosed()],
     putBackText,
     leaveText,
     canMove(viewId) {
@@ -348,9 +366,10 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       threads.patch(pageId, { chatKey: kept.chatKey, draft: kept.draft, open: kept.open });
       const [holder] = threads.viewsShowing(kept.threadId);
       if (holder !== undefined) return shareConversation(holder, pageId);
-      void bindings.set(pageId, kept.threadId);
-      // A turn that worked then has gone on without this copy: the history knows how it ended.
-      if (kept.task?.status !== 'working') threads.patch(pageId, conversationOf(kept));
+      void (kept.threadId ? bindings.set(pageId, kept.threadId) : bindings.startNew(pageId));
+      // The history knows how a turn ended that worked then, and all that was said before a restart.
+      const isWhole = kept.messages.length > 0 && kept.task?.status !== 'working';
+      if (isWhole) threads.patch(pageId, conversationOf(kept));
     },
   };
 }

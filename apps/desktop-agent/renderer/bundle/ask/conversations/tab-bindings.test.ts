@@ -44,6 +44,15 @@ test('a cleared tab stays empty, a forgotten one takes the latest chat, and a pr
   expect(calls).toEqual(['DELETE a', 'DELETE b', 'GET b', 'POST b']);
 });
 
+test('a tab in which a new chat was wanted takes no earlier one after a restart', async () => {
+  const runtime = { a: 'old' };
+  await open(runtime).bindings.startNew('a');
+  const { bindings } = open(runtime);
+  expect(await bindings.hydrate('a', latest)).toBe('');
+  await bindings.set('a', 'begun');
+  expect(await open(runtime).bindings.hydrate('a', latest)).toBe('begun');
+});
+
 test('what an older version kept moves to the runtime, whose own binding wins', async () => {
   const runtime = { b: 'kept' };
   const { bindings, legacy } = open(runtime, '{"a":"older","b":"older"}');

@@ -5,6 +5,9 @@ import type { ApiGlobal } from '../../../contracts/globals/api.ts';
 /** Where older versions kept the bindings. An entry stays until the runtime has the tab's. */
 export const LEGACY_KEY = 'orvan.browserAssistantBindings.v1';
 
+/** What the runtime has for a tab whose next question begins a conversation. No conversation has this id. */
+const NEW_CHAT = 'new-chat';
+
 const JSON_BODY = { 'content-type': 'application/json' };
 
 export interface TabBindingSources {
@@ -56,12 +59,22 @@ export function createTabAssistantBindings({ api, storage, isPrivate }: TabBindi
     }
   }
 
+  const post = (tabId: string, conversationId: string) =>
+    queueWrite(tabId, () =>
+      api.json(route(tabId), { method: 'POST', headers: JSON_BODY, body: { conversationId } }),
+    );
+
   async function set(tabId: string, conversationId: string): Promise<void> {
     if (!tabId || !conversationId) return;
     bindings.set(tabId, { conversationId });
-    const post = () =>
-      api.json(route(tabId), { method: 'POST', headers: JSON_BODY, body: { conversationId } });
-    if (await queueWrite(tabId, post)) dropLegacy(tabId);
+    if (await post(tabId, conversationId)) dropLegacy(tabId);
+  }
+
+  /** The tab stays without a conversation until one begins there, also after a restart. */
+  async function startNew(tabId: string): Promise<void> {
+    bindings.set(tabId, { conversationId: '', isCleared: true });
+    dropLegacy(tabId);
+    await post(tabId, NEW_CHAT);
   }
 
   /** With `allowRecovery` the tab may later take the latest conversation of its site. */
@@ -95,14 +108,15 @@ export function createTabAssistantBindings({ api, storage, isPrivate }: TabBindi
     const { state } = await api.json(route(tabId));
     if (isOvertaken()) return;
     if (state) {
-      bindings.set(tabId, { conversationId: state.conversationId });
+      const isCleared = state.conversationId === NEW_CHAT;
+      bindings.set(tabId, { conversationId: isCleared ? '' : state.conversationId, isCleared });
       return dropLegacy(tabId);
     }
     const found = legacy.get(tabId) ?? (await findLatest());
     if (found && !isOvertaken()) await set(tabId, found);
   }
 
-  return Object.freeze({ get, set, delete: remove, hydrate });
+  return Object.freeze({ get, set, startNew, delete: remove, hydrate });
 }
 
 function readLegacy(storage: TabBindingSources['storage']): Map<string, string> {
