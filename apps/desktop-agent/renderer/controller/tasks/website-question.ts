@@ -27,7 +27,12 @@ export const WEBSITE_QUESTION = {
   result: {
     ...ASKING_FOR_WEBSITE,
     assistantMessage: QUESTION,
-    execution: { ok: false, action: BROWSER_STEPS, needsUserInput: true },
+    execution: {
+      ok: false,
+      action: BROWSER_STEPS,
+      needsUserInput: true,
+      initialMessageRole: 'assistant',
+    },
     pendingTask: { action: BROWSER_STEPS, awaitingWebsite: false },
   } satisfies TaskResult,
 };
