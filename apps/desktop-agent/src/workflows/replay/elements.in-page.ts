@@ -24,6 +24,11 @@ export function firstLabels(elements: Element[], most: number): string[] {
     .map((one) => one.getAttribute('aria-label') || (one as HTMLElement).innerText || one.textContent || '');
 }
 
+/** The places of the links that lead to this very address. */
+export function linksTo(links: Element[], address: string): number[] {
+  return [...links.keys()].filter((place) => (links[place] as HTMLAnchorElement).href === address);
+}
+
 /** Whether the element can be used. With `click` it then is clicked, where no pointer can get to it. */
 export function isUsable(element: Element, click: boolean): boolean {
   const isDisabled =

@@ -6,7 +6,7 @@ import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { RecordedStep, RecordedTarget } from '#shared/workflows/recording.ts';
 import { tellApart } from '#shared/workflows/tell-apart.in-page.ts';
 import { oneLine } from '../one-line.ts';
-import { elementLabel, firstLabels, kindOf } from './elements.in-page.ts';
+import { elementLabel, firstLabels, kindOf, linksTo } from './elements.in-page.ts';
 
 const ROLES = [
   ...['article', 'button', 'group', 'link', 'listitem', 'row'],
@@ -24,7 +24,13 @@ type Role = (typeof ROLES)[number];
 
 export const TARGET_NOT_FOUND = 'recorded target was not found';
 
-type Wanted = RecordedTarget & Partial<Pick<RecordedStep, 'action'>>;
+type Wanted = RecordedTarget &
+  Partial<Pick<RecordedStep, 'action'>> & {
+    /** Where the recorded click led. */
+    readonly leadsTo?: string;
+    /** Something is written or sent there, so it must be the same entry's. */
+    readonly changesIt?: boolean;
+  };
 
 export async function recordedElementLocator(page: Page, step: Wanted): Promise<Locator | null> {
   for (const frame of await recordedDocuments(page, step)) {
@@ -36,6 +42,8 @@ export async function recordedElementLocator(page: Page, step: Wanted): Promise<
 
 async function findInDocument(page: Page, frame: Frame, step: Wanted): Promise<Locator | null> {
   const { label, selector, selectors = [] } = step;
+  const sameLink = step.beside ? null : await linkTo(frame, step);
+  if (sameLink) return sameLink;
   if (step.beside) {
     const told = await toldApart(frame, step);
     if (told && (await isVisible(told))) return told;
@@ -95,6 +103,18 @@ async function toldApart(frame: Frame, { beside, control, selectors = [] }: Want
   return place < 0 ? null : all.nth(place);
 }
 
+/** Each row of a list may have its "Edit". The one that leads where it led is for the same entry, wherever that stands. */
+async function linkTo(frame: Frame, { role, label, leadsTo }: Wanted): Promise<Locator | null> {
+  if (role !== 'link' || !label || !leadsTo) return null;
+  const all = frame.locator('a[href]');
+  const places = await all.evaluateAll(linksTo, leadsTo).catch(() => []);
+  for (const place of places) {
+    const link = all.nth(place);
+    if ((await isVisible(link)) && (await labelOf(link, true)) === plain(label)) return link;
+  }
+  return null;
+}
+
 /** A class or a place in the page's structure soon belongs to something else, unlike an id or a name. */
 const namesElement = (selector = '') => /[#[]/.test(selector);
 
@@ -119,7 +139,7 @@ const labelOf = async (match: Locator, labels: boolean) =>
   plain(await match.evaluate(elementLabel, labels, READ).catch(() => ''));
 
 /** Menus open under the pointer: finds the element where it is hidden, and points at what it stands in. */
-export async function pointTowards(page: Page, step: RecordedStep): Promise<Locator | null> {
+export async function pointTowards(page: Page, step: Wanted): Promise<Locator | null> {
   for (const frame of await recordedDocuments(page, step)) {
     const told = step.beside ? await toldApart(frame, step) : null;
     if (!told && belongsToRow(step)) {
@@ -149,12 +169,13 @@ export async function pointTowards(page: Page, step: RecordedStep): Promise<Loca
 }
 
 /** A link or button that has gained or lost its first words: "Open Reports" for "Reports". */
-export async function semanticNavigationTarget(page: Page, step: RecordedStep): Promise<Locator | null> {
+export async function semanticNavigationTarget(page: Page, step: Wanted): Promise<Locator | null> {
   const role = normalizedRecordedRole(step.role);
   const label = normalizedRecordedControlLabel(step.label);
   if (
     !role ||
     step.beside ||
+    belongsToRow(step) ||
     label.length < 4 ||
     step.control?.submit ||
     step.control?.inputType === 'submit'
@@ -212,11 +233,15 @@ export function framesFilledByPage(page: Page): Frame[] {
   return page.frames().filter((frame) => frame !== main && !ownUrl(frame) && siteOf(frame) === siteOf(main));
 }
 
-/** Whether the step is for one entry of a list or table. Of links the place counts, as in a list of news. */
-function belongsToRow({ action, role, label: own, scope }: Wanted): boolean {
+/**
+ * Whether the step is for one entry of a list or table. Of links the place counts, as in a list of news, unless
+ * something is changed where they lead.
+ */
+function belongsToRow({ action, role, label: own, scope, changesIt }: Wanted): boolean {
   const { selectors = [], role: kind = '', label } = scope ?? {};
   const isRow = /^(listitem|row)$/.test(kind) || selectors.some((one) => /(^|> )(li|tr)\b[^>]*$/.test(one));
-  return Boolean(label) && label !== own && isRow && role !== 'link' && isOneOf(action, ['click', 'check']);
+  const isForIt = role !== 'link' || changesIt === true;
+  return Boolean(label) && label !== own && isRow && isForIt && isOneOf(action, ['click', 'check']);
 }
 
 async function recordedScopeLocator(page: Page, root: Frame, target: Wanted): Promise<Locator | null> {

@@ -235,6 +235,29 @@ test.each([
   expect(await page.locator('#out').textContent()).toBe(isThere ? 'Done Coffee' : '');
 });
 
+test.each([
+  ['the link that leads to the same entry is used', ['Anna', 'Bernd'], true, 'Bernd'],
+  ['the link that leads to another entry is left alone', ['Carla', 'Doris'], true, ''],
+  ['one who only reads gets what is there now', ['Carla', 'Doris'], false, 'Carla'],
+])('where the rows of a list have moved, %s', async (_what, names, isFilledIn, opened) => {
+  const form = tabs.serve(
+    '<h1></h1><input><script>document.querySelector("h1").textContent = "Done " + name</script>',
+  );
+  const rows = names.map(
+    (name) => `<tr><td>${name}<td><a href="${form}#${name}" onclick="window.name = '${name}'">Edit</a>`,
+  );
+  const { replay, page } = await openReplay(`<table>${rows.join('')}</table>`, [
+    {
+      ...click('Edit', { role: 'link', selectors: ['tr:nth-of-type(1) > td:nth-of-type(2) > a'] }),
+      scope: { selectors: ['tr:nth-of-type(1)'], label: 'Bernd Edit' },
+    },
+    { action: 'goto', url: `${form}#Bernd` },
+    ...(isFilledIn ? [{ action: 'fill', selector: 'input', value: '030 123' } as const] : []),
+  ]);
+  await replay().catch(() => {});
+  expect(await page.locator('h1').allTextContents()).toEqual(opened ? [`Done ${opened}`] : []);
+});
+
 test('a choice without a name is made again, also on the page that still shows it', async () => {
   const markup = `<form><i onclick="out.textContent = 'Do'">x</i><b><i onclick="out.textContent += 'ne'">x</i></b>
     <input id="next"></form>${OUT}`;

@@ -3,6 +3,7 @@ import type { Locator, Page } from 'playwright-core';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isFinalRecordedAction } from '#shared/catalog/recorded-control.ts';
+import { isOneOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
@@ -195,10 +196,12 @@ async function sendsUnlikeRecorded(step: RecordedStep, target: Locator): Promise
 
 async function resolveRecordedReplayStep(
   { page, patience }: Stage,
-  step: RecordedStep,
+  recorded: RecordedStep,
   remaining: readonly RecordedStep[],
 ): Promise<Locator | 'skip' | null> {
-  const isClick = step.action === 'click';
+  const isClick = recorded.action === 'click';
+  const leadsTo = isClick ? remaining[0]?.url : undefined;
+  const step = { ...recorded, leadsTo, changesIt: Boolean(leadsTo) && changesWhatOpens(remaining) };
   // A nameless click outside a form, as on a banner, may only have cleared the way. In a form it chose something.
   const isSetup =
     isClick &&
@@ -206,7 +209,6 @@ async function resolveRecordedReplayStep(
     !step.beside &&
     !step.control?.formMethod &&
     /nth-of-type|\s>\s/i.test(step.selector ?? '');
-  const leadsTo = isClick ? remaining[0]?.url : undefined;
   const isDispensable = async () => isSetup && (await showsAny(page, remaining.slice(0, 6)));
   let looks = 0;
 
@@ -223,6 +225,17 @@ async function resolveRecordedReplayStep(
     return recordedUrlStateMatches(page.url(), leadsTo) || isPastSignIn(page, step.pageUrl) ? 'skip' : null;
   });
   return resolved || ((await isDispensable()) ? 'skip' : null);
+}
+
+/** Whether something is filled in or chosen on the page that a click opens, before the next one is opened. */
+function changesWhatOpens(remaining: readonly RecordedStep[]): boolean {
+  const start = remaining.findIndex(({ action }) => action !== 'goto');
+  if (start < 0) return false;
+  const there = remaining.slice(start);
+  const end = there.findIndex(({ action }) => action === 'goto');
+  return there
+    .slice(0, end < 0 ? undefined : end)
+    .some(({ action }) => isOneOf(action, ['fill', 'select', 'check', 'drag']));
 }
 
 async function showsAny(page: Page, steps: readonly RecordedStep[]): Promise<boolean> {
