@@ -42,6 +42,7 @@ export function membersOf<Value>(value: Value): MembersIn<Value> {
   return (isRecord(value) ? value : {}) as MembersIn<Value>;
 }
 
+/** The entries of a list, and none of anything else. They have the type that the list has, if it has one. */
 export function listOf<Value>(value: Value): ItemsIn<Value>[] {
   return Array.isArray(value) ? value : [];
 }
@@ -65,7 +66,9 @@ type ItemsIn<Value> = unknown extends Value
   ? unknown
   : [Value] extends [Unread<readonly (infer Item)[]> | null | undefined]
     ? UnreadValue<Item>
-    : unknown;
+    : [Value] extends [readonly (infer Item)[] | null | undefined]
+      ? Item
+      : unknown;
 
 /** What was written, as text; what is missing is the empty text. */
 export function textOf(value: unknown): string {

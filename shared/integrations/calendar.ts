@@ -34,7 +34,6 @@ export interface MeetingAttendee {
 }
 
 export interface CalendarMeetingsResult extends TaskExecution {
-  meetings?: CalendarMeeting[];
   scope?: 'day' | 'next';
   accountCount?: number;
   accounts?: string[];

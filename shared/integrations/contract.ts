@@ -2,7 +2,7 @@ import type { JsonRecord } from '../checks.ts';
 import type { AreaContract, Ok } from '../contracts/area-contract.ts';
 import type { MediaProvider } from '../tabs/pages.ts';
 import type { TaskExecution } from '../turns/execution.ts';
-import type { CalendarMeetingsResult } from './calendar.ts';
+import type { CalendarMeeting, CalendarMeetingsResult } from './calendar.ts';
 import type { ChosenRepository, CodexSession, CodexStatus } from './codex.ts';
 import type { GoogleAuthorizationStart, GoogleRefusal, GoogleSiteContext, GoogleStatus } from './google.ts';
 import type { MediaAction, MediaPlaybackEntry } from './music.ts';
@@ -92,7 +92,7 @@ export interface IntegrationsContract extends AreaContract {
     /** What the service answered for a write, by which it can be found there. */
     evidence?: JsonRecord;
     preview?: unknown;
-    meetings?: unknown[];
+    meetings?: CalendarMeeting[];
     projects?: unknown[];
     transactions?: unknown[];
     metrics?: unknown;

@@ -151,11 +151,11 @@ export interface ApprovalChallenge extends PermissionRequest {
 }
 
 /** A button under an answer that sends `command` as the next request. */
-export interface NextAction {
+export type NextAction = {
   label: string;
   command: string;
   risk: 'read_only' | 'navigation' | 'draft';
   reason?: string;
   /** The way on after a failure, under which mere suggestions are left out. */
   primary?: true;
-}
+};

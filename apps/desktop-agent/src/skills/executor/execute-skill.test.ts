@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 
 import type { JsonRecord } from '#shared/checks.ts';
+import type { CalendarMeeting } from '#shared/integrations/calendar.ts';
 import { validateSkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { WorkflowRun } from '#shared/workflows/contract.ts';
 import { nativeSkills } from '../../../../../services/hosted/skills/skills.ts';
@@ -113,7 +114,11 @@ test('research names its secure sources, and says so when the AI refuses', async
 test('a brief is for the next meeting with outsiders, whose addresses stay here', async () => {
   const { run, runKnownAction, service, services } = await openExecutor();
   const attendees = ['me@corp.example', 'boss@corp.example', 'ada.byron@acme.example'];
-  const day = (...meetings: object[]) => ({ ok: true, accounts: ['me@corp.example'], meetings });
+  const day = (...meetings: object[]) => ({
+    ok: true,
+    accounts: ['me@corp.example'],
+    meetings: meetings as CalendarMeeting[],
+  });
   runKnownAction
     .mockResolvedValueOnce(
       day({ title: 'Over', attendees, endAt: '2000-01-01' }, { attendees: attendees.slice(0, 2) }),

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import type { CalendarMeeting } from '#shared/integrations/calendar.ts';
 import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
 import type { TaskPlan } from '#shared/tasks/task-plan.ts';
 import { parseMaybeJson } from '../../../page/utilities/text-utils.ts';
@@ -65,7 +66,7 @@ it.each([
       meetings: [
         { time: '9:00', title: 'Stand-up' },
         ...['Lunch', 'Review', 'Party'].map((title) => ({ title })),
-      ],
+      ] as CalendarMeeting[],
     },
     '',
     '- 9:00 — Stand-up\n- Lunch\n- Review\n- Party',

@@ -277,7 +277,7 @@ export function isProviderConnectionRecovery(execution: Execution | null | undef
 }
 
 function suggestedActions({ source, nextActions, followUpSuggestions }: Execution): readonly MessageAction[] {
-  const next = listOf(nextActions).filter(isRecord) as MessageAction[];
+  const next = listOf(nextActions).filter(isRecord);
   if (next.length > 0) return source === 'connected_provider' ? providerResultActions(next) : next;
   return listOf(followUpSuggestions)
     .map(textOf)

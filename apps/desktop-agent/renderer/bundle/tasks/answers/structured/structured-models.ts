@@ -1,5 +1,6 @@
 import type { ReplyForms, ReportedIssue } from '#shared/ai/replies/forms.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import type { CalendarMeeting } from '#shared/integrations/calendar.ts';
 import { socialSections, type SocialPost as WrittenSocialPost } from '#shared/text/social-sections.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type {
@@ -24,6 +25,7 @@ import {
 } from './revenue-models.ts';
 
 type Sources = Parameters<StructuredResultControllerFeature['init']>[0];
+type Execution = Parameters<StructuredResultController['renderStructuredResult']>[0];
 type SprintStatus = Omit<SprintResult, 'kind' | 'noBlockers'>;
 
 const SPRINT_TEXT =
@@ -35,8 +37,8 @@ export function createStructuredResults(sources: Sources): StructuredResultContr
     return revenueExecution(execution, sources.parseChartmogulMetricSummary(text));
   }
 
-  function renderStructuredResult(execution: unknown, text = ''): StructuredResult | null {
-    const known = membersOf(execution);
+  function renderStructuredResult(execution: Execution, text = ''): StructuredResult | null {
+    const known = membersOf<unknown>(execution);
     const social = socialContentOutputForExecution(known);
     if (social) return socialContentViewModel(social, socialContentSourceUrlForExecution(known));
     const revenue = chartmogulResultExecution(known, text);
@@ -44,14 +46,14 @@ export function createStructuredResults(sources: Sources): StructuredResultContr
     const sprint = sprintStatusForExecution(known, text);
     if (sprint) return sprintStatusViewModel(sprint);
     const action = actionFrom(known.action);
-    if (action === 'get_calendar_meetings') return calendarViewModel(listOf(known.meetings));
+    if (action === 'get_calendar_meetings') return calendarViewModel(listOf(execution?.meetings));
     return action === 'extract_stripe_balance' ? balanceViewModel(known, text) : null;
   }
 
-  function calendarViewModel(given: readonly unknown[]): StructuredResult | null {
-    const meetings = given.map(membersOf).map((meeting) => ({
-      time: textOf(meeting.time) || 'Upcoming',
-      title: textOf(meeting.title) || 'Untitled meeting',
+  function calendarViewModel(given: readonly CalendarMeeting[]): StructuredResult | null {
+    const meetings = given.map((meeting) => ({
+      time: meeting.time || 'Upcoming',
+      title: meeting.title || 'Untitled meeting',
       titleUrl: sources.meetingOpenUrl(meeting),
       joinUrl: sources.meetingJoinUrl(meeting),
     }));

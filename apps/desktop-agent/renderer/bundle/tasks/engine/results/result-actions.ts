@@ -51,7 +51,7 @@ export function resultActions(
     ...(waits.hostedAccessNeedsAttention ? hostedAccessActions(execution, sources.currentCommand) : []),
     ...(sources.billing.isAskBillingResult(result) ? sources.billing.creditRecoveryActions(result) : []),
     ...(isChat && !isWaiting ? sources.resultFormat.directAnswerFollowUpActions(result) : []),
-    ...(!isChat || isWaiting ? (listOf(execution?.nextActions) as Actions) : []),
+    ...(!isChat || isWaiting ? listOf(execution?.nextActions) : []),
   ];
 }
 

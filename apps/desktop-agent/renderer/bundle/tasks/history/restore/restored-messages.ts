@@ -153,7 +153,7 @@ function actionsOf(result: TaskResult, lastRequest: string, resultFormat: Messag
   if (!execution) return [];
   // What a question offers to answer with, and what is left to do after a failure.
   const isOpen = result.status === 'needs_input' || (execution.ok === false && !isAnsweredQuestion(result));
-  const next = isOpen ? (listOf(execution.nextActions) as MessageAction[]) : [];
+  const next = isOpen ? listOf(execution.nextActions) : [];
   if (!offersActions(result, resultFormat.isTypedActionRetryResult(result))) return next;
   const offered = resultFormat.answerActionsForExecution({
     ...execution,

@@ -1,4 +1,5 @@
 import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { CalendarMeeting } from '#shared/integrations/calendar.ts';
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { ResultMessageSources } from '../../../../contracts/tasks/answers/result-features.ts';
@@ -91,11 +92,10 @@ function projectLine(project: unknown): string {
   return `- ${name || key || id || 'Unnamed project'}${name && key ? ` (${key})` : ''}`;
 }
 
-function meetingLine(meeting: unknown): string {
-  const { time, title } = membersOf(meeting);
+function meetingLine({ time, title }: CalendarMeeting): string {
   return `- ${time ? `${time} — ` : ''}${textOf(title)}`;
 }
 
-function lines(items: readonly unknown[], line: (item: unknown) => string): string {
+function lines<Item>(items: readonly Item[], line: (item: Item) => string): string {
   return items.map((item) => line(item)).join('\n');
 }
