@@ -2,7 +2,8 @@
 
 export type JsonRecord = Record<string, unknown>;
 
-export function isRecord(value: unknown): value is JsonRecord {
+/** What has a type keeps the names that it knows; `isRecord<unknown>` is for a record that may hold more. */
+export function isRecord<Value>(value: Value): value is Value & RecordIn<Value> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
@@ -59,6 +60,12 @@ type MembersIn<Value> = unknown extends Value
       : [NamesIn<Value>] extends [never]
         ? JsonRecord
         : { readonly [Name in NamesIn<Value>]?: unknown };
+
+type RecordIn<Value> = unknown extends Value
+  ? JsonRecord
+  : [NamesIn<Value>] extends [never]
+    ? JsonRecord
+    : object;
 
 type NamesIn<Value> = Value extends object ? keyof Value : never;
 

@@ -19,7 +19,7 @@ export function applyResumeRequestPolicy<Facts>(
   facts: Facts,
   limits: FeaturePolicies['resumeProcessing'],
 ): Facts {
-  if (!isRecord(facts)) return facts;
+  if (!isRecord<unknown>(facts)) return facts;
   const { resumeText, capability, page, candidateProfile } = facts;
 
   // These capabilities read a résumé out of the page itself.

@@ -20,7 +20,7 @@ const NEVER_STORED = new Set<string>([
 
 /** A copy of a task's history that may lie on disk. Anything but a record is returned as it came. */
 export function sanitizeTaskHistoryEntry<Entry>(entry: Entry): Entry {
-  if (!isRecord(entry)) return entry;
+  if (!isRecord<unknown>(entry)) return entry;
   return redactMembers(withoutSignInUnderWay(entry), textOf(entry.id)) as Entry;
 }
 
