@@ -148,7 +148,7 @@ test.each([
   expect([session.thread().task?.status, said()]).toEqual([status, ['Write', text]]);
 });
 
-test('an answer to a page that was left is saved, and what waited behind it is in the field, not asked about the next page', async () => {
+test('an answer to a page that was left is saved, and what waited behind it waits in that conversation, not beside the next page', async () => {
   const { session, send, said, saved, turns } = openSession();
   const turn = await send('About A');
   expect(await session.runAssistantTask('And then', ON_PAGE)).toEqual({ queued: true });
@@ -156,7 +156,9 @@ test('an answer to a page that was left is saved, and what waited behind it is i
   turn.answer({ ok: true, status: 'completed', assistantMessage: 'A it is.' });
   await turn.done;
   expect([said(), session.drainBrowserAssistantFollowUps(), turns.length]).toEqual([[], false, 1]);
-  expect(session.thread().draft).toBe('And then');
+  expect(session.thread().draft).toBe('');
+  const closed = { url: '', threadId: turn.body.threadId };
+  expect(session.unsentTexts()).toMatchObject([{ text: 'And then', closed }]);
   expect(saved.at(-1)).toMatchObject({
     browserContext: { url: A },
     result: { assistantMessage: 'A it is.' },
@@ -247,8 +249,9 @@ test('a follow-up is no answer to a question that came after it', async () => {
   expect(turns[2]!.body).toMatchObject({ message: 'Then a poem' });
 });
 
-test('what is written and not sent stays beside its page in a new chat, and when the conversation is opened again', async () => {
-  const { session, send } = openSession();
+test('what is written and not sent waits in its conversation while a new chat begins, and until that is opened again', async () => {
+  const { session, send, browser } = openSession();
+  browser.patch({ openBrowserPageState: [{ id: 'a', incognito: false } as PageListEntry] });
   const turn = await send('One');
   turn.answer({ ok: true, status: 'completed', assistantMessage: 'First.' });
   await turn.done;
@@ -256,8 +259,16 @@ test('what is written and not sent stays beside its page in a new chat, and when
   session.threads.patch('a', { draft: 'Half a thought' });
   session.showPageChat('a', { id, messages: [...messages] }, { url: A, duration: 0 });
   expect([session.thread().draft, session.thread().threadId]).toEqual(['Half a thought', id]);
+  attachments.putBack([RECEIPT], 'a');
   session.restoreBrowserAssistantThread('a', { fresh: true });
-  expect([session.thread().draft, session.thread().threadId]).toEqual(['Half a thought', '']);
+  expect([session.thread().draft, session.thread().threadId, attachments.files('a')]).toEqual(['', '', []]);
+  session.threads.patch('a', { draft: 'New' });
+  session.restoreBrowserAssistantThread('a', { fresh: true });
+  expect(session.thread().draft).toBe('New');
+  session.showPageChat('b', { id, messages: [...messages] }, { url: A, duration: 0 });
+  expect([session.threads.get('b').draft, attachments.files('b')]).toEqual(['Half a thought', [RECEIPT]]);
+  expect(session.unsentTexts().filter(({ closed }) => closed)).toEqual([]);
+  attachments.forget('b');
 });
 
 test('what was written beside a page that is closed stands in the field when its conversation is opened by itself', async () => {
@@ -324,7 +335,7 @@ test('what waits beside a page can be handed to the next page of the window, whi
   expect(next.session.thread().draft).toBe('Two\n\nThree');
   next.show('a', B);
   next.session.putBackText(left[0]!);
-  expect(next.session.thread().draft).toBe('Two\n\nThree');
+  expect(next.session.thread().draft).toBe('');
 });
 
 test('what waited beside a closed tab stands in the field again when the tab is reopened, with its files', async () => {

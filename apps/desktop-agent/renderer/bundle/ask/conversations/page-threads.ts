@@ -19,7 +19,15 @@ import { conversationOf, type ThreadStore } from './thread-store.ts';
 export const HOME_VIEW_ID = '__orvanta_home__';
 /** Holds what is typed while a page is being opened, until that page has an id. */
 const OPENING_VIEW_ID = '';
+/** Where a closed tab has its address: what is kept there waits for its conversation alone. */
+const NO_TAB = '';
 const MOST_KEPT_CLOSED = 25;
+
+interface ClosedChat {
+  readonly url: string;
+  readonly thread: AskThread;
+  readonly pageId: string;
+}
 
 export interface PageThreadSources {
   readonly view: AskView;
@@ -33,7 +41,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   const { browser, tabs } = page.stores;
   const saved = createSavedChats(page, threads);
   /** For tabs that are opened again, the one closed last at the end. Their files still wait under the ids that they had. */
-  const recentlyClosed: { readonly url: string; readonly thread: AskThread; readonly pageId: string }[] = [];
+  const recentlyClosed: ClosedChat[] = [];
   /** For which chat key each view's saved conversation was looked for last, and when that is done. */
   const searches = new Map<string, { readonly chatKey: string; readonly done: Promise<void> }>();
   /** Views whose text may outlive this page. */
@@ -67,8 +75,11 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     const isLeft = fresh || isOtherSpace || (isOtherPage && !movesAlong);
     if (isLeft) forget(viewId, !fresh && !isOtherSpace);
     else if (!isOtherPage && thread.spaceId === spaceId) return false;
-    // What is written and not sent stays in the field, beside the next page as in a new chat about this one.
-    threads.patch(viewId, { chatKey, spaceId, ...(isLeft && { draft: takeBackAll(viewId, thread) }) });
+    threads.patch(viewId, {
+      chatKey,
+      spaceId,
+      ...(isLeft && { draft: leaveWithConversation(viewId, thread) }),
+    });
     if (movesAlong && thread.task && chatKey) {
       const browserContext = { siteUrl: url, ...thread.task.browserContext, kind: 'page_chat', url } as const;
       threads.updateTurn(thread.task, { browserContext });
@@ -107,6 +118,9 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     if (holder === undefined) saved.show(viewId, entry, url);
     else threads.patch(viewId, conversationOf(threads.get(holder)));
     void bindings.set(viewId, entry.id);
+    if (view.isPrivate(viewId)) return;
+    const isLeft = ({ thread, url: tabUrl }: ClosedChat) => tabUrl === NO_TAB && thread.threadId === entry.id;
+    takeTexts(viewId, recentlyClosed.filter(isLeft));
   }
 
   function findConversation(): Promise<void> {
@@ -153,6 +167,22 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   function takeBackAll(viewId: string, thread: AskThread): string {
     attachments()?.putBack(queuedIn(thread).files, viewId);
     return unsentTextOf(thread);
+  }
+
+  /**
+   * What was written in a conversation waits there, not beside the next page or in a new chat. Gives what stays in the
+   * field: the text that no conversation has yet, or one that can't be found again.
+   */
+  function leaveWithConversation(viewId: string, thread: AskThread): string {
+    const draft = takeBackAll(viewId, thread);
+    const isFound = thread.threadId && isWebUrl(thread.task?.browserContext?.url ?? '');
+    const files = attachments()?.files(viewId) ?? [];
+    if (!isFound || view.isPrivate(viewId) || (!draft && files.length === 0)) return draft;
+    const pageId = crypto.randomUUID();
+    recentlyClosed.push({ url: NO_TAB, thread: { ...thread, draft, queue: [] }, pageId });
+    attachments()?.putBack(files, pageId);
+    attachments()?.forget(viewId);
+    return '';
   }
 
   function unsentIn(viewId: string): WithAttachments<TextBesidePage>[] {
@@ -263,10 +293,15 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     if (view.isPrivate(pageId)) return;
     const ofConversation = recentlyClosed.filter(({ thread }) => thread.threadId === threadId);
     if (ofConversation.length === 0) reopenLeftText(pageId, url);
-    for (const closed of ofConversation.toReversed()) {
+    takeTexts(pageId, ofConversation);
+  }
+
+  function takeTexts(pageId: string, from: readonly ClosedChat[]): void {
+    for (const closed of from.toReversed()) {
       const { thread, pageId: closedId } = closed;
       // First, for whoever keeps what is unsent hears of every change beside the page.
-      recentlyClosed[recentlyClosed.indexOf(closed)] = { ...closed, thread: { ...thread, draft: '' } };
+      const emptied = closed.url === NO_TAB ? [] : [{ ...closed, thread: { ...thread, draft: '' } }];
+      recentlyClosed.splice(recentlyClosed.indexOf(closed), 1, ...emptied);
       putBefore(pageId, thread.draft, closedId);
       attachments()?.forget(closedId);
     }
