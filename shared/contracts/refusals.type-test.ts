@@ -5,7 +5,7 @@ import type { FoundJob, ReportedIssue } from '../ai/replies/forms.ts';
 import type { AIReply, UnreadReply, WrittenReply } from '../ai/replies/replies.ts';
 import type { HostMethodRows } from '../bridge/host-methods.ts';
 import type { AgentInteraction } from '../catalog/agent-interactions.ts';
-import { listOf, membersOf, type Unread } from '../checks.ts';
+import { isRecord, listOf, membersOf, type Unread } from '../checks.ts';
 import type { TaskPlan } from '../tasks/task-plan.ts';
 import type { SocialPost } from '../text/social-sections.ts';
 import type { PendingTask, TaskExecution } from '../turns/execution.ts';
@@ -71,3 +71,7 @@ export const spoken: SpokenAction = { tab: 'tab-1' };
 export const runsAs: AgentInteraction = 'job_search_caht';
 // @ts-expect-error: a misspelt option of a host method, which the host would never follow
 export const option = (options: { readonly withWindow?: boolean }) => membersOf(options).withWindows;
+// @ts-expect-error: a misspelt member of a meeting, which would have no title in the answer
+export const meetings = ({ meetings }: TaskExecution) => listOf(meetings).map((meeting) => meeting.tilte);
+// @ts-expect-error: the same where it was asked whether it is a record
+export const records = ({ meetings }: TaskExecution) => listOf(meetings).filter(isRecord)[0]?.tilte;

@@ -1,6 +1,10 @@
-import { type JsonRecord, listOf, textOf } from '#shared/checks.ts';
+import type { SettledInvite } from '#shared/ai/replies/forms.ts';
+import { type JsonRecord, listOf, textOf, type UnreadMembers } from '#shared/checks.ts';
 import { isTimeZoneName } from '#shared/time-zone.ts';
 import type { ApprovalField } from '../../contracts/tasks/conversation/task-inline-approval.ts';
+
+/** Under the names that the AI settles them by. */
+export type InvitationDetails = UnreadMembers<SettledInvite>;
 
 const ADDRESS = /^[^\s@<>,;]+@[^\s@<>,;]+\.[^\s@<>,;]+$/;
 
@@ -8,7 +12,10 @@ const ADDRESS = /^[^\s@<>,;]+@[^\s@<>,;]+\.[^\s@<>,;]+$/;
  * The details of an invitation that the user may correct. Given the inputs of an automation's step, only those
  * that the step takes straight from the automation's input of the same name.
  */
-export function calendarInviteEditFields(invitation: JsonRecord, stepInputs?: JsonRecord): ApprovalField[] {
+export function calendarInviteEditFields(
+  invitation: InvitationDetails,
+  stepInputs?: JsonRecord,
+): ApprovalField[] {
   const { title, attendees, durationMinutes, description, addGoogleMeet } = invitation;
   const fields: ApprovalField[] = [
     { name: 'title', label: 'Meeting', value: textOf(title), required: true },
@@ -56,13 +63,13 @@ export function calendarInviteEditFields(invitation: JsonRecord, stepInputs?: Js
 }
 
 /** The start on the clocks of the invitation's zone, as a date-and-time field takes it. */
-function calendarInviteLocalDateTime(invitation: JsonRecord): string {
+function calendarInviteLocalDateTime(invitation: InvitationDetails): string {
   const start = textOf(invitation.startsAt);
   const hasZone = /(?:Z|[+-]\d\d:?\d\d)$/.test(start);
   return hasZone ? localDateTime(Date.parse(start), zoneOf(invitation)) : start.slice(0, 16);
 }
 
-function zoneOf({ timeZone, timezone }: JsonRecord): string {
+function zoneOf({ timeZone, timezone }: InvitationDetails): string {
   return textOf(timeZone || timezone) || Intl.DateTimeFormat().resolvedOptions().timeZone;
 }
 

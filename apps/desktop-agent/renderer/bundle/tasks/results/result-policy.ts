@@ -1,4 +1,5 @@
-import { isOneOf, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { Answer } from '#shared/ai/replies/answers.ts';
+import { isOneOf, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { executionBrowserEvidenceUrl } from '#shared/tasks/evidence-url.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { AnswerSource } from '../../../contracts/tasks/conversation/conversation.ts';
@@ -17,6 +18,8 @@ const EMPTY_VERIFICATIONS = [
   'verification will continue after your input',
   'the result could not be verified',
 ];
+type Sources = Unread<Answer['data']['sources']>;
+
 const MOST_SOURCES = 6;
 const HTTPS = /^https:\/\//i;
 const WEB = /^https?:\/\//i;
@@ -48,7 +51,7 @@ function compactResultMessage(message: string, title: string): string {
 
 function normalizedAnswerSources(sources: unknown): readonly AnswerSource[] {
   const found = new Map<string, AnswerSource>();
-  for (const source of listOf(sources).filter(isRecord)) {
+  for (const source of listOf(sources as Sources).map(membersOf)) {
     const url = textOf(source.url).trim();
     if (!HTTPS.test(url) || found.has(url)) continue;
     const domain = URL.parse(url)?.host.replace(/^www\./, '') ?? 'Source';
@@ -58,9 +61,7 @@ function normalizedAnswerSources(sources: unknown): readonly AnswerSource[] {
 }
 
 function resultHasMeaningfulProof({ execution }: TaskResult): boolean {
-  const hasSource = listOf(execution?.sources).some((source) =>
-    HTTPS.test(textOf(membersOf(source).url).trim()),
-  );
+  const hasSource = normalizedAnswerSources(execution?.sources).length > 0;
   if (hasSource || resultPreviewForProof(execution)) return true;
   return execution?.presentation !== 'inline' && WEB.test(executionBrowserEvidenceUrl(execution));
 }

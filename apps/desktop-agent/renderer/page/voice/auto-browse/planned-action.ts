@@ -1,5 +1,7 @@
-import { isRecord, membersOf, textOf } from '#shared/checks.ts';
+import type { ReplyForms } from '#shared/ai/replies/forms.ts';
+import { isRecord, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { AutoBrowseEvent, SpokenAction } from '#shared/voice/auto-browse.ts';
 import type { AutoBrowseActions } from '../../../contracts/voice/auto-browse.ts';
 
@@ -8,8 +10,12 @@ export type PlannedAction = { readonly [Field in keyof SpokenAction]?: unknown }
   readonly action: ActionName;
 };
 
-/** Finds the action in a plan: planners have put it in more than one place. */
-export function plannedActionOf(plan: unknown): PlannedAction | undefined {
+/** What the planner answered, with the other places where planners have put the action. */
+export type SpokenPlan = Unread<
+  ReplyForms['planConversationTurn'] & Record<'action' | 'task' | 'execution' | 'actionResult', unknown>
+>;
+
+export function plannedActionOf(plan: SpokenPlan): PlannedAction | undefined {
   const { action, task, data, execution, actionResult } = membersOf(plan);
   if (typeof action === 'string' && isRecord(task)) return { ...task, action: actionFrom(action) };
   const places = [
@@ -18,7 +24,9 @@ export function plannedActionOf(plan: unknown): PlannedAction | undefined {
     membersOf(task).execution,
     ...[data, task, actionResult, plan],
   ];
-  const found = places.map(membersOf).find((place) => typeof place.action === 'string');
+  const found = places
+    .map((place) => membersOf(place as Unread<PlannedTurn>))
+    .find((place) => typeof place.action === 'string');
   if (!found) return undefined;
   const fields = isRecord(found.task) ? found.task : found;
   return { ...fields, action: actionFrom(found.action) };

@@ -12,7 +12,7 @@ import type { AutoBrowse, AutoBrowseSources } from '../../../contracts/voice/aut
 import type { DictationEvents } from '../../../contracts/voice/voice-input.ts';
 import { brandText } from '../../utilities/brand-text.ts';
 import { playAutoBrowseCue } from './cue.ts';
-import { BROWSE_STEPS, type PlannedAction, plannedActionOf } from './planned-action.ts';
+import { BROWSE_STEPS, type PlannedAction, plannedActionOf, type SpokenPlan } from './planned-action.ts';
 
 const NO_SPEECH_TIMEOUT_MS = 20_000;
 const ERROR_DISPLAY_MS = 3000;
@@ -156,8 +156,9 @@ export function createAutoBrowse(sources: AutoBrowseSources): AutoBrowse {
     });
     const reply = membersOf(await response.json());
     if (!response.ok) throw new Error(textOf(reply.error) || 'Auto Browse planner request failed');
-    const action = plannedActionOf(reply.plan);
-    const { assistant_message } = membersOf(membersOf(reply.plan).data as Unread<PlannedTurn>);
+    const planned = reply.plan as SpokenPlan;
+    const action = plannedActionOf(planned);
+    const { assistant_message } = membersOf(membersOf(planned).data as Unread<PlannedTurn>);
     if (action?.action === 'unsupported' && assistant_message) throw new Error(textOf(assistant_message));
     const has = (...fields: (keyof SpokenAction)[]) => fields.some((field) => Boolean(action?.[field]));
     trace(own, 'execution_received', {

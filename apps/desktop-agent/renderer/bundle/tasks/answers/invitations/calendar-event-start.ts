@@ -1,9 +1,10 @@
 import { textOf } from '#shared/checks.ts';
+import type { InvitationDetails } from '../../../../page/utilities/invitation-fields.ts';
 
 const LOCAL_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d(?::\d\d(?:\.\d+)?)?$/;
 
 /** When an invitation begins. A time without a zone is meant, and shown, in UTC. */
-export function calendarEventStart({ startsAt, timeZone }: Record<string, unknown>): string | null {
+export function calendarEventStart({ startsAt, timeZone }: InvitationDetails): string | null {
   const time = textOf(startsAt);
   return LOCAL_TIME.test(time) ? formatMoment(`${time}Z`, 'UTC') : formatMoment(time, textOf(timeZone));
 }

@@ -1,10 +1,20 @@
 import { CalendarCheck, CalendarClock } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { isNumberWithin, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { InvitationDetails } from '../../../../page/utilities/invitation-fields.ts';
 import { calendarEventStart, formatMoment } from './calendar-event-start.ts';
 
 export type InvitationField =
   'title' | 'startsAt' | 'durationMinutes' | 'attendees' | 'description' | 'addGoogleMeet';
+/** With what the calendar says of it. */
+type Invitation = InvitationDetails & {
+  readonly [Name in
+    | 'accountEmail'
+    | 'calendarUrl'
+    | 'meetingUrl'
+    | 'conferenceStatus'
+    | 'conflicts']?: unknown;
+};
 type ShowValue = (field: InvitationField, content: ComponentChildren) => ComponentChildren;
 
 export interface CalendarInvitationCardProps {
@@ -27,7 +37,7 @@ export function CalendarInvitationCard(props: CalendarInvitationCardProps) {
       <div>{field === editingField ? renderEditor?.(field) : (renderValue?.(field, content) ?? content)}</div>
     );
   };
-  const invitation = membersOf(event);
+  const invitation: Invitation = membersOf(event);
   const Icon = sent ? CalendarCheck : CalendarClock;
   const calendarUrl = urlOn('calendar.google.com', invitation.calendarUrl);
   const meetingUrl = urlOn('meet.google.com', invitation.meetingUrl);
@@ -84,12 +94,7 @@ export function CalendarInvitationCard(props: CalendarInvitationCardProps) {
   );
 }
 
-function when(
-  invitation: Record<string, unknown>,
-  sent: boolean,
-  meetingUrl: string,
-  show: ShowValue,
-): ComponentChildren {
+function when(invitation: Invitation, sent: boolean, meetingUrl: string, show: ShowValue): ComponentChildren {
   const start = calendarEventStart(invitation);
   const { durationMinutes: minutes, timeZone, addGoogleMeet } = invitation;
   const duration = isNumberWithin(minutes, Number.MIN_VALUE, Number.MAX_VALUE)
