@@ -1,7 +1,19 @@
 import type { ReplyForms, ReportedIssue } from '#shared/ai/replies/forms.ts';
-import { isRecord, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import {
+  isRecord,
+  type JsonRecord,
+  listOf,
+  membersOf,
+  textOf,
+  type Unread,
+  type UnreadMembers,
+} from '#shared/checks.ts';
 import type { CalendarMeeting } from '#shared/integrations/calendar.ts';
-import { socialSections, type SocialPost as WrittenSocialPost } from '#shared/text/social-sections.ts';
+import {
+  type SocialReply,
+  socialSections,
+  type SocialPost as WrittenSocialPost,
+} from '#shared/text/social-sections.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type {
   StructuredResultController,
@@ -149,9 +161,12 @@ function sprintStatusViewModel(status: SprintStatus): SprintResult {
   return { ...status, kind: 'sprint', noBlockers };
 }
 
+/** Older ones keep their posts by platform. */
+type SocialOutput = UnreadMembers<SocialReply & Record<'linkedinPosts' | 'xPosts', unknown>>;
+
 function socialContentOutputForExecution({ action, output, run }: JsonRecord): JsonRecord | undefined {
   if (actionFrom(action) === 'repurpose_social_content') return isRecord(output) ? output : undefined;
-  const hasPosts = ({ sections, linkedinPosts, xPosts }: JsonRecord) =>
+  const hasPosts = ({ sections, linkedinPosts, xPosts }: SocialOutput) =>
     Array.isArray(sections) || (Array.isArray(linkedinPosts) && Array.isArray(xPosts));
   return runOutput(run, 'orvan.social-content.repurpose', hasPosts);
 }

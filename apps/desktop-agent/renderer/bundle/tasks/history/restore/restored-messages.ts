@@ -1,4 +1,4 @@
-import { isFilledText, isOneOf, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isFilledText, isOneOf, isRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { CONTINUE_AFTER_CONNECTING } from '#shared/turns/request.ts';
 import type {
@@ -200,5 +200,7 @@ function savedOptions({
 function sourcesOf({ sources }: RestoredMessage, execution: TaskResult['execution']): AnswerSource[] {
   const own = listOf(sources);
   const found = own.length > 0 ? own : listOf(execution?.sources);
-  return found.filter((source): source is AnswerSource => isFilledText(membersOf(source).url));
+  return found.filter((source): source is AnswerSource =>
+    isFilledText(membersOf(source as Unread<AnswerSource>).url),
+  );
 }
