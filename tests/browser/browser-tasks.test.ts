@@ -192,7 +192,7 @@ test(
     await application.quit();
 
     const page = await (await launch().firstWindow()).page();
-    await page.getByText('This page answered a form that you sent').waitFor(PATIENT);
+    await page.getByText('This page belongs to a form that you sent').waitFor(PATIENT);
     scriptAgent(service, { url: site.origin, effect: 'state_change', task: { sends: true }, moves });
     await page.fill('#command', 'Book another room');
     await page.click('#followup-send');

@@ -133,6 +133,8 @@ test('what was filled in and read is there again after the application was kille
   await using site = await startTestSite({
     '/letter': letter,
     '/frame': '<title>Frame</title><iframe src="/letter"></iframe>',
+    '/order': `<title>Order</title><form method="post" action="/silent"><textarea></textarea></form><div style="height: 5000px"></div>`,
+    '/silent': () => {},
   });
   const pageAt = async (application: TestApplication, path: string) => {
     const browser = await application.browser();
@@ -157,7 +159,7 @@ test('what was filled in and read is there again after the application was kille
       .join();
 
   const first = launch();
-  await openTabs(first, [`${site.origin}/letter`, `${site.origin}/frame`]);
+  await openTabs(first, [`${site.origin}/letter`, `${site.origin}/frame`, `${site.origin}/order`]);
   const strip = await (await first.firstWindow()).page();
   await strip.getByRole('tab', { name: 'Letter' }).click();
   const page = await pageAt(first, '/letter');
@@ -186,6 +188,19 @@ test('what was filled in and read is there again after the application was kille
   await inFrame.pressSequentially('In a frame');
   await expect.poll(kept).toContain('In a frame');
   expect(kept()).not.toMatch(/hunter2|mine/);
+
+  // Sent, but nobody knows whether it got there.
+  await strip.getByRole('tab', { name: 'Order' }).click();
+  const order = await pageAt(first, '/order');
+  await order.locator('textarea').pressSequentially('One tin');
+  // It would wait for the answer.
+  const sending = order.evaluate(() => {
+    document.querySelector('form')?.requestSubmit();
+    scrollTo(0, 890);
+  });
+  sending.catch(() => {});
+  await expect.poll(() => site.requests.some(({ url }) => url === '/silent')).toBe(true);
+  await expect.poll(kept).toMatch(/One tin.*890/s);
   await first.kill();
 
   const second = launch();
@@ -198,6 +213,8 @@ test('what was filled in and read is there again after the application was kille
   await expect
     .poll(() => framedAgain.frameLocator('iframe').locator('textarea').inputValue(), PATIENTLY)
     .toBe('In a frame');
+  const orderAgain = await pageAt(second, '/order');
+  await expect.poll(() => orderAgain.locator('textarea').inputValue(), PATIENTLY).toBe('One tin');
 
   // Closed before the end, it can be had back with all that.
   const { id = '' } = (await listed(second)).find(({ url }) => url.endsWith('/letter')) ?? {};

@@ -61,6 +61,8 @@ interface TabPages {
   closed: boolean;
   /** What the page on screen tells. */
   present?: LeftPage | undefined;
+  /** It has sent a form, and the site has not answered yet: nobody knows whether it got there. */
+  sending: boolean;
   /** Those that the tab lost. One may have to wait until the person has signed in again. */
   lost: readonly LeftPage[];
   /** Of the present page: the documents that have not got back yet what was left in them. */
@@ -107,7 +109,7 @@ export function createLeftPages(parts: {
 
   function entryOf({ id, incognito }: Pick<Tab, 'id' | 'incognito'>): TabPages {
     const entry = pagesOf.get(id) ?? {
-      ...{ incognito, closed: false },
+      ...{ incognito, closed: false, sending: false },
       ...{ lost: [], awaited: new Set(), past: new Map(), at: -1 },
     };
     pagesOf.set(id, entry);
@@ -117,8 +119,9 @@ export function createLeftPages(parts: {
   function losesPage(tab: Pick<Tab, 'id'>): void {
     const entry = pagesOf.get(tab.id);
     if (!entry?.present) return;
-    entry.lost = [entry.present];
+    entry.lost = [presentIn(entry, entry.present)];
     entry.present = undefined;
+    entry.sending = false;
   }
 
   function forget(ids: readonly string[]): void {
@@ -143,6 +146,12 @@ export function createLeftPages(parts: {
     tab.view.on('navigation-started', ({ mainFrame, inPage, returning }) => {
       if (mainFrame && !inPage) isReturning = returning;
     });
+    tab.view.on('document-requested', ({ mainFrame, method }) => {
+      const entry = pagesOf.get(tab.id);
+      if (!mainFrame || !entry) return;
+      entry.sending = method !== 'GET';
+      if (entry.sending) saves.soon();
+    });
     tab.view.on('committed', ({ mainFrame, httpStatus }) => {
       if (!mainFrame) return;
       isRefused = httpStatus >= 400;
@@ -155,6 +164,7 @@ export function createLeftPages(parts: {
       if (!entry) return;
       if (entry.present) entry.past.set(entry.at, entry.present);
       entry.present = undefined;
+      entry.sending = false;
       if (isBlank) return saves.soon();
       entry.awaited.clear();
       entry.at = placeInHistory(tab);
@@ -223,12 +233,11 @@ export function createLeftPages(parts: {
 
   function pagesToSave() {
     const saved = [...pagesOf].filter(([, { incognito }]) => !incognito);
-    const shown = saved.flatMap(([id, { present, lost, closed }]) =>
-      [...lost, ...(present ? [present] : [])].map((page) => ({
-        ...savedPage(id, withoutSent(page)),
-        closed,
-      })),
-    );
+    const shown = saved.flatMap(([id, entry]) => {
+      const { present, lost, closed } = entry;
+      const pages = [...lost, ...(present ? [presentIn(entry, present)] : [])];
+      return pages.map((page) => ({ ...savedPage(id, withoutSent(page)), closed }));
+    });
     const past = saved.flatMap(([id, { past, closed }]) =>
       [...past].map(([at, page]) => ({ ...savedPage(id, page), closed, at })),
     );
@@ -333,6 +342,16 @@ const placeInHistory = ({ view }: Tab) => view.state.history.current;
 function pastPage({ past, at }: TabPages, url: string): LeftPage | undefined {
   const page = past.get(at);
   return page?.url === url ? page : undefined;
+}
+
+/** Until the site has answered, what was sent to it may be all that there is of a letter. */
+function presentIn({ sending }: TabPages, page: LeftPage): LeftPage {
+  if (!sending) return page;
+  const documents = [...page.documents].map(
+    ([place, left]) =>
+      [place, { ...left, fields: left.fields.map((field) => ({ ...field, sent: false })) }] as const,
+  );
+  return { url: page.url, documents: new Map(documents) };
 }
 
 function withoutSent({ url, documents }: LeftPage): LeftPage {

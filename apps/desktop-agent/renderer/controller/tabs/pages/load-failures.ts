@@ -29,8 +29,9 @@ const TEXTS_OF_PHASES: Partial<Record<LoadPhase, CardTexts>> = {
     detail: 'Loading ended before there was anything to show. Reload to try again.',
   },
   'form-answer': {
-    title: 'This page answered a form that you sent',
-    detail: 'It can only be loaded without the form, and may show something else then.',
+    title: 'This page belongs to a form that you sent',
+    detail:
+      'Check whether the form arrived before you send it again. This page can only be loaded without it, and may show something else then.',
     retryLabel: 'Load page',
   },
   'network-retrying': {
