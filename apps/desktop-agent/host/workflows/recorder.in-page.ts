@@ -14,7 +14,7 @@ interface RecorderGlobals {
 /** Reports what the person does in this document as recorded steps. A second call only changes the prefix. */
 export function installWorkflowRecorder(
   prefix: string,
-  isSensitive: (element: Element) => boolean,
+  isSecret: (element: Element) => boolean,
   describeAlone: typeof describeElement,
   toTellApart: typeof tellApart,
   formatsOf: typeof textFormats,
@@ -60,6 +60,11 @@ export function installWorkflowRecorder(
     return text;
   }
 
+  /** Codes and PINs are also typed into a row of boxes, each of which takes one character. */
+  const isBoxOfCode = (element: Element) =>
+    element.matches('input[maxlength="1"]') &&
+    (element.getRootNode() as ParentNode).querySelectorAll('input[maxlength="1"]').length >= 4;
+  const isSensitive = (element: Element) => isSecret(element) || isBoxOfCode(element);
   const typeOf = (element: Element) => (element instanceof HTMLInputElement ? element.type : '');
   const isToggle = (element: Element) => /^(checkbox|radio)$/.test(typeOf(element));
   const takesText = (element: Element) =>
