@@ -60,11 +60,12 @@ export function installWorkflowRecorder(
     return text;
   }
 
-  /** Codes and PINs are also typed into a row of boxes, each of which takes one character. */
-  const isBoxOfCode = (element: Element) =>
-    element.matches('input[maxlength="1"]') &&
-    (element.getRootNode() as ParentNode).querySelectorAll('input[maxlength="1"]').length >= 4;
-  const isSensitive = (element: Element) => isSecret(element) || isBoxOfCode(element);
+  /** Where a one-time code goes, though it doesn't say so: a field for digits named "code", or a row of small boxes. */
+  const takesCode = (element: Element) =>
+    element.matches('input[inputmode="numeric"]:is([name="code" i], [id="code" i])') ||
+    (element.matches('input[maxlength="1"]') &&
+      (element.getRootNode() as ParentNode).querySelectorAll('input[maxlength="1"]').length >= 4);
+  const isSensitive = (element: Element) => isSecret(element) || takesCode(element);
   const typeOf = (element: Element) => (element instanceof HTMLInputElement ? element.type : '');
   const isToggle = (element: Element) => /^(checkbox|radio)$/.test(typeOf(element));
   const takesText = (element: Element) =>

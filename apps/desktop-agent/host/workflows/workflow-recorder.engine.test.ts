@@ -18,7 +18,7 @@ const site = await startTestSite({
     <div tabindex="-1"><input><span id="send" onclick="fetch('/messages', { method: 'POST' })">
     <svg width="20" height="20"><path d="M0 0h20v20H0z"/></svg></span></div><b id="more" onclick="fetch('/search', { method: 'POST' })">More</b>
     <a id="next" href="/next" target="_blank">Next</a>
-    <p>${'<input class="digit" maxlength="1" size="1">'.repeat(4)}</p>`,
+    <p>${'<input class="digit" maxlength="1" size="1">'.repeat(4)}<input name="code" inputmode="numeric"></p>`,
   '/editors': `<!doctype html><textarea></textarea>
     <iframe id="text" srcdoc="<body contenteditable style='height: 90vh'>"></iframe>
     <iframe id="notes" srcdoc="<body contenteditable style='height: 90vh'>"></iframe>
@@ -248,7 +248,7 @@ test('a password or code is never reported, also once it is shown, and typed tex
   await point(tab, '#show');
   await point(tab, '#pw');
   await type(tab, ...'hunter');
-  for (const field of ['#code', '#four', '.digit:last-child']) {
+  for (const field of ['#code', '#four', '.digit:nth-child(4)', '[name=code]']) {
     await point(tab, field);
     await type(tab, ...'zebra');
   }
@@ -261,6 +261,7 @@ test('a password or code is never reported, also once it is shown, and typed tex
     'fill #code',
     'fill #four',
     'fill p > input:nth-of-type(4)',
+    'fill input[name="code"]',
     'click #note',
     'fill #note diary',
   ]);
