@@ -258,6 +258,19 @@ test.each([
   expect(await page.locator('h1').allTextContents()).toEqual(opened ? [`Done ${opened}`] : []);
 });
 
+test.each([
+  ['Accept all cookies', true],
+  ['Gift wrapping', false],
+])('without a button “%s”, the rest is done: %s', async (name, isDispensable) => {
+  const { replay, page } = await openReplay('<input id="name">', [
+    click(name, { control: { tag: 'button', inputType: 'button' } }),
+    { action: 'fill', selector: '#name', value: 'Done' },
+  ]);
+  if (isDispensable) expect(await replay()).toMatchObject({ stepCount: 1, adaptiveAttemptCount: 0 });
+  else await expect(replay()).rejects.toThrow('the recorded control is no longer on this page');
+  expect(await page.inputValue('#name')).toBe(isDispensable ? 'Done' : '');
+});
+
 test('a choice without a name is made again, also on the page that still shows it', async () => {
   const markup = `<form><i onclick="out.textContent = 'Do'">x</i><b><i onclick="out.textContent += 'ne'">x</i></b>
     <input id="next"></form>${OUT}`;

@@ -24,6 +24,16 @@ import {
 import { executeRecordedBrowserAction, restoreFormats } from './perform-step.ts';
 
 const LOOKS_BEFORE_SKIPPING = 4;
+/** What takes away a banner or a greeting, which a site shows only once. */
+const CLEARS_WAY = new RegExp(
+  `^(${[
+    'got it|dismiss|no,? thanks|not now|close( dialog)?|(i )?agree|decline',
+    '(accept|allow|reject)( all)?( cookies)?|(only )?(necessary|essential)( cookies)?( only)?',
+    'verstanden|schließen|nein,? danke|zustimmen|(alle )?(cookies )?(akzeptieren|zulassen|ablehnen)|nur notwendige',
+    "fermer|non,? merci|j'accepte|tout (accepter|refuser)|cerrar|entendido|aceptar todo|rechazar todo",
+  ].join('|')})[.!]?$`,
+  'i',
+);
 const NAVIGATION_MISSING = 'recorded navigation did not occur';
 
 /** How long a replay waits, in milliseconds. */
@@ -203,12 +213,12 @@ async function resolveRecordedReplayStep(
   const leadsTo = isClick ? remaining[0]?.url : undefined;
   const step = { ...recorded, leadsTo, changesIt: Boolean(leadsTo) && changesWhatOpens(remaining) };
   // A nameless click outside a form, as on a banner, may only have cleared the way. In a form it chose something.
+  const name = step.label?.trim();
   const isSetup =
     isClick &&
-    !step.label?.trim() &&
     !step.beside &&
     !step.control?.formMethod &&
-    /nth-of-type|\s>\s/i.test(step.selector ?? '');
+    (name ? CLEARS_WAY.test(name) : /nth-of-type|\s>\s/i.test(step.selector ?? ''));
   const isDispensable = async () => isSetup && (await showsAny(page, remaining.slice(0, 6)));
   let looks = 0;
 
