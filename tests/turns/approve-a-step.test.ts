@@ -91,7 +91,7 @@ test('what is typed behind a running turn holds back what was approved before', 
     const { message } = facts as { message: string };
     if (message.startsWith('Write')) return { result: { ok: true, data } };
     if (message === 'Thanks') await planned;
-    return answeredPlan(facts, message === 'Thanks' ? 'You are welcome.' : 'As you like.');
+    return answeredPlan(facts, 'As you like.');
   });
   const page = await (await application.firstWindow()).page();
   await say(page, 'Write a shopping list with milk', 'start-command');
@@ -108,7 +108,7 @@ test('what is typed behind a running turn holds back what was approved before', 
   await ask('Or rather not');
   await page.getByText('Queued: Or rather not').waitFor();
   plan();
-  await page.getByText('As you like.').waitFor();
+  await page.getByText('Queued: Or rather not').waitFor({ state: 'hidden' });
   await page.getByText('Not approved yet: a message of yours is still to be read').waitFor();
   expect(await approve.isEnabled()).toBe(true);
 });
