@@ -200,7 +200,7 @@ test('what was filled in and read is there again after the application was kille
   });
   sending.catch(() => {});
   await expect.poll(() => site.requests.some(({ url }) => url === '/silent')).toBe(true);
-  await expect.poll(kept).toMatch(/One tin.*890/s);
+  await expect.poll(kept).toMatch(/One tin.*890.*"unanswered": true/s);
   await first.kill();
 
   const second = launch();

@@ -53,6 +53,8 @@ interface LeftPage {
   url: string;
   /** What was left in it and in its frames, by `placeOf`. */
   readonly documents: Map<string, LeftDocument>;
+  /** It was lost after it had sent a form, and before the site answered. */
+  readonly unanswered?: boolean;
 }
 
 interface TabPages {
@@ -200,6 +202,11 @@ export function createLeftPages(parts: {
     if (!entry || !page) return;
     if (lost) entry.lost = [];
     else entry.past.delete(entry.at);
+    if (lost?.unanswered) {
+      const { host } = new URL(url);
+      const advice = 'Check whether it arrived before you send it again.';
+      parts.tellPerson(`Your form on ${host} may have been sent already. ${advice}`);
+    }
     entry.present = page;
     entry.awaited = new Set(page.documents.keys());
     for (const frame of tab.view.frames) putBackInto(tab, frame);
@@ -236,7 +243,11 @@ export function createLeftPages(parts: {
     const shown = saved.flatMap(([id, entry]) => {
       const { present, lost, closed } = entry;
       const pages = [...lost, ...(present ? [presentIn(entry, present)] : [])];
-      return pages.map((page) => ({ ...savedPage(id, withoutSent(page)), closed }));
+      return pages.map((page) => ({
+        ...savedPage(id, withoutSent(page)),
+        closed,
+        unanswered: page.unanswered,
+      }));
     });
     const past = saved.flatMap(([id, { past, closed }]) =>
       [...past].map(([at, page]) => ({ ...savedPage(id, page), closed, at })),
@@ -265,13 +276,13 @@ export function createLeftPages(parts: {
     const saved = sealed
       ? parseJson((await parts.storage().decryptSecureString(Buffer.from(textOf(sealed), 'base64'))).text)
       : pages;
-    for (const { id, url, documents, at, closed } of listOf(saved).map(membersOf)) {
+    for (const { id, url, documents, at, closed, unanswered } of listOf(saved).map(membersOf)) {
       const entry = entryOf({ id: textOf(id), incognito: false });
       const found = Object.entries(membersOf(documents)).map(
         ([place, left]) => [place, leftFrom(left)] as const,
       );
       entry.closed = closed === true;
-      const page = { url: textOf(url), documents: new Map(found) };
+      const page = { url: textOf(url), documents: new Map(found), unanswered: unanswered === true };
       if (at === undefined) entry.lost = [...entry.lost, page];
       else entry.past.set(Number(at), page);
     }
@@ -351,7 +362,7 @@ function presentIn({ sending }: TabPages, page: LeftPage): LeftPage {
     ([place, left]) =>
       [place, { ...left, fields: left.fields.map((field) => ({ ...field, sent: false })) }] as const,
   );
-  return { url: page.url, documents: new Map(documents) };
+  return { url: page.url, documents: new Map(documents), unanswered: true };
 }
 
 function withoutSent({ url, documents }: LeftPage): LeftPage {
