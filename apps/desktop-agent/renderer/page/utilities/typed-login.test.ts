@@ -16,6 +16,8 @@ test.each([
   ],
   ['npm:lodash@latest or app@next', 'npm:lodash@latest or app@next'],
   ['open me:se cret@nas', 'open nas'],
+  ['try https://anna:my pass@nas.local/x', 'try https://nas.local/x'],
+  ['https://nas:5000 is down, ask ann@example.com', 'https://nas:5000 is down, ask ann@example.com'],
   ['12:30 lunch with bob@example.com', '12:30 lunch with bob@example.com'],
 ])('of %j others learn %j', (text, told) => expect(withoutCredentials(text)).toBe(told));
 

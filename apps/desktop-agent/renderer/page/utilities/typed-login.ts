@@ -1,6 +1,8 @@
 // The names and passwords that people type or paste with an address. Nobody but the site may get them.
 
-const AFTER_SCHEME = /(\/\/)[^\s/?#@:[]*:(?!\d+[/?#])\S*@/g;
+/** Behind a scheme; the password may have blanks. After a port comes the rest of a sentence. */
+const AFTER_SCHEME =
+  /(\/\/)[^\s/?#@:[]*:(?!\d+[/?#])(?:\S*@|(?!\d+\s)[^\s@]+(?:\s+[^\s@]+){1,3}@(?=[\p{L}\p{N}[]))/gu;
 /** A name and a password, which may hold any sign, before a whole address. */
 const BEFORE_WHOLE_ADDRESS =
   /^([a-z][a-z0-9+.-]*:\/\/)[^\s/?#@:[]+:(?!\d+(?:[\s/?#]|$))(?:[\s\S]*@(?=[^\s@]+$|[^\s@/]+\/[^@]*$)|\S*@(?=\S)|[^@]*[^\s@]@(?=\S))/i;

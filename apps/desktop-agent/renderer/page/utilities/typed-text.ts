@@ -110,7 +110,7 @@ export function sortTypedText(value: unknown, { isAddressBox = false } = {}): Ty
 /** Without the addresses of machines that only the local network knows, among other words. */
 export function withoutLocalAddresses(text: string): string {
   const isLocal = (host: string) => LOCAL_HOST.test(host) || !/[.:]/.test(host);
-  return text.replace(/\bhttps?:\/\/[^\s"'“”]+/gi, (address) =>
+  return text.replace(/\bhttps?:\/\/(?=[\p{L}\p{N}_[])[^\s"'“”]+/giu, (address) =>
     isLocal(URL.parse(address)?.hostname ?? '') ? '' : address,
   );
 }
@@ -145,7 +145,9 @@ function sortBareText(typed: string, isAddressBox: boolean): TypedText {
   const scheme = SCHEME_WITH_HOST.exec(text)?.[1]?.toLowerCase();
   const url = scheme && !/\s/.test(text) && (scheme === 'orvanta' ? internalAddress(text) : webAddress(text));
   if (url) return { kind: 'page', url };
-  if (PRIVATE.some((form) => form.test(text) || form.test(typed))) return { kind: 'private', text };
+  // Without its login an unfinished "https://ann:secret@" names nothing.
+  if (PRIVATE.some((form) => form.test(text) || (!scheme && form.test(typed))))
+    return { kind: 'private', text };
   // A password may have blanks, but "todo:write to ann@example.com" has none.
   const hasBlanks = /\s/.test(typed);
   if (scheme || /\s/.test(isAddressBox ? text : typed)) return WORDS;

@@ -163,6 +163,8 @@ test('anything else is searched for, and nothing at all is the blank page', () =
   expect(normalizeBrowserUrl('$5/month')).toContain('/search?q=');
   expect(normalizeBrowserUrl('two words')).toBe('https://www.google.com/search?q=two%20words');
   expect(normalizeBrowserUrl('me@example.com')).toContain('/search?q=me%40example.com');
+  expect(normalizeBrowserUrl('what is http://?')).toContain(encodeURIComponent('what is http://?'));
+  expect(normalizeBrowserUrl('https://ann:secret@')).toMatch(/\/search\?q=https%3A%2F%2F$/);
   expect(normalizeBrowserUrl(' ')).toBe('about:blank');
 });
 
