@@ -4,13 +4,14 @@ import { answeredPlan, conversationPlan } from '../../services/hosted/ai/convers
 import { say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 
+const data = conversationPlan({
+  status: 'ready',
+  action: 'create_workspace_file',
+  task: { path: 'shopping.txt', content: 'Milk' },
+  effect: 'state_change',
+});
+
 test('a file is written once the person has allowed it, and not before', async ({ application, service }) => {
-  const data = conversationPlan({
-    status: 'ready',
-    action: 'create_workspace_file',
-    task: { path: 'shopping.txt', content: 'Milk' },
-    effect: 'state_change',
-  });
   const { promise: answered, resolve: answer } = Promise.withResolvers<void>();
   service.reply('planConversationTurn', async ({ facts }) => {
     if ((facts as { message: string }).message !== 'Thanks') return { result: { ok: true, data } };
@@ -46,12 +47,6 @@ test('a no holds in every tab and after a reload, and the tab of a task that wai
   application,
   service,
 }) => {
-  const data = conversationPlan({
-    status: 'ready',
-    action: 'create_workspace_file',
-    task: { path: 'shopping.txt', content: 'Milk' },
-    effect: 'state_change',
-  });
   service.reply('planConversationTurn', async () => ({ result: { ok: true, data } }));
   const page = await (await application.firstWindow()).page();
   await say(page, 'Write a shopping list with milk', 'start-command');
@@ -80,12 +75,6 @@ test('what is typed behind a running turn holds back what was approved before', 
   application,
   service,
 }) => {
-  const data = conversationPlan({
-    status: 'ready',
-    action: 'create_workspace_file',
-    task: { path: 'shopping.txt', content: 'Milk' },
-    effect: 'state_change',
-  });
   const { promise: planned, resolve: plan } = Promise.withResolvers<void>();
   service.reply('planConversationTurn', async ({ facts }) => {
     const { message } = facts as { message: string };
