@@ -166,6 +166,23 @@ test('however many places are corrected, paragraphs between them keep their link
   expect(await view.evaluate(bold)).toBe(Array(40).fill('plan').join());
 });
 
+test('the keys that open the panel do nothing else in the page', async () => {
+  const { site, view, heard, openEditor } = await openWritingPage({
+    '/': `${STYLE}<textarea id="field">One two</textarea>
+      <script>field.addEventListener('keydown', ({ code }) => (field.value += ' ' + code))</script>`,
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate('field.focus()');
+  await openEditor();
+  await view.evaluate('field.value = ""');
+  const opened = heard.opened.length;
+  await view.press({ key: 'A', alt: true, shift: true });
+  await vi.waitFor(() => expect(heard.opened.length).toBe(opened + 1));
+  await view.press({ key: 'b' });
+  await vi.waitFor(async () => expect(await view.evaluate('field.value')).toBe(' KeyBb'));
+});
+
 test('a text area that only catches the keys of an editor is not seen', async () => {
   const { site, view, openEditor } = await openWritingPage({
     '/': '<div style="position: relative; height: 0; overflow: hidden"><textarea id="field">One two</textarea></div>',

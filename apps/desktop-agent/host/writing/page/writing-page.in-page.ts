@@ -250,12 +250,16 @@ export function runWritingPage(
     return true;
   }
 
-  /** Alt+Shift+A, on whatever keyboard, also where the toolbar has no place; and Escape. */
+  /**
+   * Alt+Shift+A, on whatever keyboard, also where the toolbar has no place; and Escape. Editors have uses of their own
+   * for such keys, which would change the text, so they don't hear of them.
+   */
   function pressed(event: KeyboardEvent): void {
     if (escaped(event)) return;
     const isShortcut = event.isTrusted && event.altKey && event.shiftKey && event.code === 'KeyA';
     if (!isShortcut || !active?.aiWrite) return;
     event.preventDefault();
+    event.stopImmediatePropagation();
     requestOpen(true);
   }
 
