@@ -305,6 +305,40 @@ test.skipIf(!names.includes('draft'))(
   },
 );
 
+test.skipIf(!names.includes('codemirror'))(
+  'of a text that an editor draws in part only what is drawn is rewritten',
+  async () => {
+    const lines = Array.from({ length: 400 }, (_, index) =>
+      index % 4 === 3 ? '' : `Line ${index} are long.`,
+    );
+    const { site, view, openEditor, rewrite } = await openWritingPage({
+      '/': await editorPage('codemirror', lines),
+    });
+    await view.load(`${site.origin}/`);
+    await view.focus();
+    const model = () => view.evaluate('globalThis.textOfModel?.()', { world: 'page' });
+    await vi.waitFor(async () => expect(await model()).toBe(lines.join('\n')));
+    await view.evaluate(`${select('Line 4 ')} getSelection().collapseToEnd()`);
+    const editor = await openEditor();
+    const fix = (text: string) => text.replaceAll('are', 'is');
+    const refused = { ok: false, reason: 'partly_drawn' };
+    expect(await rewrite(editor, fix, 'draft')).toEqual(refused);
+    await view.press({ key: 'a', control: true });
+    await vi.waitFor(async () =>
+      expect(await editor.ask({ type: 'summary', choice: 'auto' })).toMatchObject({ mode: 'selection' }),
+    );
+    expect(await rewrite(editor, fix)).toEqual(refused);
+    expect(await model()).toBe(lines.join('\n'));
+
+    await view.evaluate(select('Line 5 are'));
+    expect(await rewrite(editor, fix)).toMatchObject({ ok: true, mode: 'selection', words: 1 });
+    await view.evaluate(`${select('Line 9 ')} getSelection().collapseToEnd()`);
+    expect(await rewrite(editor, fix, 'paragraph')).toMatchObject({ ok: true, words: 3 });
+    const changed = [5, 8, 9, 10];
+    expect(await model()).toBe(lines.map((line, at) => (changed.includes(at) ? fix(line) : line)).join('\n'));
+  },
+);
+
 test.skipIf(!names.includes('tiptap'))('a blank line within a paragraph is nothing locked', async () => {
   const { site, view, openEditor, rewrite } = await openWritingPage({
     '/': await editorPage('tiptap', ['I has went.<br><br>Informations here']),

@@ -50,6 +50,8 @@ export function createFieldText(
   const PLAIN_TAGS = new Set('SPAN FONT'.split(' '));
   /** Some editors put characters that nobody sees into an empty paragraph, and behind a link's text. */
   const FILLER = /\uFEFF+$/;
+  /** What some editors put in place of the lines that are far from the screen. */
+  const UNDRAWN_LINES = '.cm-gap';
   const SIGNATURE = '.gmail_signature, [data-smartmail="gmail_signature"]';
   /** What announces a signature in a mail's text, whoever wrote the mail program. */
   const SIGNATURE_LINE = /\n--[ \xA0]$/m;
@@ -367,6 +369,20 @@ export function createFieldText(
     return { ...paragraph(field, whole), mode: 'paragraph' };
   }
 
+  /** Whether the page may hold only a part of it, and the editor the rest. */
+  function isPartlyDrawn(field: FieldHandle, { mode, start, end }: Scope): boolean {
+    const gaps = [...field.element.querySelectorAll(UNDRAWN_LINES)];
+    if (gaps.length === 0 || mode === 'draft') return gaps.length > 0;
+    if (mode === 'selection') {
+      const range = rangeIn(field.element);
+      return gaps.some((gap) => range?.intersectsNode(gap));
+    }
+    const own = modelIn(field)?.parts.filter(({ from, to }) => from < end && to > start) ?? [];
+    return gaps.some(({ previousElementSibling: above, nextElementSibling: below }) =>
+      own.some(({ node }) => above?.contains(node) || below?.contains(node)),
+    );
+  }
+
   function summarize(field: FieldHandle, { mode, text }: Scope, canUndo: boolean): EditorAnswers['summary'] {
     return {
       ok: true,
@@ -396,6 +412,7 @@ export function createFieldText(
     selected,
     caret,
     scope,
+    isPartlyDrawn,
     summarize,
     signatureAround,
   };

@@ -127,6 +127,7 @@ export function createTextChanges(
     const { mode, start, end } = scope;
     if (mode === 'unsupported') return refuse('unsupported');
     if (mode === 'unplaced') return refuse('position');
+    if (text.isPartlyDrawn(field, scope)) return refuse('partly_drawn');
     const isSigned = text
       .modelIn(field)
       ?.parts.some(

@@ -128,6 +128,8 @@ const REASONS: Readonly<Record<string, string>> = {
     "This text has hidden, non-text or locked content (such as a mention or an image) that can't be rewritten safely. Select a smaller part that avoids it, or choose Current paragraph in Options, under Apply to.",
   unsupported:
     "This selection can't be used here. Choose Entire draft or Current paragraph in Options, under Apply to.",
+  partly_drawn:
+    'This editor gives AI Write only the lines near those on the screen, so a longer text would be changed in part. Select the lines to change while you can see them all, or choose Current paragraph in Options, under Apply to.',
   too_long: 'That is more than 4,000 characters. Choose a shorter part in Options, under Apply to.',
   no_room:
     'This field takes only so many characters, and the new text would be longer. Nothing was changed. Ask for less, or make room first.',
