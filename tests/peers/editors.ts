@@ -35,10 +35,11 @@ const LEXICAL = `
   import { $getRoot, createEditor } from 'lexical';
   import { createEmptyHistoryState, registerHistory } from '@lexical/history';
   import { $generateHtmlFromNodes, $generateNodesFromDOM } from '@lexical/html';
+  import { LinkNode } from '@lexical/link';
   import { ListItemNode, ListNode, registerList } from '@lexical/list';
   import { registerRichText } from '@lexical/rich-text';
   globalThis.Lexical = { $generateHtmlFromNodes, $generateNodesFromDOM, $getRoot, createEditor,
-    createEmptyHistoryState, ListItemNode, ListNode, registerHistory, registerList, registerRichText };`;
+    createEmptyHistoryState, LinkNode, ListItemNode, ListNode, registerHistory, registerList, registerRichText };`;
 
 const TIPTAP = `
   import { Editor } from '@tiptap/core';
@@ -56,7 +57,7 @@ const DRAFT = `
   import { ContentState, convertFromHTML, Editor, EditorState } from 'draft-js';
   globalThis.Draft = { createElement, useState, createRoot, ContentState, convertFromHTML, Editor, EditorState };`;
 
-const LEXICAL_PARTS = ['rich-text', 'history', 'html'].map((part) => `@lexical/${part}@0.53.0`);
+const LEXICAL_PARTS = ['rich-text', 'history', 'html', 'list'].map((part) => `@lexical/${part}@0.53.0`);
 
 const slate = await findOptionalPeer(
   npmPeer(
@@ -150,12 +151,12 @@ export const editorPeers = {
       globalThis.markupOfModel = () => made.getHTML();`,
   },
   lexical: {
-    folder: await findOptionalPeer(npmPeer('@lexical/list', '0.53.0', ...LEXICAL_PARTS)),
+    folder: await findOptionalPeer(npmPeer('@lexical/link', '0.53.0', ...LEXICAL_PARTS)),
     files: [],
     modules: LEXICAL,
     markup: '<div id="editor" contenteditable="true"></div>',
-    script: `const { $generateHtmlFromNodes, $generateNodesFromDOM, $getRoot, createEditor, ListItemNode, ListNode } = Lexical;
-      const made = createEditor({ nodes: [ListNode, ListItemNode], onError(error) { throw error; } });
+    script: `const { $generateHtmlFromNodes, $generateNodesFromDOM, $getRoot, createEditor, LinkNode, ListItemNode, ListNode } = Lexical;
+      const made = createEditor({ nodes: [LinkNode, ListNode, ListItemNode], onError(error) { throw error; } });
       Lexical.registerRichText(made);
       Lexical.registerList(made);
       Lexical.registerHistory(made, Lexical.createEmptyHistoryState(), 300);

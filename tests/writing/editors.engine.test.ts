@@ -305,6 +305,35 @@ test.skipIf(!names.includes('draft'))(
   },
 );
 
+test.skipIf(!names.includes('lexical'))('in lexical the last words of a link stay in it', async () => {
+  const link = (text: string) => `<a href="https://a.example/">${text}</a>`;
+  const draft = `<p>See ${link('tabel')}, ${link('the tabel')} and ${link('its chairs')}</p><p>Bye</p>`;
+  const { site, view, openEditor, rewrite } = await openWritingPage({
+    '/': await editorPage('lexical', [], draft),
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  const markup = async () => {
+    const found = await view.evaluate('globalThis.markupOfModel?.() ?? ""', { world: 'page' });
+    return String(found).replace(/<\/?span[^>]*>| (?:style|dir)="[^"]*"/g, '');
+  };
+  await vi.waitFor(async () => expect(await markup()).toBe(draft));
+  await view.evaluate(`${select('Bye')} getSelection().collapseToEnd()`);
+  const editor = await openEditor();
+  for (const [tables, chairs] of [
+    ['table', 'chair'],
+    ['desk', 'places to sit on'],
+  ] as const) {
+    const fix = (text: string) => text.replaceAll('tabel', tables).replace('chairs', chairs);
+    const answer = await rewrite(editor, fix, 'draft');
+    expect(answer).toMatchObject({ ok: true });
+    expect(answer).not.toHaveProperty('formatsLost');
+    expect(await markup()).toBe(fix(draft));
+    expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
+    expect(await markup()).toBe(draft);
+  }
+});
+
 test.skipIf(!names.includes('codemirror'))(
   'of a text that an editor draws in part only what is drawn is rewritten',
   async () => {

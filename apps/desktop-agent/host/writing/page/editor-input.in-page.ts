@@ -34,6 +34,9 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
   /** Most editors begin a new paragraph at a blank line, these at each line break: a blank line stays empty in them. */
   const partedByLines = new WeakSet<Element>();
 
+  /** Editors in which a text at a link's end is no part of it. */
+  const CLOSES_LINKS = '[data-lexical-editor]';
+
   const settled = () => new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
 
   async function reactions(): Promise<void> {
@@ -88,6 +91,24 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     );
   }
 
+  /**
+   * Some editors put what is written at a link's end behind it. There the new words go in before the link's last letter,
+   * which goes when they are there, unless they end with it, too.
+   */
+  function withinLink(field: FieldHandle, edit: Edit): Edit[] {
+    const { start, end, text: old, replacement, markup } = edit;
+    const isWord = old && replacement && !replacement.includes('\n') && !markup;
+    if (!isWord || !field.element.matches(CLOSES_LINKS)) return [edit];
+    const part = text.modelIn(field)?.parts.find(({ from, to }) => from <= start && end === to);
+    if (!part?.node.parentElement?.closest('a[href]')) return [edit];
+    const last = [...old].at(-1) ?? '';
+    const rest = { ...edit, end: end - last.length, text: old.slice(0, -last.length) };
+    if (replacement.endsWith(last)) return [{ ...rest, replacement: replacement.slice(0, -last.length) }];
+    const at = start + replacement.length;
+    const surplus = { start: at, end: at + last.length, text: last, replacement: '' };
+    return rest.text === replacement ? [surplus] : [rest, surplus];
+  }
+
   /** False as soon as one has no effect, or no more are wanted. `steps` counts those that were tried. */
   async function enterAll(
     field: ChangingField,
@@ -100,7 +121,7 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     }: { isLate?: boolean; isCalledOff?: () => boolean; way?: WayOfItems | undefined } = {},
   ): Promise<boolean> {
     let needsTime = isLate;
-    for (const edit of edits) {
+    for (const edit of edits.flatMap((each) => withinLink(field, each))) {
       if (isCalledOff()) return false;
       const now = text.read(field);
       const { revision } = field;
