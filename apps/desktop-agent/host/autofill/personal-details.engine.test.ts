@@ -186,12 +186,15 @@ test('the keyboard chooses from the list without leaving the field', async () =>
   // Into the next field, which is offered its own.
   await press('Tab');
   await expect.poll(() => offered().then(([row]) => row)).toContain('ada@example.test');
+  // The page has a use of its own for them.
+  await page.evaluate(`document.forms[0].addEventListener('keydown', ({ key }) => (document.title += key))`);
   await press('ArrowDown');
   await press('Enter');
   await expect.poll(() => textIn('#email')).toBe('ada@example.test');
 
   await press('Tab');
   await expect.poll(() => offered().then(([row]) => row)).toContain('united kingdom');
+  expect(await page.evaluate('document.title')).toBe('CheckoutTab');
   await press('Escape');
   await expect.poll(() => findCard()).toBeUndefined();
   expect(await textIn('#country')).toBe('');

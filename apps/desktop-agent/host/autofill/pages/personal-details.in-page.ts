@@ -194,12 +194,15 @@ export function offerPersonalDetails(
     tabbed = key === 'Tab';
     if (['ArrowDown', 'ArrowUp', 'Escape', 'Tab', 'Enter'].includes(key)) clearTimeout(typing);
     if (event.isComposing) return;
+    // Pages have uses of their own for these keys, such as to send a text.
     if (suggesting && (key === 'ArrowDown' || key === 'ArrowUp')) {
       event.preventDefault();
+      event.stopImmediatePropagation();
       highlighted = true;
       void control(key === 'ArrowDown' ? 'next' : 'previous');
     } else if (suggesting && highlighted && key === 'Enter') {
       event.preventDefault();
+      event.stopImmediatePropagation();
       void control('accept');
     } else if (key === 'Escape' || key === 'Tab') void dismiss();
     else if (key === 'ArrowDown') {
