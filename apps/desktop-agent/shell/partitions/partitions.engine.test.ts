@@ -1,3 +1,5 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { insideOf } from '../shell.ts';
 import { startTestShell, type TestShell } from '../testing/test-shell.ts';
@@ -110,6 +112,8 @@ test('a fetch is sent like a page of that address would be opened', async () => 
 test('after a restart a persistent partition is as it was, and a private one has left nothing', async () => {
   const { application } = started.shell;
   for (const partition of ['persist:kept', 'private']) await openPage(partition, '/sign-in');
+  // The engine writes cookies half a minute later, and one that came just before its end may be lost.
+  await expect.poll(storedCookies).toContain('plain');
   await application.quit();
   await application.start();
   window = await started.openWindow();
@@ -126,6 +130,12 @@ test('after a restart a persistent partition is as it was, and a private one has
   await kept.clearData();
   expect(await stored('persist:kept')).toBe(' undefined');
 });
+
+async function storedCookies(): Promise<string> {
+  const files = await readdir(started.folder, { recursive: true });
+  const stores = files.filter((file) => basename(file) === 'Cookies');
+  return (await Promise.all(stores.map((file) => readFile(join(started.folder, file), 'latin1')))).join();
+}
 
 async function openPage(partition: string, path: string) {
   const view = await started.shell.views.create({ window, partition });
