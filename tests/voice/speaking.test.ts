@@ -68,6 +68,8 @@ test('words land in their field in order, and a spoken "yes" approves only what 
   expect(await answerTo(5)).toBe('At noon.');
   expect(service.requestsTo('/ai/operations/interpretVoiceApproval')).toHaveLength(2);
 
+  // It listens again. Until then its buttons move.
+  await expect.poll(speaker.isHeard).toBe(true);
   await page.getByRole('button', { name: 'End voice mode' }).click();
   await expect.poll(speaker.isHeard).toBe(false);
 });
