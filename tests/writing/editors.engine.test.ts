@@ -305,19 +305,24 @@ test.skipIf(!names.includes('draft'))(
   },
 );
 
-test.skipIf(!names.includes('lexical'))('in lexical the last words of a link stay in it', async () => {
-  const link = (text: string) => `<a href="https://a.example/">${text}</a>`;
-  const draft = `<p>See ${link('tabel')}, ${link('the tabel')} and ${link('its chairs')}</p><p>Bye</p>`;
-  const { site, view, openEditor, rewrite } = await openWritingPage({
-    '/': await editorPage('lexical', [], draft),
-  });
+/** `markup` is the editor's own, without new lines and what it adds for looks. */
+async function openDraft(editor: Parameters<typeof editorPage>[0], draft: string) {
+  const page = await openWritingPage({ '/': await editorPage(editor, [], draft) });
+  const { site, view } = page;
   await view.load(`${site.origin}/`);
   await view.focus();
   const markup = async () => {
     const found = await view.evaluate('globalThis.markupOfModel?.() ?? ""', { world: 'page' });
-    return String(found).replace(/<\/?span[^>]*>| (?:style|dir)="[^"]*"/g, '');
+    return String(found).replace(/\n|<\/?span[^>]*>| (?:style|dir)="[^"]*"/g, '');
   };
   await vi.waitFor(async () => expect(await markup()).toBe(draft));
+  return { ...page, markup };
+}
+
+test.skipIf(!names.includes('lexical'))('in lexical the last words of a link stay in it', async () => {
+  const link = (text: string) => `<a href="https://a.example/">${text}</a>`;
+  const draft = `<p>See ${link('tabel')}, ${link('the tabel')} and ${link('its chairs')}</p><p>Bye</p>`;
+  const { view, openEditor, rewrite, markup } = await openDraft('lexical', draft);
   await view.evaluate(`${select('Bye')} getSelection().collapseToEnd()`);
   const editor = await openEditor();
   for (const [tables, chairs] of [
@@ -388,16 +393,7 @@ test.skipIf(!names.includes('tiptap'))('a blank line within a paragraph is nothi
 test.skipIf(!names.includes('tinymce in the page'))('new words come with ordinary spaces', async () => {
   const draft =
     '<p>Thank you for the letter.</p><p>Your <strong>note</strong> came.</p><p>In May, a <strong>last</strong> one.</p><p>Bye.</p>';
-  const { site, view, openEditor, rewrite } = await openWritingPage({
-    '/': await editorPage('tinymce in the page', [], draft),
-  });
-  await view.load(`${site.origin}/`);
-  await view.focus();
-  const markup = async () => {
-    const found = await view.evaluate('globalThis.markupOfModel?.() ?? ""', { world: 'page' });
-    return String(found).replaceAll('\n', '');
-  };
-  await vi.waitFor(async () => expect(await markup()).toBe(draft));
+  const { view, openEditor, rewrite, markup } = await openDraft('tinymce in the page', draft);
   await view.evaluate(`${select('letter')} getSelection().collapseToEnd()`);
   const change = (text: string) =>
     text
