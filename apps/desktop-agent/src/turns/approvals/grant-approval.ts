@@ -1,5 +1,5 @@
 import { logFailure } from '#common/storage/storage-trouble.ts';
-import { isOneOf } from '#shared/checks.ts';
+import { isOneOf, type JsonRecord } from '#shared/checks.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { ApprovalDecision, GrantedApproval } from '#shared/turns/contract.ts';
@@ -10,15 +10,15 @@ import { externalOperationKey } from '../../execution/operation-key.ts';
 import { withPersonalAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { logAction } from '../../storage/action-log.ts';
+import { restNote } from '../core/steps/run-task-plan.ts';
 import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
 import { asPersonalAgentAnswer } from '../results/personal-agent-answer.ts';
 import { type FinishedTurn, turnResult } from '../results/turn-result.ts';
 import { commitThread } from '../thread/commit-thread.ts';
-import type { OnStepDone } from './approved-run.ts';
 import { moveOn } from './move-on.ts';
 import { runOwnedExecution } from './owned-execution.ts';
 import type { ProposedStep } from './proposed-step.ts';
-import { executeApprovalContinuation } from './run-approved-step.ts';
+import { executeApprovalContinuation, type OnApprovedStepDone } from './run-approved-step.ts';
 import { withOwners } from './stamp-owners.ts';
 import { withAnswer } from './with-answer.ts';
 
@@ -44,18 +44,20 @@ export async function grantApproval(
   const startedAt = new Date().toISOString();
   let isUnknown = true;
   let hasSucceeded = false;
+  let isConfirmed = false;
   let waiting = approval.pendingTask;
   try {
-    const ran = await runApproval(approval, approvalToken, services, (rest) => {
+    const ran = await runApproval(approval, approvalToken, services, (rest, isSure) => {
       hasSucceeded = true;
+      isConfirmed ||= isSure;
       if (rest !== undefined) waiting = rest;
     });
     const execution = ran && (await withQuestion(ran, approval, services));
     // Leave that the step has not used must not serve another one.
     if (execution && grant?.consumeOnUse) await services.permissions.hasPermissionGrant(approval.permission);
-    // An app has confirmed or refused the step by then: only the rest of its task is in doubt.
-    const isAnswered = hasSucceeded || execution?.reason === 'provider_action_failed';
-    isUnknown = execution?.outcomeUnknown === true && !(isAnswered && approval.plans.providerPlan);
+    // An app has refused the step by then. As with one that is confirmed, only the rest of its task is in doubt.
+    const isRefused = approval.plans.providerPlan && execution?.reason === 'provider_action_failed';
+    isUnknown = execution?.outcomeUnknown === true && !isConfirmed && !isRefused;
     // Nothing may resume an operation that has perhaps happened.
     const pendingTask =
       execution?.reason === 'execution_outcome_unknown'
@@ -104,7 +106,7 @@ async function runApproval(
   approval: ProposedStep,
   approvalToken: string,
   services: RuntimeServices,
-  onDone: OnStepDone,
+  onDone: OnApprovedStepDone,
 ): Promise<TaskExecution | null> {
   const { threadId, privateSession, personalAgent, plans, subject } = approval;
   const id = externalOperationKey(['approval', approvalToken]);
@@ -112,16 +114,19 @@ async function runApproval(
   const registry = services.agentTurnExecutions;
   const { rootDir } = services;
   let isConfirmed = false;
-  // The app has said so: who stops after that need not be told to check.
-  const stopped = stoppedAfter(subject.what, actionOf(approval));
-  const confirmed = () => (isConfirmed ? stopped : null);
-  const owned = { registry, threadId, turnId, id, rootDir, privateSession, confirmed };
+  let task: JsonRecord | null = plans.taskPlanContinuation;
+  const rest = () => restNote(task, isConfirmed);
+  // Who stops after that need not be told to check.
+  const stopped = () => stoppedAfter(subject.what, actionOf(approval), rest());
+  const confirmed = () => (isConfirmed ? stopped() : null);
+  const owned = { registry, threadId, turnId, id, rootDir, privateSession, confirmed, rest };
   const execution = await runOwnedExecution(owned, () =>
     withPersonalAgentAIContext(personalAgent?.profile, () =>
-      executeApprovalContinuation(approval, services, (rest) => {
-        isConfirmed = plans.providerPlan !== null;
-        if (isConfirmed) void services.proposals.confirm(approvalToken, stopped.message);
-        onDone(rest);
+      executeApprovalContinuation(approval, services, (next, isSure) => {
+        if (next) task = next;
+        isConfirmed ||= isSure;
+        if (isConfirmed) void services.proposals.confirm(approvalToken, stopped().message);
+        onDone(next, isSure);
       }),
     ),
   ).catch((error: unknown) => notRun(approval, error));
@@ -168,8 +173,8 @@ async function saveAsResult(
     .catch(logFailure);
 }
 
-function stoppedAfter(what: string, action: ActionName) {
-  const message = `Done: ${what}. I stopped after that.`;
+function stoppedAfter(what: string, action: ActionName, rest: string) {
+  const message = [`Done: ${what}. I stopped after that.`, rest].filter(Boolean).join('\n\n');
   return { ok: true, action, message, presentation: 'conversation' } satisfies TaskExecution;
 }
 

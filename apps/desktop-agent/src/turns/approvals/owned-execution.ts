@@ -1,8 +1,8 @@
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { ExecutionRegistry } from '../../execution/execution-registry.ts';
-import { executionFailure } from '../../execution/failure.ts';
-import type { ExecutionWatchdogOptions } from '../../execution/types.ts';
+import { executionFailure, isOutcomeUnknown } from '../../execution/failure.ts';
+import type { ExecutionError, ExecutionWatchdogOptions } from '../../execution/types.ts';
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 
 export interface OwnedExecution extends ExecutionWatchdogOptions {
@@ -11,6 +11,8 @@ export interface OwnedExecution extends ExecutionWatchdogOptions {
   readonly turnId: string;
   /** What is known to be done by then, for a run that is stopped before it could tell so. */
   readonly confirmed?: () => TaskExecution | null;
+  /** What the task leaves undone that ends now. */
+  readonly rest?: () => string;
 }
 
 /**
@@ -18,7 +20,7 @@ export interface OwnedExecution extends ExecutionWatchdogOptions {
  * failure is answered as an execution; only a second run beside the first is refused.
  */
 export async function runOwnedExecution(
-  { registry, threadId, turnId, confirmed = () => null, ...watchdog }: OwnedExecution,
+  { registry, threadId, turnId, confirmed = () => null, rest = () => '', ...watchdog }: OwnedExecution,
   operation: () => Promise<TaskExecution | null>,
 ): Promise<TaskExecution | null> {
   const { entry, created } = registry.start(threadId, turnId, 'approval');
@@ -35,10 +37,25 @@ export async function runOwnedExecution(
     return execution;
   } catch (error) {
     const done = controller.signal.aborted ? confirmed() : null;
-    const result = done ? resultOf(done) : executionFailure(error);
+    const result = done ? stoppedAfter(done, error) : executionFailure(withRestTold(error, rest()));
     registry.complete(entry, { status: result.status, result });
     return result.execution ?? null;
   }
+}
+
+/** The task can be gone on with, unless another of its steps has perhaps happened. */
+function stoppedAfter(done: TaskExecution, error: unknown): AgentTurnResult {
+  if (isOutcomeUnknown(error)) return resultOf(done);
+  const { message = '' } = done;
+  const { execution, ...failure } = executionFailure(error);
+  return { ...failure, assistantMessage: message, message, execution: { ...execution, ok: false, message } };
+}
+
+/** Whoever has to look what became of the step also reads what was not done after it. */
+function withRestTold(error: unknown, rest: string): unknown {
+  if (!isOutcomeUnknown(error)) return error;
+  const { said } = error as ExecutionError;
+  return Object.assign(error as Error, { said: [said, rest].filter(Boolean).join('\n\n') });
 }
 
 function resultOf(execution: TaskExecution | null): AgentTurnResult {

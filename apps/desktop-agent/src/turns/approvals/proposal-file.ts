@@ -17,6 +17,8 @@ export interface Proposal {
   isRefused?: boolean;
   /** What to tell if the process ends now: the step is done, and its task goes on. */
   confirmed?: string;
+  /** The same of a step under way of which nobody knows: what of its task was to follow. */
+  rest?: string;
 }
 
 export interface ThreadProposals {
@@ -39,11 +41,12 @@ export const proposalFile: VersionedStoreOptions<ThreadProposals> = {
 /** A copy that may lie on the disk. */
 export function storedThread({ proposals, pendingTask }: ThreadProposals, threadId: string): ThreadProposals {
   return {
-    proposals: proposals.map(({ standing, step, isRefused, confirmed }) => ({
+    proposals: proposals.map(({ standing, step, isRefused, confirmed, rest }) => ({
       standing: step ? { ...standing, note: null } : standing,
       step: step && storedStep(step, threadId),
       ...(isRefused && { isRefused }),
       ...(confirmed && { confirmed }),
+      ...(rest && { rest }),
     })),
     ...(pendingTask !== undefined && { pendingTask: pendingTask && storedTask(pendingTask, threadId) }),
   };

@@ -1,15 +1,15 @@
-import { membersOf } from '#shared/checks.ts';
 import { DONE_BY_PERSON, type ProposalStanding, type ProposalState } from '#shared/turns/proposal.ts';
 import type { PageAfterRefusal } from '../../browser/task/void-approvals.ts';
 import { executionFailure, unknownExecutionOutcome } from '../../execution/failure.ts';
-import { leftOutNote } from '../core/steps/left-out-steps.ts';
-import { taskPlanProgress } from '../core/steps/run-task-plan.ts';
+import { restNote } from '../core/steps/run-task-plan.ts';
 import type { ProposedStep } from './proposed-step.ts';
 
 type Told = Pick<ProposalStanding, 'hasEarlierSteps'> & {
   readonly step: ProposedStep | null;
   /** What became of the page on which it was asked. */
   readonly page?: PageAfterRefusal | 'pressed' | null;
+  /** What was to follow on a step that is under way, and so is gone from here. */
+  readonly rest?: string | undefined;
 };
 
 const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) => string>> = {
@@ -17,7 +17,12 @@ const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) =
   done: () => 'Approved.',
   failed: () => 'Approved, but it was not completed.',
   refused: (proposal) =>
-    [refusedNote(proposal), proposal.page === 'has_noted' && PAGE_HAS_NOTED, restNote(proposal)]
+    [
+      refusedNote(proposal),
+      proposal.page === 'has_noted' && PAGE_HAS_NOTED,
+      // The task ends with the no, and its card has named only the one step.
+      restNote(proposal.step?.plans.taskPlanContinuation),
+    ]
       .filter(Boolean)
       .join(' '),
   replaced: () => 'The earlier proposal was not carried out: the task has gone on since.',
@@ -25,7 +30,8 @@ const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) =
     page === 'pressed'
       ? DONE_BY_PERSON
       : `This review has expired. Retry the request to review a fresh proposal.${page === 'has_noted' ? ` ${PAGE_HAS_NOTED}` : ''}`,
-  unknown: () => executionFailure(unknownExecutionOutcome()).assistantMessage,
+  unknown: ({ rest }) =>
+    [executionFailure(unknownExecutionOutcome()).assistantMessage, rest].filter(Boolean).join('\n\n'),
 };
 
 const PAGE_HAS_NOTED =
@@ -44,13 +50,6 @@ function refusedNote({ step, hasEarlierSteps, page }: Told): string {
     default:
       return 'Proposal discarded. No changes were made.';
   }
-}
-
-/** The task ends with the no, and its card has named only the one step. */
-function restNote({ step }: Told): string {
-  const continuation = step?.plans.taskPlanContinuation;
-  const progress = taskPlanProgress(continuation);
-  return progress ? leftOutNote(progress, membersOf(continuation?.pendingStep).id) : '';
 }
 
 /** What the person reads in place of the buttons. */

@@ -54,7 +54,12 @@ test('of all who approve a step, also after a restart, one gets it', async () =>
 
 test('a step under way when the process ended has perhaps happened, and is never done again', async () => {
   const before = start();
-  const step = testStep('Mail Bob');
+  const steps = [
+    { id: 'mail' },
+    { id: 'file', capability: 'create_workspace_file', input: { path: 'a.txt' } },
+  ];
+  const taskPlanContinuation = { taskPlan: { steps }, outputs: {}, pendingStep: { id: 'mail' } };
+  const step = testStep('Mail Bob', { plans: { taskPlanContinuation } });
   const { approvalToken } = (await before.propose(step)).standing;
   await before.keepPendingTask('thread-1', step.pendingTask);
   await before.take(approvalToken);
@@ -62,7 +67,10 @@ test('a step under way when the process ended has perhaps happened, and is never
   const proposals = start();
   await proposals.opened();
   expect(settled).toMatchObject([
-    { approvalToken, state: 'unknown', note: expect.stringContaining('may have completed') },
+    {
+      ...{ approvalToken, state: 'unknown' },
+      note: expect.stringMatching(/may have completed.+not done either: Create local file “a\.txt”/s),
+    },
   ]);
   expect(await proposals.readPendingTask('thread-1')).toBeNull();
   expect(await proposals.take(approvalToken)).toBeNull();

@@ -15,6 +15,7 @@ import type {
   ProposalState,
 } from '#shared/turns/proposal.ts';
 import { undoRefusedApproval } from '../../browser/task/void-approvals.ts';
+import { restNote } from '../core/steps/run-task-plan.ts';
 import { buildPermissionKey } from '../permissions/permission-key.ts';
 import { validateThreadId } from '../thread/thread-id.ts';
 import { taskWithDraft } from './edited-invitation.ts';
@@ -298,6 +299,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
     if (proposal?.standing.state !== 'runs') return;
     const standing = { ...proposal.standing, state: 'waits', note: null };
     Object.assign(proposal, { step, standing });
+    delete proposal.rest;
     await save(step.threadId).catch(logFailure);
     tell(proposal.standing);
   }
@@ -307,12 +309,15 @@ export function createProposals(options: ProposalsOptions): Proposals {
     const { standing, step } = proposal;
     if (standing.state !== COMES_AFTER[state]) return false;
     const settledAt = state === 'runs' ? null : timestamp();
-    const note = proposalNote(state, { step, hasEarlierSteps: standing.hasEarlierSteps });
+    const { hasEarlierSteps } = standing;
+    const note = proposalNote(state, { step, hasEarlierSteps, rest: proposal.rest });
     const isBrokenOff = state === 'done' && proposal.confirmed;
     proposal.standing = { ...standing, state, settledAt, note: isBrokenOff || note };
     proposal.step = null;
     delete proposal.confirmed;
     delete proposal.isRefused;
+    delete proposal.rest;
+    if (state === 'runs') proposal.rest = restNote(step?.plans.taskPlanContinuation);
     return true;
   }
 

@@ -3,22 +3,19 @@ import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
 import type { WithBrowserPageLock } from '../../browser/types.ts';
-import { isOutcomeUnknown } from '../../execution/failure.ts';
 import {
   getRequestCancellationSignal,
   throwIfRequestCancelled,
 } from '../../execution/request-cancellation.ts';
-import type { ExecutionError } from '../../execution/types.ts';
 import { withAITaskScope } from '../../hosted/ai/scope/task-scope.ts';
 import { googleCalendarRedirectUri } from '../../integrations/google/oauth-config.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import { leftOutNote } from '../core/steps/left-out-steps.ts';
 import { endedAt, progressAfter, taskPlanProgress } from '../core/steps/run-task-plan.ts';
 import type { ResumeConnectedProviderTurn } from '../core/types.ts';
 import { providerRedirectUrl } from '../executors/connected-provider.ts';
 import { pendingTaskForExecution, waitsForUser } from '../results/waiting-task.ts';
 import { attachApprovalChallenge } from './approval-challenge.ts';
-import { type OnStepDone, withApprovedRun } from './approved-run.ts';
+import { withApprovedRun } from './approved-run.ts';
 import { withApprovedStep } from './approved-step.ts';
 import type { ApprovedStep, ProposedStep } from './proposed-step.ts';
 
@@ -27,29 +24,31 @@ const ASKED_AGAIN = 'This is no longer exactly what you approved, so it has not 
 /** The user has decided; a page that somebody else holds for so long is not theirs to wait for. */
 const PAGE_WAIT_MS = 15_000;
 
+/** As `OnStepDone`. A press on a page was only sent by then: whether it did anything is not confirmed. */
+export type OnApprovedStepDone = (rest: PendingTask | null | undefined, isConfirmed: boolean) => void;
+
 /** Runs exactly the step that was approved, then the rest of the task it belongs to. Nothing is planned anew. */
 export async function executeApprovalContinuation(
   approval: ProposedStep,
   services: RuntimeServices,
-  onDone: OnStepDone,
+  onDone: OnApprovedStepDone,
 ): Promise<TaskExecution | null> {
-  const { taskPlanContinuation } = approval.plans;
+  const { taskPlanContinuation, sandboxPlan } = approval.plans;
   let hasRun = false;
   let waiting = approval.pendingTask;
-  function noteDone(rest?: PendingTask | null): void {
+  function noteDone(rest: PendingTask | null | undefined, isConfirmed: boolean): void {
     hasRun = true;
     if (rest !== undefined) waiting = rest;
-    onDone(rest);
+    onDone(rest, isConfirmed);
   }
   const ran = await withApprovedRun(
-    (rest) => noteDone(rest && taskPlanContinuation ? restOfTask(rest, taskPlanContinuation) : rest),
+    (rest) =>
+      noteDone(rest && taskPlanContinuation ? restOfTask(rest, taskPlanContinuation) : rest, !sandboxPlan),
     () => runApprovedPlan(approval, services),
-  ).catch((error) => {
-    throw withRestTold(error, taskPlanContinuation);
-  });
+  );
   if (ran?.ok) {
     const progress = progressAfter(taskPlanContinuation, ran);
-    noteDone(progress && { ...progress, action: 'task_plan' });
+    noteDone(progress && { ...progress, action: 'task_plan' }, true);
   }
   const approved = hasRun ? ran : ran && withReasonToAskAgain(ran, approval);
   const execution =
@@ -93,15 +92,6 @@ function withRestOfTask(execution: TaskExecution, continuation: JsonRecord | nul
     ...(execution.pendingTask && { pendingTask: rest }),
     ...(execution.reason === 'permission_required' && { taskPlanContinuation: rest }),
   };
-}
-
-/** Whoever has to look what became of the step also reads what was not begun after it. */
-function withRestTold(error: unknown, continuation: JsonRecord | null): unknown {
-  const progress = taskPlanProgress(continuation);
-  if (!progress || !isOutcomeUnknown(error)) return error;
-  const { said } = error as ExecutionError;
-  const rest = leftOutNote(progress, membersOf(continuation?.pendingStep).id);
-  return Object.assign(error as Error, { said: [said, rest].filter(Boolean).join('\n\n') });
 }
 
 /** The task to which a step belongs that has come so far. */

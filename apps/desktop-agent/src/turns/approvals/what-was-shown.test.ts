@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest';
 
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
 import {
   answeredPlan,
   type ConversationPlan,
@@ -377,14 +378,14 @@ test.for([false, true])(
   },
 );
 
-test('who approved a step that has perhaps failed reads what was not begun after it', async () => {
+const ENDS = ['the connection breaks', 'the person stops it', 'the runtime ends'] as const;
+
+/** A task that writes a note in an app and a file, in either order. Its first step is put before the person. */
+async function openLongTask(first: 'note' | 'file') {
   const runtime = await openTestGoogle();
-  const { providers, internet, service, approve, turn } = runtime;
+  const { post, get, restart, providers, internet, service } = runtime;
   const server = serveMcp(internet);
   await providers.sites.connectDirect(server.endpoint);
-  service.reply('selectProviderToolStepWithAI', {
-    result: { ok: true, ...call('add_note', { text: 'Tea' }) },
-  });
   const step = (id: string, capability: ActionName, input: JsonRecord) => ({
     ...{ id, capability, input, dependsOn: [], verification: id, approvalRequired: true },
   });
@@ -397,12 +398,79 @@ test('who approved a step that has perhaps failed reads what was not begun after
     step('note', 'sandboxed_browser_steps', note),
     step('file', 'create_workspace_file', { path: 'list.txt', content: 'Milk' }),
   ];
-  const task_plan = { schemaVersion: 1, goal: 'A note and a file', steps };
-  const asked = await turn({ action: 'task_plan', details: { task_plan } });
-  server.interfere('tools/call', (response) => response.destroy());
-  const { message } = await approve(asked);
-  expect(message).toContain('The action may have completed');
-  expect(message).toContain('The rest of this task was not done either: Create local file “list.txt”.');
+  const task_plan = { schemaVersion: 1, goal: 'Both', steps: first === 'note' ? steps : steps.toReversed() };
+  const data = conversationPlan({
+    ...{
+      status: 'ready',
+      action: 'task_plan',
+      effect: 'state_change',
+      outcome: 'Both',
+      details: { task_plan },
+    },
+  });
+  service.reply('planConversationTurn', { result: { ok: true, data } });
+  const [threadId, streamTurnId] = ['thread-0001', 'turn-0001'];
+  return {
+    ...{ runtime, server },
+    asked: async () =>
+      (await post('/api/agent-turn', { threadId, streamTurnId, message: 'Both' })).body
+        .execution as TaskExecution,
+    async end(way: (typeof ENDS)[number], response?: ServerResponse) {
+      if (way === 'the runtime ends') restart();
+      else if (way === 'the person stops it')
+        await post(`/api/agent-executions/${threadId}/cancel`, { turnId: streamTurnId });
+      else response?.destroy();
+    },
+    async lastMessage() {
+      const { task } = (await get(`/api/task-history/${threadId}`)).body;
+      return textOf(membersOf(listOf(membersOf(task).messages).at(-1)).text);
+    },
+  };
+}
+
+test.for(ENDS)(
+  'when %s during an approved step, the person reads what was not begun after it',
+  async (way) => {
+    const { runtime, server, asked, end, lastMessage } = await openLongTask('note');
+    runtime.service.reply('selectProviderToolStepWithAI', {
+      result: { ok: true, ...call('add_note', { text: 'Tea' }) },
+    });
+    const { promise: arrived, resolve: arrive } = Promise.withResolvers<ServerResponse>();
+    server.interfere('tools/call', arrive);
+    const proposed = await asked();
+    const approved = runtime.approve(proposed);
+    const response = await arrived;
+    await end(way, response);
+    if (way !== 'the runtime ends') await approved;
+    const message = await lastMessage();
+    expect(message).toContain('The action may have completed');
+    expect(message).toContain('The rest of this task was not done either: Create local file “list.txt”.');
+    expect(await runtime.approve(proposed)).toMatchObject({ proposal: { state: 'unknown' } });
+    response.destroy();
+    await approved;
+  },
+);
+
+test.for(ENDS.slice(1))('when %s after an approved file was written, it is told as written', async (way) => {
+  const { runtime, asked, end, lastMessage } = await openLongTask('file');
+  const { promise: isOver, resolve: finish } = Promise.withResolvers<void>();
+  const { promise: begun, resolve: begin } = Promise.withResolvers<void>();
+  runtime.service.reply('selectProviderToolStepWithAI', async () => {
+    begin();
+    await isOver;
+    return { result: { ok: false } };
+  });
+  const proposed = await asked();
+  const approved = runtime.approve(proposed);
+  await begun;
+  await end(way);
+  if (way !== 'the runtime ends') await approved;
+  expect(await lastMessage()).toMatch(
+    /^Done: Create list\.txt\. I stopped after that\.\n\nThe rest of this task may not have been done: .*“Add Tea”/,
+  );
+  expect(await runtime.approve(proposed)).toMatchObject({ proposal: { state: 'done' } });
+  finish();
+  await approved;
 });
 
 test('a change that the app has confirmed is told as made, also when the model fails after it', async () => {

@@ -11,14 +11,24 @@ interface Stopped {
   readonly outputs: JsonRecord;
 }
 
-/** Names what a task leaves undone that ends at one of its steps. Empty when that was all there was left to do. */
-export function leftOutNote({ taskPlan: { steps }, outputs }: Stopped, endedAt: unknown): string {
+/**
+ * Names what a task leaves undone that ends at one of its steps. Empty when that was all there was left to do. Once the
+ * step itself is done, those after it may have begun.
+ */
+export function leftOutNote(
+  { taskPlan: { steps }, outputs }: Stopped,
+  endedAt: unknown,
+  isStepDone = false,
+): string {
   // An answer is told with the end of the task, unless it was only written for another step.
   const isUntold = ({ id, capability }: TaskPlanStep) =>
     capability === 'direct_answer' && !steps.some(({ dependsOn }) => dependsOn.includes(id));
   const left = steps.filter((one) => one.id !== endedAt && (!(one.id in outputs) || isUntold(one)));
   if (left.length === 0) return '';
-  return `The rest of this task was not done either: ${left.map(nameOf).join(', ')}. Ask again for what you still want.`;
+  const names = left.map(nameOf).join(', ');
+  return isStepDone
+    ? `The rest of this task may not have been done: ${names}. Check before you ask for it again.`
+    : `The rest of this task was not done either: ${names}. Ask again for what you still want.`;
 }
 
 function nameOf({ capability, input }: TaskPlanStep): string {

@@ -157,6 +157,12 @@ export function endedAt(execution: TaskExecution, progress: TaskPlanProgress, id
   return { ...execution, message };
 }
 
+/** Names what follows on the step at which a task waits. Empty for a task that has no other steps. */
+export function restNote(task: unknown, isStepDone = false): string {
+  const progress = taskPlanProgress(task);
+  return progress ? leftOutNote(progress, membersOf(membersOf(task).pendingStep).id, isStepDone) : '';
+}
+
 /** Null when a step before it did not give what this one needs. */
 function resolvedInput(step: TaskPlanStep, outputs: JsonRecord, completedOutputs: JsonRecord) {
   try {
